@@ -68,11 +68,13 @@ function addressOf(endpoint: string): RequestOptions {
   return { host: hostname, port };
 }
 
-/** A second Brimlet, as developers start it, leaves its own door behind in the file: the first one's is still open. */
+/**
+ * A second Brimlet, as developers start it, leaves its own door behind in the file, or takes the file with it: the first
+ * one's is still open.
+ */
 function doorsOf(session: SessionHandshake | undefined): RequestOptions[] {
   const usual = join(homedir(), '.brimlet', 'quarn.sock');
-  if (!session) return [];
-  const { socketPath, endpoint } = session;
+  const { socketPath, endpoint } = session ?? {};
   return [
     ...(socketPath ? [{ socketPath }] : endpoint ? [addressOf(endpoint)] : []),
     ...(socketPath === usual || process.platform === 'win32' ? [] : [{ socketPath: usual }]),

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingHttpHeaders } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -264,7 +264,7 @@ test('an app is shown with its folder and its address on this computer', async (
   expect(out).toMatch(/Bakery.*http:\/\/localhost:3000.*\/home\/ada\/bakery/s);
 });
 
-test('works in the project that is open now, also when the app has left a dead address behind', async () => {
+test('works in the project that is open now, also when an app has left a dead address behind, or none', async () => {
   const file = join(home, '.brimlet/session.json');
   const before = readFileSync(file, 'utf8');
   symlinkSync(join(home, 'quarn.sock'), join(home, '.brimlet/quarn.sock'));
@@ -272,13 +272,22 @@ test('works in the project that is open now, also when the app has left a dead a
   for (const left of [
     { endpoint: 'http://127.0.0.1:9', token: 'old', defaultProjectId: 'p0' },
     { endpoint: 'no address', socketPath: 7 },
+    null,
   ]) {
-    writeFileSync(file, JSON.stringify(left));
+    if (left) writeFileSync(file, JSON.stringify(left));
+    else rmSync(file);
     calls = [];
     await run(['goal', 'create', 'Shop', '--phase', 'Cart', '--criterion', 'It opens'], {});
     expect(calls.at(-1)?.body).toMatchObject({ projectId: 'p9' });
   }
   writeFileSync(file, before);
+});
+
+test('the status says what keeps the account away', async () => {
+  const error = { code: 'unauthorized', message: 'Not signed in to Brimlet.', status: 401 };
+  answers['GET /status'] = { body: { data: { user: null, project: 'p1', latestDeploy: null } } };
+  answers['GET /whoami'] = { status: 401, body: { ok: false, error } };
+  expect((await run(['status'], {})).out).toMatch(/not known: Not signed in to Brimlet\.[\s\S]*p1/);
 });
 
 test('a pending approval ends with 5, as a sentence or as one JSON object', async () => {
@@ -366,7 +375,7 @@ test('makes a picture, and lets the one of that name stay', async () => {
     expect((await run(['image', 'generate', 'Warm', 'bread'], RUN)).out).toContain(join('assets', name));
     expect(readFileSync(join(folder, 'assets', name), 'utf8')).toBe('hi');
   }
-  expect(calls[0]!.body).toEqual({ prompt: 'Warm bread' });
+  expect(calls[0]!.body).toEqual({ prompt: 'Warm bread', inline: true });
   expect((await run(['image', 'generate', 'Bread', '--to', '.bashrc'], RUN)).exitCode).toBe(2);
 });
 

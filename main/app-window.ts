@@ -18,6 +18,8 @@ export class AppWindows {
   /** The session hook is shared: the command deck goes on when the main window has closed. */
   private readonly held = new Map<Session, { windows: number; remove: () => void }>();
   private whenPutAway = () => {};
+  private readonly floating = new Set<BrowserWindow>();
+  private whenFloating = () => {};
 
   /** Where the app's pages come from. */
   readonly localhostUrl: string;
@@ -82,7 +84,20 @@ export class AppWindows {
       ...options,
     });
     closeWhateverItHolds(window);
+    this.floating.add(window);
+    window.on('show', () => this.whenFloating());
+    window.once('closed', () => this.floating.delete(window));
     return window;
+  }
+
+  /** Those that can be seen. */
+  floatingWindows(): BrowserWindow[] {
+    return [...this.floating].filter((window) => window.isVisible());
+  }
+
+  /** Called when one of them comes up. */
+  onFloatingWindowShown(callback: () => void): void {
+    this.whenFloating = callback;
   }
 
   /** Shows a page of the app in one of these windows. */

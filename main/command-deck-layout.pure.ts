@@ -66,12 +66,12 @@ export function nearestAnchor(area: Rectangle, window: Pick<Rectangle, 'x' | 'wi
   return centre > area.x + 2 * third ? 'top-right' : 'top-center';
 }
 
-/** Whether any of the window can be seen; one that only touches an edge can't. */
-export function isOnScreen(area: Rectangle, window: Rectangle): boolean {
+/** Whether two places share any room; touching isn't enough. */
+export function overlap(one: Rectangle, other: Rectangle): boolean {
   return (
-    window.x + window.width > area.x &&
-    window.x < area.x + area.width &&
-    window.y + window.height > area.y &&
-    window.y < area.y + area.height
+    other.x + other.width > one.x &&
+    other.x < one.x + one.width &&
+    other.y + other.height > one.y &&
+    other.y < one.y + one.height
   );
 }

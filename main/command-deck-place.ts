@@ -4,10 +4,10 @@ import {
   boundsFor,
   DECK_ANCHORS,
   DECK_SIZES,
-  isOnScreen,
   MIN_HEIGHT,
   nearestAnchor,
   OPEN_HEIGHT,
+  overlap,
 } from './command-deck-layout.pure';
 
 /** A drag is over when nothing has moved for this long: not every system tells. */
@@ -69,7 +69,7 @@ export class DeckPlace {
       dropped = setTimeout(() => this.snapToAnchor(window), DROPPED_MS);
     });
     const rescue = () => {
-      if (!isOnScreen(this.activeWorkArea(), window.getBounds())) this.put();
+      if (!overlap(this.activeWorkArea(), window.getBounds())) this.put();
     };
     screen.on('display-added', rescue);
     screen.on('display-removed', rescue);

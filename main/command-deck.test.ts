@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { boundsFor, isOnScreen, MIN_HEIGHT, nearestAnchor } from './command-deck-layout.pure';
+import { boundsFor, MIN_HEIGHT, nearestAnchor, overlap } from './command-deck-layout.pure';
 import type { AppConfig } from './config-merge.pure';
 import { type FakeWindow, fakeWindows } from './testing/fake-window';
 
@@ -30,8 +30,8 @@ test('a dropped window belongs where its centre is; one that only touches an edg
   expect(nearestAnchor(area, { x: 1000, width: 560 })).toBe('top-center');
   expect(nearestAnchor(area, { x: 1001, width: 560 })).toBe('top-right');
   expect(nearestAnchor(area, { x: 300, width: 560 })).toBe('top-left');
-  expect(isOnScreen(area, { x: -500, y: 100, width: 500, height: 100 })).toBe(false);
-  expect(isOnScreen(area, { x: -499, y: 100, width: 500, height: 100 })).toBe(true);
+  expect(overlap(area, { x: -500, y: 100, width: 500, height: 100 })).toBe(false);
+  expect(overlap(area, { x: -499, y: 100, width: 500, height: 100 })).toBe(true);
 });
 
 let windows: FakeWindow[];

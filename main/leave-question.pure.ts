@@ -1,6 +1,6 @@
 import type { Unsaved } from '@/common/channels/shell';
 
-const LOST = 'If you leave now, it is lost.';
+const LOST = 'If you leave now, that is lost.';
 
 const LOSSES: Record<Unsaved, readonly [what: string, then: string]> = {
   files: ['Some files have unsaved changes.', LOST],

@@ -1,6 +1,7 @@
-import type { BrowserWindow } from '@/desktop/runtime';
+import type { BrowserWindow, Rectangle } from '@/desktop/runtime';
 import { screen } from '@/desktop/runtime';
 import type { AppWindows } from './app-window';
+import { overlap } from './command-deck-layout.pure';
 
 const WIDTH = 380;
 const HEIGHT = 132;
@@ -15,7 +16,9 @@ export class Notices {
   private dismissal: NodeJS.Timeout | undefined;
   private lastTick = 0;
 
-  constructor(private readonly windows: AppWindows) {}
+  constructor(private readonly windows: AppWindows) {
+    windows.onFloatingWindowShown(() => this.banner?.setBounds(this.place()));
+  }
 
   getNotificationWindow(): BrowserWindow | null {
     return this.banner ?? null;
@@ -26,10 +29,7 @@ export class Notices {
     this.closeNotificationWindow();
     const [encodedTitle, encodedBody] = [encodeURIComponent(title), encodeURIComponent(body)];
     const window = this.windows.createFloatingWindow({
-      x: screen.getPrimaryDisplay().workAreaSize.width - WIDTH - MARGIN,
-      y: TOP,
-      width: WIDTH,
-      height: HEIGHT,
+      ...this.place(),
       // The page draws a card with its own shadow; the system's would outline the whole window.
       hasShadow: false,
       resizable: false,
@@ -45,6 +45,7 @@ export class Notices {
 
     window.once('ready-to-show', () => {
       if (this.banner !== window) return;
+      window.setBounds(this.place());
       window.showInactive();
       this.playFloatingNotificationTick(window);
       this.dismissal = setTimeout(() => this.closeNotificationWindow(), LIFETIME_MS);
@@ -67,6 +68,16 @@ export class Notices {
     this.lastTick = now;
     // With the rights of a gesture, so that it sounds in a window without focus. Silence is no failure.
     window.webContents.executeJavaScript(TICK, true).catch(() => {});
+  }
+
+  /** In the upper right corner, below the app's other small windows there: they have buttons. */
+  private place(): Rectangle {
+    const { width, height } = screen.getPrimaryDisplay().workAreaSize;
+    const place = { x: width - WIDTH - MARGIN, y: TOP, width: WIDTH, height: HEIGHT };
+    const others = this.windows.floatingWindows().filter((window) => window !== this.banner);
+    for (const other of others.map((window) => window.getBounds()).sort((a, b) => a.y - b.y))
+      if (overlap(place, other)) place.y = other.y + other.height;
+    return place.y + HEIGHT > height ? { ...place, y: TOP } : place;
   }
 
   private closeNotificationWindow(): void {

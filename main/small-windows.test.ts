@@ -41,6 +41,28 @@ test('a notice that is replaced takes only itself away, and each lives from when
   expect(notices.getNotificationWindow()).toBeNull();
 });
 
+test('a notice covers no other small window, whichever of the two comes first', () => {
+  const { windows, made } = fakeWindows();
+  const notices = new Notices(windows);
+  windows.createFloatingWindow({});
+  const [card] = made;
+  card!.bounds = { x: 1024, y: 12, width: 400, height: 150 };
+  const comeUp = () => {
+    notices.createNotificationWindow('Saved', '');
+    made.at(-1)!.emit('ready-to-show');
+    return made.at(-1)!;
+  };
+  const notice = comeUp();
+  expect(notice.bounds).toMatchObject({ x: 1040, y: 30 });
+  card!.show();
+  expect(notice.bounds).toMatchObject({ x: 1040, y: 162 });
+  expect(comeUp().bounds).toMatchObject({ x: 1040, y: 162 });
+
+  // Beside one that leaves no room there is no better place.
+  card!.bounds = { x: 700, y: 16, width: 700, height: 868 };
+  expect(comeUp().bounds).toMatchObject({ x: 1040, y: 30 });
+});
+
 test('a question that was answered while its window loaded never takes the focus', () => {
   const { windows, made } = fakeWindows();
   const approvals = new ApprovalHud(windows, {} as ConfigManager);

@@ -104,7 +104,11 @@ export class TrayIcon {
   private actions(): TrayActions {
     const { main, chats, deck, updater } = this.desktop;
     return {
-      connect: () => getBridgeClient()?.connect(),
+      // Who wants it connected wants it on: its switch on the pages says so, too.
+      connect: async () => {
+        await getBridgeClient()?.setEnabled(true);
+        getBridgeClient()?.connect();
+      },
       disconnect: () => getBridgeClient()?.disconnect(),
       openRoute: (path) => main.openInMainWindow(path),
       showChat: (id) => chats.showChatWindow(id),

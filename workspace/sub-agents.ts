@@ -92,6 +92,9 @@ export async function copySubAgentImage(projectId: string, agentId: string, sour
   const path = join(folder, `avatar${extname(source).toLowerCase() || '.png'}`);
   await mkdir(folder, { recursive: true });
   await writeWholeFile(path, await readFile(source));
+  // The one before it may have another ending.
+  const others = PICTURES.map((ending) => join(folder, `avatar.${ending}`)).filter((other) => other !== path);
+  await Promise.all(others.map((other) => rm(other, { force: true })));
   return path;
 }
 

@@ -133,6 +133,7 @@ test('keeps sub-agents with their files and picture', async () => {
   expect(await getSubAgent('p', 'ada')).toMatchObject({ provider: 'openrouter', imageUrl: null });
 
   write(join(home, 'Photo.JPG'), 'jpg');
+  write(join(folder, 'avatar.png'), 'the one before');
   expect(await copySubAgentImage('p', 'ada', join(home, 'Photo.JPG'))).toBe(join(folder, 'avatar.jpg'));
   expect(await readSubAgentImageAsDataUrl('p', 'ada')).toBe('data:image/jpeg;base64,anBn');
 

@@ -131,12 +131,13 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
     await seen('Has ?');
 
     await call('input-control.keyboardPress', { keys: ['capslock'] });
-    await call('input-control.keyboardType', { text: 'aB' });
+    await call('input-control.keyboardType', { text: 'aBäßÉ' });
+    await call('input-control.keyboardPress', { keys: ['c'] });
     await call('input-control.keyboardPress', { keys: ['capslock'] });
     execFileSync('setxkbmap', ['-layout', 'us,ru', '-option', 'grp:alt_shift_toggle']);
     await call('input-control.keyboardPress', { keys: ['alt', 'shift'] });
     await call('input-control.keyboardType', { text: ' in Омск.' });
-    await seen('Has ?aB in Омск.');
+    await seen('Has ?aBäßÉC in Омск.');
 
     expect(await call('input-control.getCursorInfo')).toEqual({
       ...FIELD,

@@ -76,6 +76,8 @@ async function commandLineTools(): Promise<ExecutableEntry[]> {
       const path = join(folder, file.name);
       const { name, ext } = parse(file.name);
       const isWindows = process.platform === 'win32';
+      // What begins so is a part of other programs.
+      if (/^[._]/.test(name)) continue;
       const runs = isWindows ? /^\.(exe|cmd|bat)$/i.test(ext) : await isProgram(path);
       const command = isWindows ? name : file.name;
       // The first one on the path is the one that runs.

@@ -29,7 +29,7 @@ test('runs a command line as the terminal of the user would', async () => {
   expect(await shell.runCommand({ command: 'echo', args, cwd: '~/work' })).toEqual({
     exitCode: 3,
     stdout: `yes\n${home}/work\n`,
-    stderr: expect.stringMatching(/^oh\n/),
+    stderr: 'oh\n',
     timedOut: false,
   });
   const nowhere = await shell.runCommand({ command: 'ls', cwd: '~/nowhere' });

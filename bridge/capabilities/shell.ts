@@ -1,6 +1,6 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { resolvePath } from '@/bridge/bridge-security';
 import { checkCommand } from '@/bridge/guardrails';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
@@ -133,11 +133,11 @@ async function startInShell(
       if (bytes[from] > MAX_OUTPUT) tooMuch.abort();
     },
   };
+  const shell = terminal?.shell.defaultShell || userShell();
   // Interactive too: many set their PATH in the file that only such a shell reads.
   const result = await (process.platform === 'win32'
-    ? // What the interpreter itself says, such as names of files, comes in the system's old letters otherwise.
-      execCommandLine(`chcp 65001 >nul & ${line}`, options)
-    : runProcess(terminal?.shell.defaultShell || userShell(), ['-l', '-i', '-c', line], options));
+    ? execCommandLine(line, options)
+    : runProcess(shell, ['-l', '-i', '-c', ...inShell(shell, line)], options));
   const { stdout, timedOut } = result;
   const stderr = result.stderr.replace(NO_TERMINAL, '');
   if (timedOut) return { exitCode: -1, stdout, stderr: 'Command timed out', timedOut };
@@ -146,6 +146,10 @@ async function startInShell(
     : (result.error?.code ?? result.code ?? 1);
   return { exitCode, stdout, stderr, timedOut };
 }
+
+/** Such a Bash says "logout" where a line ends with `exit`, so the line gets a shell below it. */
+const inShell = (shell: string, line: string) =>
+  basename(shell) === 'bash' ? ['(eval "$1")', shell, line] : [line];
 
 /** Bash's complaints that an interactive shell has no terminal here. */
 const NO_TERMINAL =

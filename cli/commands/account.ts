@@ -1,6 +1,7 @@
-import { command, type Group, misuse } from '@/cli/command';
+import { command, type Group, misuse, understood } from '@/cli/command';
 import { facts, table } from '@/cli/print';
 import { FoundRecords, Whereabouts, WhoAmI } from '@/common/records/whereabouts';
+import { messageOf } from '@/common/text/error-message.pure';
 
 const nameOf = (thing: { id?: string; name?: string } | null) =>
   thing?.name ? `${thing.name} (${thing.id})` : thing?.id;
@@ -38,10 +39,16 @@ export const status: Group = {
       reads: Whereabouts,
       usage: 'status',
       about: 'The project you are in, why it is this one, and its latest deploy',
-      run: (input, { get }) => get('/status', { project: input.text('project') }),
-      print: ({ user, project, latestDeploy: deploy, scope }) =>
+      run: async (input, { get }) => {
+        const found = await get('/status', { project: input.text('project') });
+        if (understood(Whereabouts, found).user) return found;
+        // That much is said without the account, too. This names what keeps it away.
+        const unknown = await get('/whoami').then(() => undefined, messageOf);
+        return { ...found, unknown };
+      },
+      print: ({ user, unknown, project, latestDeploy: deploy, scope }) =>
         facts({
-          user: user ? (user.email ?? nameOf(user)) : 'not known: Brimlet could not reach your account',
+          user: user ? (user.email ?? nameOf(user)) : `not known: ${unknown ?? 'try again in a moment'}`,
           project: nameOf(project) ?? 'none selected',
           chosen: scope?.source && WHY_THIS_PROJECT[scope.source],
           folder: scope?.projectRoot,

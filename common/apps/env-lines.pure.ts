@@ -93,8 +93,11 @@ function lineCountOf(lines: readonly string[], at: number): number {
   return end > at && quoted.last.test(lines[end]!) ? end - at + 1 : 1;
 }
 
+/** Between double quotes these would need a backslash, which other readers of the file take for a part of the value. */
+const MISREAD = /["\\]/;
+
 export function quoteEnvValue(value: string, isSingleQuoted = false): string {
-  if (isSingleQuoted && !/['\r\n]/.test(value)) return `'${value}'`;
+  if ((isSingleQuoted || MISREAD.test(value)) && !/['\r\n]/.test(value)) return `'${value}'`;
   if (PLAIN.test(value)) return value;
   const escaped = value.replace(/[\\"\n\r\t]/g, (char) => `\\${ESCAPES[char] ?? char}`);
   return `"${escaped}"`;

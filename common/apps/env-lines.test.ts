@@ -1,3 +1,4 @@
+import { parseEnv } from 'node:util';
 import { expect, test } from 'vitest';
 import { parseEnvText, quoteEnvValue, removeEnvKey, setEnvLine } from './env-lines.pure';
 
@@ -25,6 +26,11 @@ test('every value reads back as it was written', () => {
     expect(valueIn(`KEY=${quoteEnvValue(value)}`)).toBe(value);
     expect(valueIn(setEnvLine("KEY='old'", 'KEY', value))).toBe(value);
   }
+});
+
+test('what is written reads alike in Node and in the frameworks of apps', () => {
+  for (const value of ['{"type": "service"}', 'C:\\new', '"Shop" <a@b.example>', 'a #b', 'a\nb'])
+    expect(parseEnv(`KEY=${quoteEnvValue(value)}`).KEY).toBe(value);
 });
 
 test('a change touches its own line only', () => {

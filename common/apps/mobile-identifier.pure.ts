@@ -6,6 +6,8 @@ export const isBundleId = (text: string) => /^[a-z]\w*(\.[\w-]+)+$/i.test(text);
 /** What a new one has to look like. Capital letters and underscores pass here, but not in every store. */
 export const isNewBundleId = (text: string) => isBundleId(text) && /^[a-z0-9.-]+$/.test(text);
 
+export const NOT_A_BUNDLE_ID = 'Use reverse-DNS with at least two parts, like app.mybusiness.shop';
+
 /** Three numbers, such as `1.0.0`. */
 export const isAppVersion = (text: string) => /^\d+\.\d+\.\d+$/.test(text);
 

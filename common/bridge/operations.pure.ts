@@ -93,7 +93,11 @@ const OPERATIONS = recordsOf({
     files: ['path'],
     takesAway: 'path',
   },
-  'browser.getPageContent': { asks: true, words: null, localAgents: true },
+  'browser.getPageContent': {
+    asks: true,
+    words: 'Read the page: {url|the one that is open}',
+    localAgents: true,
+  },
   'browser.fillForm': { asks: true, words: 'Fill form on: {url|unknown URL}', localAgents: true },
   'browser.clickElement': { asks: true, words: 'Click element on: {url|unknown URL}', localAgents: true },
   'browser.evalJs': { asks: true, words: 'Run JavaScript on the page:\n\n{code!}', localAgents: true },
@@ -366,6 +370,13 @@ const records: ReadonlyMap<string, OperationRecord> = new Map(Object.entries(OPE
 /** The record of an operation; nothing for a name that somebody made up. */
 export const operationRecord = (capability: string, method: string): OperationRecord | undefined =>
   records.get(`${capability}.${method}`);
+
+/** What it does, without what it does it with: the first of its words. */
+export const operationTitle = (key: string): string | undefined =>
+  records
+    .get(key)
+    ?.words?.split(/[:({'\n]| (?:at|on|from|PID)(?= ?[({:])/, 1)[0]
+    ?.trim();
 
 /** What needs the owner's approval unless they say otherwise. */
 export const APPROVAL_KEYS: readonly string[] = [...records]

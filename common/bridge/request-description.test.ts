@@ -29,7 +29,8 @@ test.each<[string, Record<string, unknown>, string]>([
     { url: 'https://x.test/a', filename: 'b.zip' },
     'Download from URL: https://x.test/a (as "b.zip")',
   ],
-  ['browser.getPageContent', {}, 'browser.getPageContent'],
+  ['browser.getPageContent', {}, 'Read the page: the one that is open'],
+  ['browser.listTabs', {}, 'browser.listTabs'],
   ['filesystem.moveFile', { source: '/a' }, 'Move file: /a -> ?'],
   // Neither the parameters of the text nor a value can be taken for the other.
   ['filesystem.readFile', { path: '{url}$&', url: 'x' }, 'Read file: {url}$&'],

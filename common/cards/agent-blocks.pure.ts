@@ -297,16 +297,7 @@ function readCard(json: Json): Omit<AgentCard, 'id'> | undefined {
             command: firstText(json.action.command),
           })
         : undefined,
-    choices: listOf(json.choices ?? json.options, (choice) => {
-      const value = firstText(choice.value, choice.id);
-      return value
-        ? given({
-            value,
-            label: firstText(choice.label, choice.title) ?? value,
-            note: firstText(choice.note),
-          })
-        : undefined;
-    }),
+    choices: readCardChoices(json.choices ?? json.options),
     multiple: json.multiple === true,
     items: listOf(json.items, (item) => {
       const label = firstText(item.label, item.title);
@@ -329,6 +320,23 @@ function readCard(json: Json): Omit<AgentCard, 'id'> | undefined {
     scope: card.doneWhen,
   };
   return kind in needs && !needs[kind] ? undefined : card;
+}
+
+/** A choice in plain words stands for itself. */
+function readCardChoices(value: unknown): AgentCard['choices'] {
+  const choices = Array.isArray(value)
+    ? value.map((entry) => (isRecord(entry) ? entry : { value: entry }))
+    : [];
+  return listOf(choices, (choice) => {
+    const chosen = firstText(choice.value, choice.id);
+    return chosen
+      ? given({
+          value: chosen,
+          label: firstText(choice.label, choice.title) ?? chosen,
+          note: firstText(choice.note),
+        })
+      : undefined;
+  });
 }
 
 const FORMAT_OF_EXTENSION = new Map<string, CardFormat>(
@@ -359,10 +367,15 @@ const ASK_KIND_OF = new Map<string, AskKind>([
   ['secret_key_request', 'secret'],
   ['secret_request', 'secret'],
   ['secret_key', 'secret'],
+  // As the requests are called that agents file in another way.
+  ['confirmation', 'confirm'],
+  ['approval', 'confirm'],
+  ['input', 'question'],
+  ['information', 'question'],
 ]);
 
 function readAsk(json: Json): Omit<AgentAsk, 'id'> | undefined {
-  const kind = ASK_KIND_OF.get(word(json.kind));
+  const kind = ASK_KIND_OF.get(word(json.kind ?? json.type));
   if (!kind) return undefined;
   const url = firstText(json.url);
   const app = readAppType(json);
@@ -382,7 +395,7 @@ function readAsk(json: Json): Omit<AgentAsk, 'id'> | undefined {
     appFramework: app?.framework,
     appName: firstText(json.appName, json.app_name, json.name),
     targets: readTargets(json.targets),
-    choices: readAskChoices(json.choices),
+    choices: readAskChoices(json.choices ?? json.options),
     multiple: json.multiple === true,
   });
   const needs: Partial<Record<AskKind, unknown>> = {

@@ -77,6 +77,14 @@ describe('asks', () => {
         ],
       },
     ],
+    [
+      { type: 'confirmation', question: 'Send it?' },
+      { kind: 'confirm', title: 'Send it?' },
+    ],
+    [
+      { type: 'choice', options: ['Red', { value: 'b', label: 'Blue' }] },
+      { kind: 'choice', choices: [{ value: 'Red' }, { value: 'b', label: 'Blue' }] },
+    ],
   ])('understands %j', (json, expected) => {
     expect(parseAgentAsks(ask(json))).toMatchObject([expected]);
   });

@@ -23,9 +23,9 @@ it('takes a reply apart', () => {
 });
 
 it.each([
-  ['a kind under another name', block('ask', '{"type":"choice","title":"Which?","options":["A","B"]}')],
+  ['a kind that nobody knows', block('ask', '{"kind":"vote","title":"Which?","options":["A","B"]}')],
   ['a comma too many', block('ask', '{"kind":"choice","title":"Which?",}')],
-  ['options in plain words', block('options', '{"kind":"options","title":"Which?","choices":["A","B"]}')],
+  ['options without words', block('options', '{"kind":"options","title":"Which?","choices":[1,2]}')],
 ])('keeps a question with %s in the words of its notice', (_, content) => {
   const good = block('ask', '{"kind":"question","title":"And when?"}');
   const { asks, cards, unclear } = readAgentText(`${content}\n${good}`);

@@ -94,5 +94,6 @@ export type TaskArtifact = Read<typeof TaskArtifact>;
 type TaskEntry = Read<typeof TaskEntry>;
 export type TaskHistory = Read<typeof TaskHistory>;
 export type TaskHistoryWithSteps = Omit<TaskHistory, 'follow_up_tasks'> & {
-  follow_up_tasks: (TaskEntry & { steps: TaskStep[] })[];
+  /** `unread`: why its steps aren't there. */
+  follow_up_tasks: (TaskEntry & { steps: TaskStep[]; unread?: string })[];
 };

@@ -14,6 +14,8 @@ export const WhoAmI = record({
 /** Where somebody stands who works in a shell. */
 export const Whereabouts = record({
   user: maybe(Named),
+  /** Why nobody can say who that is. */
+  unknown: optionalText(),
   /** While the cloud can't be asked, its id alone. */
   project: maybe(
     either(

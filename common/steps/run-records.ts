@@ -32,6 +32,7 @@ type RunRefType =
   | 'local_ask'
   | 'page_check'
   | 'restore_point'
+  | 'provider'
   | 'terminal'
   | 'verify'
   | (string & {});

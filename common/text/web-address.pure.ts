@@ -16,3 +16,13 @@ export function portOfUrl(url: URL): number {
 /** The first address in a text, without what ends its sentence. */
 export const addressIn = (text: string): string | undefined =>
   /https?:\/\/\S+/.exec(text)?.[0].replace(/(?<![).,])[).,]+$/, '');
+
+const LABEL = /^[a-z0-9](?:[a-z0-9-]*[a-z0-9])?$/;
+
+/** Whether a name can be bought and pointed somewhere: "cakes.example.com", in any script. */
+export function isDomainName(name: string): boolean {
+  const url = `https://${name}`;
+  if (/[\s/:@?#]/.test(name) || !URL.canParse(url)) return false;
+  const labels = new URL(url).hostname.split('.');
+  return labels.length > 1 && labels.every((label) => LABEL.test(label)) && !/^\d+$/.test(labels.at(-1)!);
+}

@@ -26,11 +26,13 @@ export class FakeWindow extends EventEmitter {
   show = () => this.showInactive();
   showInactive = () => {
     this.visible = true;
+    this.emit('show');
   };
   hide = () => {
     this.visible = false;
   };
   close = () => {
+    this.visible = false;
     this.emit('closed');
   };
 }
@@ -38,13 +40,19 @@ export class FakeWindow extends EventEmitter {
 /** Makes these in place of the app's windows, and keeps them. */
 export function fakeWindows(): { windows: AppWindows; made: FakeWindow[] } {
   const made: FakeWindow[] = [];
+  let shown = () => {};
   const windows = {
     createFloatingWindow: () => {
       const window = new FakeWindow();
+      window.on('show', () => shown());
       made.push(window);
       return window;
     },
     loadPage: async () => {},
+    floatingWindows: () => made.filter(({ visible }) => visible),
+    onFloatingWindowShown: (callback: () => void) => {
+      shown = callback;
+    },
   };
   return { windows: windows as unknown as AppWindows, made };
 }

@@ -182,6 +182,8 @@ describe("files that are the user's own", () => {
     expect(skill).toContain('- designer (codex): Draw.');
     expect(skill).not.toContain('qa');
     expect(injectRoles('claude', roles).changed).toBe(false);
+    // Who is in the team can't be found out now.
+    expect(injectRoles('claude', undefined).changed).toBe(false);
   });
 
   it('is written whole for an agent that was never taught, and claims nothing of a team that nobody set up', () => {

@@ -28,7 +28,9 @@ export function ensurePathInShellRc(): { file: string; changed: boolean }[] {
       pathLine(syntax, brimletBinDir()),
     ].join('\n');
     try {
-      return { file, changed: changeUserFile(file, (text) => withBlock(text, PRODUCT_BLOCK, body)) };
+      // The block stands below an empty line, also in a file that begins with it.
+      const change = (text: string) => (text ? '' : '\n') + withBlock(text, PRODUCT_BLOCK, body);
+      return { file, changed: changeUserFile(file, change) };
     } catch (error) {
       console.warn(`[Brimlet Code] Could not patch shell rc ${file}: ${error}`);
       return { file, changed: false };

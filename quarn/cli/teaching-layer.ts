@@ -58,19 +58,21 @@ export interface TaughtRole {
   instructions?: string;
 }
 
-/** Tells the main agent who is in its team. */
+/** Tells the main agent who is in its team. While that can't be found out, what it was told before stays. */
 export function injectRoles(
   mainAgent: string,
-  roles: readonly TaughtRole[],
+  roles: readonly TaughtRole[] | undefined,
   projectDir?: string,
 ): RolesInjection {
   const { to, kind } = mainTeachingFile(mainAgent, projectDir);
-  const team = roles.filter(({ role, enabled }) => enabled !== false && role);
+  const team = (roles ?? []).filter(({ role, enabled }) => enabled !== false && role);
   try {
     // The team alone would teach nothing of the command it speaks of.
     if (!existsSync(to)) installTeachingLayer(mainAgent, projectDir);
     const body = renderRolesSection(team);
-    const changed = changeUserFile(to, (text) => withBlock(text, ROLES_BLOCK, body));
+    const changed = changeUserFile(to, (text) =>
+      !roles && blockBody(text, ROLES_BLOCK) !== undefined ? text : withBlock(text, ROLES_BLOCK, body),
+    );
     return { to, kind, changed, roleCount: team.length };
   } catch (error) {
     return { to, kind, changed: false, roleCount: 0, error: messageOf(error) };

@@ -100,7 +100,10 @@ export async function getWorkspace(projectId: string, kind: WorkspaceKind): Prom
 
 /** Makes a folder the project's workspace. Throws when it can't be one. */
 export async function takeFolder(projectId: string, kind: WorkspaceKind, folder: string): Promise<void> {
-  await mkdir(folder, { recursive: true });
+  await mkdir(folder, { recursive: true }).catch((error) => {
+    const isFile = error.code === 'EEXIST' || error.code === 'ENOTDIR';
+    throw isFile ? new Error('There is a file in that place. Choose a folder.') : error;
+  });
   await writeFile(join(folder, WORKSPACE_MARKER), markerText(kind), { flag: 'wx' }).catch((error) => {
     if (error.code !== 'EEXIST') throw error;
   });

@@ -28,6 +28,6 @@ export async function injectRolesIntoMainAgent(
   const config = await fetchResolvedAgents(daemon);
   const main = config?.mainAgent ? toDetectorId(config.mainAgent) : fallbackMain;
   if (!main) return { ok: false, reason: 'No main agent configured.' };
-  const result = injectRoles(main, config?.roles ?? [], projectDir);
+  const result = injectRoles(main, config?.roles, projectDir);
   return { ok: !result.error, result, ...(result.error && { reason: result.error }) };
 }

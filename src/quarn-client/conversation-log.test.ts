@@ -13,6 +13,8 @@ const dataFolder = mkdtempSync(join(tmpdir(), 'conversation-log-'));
 let cloud: RunningCloud;
 let account: TestAccount;
 let reachable = true;
+/** What can't be read, by the end of its address. */
+let broken: string[] = [];
 
 beforeAll(async () => {
   cloud = await startCloud({ port: 0, dataFolder, testing: true });
@@ -25,6 +27,8 @@ afterAll(async () => {
 });
 
 async function call({ path, query = {} }: ApiFetchRequest): Promise<ApiFetchResult> {
+  if (broken.some((end) => path.endsWith(end)))
+    return { ok: false, status: 500, error: { code: 'internal', message: 'Broken.' } };
   if (!reachable) return { ok: false, status: 0, error: { code: 'not_connected', message: 'Offline.' } };
   const asked = Object.entries(query).flatMap(([name, value]) =>
     value === undefined ? [] : [[name, String(value)]],
@@ -79,4 +83,18 @@ it('reads a conversation from its end, then what is new or changed, and older pa
   reachable = true;
   await act(() => log().reload());
   expect(log().error).toBeNull();
+});
+
+it('shows what was said while the steps and results of a conversation can’t be read', async () => {
+  const { id } = await account.computer('POST /quarn/conversations', { projectId: account.project });
+  const at = `/quarn/conversations/${id}`;
+  await account.computer(`POST ${at}/messages`, { role: 'user', content: 'Bake' });
+  await account.computer(`POST ${at}/steps`, { type: 'command', title: 'oven', status: 'completed' });
+  broken = ['/steps', '/artifacts'];
+  const { result } = renderHook(() => useConversation(id));
+  const told = () => [result.current.messages.length, result.current.steps.length, result.current.error];
+  await waitFor(() => expect(told()).toEqual([1, 0, 'Broken.']));
+  broken = [];
+  await act(() => result.current.reload());
+  await waitFor(() => expect(told()).toEqual([1, 1, null]));
 });

@@ -1,12 +1,8 @@
 import { type Query, to } from '@/common/daemon/routes';
-import {
-  ConversationArtifact,
-  ConversationMessage,
-  ConversationStep,
-  StepPage,
-} from '@/common/records/conversation';
+import { ConversationMessage, ConversationStep, StepPage } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import { isSettledStep } from '@/common/steps/conversation-records';
+import { messageOf } from '@/common/text/error-message.pure';
 import { askDaemon, dataOf } from './ask-daemon';
 import { type Log, merge } from './use-log';
 
@@ -14,12 +10,12 @@ import { type Log, merge } from './use-log';
 export interface ConversationRecords {
   messages: readonly ConversationMessage[];
   steps: readonly ConversationStep[];
-  artifacts: readonly ConversationArtifact[];
   hasEarlier: boolean;
+  /** Why the steps aren't there. The next reading brings them. */
+  unread?: string;
 }
 
 const MESSAGE_LIST = listOf(ConversationMessage);
-const ARTIFACT_LIST = listOf(ConversationArtifact);
 
 const MESSAGES = 100;
 const STEPS = 500;
@@ -37,13 +33,18 @@ export class ConversationLog implements Log<ConversationRecords> {
   constructor(readonly conversationId: string) {}
 
   open = async (): Promise<ConversationRecords> => {
-    const [messages, artifacts] = await Promise.all([this.#messages({ limit: MESSAGES }), this.#artifacts()]);
+    const messages = await this.#messages({ limit: MESSAGES });
     const hasEarlier = messages.length === MESSAGES;
-    const steps = await this.#stepsSince(hasEarlier ? messages[0]!.created_at : null);
-    return { messages, steps, artifacts, hasEarlier };
+    try {
+      const steps = await this.#stepsSince(hasEarlier ? messages[0]!.created_at : null);
+      return { messages, steps, hasEarlier };
+    } catch (error) {
+      // What was said can be read without them.
+      return { messages, steps: [], hasEarlier, unread: messageOf(error) };
+    }
   };
 
-  news = async ({ messages, steps, artifacts }: ConversationRecords) => {
+  news = async ({ messages, steps }: ConversationRecords) => {
     const open = steps.slice(-STILL_CHANGING).find((step) => !isSettledStep(step)) ?? steps.at(-1);
     // The cursor leaves its own moment out, and two steps can share one.
     const after = open && new Date(Date.parse(open.created_at) - 1).toISOString();
@@ -53,13 +54,12 @@ export class ConversationLog implements Log<ConversationRecords> {
     ]);
     const moved =
       merge(messages, newMessages, bySeq) !== messages || merge(steps, newSteps.data, byTime) !== steps;
-    const made = moved ? await this.#artifacts() : artifacts;
     return {
       add: (known: ConversationRecords): ConversationRecords => ({
         ...known,
         messages: merge(known.messages, newMessages, bySeq),
         steps: merge(known.steps, newSteps.data, byTime),
-        artifacts: merge(known.artifacts, made, byTime),
+        unread: undefined,
       }),
       isMore: moved && (newMessages.length === MESSAGES || newSteps.data.length === STEPS),
     };
@@ -111,10 +111,5 @@ export class ConversationLog implements Log<ConversationRecords> {
   #steps(query: Query<'GET /conversations/:conversationId/steps'>) {
     const path = to('/conversations/:conversationId/steps', this);
     return dataOf(askDaemon({ reads: StepPage, path, query }));
-  }
-
-  #artifacts() {
-    const path = to('/conversations/:conversationId/artifacts', this);
-    return dataOf(askDaemon({ reads: ARTIFACT_LIST, path }));
   }
 }

@@ -2,22 +2,41 @@
 
 import { useCallback, useEffect, useMemo } from 'react';
 import { to } from '@/common/daemon/routes';
-import type { ConversationStep } from '@/common/records/conversation';
+import { ConversationArtifact, type ConversationStep } from '@/common/records/conversation';
+import { listOf } from '@/common/records/schema';
 import { BY_OWNER } from '@/common/steps/run-records';
 import { askDaemon } from './ask-daemon';
 import { ConversationLog, type ConversationRecords } from './conversation-log';
 import { useLog } from './use-log';
+import { useQuarnFetch } from './use-quarn';
 
-const NOTHING: ConversationRecords = { messages: [], steps: [], artifacts: [], hasEarlier: false };
+const NOTHING: ConversationRecords = { messages: [], steps: [], hasEarlier: false };
+const NO_ARTIFACTS: readonly ConversationArtifact[] = [];
+const ARTIFACT_LIST = listOf(ConversationArtifact);
+const RETRY_MS = 15_000;
 
 /** The messages, steps and artifacts of a conversation. */
 export function useConversation(conversationId: string | null | undefined) {
   const log = useMemo(() => (conversationId ? new ConversationLog(conversationId) : null), [conversationId]);
-  const { data, error, loading, reload, loadEarlier } = useLog(
-    conversationId ? `conversations/${conversationId}/messages` : null,
-    log,
-    { about: { kind: 'talk', of: { conversationId } } },
+  const {
+    data,
+    error,
+    loading,
+    reload: readOn,
+    loadEarlier,
+  } = useLog(conversationId ? `conversations/${conversationId}/messages` : null, log, {
+    about: { kind: 'talk', of: { conversationId } },
+    refreshMs: (known) => (known?.unread === undefined ? undefined : RETRY_MS),
+  });
+  const made = useQuarnFetch(
+    conversationId && to('/conversations/:conversationId/artifacts', { conversationId }),
+    { reads: ARTIFACT_LIST },
   );
+  const { reload: readMade } = made;
+  const reload = useCallback(() => {
+    readMade();
+    return readOn();
+  }, [readMade, readOn]);
   const loadStep = useCallback(
     (step: Pick<ConversationStep, 'id'>) =>
       log?.loadStep(step) ?? Promise.reject(new Error('No conversation is open.')),
@@ -37,10 +56,11 @@ export function useConversation(conversationId: string | null | undefined) {
   return {
     ...records,
     steps,
+    artifacts: made.data ?? NO_ARTIFACTS,
     /** The first page is on its way. */
     loading,
     /** Why the last reading failed. What was read before stays. */
-    error: error?.message ?? null,
+    error: error?.message ?? records.unread ?? made.error?.message ?? null,
     reload,
     loadEarlier,
     loadStep,

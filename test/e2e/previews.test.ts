@@ -23,6 +23,7 @@ const answer = (request, response) => {
   response.writeHead(200, headers).end(request.method);
 };
 const greet = (request, socket) => {
+  if (request.headers.origin !== own) return socket.end('HTTP/1.1 403 Forbidden\\r\\n\\r\\n');
   const key = createHash('sha1').update(request.headers['sec-websocket-key'] + '258EAFA5-E914-47DA-95CA-C5AB0DC85B11').digest('base64');
   socket.write('HTTP/1.1 101 Switching Protocols\\r\\nUpgrade: websocket\\r\\nConnection: Upgrade\\r\\nSec-WebSocket-Accept: ' + key + '\\r\\n\\r\\n');
   socket.write(Buffer.from([0x81, 5, ...Buffer.from('hello')]));
@@ -42,7 +43,7 @@ const tried = {
   'a module': () => import(api + '/listed/module').then((made) => made.default),
   'its own events': () => first(new EventSource('/any/events')),
   'events of the API': () => first(new EventSource(api + '/listed/events')),
-  'a socket': () => first(new WebSocket(api.replace('http', 'ws'))),
+  'a socket that only the page may open': () => first(new WebSocket(api.replace('http', 'ws'))),
   'itself by its usual name': () => text('\${own}/nobody/'),
   'a server of the newer family': () => text('http://localhost:\${six}/any/'),
 };
@@ -95,7 +96,7 @@ test('an app in a preview reaches other servers as it does in a browser tab', as
       'a module: module',
       'its own events: first',
       'events of the API: first',
-      'a socket: hello',
+      'a socket that only the page may open: hello',
       'itself by its usual name: GET',
       'a server of the newer family: GET',
     ]);

@@ -76,10 +76,15 @@ test.for([
     fakeBrowser(agents.bin);
     const data = await accountData(demo);
     const plan = new Plan(Date.now() + MOST_MS, process.env.PAGES?.split(','));
+    const clock = setInterval(
+      () => console.info(`${plan.pressed} pressed, ${plan.left.length} left`),
+      60_000,
+    );
     await Promise.all(Array.from({ length: APPS }, () => pressIn(plan, data, agents)));
+    clearInterval(clock);
     rmSync(data, { recursive: true });
     agents.remove();
+    expect.soft(plan.left, 'there was no time for these').toEqual([]);
     expect([...plan.faults].join('\n\n')).toBe('');
-    expect(plan.left, 'there was no time for these').toEqual([]);
   },
 );

@@ -1,10 +1,11 @@
 /** What runs in the page. Each function is sent there alone, so none knows anything of this file. */
 
-/** Where a pointer meets the element, or what keeps it from that; `behind`, when that is an open dialog. */
+/** Where a pointer meets the element, or what keeps it from that; `behind`, when that is an open dialog or menu. */
 export function spotOf(element: Element, behind: string): { x: number; y: number } | string | null {
   element.scrollIntoView({ block: 'center', inline: 'nearest' });
+  const floating = '[data-radix-popper-content-wrapper]';
   const open = document.querySelector('[role$=dialog][data-state=open]');
-  if (open && !element.closest('[data-radix-popper-content-wrapper], [role$=dialog]')) return behind;
+  if (open && !element.closest(`${floating}, [role$=dialog]`)) return behind;
   let over = 'nothing of it shows';
   for (const { left, top, width, height } of element.getClientRects()) {
     // It shows once it has the focus.
@@ -14,6 +15,7 @@ export function spotOf(element: Element, behind: string): { x: number; y: number
       const hit = document.elementFromPoint(spot.x, spot.y);
       if (!hit) continue;
       if (element.contains(hit) || hit.closest('label')?.control === element) return spot;
+      if (hit.closest(floating) && !element.closest(floating)) return behind;
       over = `under ${(hit.cloneNode() as Element).outerHTML.slice(0, 200)}`;
     }
   }

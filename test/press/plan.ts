@@ -30,11 +30,16 @@ function plainPages(): string[] {
 
 /** A part with a name is the same wherever it stands, and so is all that stands around the page. */
 const SHARED = /^(?!main|Fill)| › (article|form|log|region) “/;
-const idOf = (page: string, key: string) => (SHARED.test(key) ? key : `${page} ${key}`);
+/** It leads to the same place wherever it stands. */
+const LINK = /link “[^”]+”$/;
+const idOf = (page: string, key: string) =>
+  LINK.exec(key)?.[0] ?? (SHARED.test(key) ? key : `${page} ${key}`);
 
 /** What is left to press, and what came of the rest. Several apps work through it together. */
 export class Plan {
   readonly faults = new Set<string>();
+  /** How many presses there were. */
+  pressed = 0;
   /** How many are at work, and may still find something. */
   busy = 0;
   readonly #end: number;
@@ -48,6 +53,11 @@ export class Plan {
     this.#end = end;
     for (const address of pages.reverse())
       this.#left.push({ address, way: [], id: pageOf(address), key: null });
+  }
+
+  /** Told at once: the whole takes many minutes. */
+  report(fault: string): void {
+    if (isFirst(this.faults, fault)) console.error(`${fault}\n`);
   }
 
   get left(): string[] {

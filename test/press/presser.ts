@@ -75,7 +75,7 @@ export class Presser {
   #report(what: string): void {
     const [opened, ...pressed] = this.#trail;
     const fault = `${opened}\n  ${pressed.slice(-4).join('\n  ')}\n  → ${what.slice(0, 700)}`;
-    this.#plan.faults.add(fault);
+    this.#plan.report(fault);
   }
 
   async run(): Promise<void> {
@@ -175,7 +175,11 @@ export class Presser {
   async #look(): Promise<Sight> {
     const sight = sightOf((await this.#page.ariaSnapshotJSON({ mode: 'ai' })) as unknown as Told[]);
     const failure = sight.texts.find((text) => FAILED.test(text));
-    if (failure && failure !== this.#failure) this.#report(`the page says “${failure}”`);
+    if (failure && failure !== this.#failure) {
+      const refused = this.#app.cloud.requests.list().filter(({ status }) => !status || status >= 400);
+      const latest = refused.slice(-3).map(({ method, path, status }) => `${method} ${path} ${status}`);
+      this.#report(`the page says “${failure}”. The cloud refused last: ${latest.join(', ') || 'nothing'}`);
+    }
     this.#failure = failure;
     return sight;
   }
@@ -193,6 +197,7 @@ export class Presser {
       const spot = target ? await target.evaluate(spotOf, BEHIND, { timeout: 2_000 }).catch(String) : GONE;
       if (target && typeof spot !== 'string') {
         this.#trail.push(key);
+        this.#plan.pressed++;
         await this.#act(target, spot).catch((error) => this.#report(`can’t be pressed: ${error}`));
         await this.#answerBoxes();
         return true;

@@ -53,7 +53,6 @@ export async function x11Input(): Promise<InputDriver> {
   const layout = await x.ask<number[][]>('GetKeyboardMapping', first, count);
 
   const { keyMask } = await x.ask<{ keyMask: number }>('QueryPointer', x.root);
-  const isCapsLocked = (keyMask & CAPS_LOCK) !== 0;
   /** Where the layout in use stands in the table. It has room for two; what a third one types is lent to a key. */
   const inUse =
     [
@@ -75,6 +74,17 @@ export async function x11Input(): Promise<InputDriver> {
     // Shift is the first down and the last up.
     const codes = shifted && shift ? [shift, code] : [code];
     for (const each of down ? codes : codes.reverse()) x.play(event, each);
+  };
+
+  /** It changes some characters and leaves others, by each layout's own rules: text is typed without it. */
+  const capsLock = locate(KEYSYMS.capslock!, [0]);
+  const wasLocked = (keyMask & CAPS_LOCK) !== 0;
+  let isLocked = wasLocked;
+  const setCapsLock = (locked: boolean) => {
+    if (!capsLock || isLocked === locked) return;
+    isLocked = locked;
+    press(capsLock, true);
+    press(capsLock, false);
   };
 
   /** A key that stands for nothing lends itself to characters that the layout lacks. */
@@ -108,9 +118,9 @@ export async function x11Input(): Promise<InputDriver> {
       press(key, down);
     },
     async character(text) {
+      setCapsLock(false);
       const keysym = keysymOf(text);
       let key = locate(keysym, inUse);
-      if (key && isCapsLocked && text.toLowerCase() !== text.toUpperCase()) key.shifted = !key.shifted;
       if (!key) {
         if (spare < first) throw new Error(`The keyboard layout of this computer can't type "${text}".`);
         if (lent !== keysym) await lend(keysym);
@@ -122,6 +132,7 @@ export async function x11Input(): Promise<InputDriver> {
       if (key.code === spare) await sleep(NEW_MEANING_MS);
     },
     async finish() {
+      setCapsLock(wasLocked);
       if (lent) await lend(0);
       else await x.ask('GetInputFocus');
     },

@@ -58,8 +58,8 @@ export const shippingLines = {
     .gives<ShipStatus>(),
 
   // undo
-  'GET /undo': shows('versions').asks<'cwd'>().gives<Restorable>(),
-  'GET /checkpoints': shows('versions').asks<'cwd'>().gives<Restorable>(),
+  'GET /undo': shows('versions').asks<'cwd' | 'limit'>().gives<Restorable>(),
+  'GET /checkpoints': shows('versions').asks<'cwd' | 'limit'>().gives<Restorable>(),
   'POST /undo': changes('app-files', 'versions').takes<{ cwd?: string; ref?: string }>().gives<Restored>(),
   'POST /checkpoints': changes('versions')
     .takes<{ cwd?: string; label?: string }>()

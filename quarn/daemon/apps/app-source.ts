@@ -21,8 +21,11 @@ function beginningWith(start: string, exceptions: readonly string[]): string[] {
 }
 
 /** Environment files and all that is made of them, whatever somebody called it. Examples have no values in them. */
+export const environmentFiles = (start: string) => beginningWith(start, ['.example', '.sample', '.template']);
+
 export const SECRETS: readonly string[] = [
-  ...beginningWith('.env', ['.example', '.sample', '.template']),
+  // On many computers ".ENV" is the same file.
+  ...environmentFiles('.[eE][nN][vV]'),
   '.dev.vars*',
 ];
 

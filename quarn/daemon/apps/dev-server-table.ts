@@ -198,7 +198,8 @@ export async function stopAllDevServers(): Promise<void> {
 
 /** Makes room for one more: those that were not looked at for longest go. */
 export function evictForNewServer(exceptAppId: string): string[] {
-  const excess = servers.size + 1 - MAX_DEV_SERVERS;
+  const others = [...starting.keys()].filter((id) => id !== exceptAppId && !servers.has(id));
+  const excess = servers.size + others.length + 1 - MAX_DEV_SERVERS;
   if (excess <= 0) return [];
   const candidates = [...servers.values()]
     .filter(({ adopted, webAppId }) => !adopted && webAppId !== exceptAppId)

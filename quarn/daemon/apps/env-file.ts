@@ -4,6 +4,7 @@ import { isEnvKey, parseEnvText, removeEnvKey, setEnvLine } from '@/common/apps/
 import type { LocalVariable } from '@/common/apps/local-env';
 import { protectSettings } from '@/quarn/daemon/server/redact.pure';
 import { writeWholeFileSync } from '@/system/whole-file';
+import { listAppsAround } from './app-workspace';
 
 /**
  * An app's settings on this computer: what its dev server and the agent in its folder see. Whoever reads or writes them here
@@ -53,8 +54,10 @@ export function readAppEnv(folder: string): LocalVariable[] {
   return [...entries.values()].sort((a, b) => a.key.localeCompare(b.key));
 }
 
-/** For whoever is about to let an agent work there, which may read them aloud. */
-export const keepSettingsSecret = (folder: string): void => void readAppEnv(folder);
+/** For whoever is about to let an agent work there, which may read them aloud: those of the apps beside it, too. */
+export function keepSettingsSecret(folder: string): void {
+  for (const path of new Set([folder, ...listAppsAround(folder).map((app) => app.path)])) readAppEnv(path);
+}
 
 export interface EnvUpdate {
   key: string;

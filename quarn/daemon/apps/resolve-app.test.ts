@@ -58,6 +58,9 @@ it('knows where an app lies also while the cloud is away, and never takes anothe
     upstream: { call: async () => ({ ok: false, status: 502, errorMessage: "Couldn't reach Brimlet." }) },
   };
   expect(await resolveAppFolder(away as never, 'web')).toBe(path);
+  expect(await resolveAppFolder(backend([], [['web', join(home, 'brimlet/org/shop/old')]]), 'web')).toBe(
+    path,
+  );
   expect(await resolveAppFolder(away as never, 'api')).toBeUndefined();
 
   // Outside the usual place it is only known from when the cloud was there.

@@ -11,7 +11,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Call } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
 import { appOfFolder } from './app-of-folder.pure';
-import { findProjectFolder } from './app-workspace';
+import { findMarkedApp, findProjectFolder } from './app-workspace';
 import { type FolderFilter, foldersHere, rememberFolders } from './folders-here';
 
 /**
@@ -60,7 +60,10 @@ export async function resolveAppFolder(
 ): Promise<string | undefined> {
   const rows = await readFolders(upstream, { webAppId: appId });
   // Never another's, nor the project's: it would be written into, or shipped, in this app's place.
-  return rows.find((row) => row.web_app_id === appId)?.local_path || undefined;
+  const linked = rows.find((row) => row.web_app_id === appId)?.local_path || undefined;
+  // Its owner may have renamed it a moment ago: the folder itself says whose it is.
+  const renamed = linked && !existsSync(linked) ? findMarkedApp({ home: homedir() }, appId) : undefined;
+  return renamed ?? linked;
 }
 
 /** An app's record as the cloud has it or, while that is away or slow, as far as it was last heard of. */

@@ -80,7 +80,12 @@ export async function startBuild(
           changed.error = GOES_ON;
           return report(changed);
         }
-        if (changed.status === 'cancelled') void cancelAtExpo(changed, { cwd, env });
+        if (changed.status === 'cancelled')
+          void cancelAtExpo(changed, { cwd, env }).then((isRefused) => {
+            // Its end is asked for there, as that of every build that is left to Expo.
+            if (isRefused)
+              options.onEvent?.({ ...eventOf(changed), status: 'running', finishedAt: undefined });
+          });
         // A build that misses a file of the app says ENOENT too.
         if (/^spawn .* ENOENT$/.test(changed.error ?? ''))
           changed.error = "Couldn't run eas — is Node installed and on the PATH?";
@@ -99,13 +104,14 @@ export const listBuildsForApp = (appId: string): MobileBuildJob[] => shownJobsOf
 export const cancelBuild = (appId: string, id: string) =>
   jobs.getJob(id)?.appId === appId && jobs.cancelJob(id);
 
-/** Ending the tool here leaves the build running there, at the cost of its owner. */
+/** Ending the tool here leaves the build running there, at the cost of its owner. True when it goes on nonetheless. */
 async function cancelAtExpo(job: MobileBuildJob, options: { cwd: string; env: NodeJS.Dict<string> }) {
   const id = idAtExpo(job.buildUrl);
-  if (!id) return;
+  if (!id) return false;
   const command = ['eas-cli', 'build:cancel', id, '--non-interactive'];
   const { ok } = await runNpx(command, { ...options, fetch: true, timeoutMs: 60_000 });
   if (!ok) job.error = `Expo still builds it. Cancel it on its page: ${job.buildUrl}`;
+  return !ok;
 }
 
 const idAtExpo = (buildUrl = '') => /\/builds\/(\w[\w-]*)/.exec(buildUrl)?.[1];
@@ -222,12 +228,30 @@ const DETAIL = {
   failed: 'The build stopped and needs review.',
 };
 
-function report(job: MobileBuildJob, onEvent?: BuildOptions['onEvent']): void {
-  const { id, appId, status, platform, profile, startedAt, finishedAt, artifactUrl, buildUrl } = job;
+function eventOf(job: MobileBuildJob): BuildEvent {
+  const { id: jobId, appId, status, platform, profile, startedAt, finishedAt, artifactUrl, buildUrl } = job;
   const { error } = shownJob(job);
+  return {
+    kind: 'build',
+    jobId,
+    appId,
+    platform,
+    profile,
+    status,
+    startedAt,
+    finishedAt,
+    artifactUrl,
+    buildUrl,
+    error,
+  };
+}
+
+function report(job: MobileBuildJob, onEvent?: BuildOptions['onEvent']): void {
+  const event = eventOf(job);
+  const { appId, status, platform, profile, startedAt, finishedAt, artifactUrl, buildUrl, error } = event;
   const what = profile === BUILD_PROFILE.testApp ? 'the native test app' : 'an installable app';
   recordCommandActivity({
-    id: `mobile-build:${id}`,
+    id: `mobile-build:${job.id}`,
     kind: 'build',
     status,
     appId,
@@ -239,17 +263,5 @@ function report(job: MobileBuildJob, onEvent?: BuildOptions['onEvent']): void {
     externalUrl: artifactUrl ?? buildUrl,
     updatedAt: finishedAt ?? startedAt,
   });
-  onEvent?.({
-    kind: 'build',
-    jobId: id,
-    appId,
-    platform,
-    profile,
-    status,
-    startedAt,
-    finishedAt,
-    artifactUrl,
-    buildUrl,
-    error,
-  });
+  onEvent?.(event);
 }

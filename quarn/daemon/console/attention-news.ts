@@ -66,10 +66,17 @@ function pendingIn({ attention = [], asks = [], handedOver = [] }: Partial<Conso
       words: { title: attentionWords(item).title, body: item.title },
     })),
     // What an agent wrote down was announced as it did so.
-    ...asks.filter(({ href }) => !href).map(({ id }) => ({ id, kind: 'ask' as const, state: id })),
-    ...handedOver.map(({ taskId }) => {
+    ...asks
+      .filter(({ href }) => !href)
+      .map(({ id, title, message }) => ({
+        id,
+        kind: 'ask' as const,
+        state: id,
+        words: { body: title || message },
+      })),
+    ...handedOver.map(({ taskId, title }) => {
       const id = `handover:${taskId}`;
-      return { id, kind: 'handover' as const, state: id };
+      return { id, kind: 'handover' as const, state: id, words: { body: title } };
     }),
   ];
   return pending.filter(({ id }) => id);

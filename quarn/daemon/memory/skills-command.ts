@@ -33,6 +33,12 @@ const LOOK_TIMEOUT_MS = 5_000;
 /** How long npm waits before it tries again; left alone, it is still waiting when we have given up. */
 const RETRY_MS = { npm_config_fetch_retry_mintimeout: '1000', npm_config_fetch_retry_maxtimeout: '3000' };
 
+/** Why these can't be installed: the command would take one of them for an option of its own. */
+export function optionAmong(...names: (string | undefined)[]): string | undefined {
+  const option = names.find((name) => name?.startsWith('-'));
+  return option && `"${option}" is not the name of a repository or skill.`;
+}
+
 export async function installSkill({
   repo,
   skill,
@@ -40,8 +46,8 @@ export async function installSkill({
   global = false,
   agent = 'claude-code',
 }: SkillInstall): Promise<SkillCommandOutcome> {
-  const option = [repo, skill].find((word) => word?.startsWith('-'));
-  if (option) return refuse(`"${option}" is not the name of a repository or skill.`);
+  const misnamed = optionAmong(repo, skill);
+  if (misnamed) return refuse(misnamed);
   if (!(await stat(cwd).catch(() => undefined))?.isDirectory()) {
     return refuse(`There is no folder ${cwd} to install it in.`);
   }

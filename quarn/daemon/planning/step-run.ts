@@ -97,6 +97,7 @@ async function launch(start: StepStart): Promise<void> {
     // Some kinds of app have a contract that has to be read first.
     ...(about && { appName: about.appName, appType: about.appType, framework: about.framework }),
     prompt,
+    request: step.title,
     resumeSessionId,
     onSession(agentId, sessionId) {
       takeStepSession(step.id, agentId, sessionId);

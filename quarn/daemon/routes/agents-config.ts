@@ -25,7 +25,7 @@ import { type ActiveRun, getActiveRun, getSoleActiveRun } from '@/quarn/daemon/r
 import { delegate } from '@/quarn/daemon/runs/delegation';
 import { surfaceOf } from '@/quarn/daemon/runs/turn-briefing';
 import { pickQuery, relay, sentFields } from '@/quarn/daemon/server/relay';
-import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
+import { Refusal, relayUpstream, sendData, untilGone } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { ownProject } from './record-scope';
@@ -105,7 +105,8 @@ async function handOut(call: Call<'POST /agents/run' | 'POST /agents/spawn'>, ch
     projectApps: listAppsAround(cwd),
     skillIndex: await skillsForTurn(teammate.skills ?? [], cwd),
   };
-  const result = await delegate(caller, teammate, task, { ...options, cwd, prompt });
+  const signal = untilGone(response);
+  const result = await delegate(caller, teammate, task, { ...options, cwd, prompt, signal });
   const ok = result.exitCode === 0;
   const error = ok ? undefined : result.stderr.trim() || `exit ${result.exitCode}`;
   sendData(response, { ok, agent: options.agent, ...result, error });

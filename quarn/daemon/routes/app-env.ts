@@ -16,6 +16,7 @@ import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
+import { serialQueue } from '@/system/serial-queue';
 import { passAppHere } from './apps';
 import { readApp, withoutFolder } from './dev-server';
 import { placeOf } from './question-place';
@@ -117,8 +118,23 @@ async function folderOf(call: Call, appId: string): Promise<string | undefined> 
   return folder;
 }
 
+const restarts = serialQueue();
+const next = new Map<string, Promise<boolean>>();
+
+/** Settings that are changed while the app starts again share the start after that. */
+function restartDevServer(webAppId: string, cwd: string): Promise<boolean> {
+  const planned = next.get(webAppId);
+  if (planned) return planned;
+  const restarted = restarts(webAppId, () => {
+    next.delete(webAppId);
+    return restart(webAppId, cwd);
+  });
+  next.set(webAppId, restarted);
+  return restarted;
+}
+
 /** An app that doesn't run is not started by a new setting. */
-async function restartDevServer(webAppId: string, cwd: string): Promise<boolean> {
+async function restart(webAppId: string, cwd: string): Promise<boolean> {
   const running = getBegunDevServer(webAppId);
   // One that an agent started in its own way would stay down.
   if (!running || !planFor(cwd, running.kind, running.port)) return false;

@@ -76,6 +76,11 @@ test('an app starts in its own folder with its settings, and again when they cha
   const saved = (await daemon.post('/v1/app-env', { webAppId, projectId, vars })).body.data;
   expect(saved).toEqual({ file: '.env.local', written: 1, skipped: [], restarted: true });
   expect(await read()).toBe('Good day');
+  const atOnce = ['A', 'B', 'C'].map((key) =>
+    daemon.post('/v1/app-env', { webAppId, projectId, vars: [{ key, value: '1' }] }),
+  );
+  const answers = (await Promise.all(atOnce)).map((answer) => answer.body.data.restarted);
+  expect(answers).toEqual([true, true, true]);
 
   cloud.faults.add({ path: '*/env/API_TOKEN', status: 200, body: { key: 'API_TOKEN' }, times: 1 });
   const pull = () => asked(daemon.post('/v1/app-env/pull', { webAppId, projectId }));

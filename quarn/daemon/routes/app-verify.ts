@@ -13,7 +13,7 @@ import { Refusal, sendData, sendError, untilGone } from '@/quarn/daemon/server/r
 import { guarded } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { environmentsFor } from '@/quarn/daemon/workbench/deployment-environments';
-import { specsOf } from '@/quarn/daemon/workbench/turn-checks';
+import { installMissing, specsOf } from '@/quarn/daemon/workbench/turn-checks';
 import { runManifestVerify } from '@/quarn/daemon/workbench/verify-manifest';
 import { passAppHere } from './apps';
 
@@ -54,7 +54,11 @@ async function check(call: Call<'POST /apps/:appId/verify'>): Promise<void> {
     const only = checkId ? [checkId] : undefined;
     const { preview, production } = await environmentsFor(upstream, appId);
     const deployUrl = anyText(fields.deployUrl) ?? preview ?? production ?? undefined;
-    const result = await runManifestVerify(folder, specs, { only, deployUrl, signal: untilGone(response) });
+    const signal = untilGone(response);
+    const runs = specs.some(({ id, kind }) => kind === 'command' && (!checkId || id === checkId));
+    const result =
+      (runs && (await installMissing(folder, signal))) ||
+      (await runManifestVerify(folder, specs, { only, deployUrl, signal }));
     record(outcomeOf(result));
     sendData(response, result);
   } catch (error) {

@@ -1,9 +1,10 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { AppList, type AppRecord } from '@/common/records/app';
+import { stopDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { askForApp, readAppSoon, rememberRecords } from '@/quarn/daemon/apps/resolve-app';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
-import { pickQuery, relay, relayed } from '@/quarn/daemon/server/relay';
+import { pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import { anyone, guarded, routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
@@ -17,7 +18,7 @@ export const appRoutes = {
   }),
   ...guarded(passFoundApp, {
     'PATCH /apps/:appId': relayed(),
-    'DELETE /apps/:appId': relayed(),
+    'DELETE /apps/:appId': deleteApp,
     'POST /apps/:appId/primary': relayed(),
   }),
   ...guarded(anyone, { 'GET /apps/:appId': answerApp }),
@@ -35,6 +36,14 @@ async function listApps(call: Call<'GET /apps'>): Promise<void> {
 function createApp(call: Call<'POST /apps'>) {
   const body = (sent: unknown) => ({ projectId: ownProject(call), ...(isRecord(sent) && sent) });
   return relay(call, { body });
+}
+
+/** Nobody could look at it any more. */
+async function deleteApp(call: Call<'DELETE /apps/:appId'>): Promise<void> {
+  const { response, upstream, appId } = call;
+  const answer = await upstream.call({ path: upstreamPath('apps', appId), method: 'DELETE', changes: [] });
+  if (answer.ok) void stopDevServer(appId);
+  relayUpstream(response, answer);
 }
 
 async function answerApp(call: Call<'GET /apps/:appId'>): Promise<void> {

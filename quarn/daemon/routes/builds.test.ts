@@ -167,7 +167,16 @@ describe('a phone app', () => {
     for (const { pid } of agents.calls('npx').slice(-2)) expect(() => process.kill(pid, 0)).toThrow();
   });
 
-  test('a build that was left to Expo tells its end at the next look', async () => {
+  test.each([
+    ['by quitting', () => stopAllChildren()],
+    [
+      'because it refused to cancel it',
+      (jobId: string) => {
+        agents.script('npx', ['Not now'], { when: 'build:cancel', exitCode: 1 });
+        return call('post', `mobile/build/${jobId}/cancel`);
+      },
+    ],
+  ])('a build that was left to Expo %s tells its end at the next look', async (_, leave) => {
     await connect();
     writeFileSync(join(app.cwd, 'app.json'), JSON.stringify({ extra: { eas: { projectId: 'p' } } }));
     const buildUrl = 'https://expo.dev/accounts/jane/projects/cakes/builds/b1-2';
@@ -175,7 +184,7 @@ describe('a phone app', () => {
     const { jobId } = (await call('post', 'mobile/build', { profile: 'development' })).data;
     const history = async () => (await call('get', 'mobile/deploy-history')).data.events;
     await vi.waitFor(async () => expect(await history()).toMatchObject([{ status: 'running', buildUrl }]));
-    await stopAllChildren();
+    await leave(jobId);
     await ended(`mobile/build/${jobId}`);
     const artifactUrl = 'https://expo.dev/artifacts/eas/cakes.apk';
     const built = { status: 'FINISHED', artifacts: { buildUrl: artifactUrl }, runtime: { version: '1.2.0' } };

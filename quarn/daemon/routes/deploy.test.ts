@@ -210,6 +210,8 @@ test('where customers find an app changes only once the owner allows it', async 
   const { id } = await newApp('Bakery', {});
   const path = `/v1/projects/${account.project}/web-apps/${id}`;
   const domains = async () => (await daemon.get(`${path}/domains`)).body.data;
+  for (const domain of ['bad domain!!', 'cakes', 'cakes.test/menu', '-a.test', '127.0.0.1'])
+    expect((await daemon.post(`${path}/domains`, { domain })).body.error.message).toContain(domain);
   const refused = daemon.post(`${path}/domains`, { domain: 'cakes.test' });
   expect(await decide(false)).toBe('Use cakes.test for this app');
   expect((await refused).status).toBe(423);

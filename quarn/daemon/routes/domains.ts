@@ -1,6 +1,8 @@
 import type { GatedActionId } from '@/common/daemon/gated-actions.pure';
+import { isDomainName } from '@/common/text/web-address.pure';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { relay, relayed, sentFields } from '@/quarn/daemon/server/relay';
+import { Refusal } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { placeOf } from './question-place';
@@ -37,7 +39,12 @@ function asked(action: GatedActionId, summary: (name: string) => string, field =
   return async (call: DomainCall): Promise<void> => {
     const { method, projectId, appId, domain } = call;
     const fields = method === 'POST' ? await sentFields(call) : {};
-    const question = { action, projectId, summary: summary(String(domain ?? fields[field] ?? '')) };
+    const name = String(domain ?? fields[field] ?? '');
+    // The owner isn't asked about what can't be.
+    if (action === 'domain.set' && !isDomainName(name)) {
+      throw new Refusal(`"${name}" isn't a domain. Write it like cakes.example.com.`);
+    }
+    const question = { action, projectId, summary: summary(name) };
     if (await passGate(call, { ...question, where: placeOf(call, projectId, appId) })) await relay(call);
   };
 }

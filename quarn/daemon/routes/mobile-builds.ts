@@ -80,6 +80,9 @@ async function build(call: Call<'POST /apps/:appId/mobile/build'>): Promise<void
   const body = await sentFields(call);
   const platform = textOf(body.platform) ?? 'android';
   const profile = textOf(body.profile) ?? BUILD_PROFILE.direct;
+  if (platform !== 'android' && platform !== 'ios') throw new Refusal('platform must be android or ios');
+  // What begins with a dash would be an order to the build tool.
+  if (!/^\w[\w.-]*$/.test(profile)) throw new Refusal('profile must be the name of a profile in eas.json');
   const cwd = await resolveAppFolder(call, appId);
   const projectId = await projectOfApp(call, appId);
   const expoToken = textOf(body.expoToken) ?? (await readExpoToken(call, projectId));

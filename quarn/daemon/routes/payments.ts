@@ -60,7 +60,11 @@ async function changeMode(call: Call<'PATCH /projects/:projectId/payments/mode'>
   const question: GateQuestion = {
     action: 'payment.live',
     summary: `Enable LIVE payments for ${where}`,
-    details: { financialImpact: 'Real customers can be charged after live mode is enabled.' },
+    details: {
+      environment,
+      mode,
+      financialImpact: 'Real customers can be charged after live mode is enabled.',
+    },
   };
   // However it is written: the cloud may read it more kindly than this does.
   const isLive = String(mode).trim().toLowerCase() === 'live';

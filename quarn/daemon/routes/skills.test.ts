@@ -144,9 +144,25 @@ test('nothing is installed until the owner agrees', async () => {
   expect(readFileSync(log, 'utf8')).toBe(
     `skills|add|a/b'; touch x|--skill|c d|--agent|claude-code|-y|${project}\n`,
   );
-  const odd = install({ repo: '--help', projectDir: project });
-  await answer(true);
-  expect((await odd).body.data.success).toBe(false);
+  const odd = await install({ repo: '--help', projectDir: project });
+  expect([odd.body.data.success, approvals.listPendingApprovals()]).toEqual([false, []]);
+});
+
+test('packs are only read and installed', async () => {
+  const put = (path: string, body: object) => daemon.put(path, body).then((answer) => answer.body.error);
+  const fields = { projectDir: project };
+  expect(await put('/v1/skills/pack', {})).toMatchObject({
+    status: 400,
+    message: '`projectDir` is required.',
+  });
+  expect(await put('/v1/skills/pack', fields)).toMatchObject({
+    status: 405,
+    message: 'Unsupported method for /skills/pack.',
+  });
+  expect(await put('/v1/skills', fields)).toMatchObject({
+    status: 405,
+    message: 'Unsupported /skills route.',
+  });
 });
 
 test('the packs of a new project are fetched once, and say what failed', async () => {

@@ -3,7 +3,7 @@ import { firstText } from '@/common/daemon/json.pure';
 import type { DaemonLine } from '@/common/daemon/routes';
 import { packProgress, startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
 import { defaultSkillsFor, PACK_ROLES, PACK_VERSION } from '@/quarn/daemon/memory/skill-packs';
-import { installSkill } from '@/quarn/daemon/memory/skills-command';
+import { installSkill, optionAmong } from '@/quarn/daemon/memory/skills-command';
 import { discoverSkills, readSkillDetail, readSkillFile } from '@/quarn/daemon/memory/skills-store';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
@@ -33,6 +33,7 @@ export const skillRoutes = routes({
   }),
   'POST /skills/pack': asked(installPack),
   'POST /skills/install': asked(install),
+  '* /skills/pack': refusePack,
   '* /skills': refuse,
   '* /skills/*': refuse,
 });
@@ -44,6 +45,11 @@ function asked<L extends DaemonLine>(answer: (call: Call<L>, fields: Fields) => 
     const fields = method === 'POST' ? await readFields(request) : Object.fromEntries(query);
     if (await passFolder(call, projectDirOf(fields))) await answer(call, fields);
   };
+}
+
+async function refusePack({ request }: Call) {
+  if (!projectDirOf(await readFields(request))) throw unnamed();
+  throw new Refusal('Unsupported method for /skills/pack.', 405);
 }
 
 function refuse() {
@@ -94,6 +100,9 @@ async function install(call: Call<'POST /skills/install'>, fields: Fields) {
   const skill = firstText(fields.skill);
   const projectDir = firstText(fields.projectDir);
   const global = fields.global === true || !projectDir;
+  const misnamed = optionAmong(repo, skill);
+  // Nobody is asked about what can't be installed.
+  if (misnamed) return sendData(response, { success: false, output: '', error: misnamed });
   const allowed = await passGate(call, {
     action: 'skills.install',
     summary: `Install skill from "${repo}"${global ? ' for every project on this computer' : ''}`,

@@ -6,7 +6,6 @@ import { findArrived } from '@/quarn/daemon/cloud/arrival.pure';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { settlePlan } from '@/quarn/daemon/planning/project-task-runner';
 import { notePlanning } from '@/quarn/daemon/runs/active-runs';
-import { redactTexts } from '@/quarn/daemon/server/redact.pure';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream } from '@/quarn/daemon/server/respond';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
@@ -69,8 +68,7 @@ export async function forwardChange(
   const project = meantProject(call);
   // What is new belongs to the project the caller is in, not to the one this computer is linked to.
   const body = { ...(!taskId && project && { projectId: project }), ...fields };
-  // What an agent files is told to people, as its steps are.
-  const sent = method === 'DELETE' ? undefined : run ? redactTexts(body) : body;
+  const sent = method === 'DELETE' ? undefined : body;
   const since = Date.now();
   const asked = await upstream.call({ path, method, body: sent, changes: [] });
   const isLost = !taskId && (asked.status === 502 || asked.status === 504);

@@ -13,6 +13,7 @@ import { NO_OPENCODE_MESSAGE } from '@/quarn/daemon/agents/opencode-bin';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { endLeftovers, MARK, newMark } from '@/system/leftovers';
 import { serialQueue } from '@/system/serial-queue';
+import { withWayOut } from '@/system/way-out';
 import { endAgent, isHalted } from './active-runs';
 import { listAsks } from './agent-asks';
 import { agentEnvironment, baseEnvironment } from './agent-spawn';
@@ -21,6 +22,7 @@ import { CEILING_MS, giveUpMessage, IDLE_LIMIT_MS, patienceWith, watchAttempt } 
 import { type AttemptRecord, EventPump } from './event-pump';
 import { chargedTask, type LiveTurn, tellEnd } from './live-turn';
 import { startManaged } from './managed-turn';
+import { tellTrouble } from './provider-trouble';
 import { diagnose, errorCardBlock, formatRunErrorMessage } from './run-errors.pure';
 import { noteTurnSpend } from './spend-ledger';
 
@@ -45,6 +47,8 @@ export interface AttemptResult
   error?: RunError;
   /** The same as a message for the owner, unless the owner has been told. */
   report?: string;
+  /** How its process ended, where that says all there is. */
+  ending?: string;
 }
 
 /** Runs one agent from its start until nothing is left of it. Every failure is a result. */
@@ -64,7 +68,8 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     return notStarted({ code: 'unsupported', summary });
   }
   ensureAgentPermissions(agentId);
-  const base = await baseEnvironment();
+  const own = await baseEnvironment();
+  const base = credential ? await withWayOut(own) : own;
   const program = adapter.findProgram ? (await adapter.findProgram())?.path : adapter.binary;
   if (!program) return notStarted({ code: 'broken_install', summary: NO_OPENCODE_MESSAGE });
   await ensureCliFlags(adapter.binary, base);
@@ -85,13 +90,13 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     ...agentEnvironment(base, opts, identity, { wiring, credential, appPort }),
     [MARK]: mark,
   };
-  const env = turn.run.autonomy === 'plan' ? ((await adapter.lookingOnly?.(free, true)) ?? free) : free;
+  const held = turn.run.autonomy === 'plan' ? await adapter.lookingOnly?.(free, true) : undefined;
   try {
     await inTurn('start', () => nextTurn());
     if (isHalted(control)) return { hadOutput: false, worked: false };
-    const child = startAgentTool(program, withExtraArgs(args, turn, wiring), {
+    const child = startAgentTool(program, withExtraArgs([...args, ...(held?.args ?? [])], turn, wiring), {
       cwd: opts.cwd || undefined,
-      env,
+      env: held?.env ?? free,
     });
     return await follow(turn, settings, { child, mark, prompt });
   } catch (error) {
@@ -158,6 +163,8 @@ async function follow(
     void endAgent(control);
   });
 
+  const endTrouble = tellTrouble(turn, agentId, output);
+
   const { code, startError } = await ended;
   stopWatching();
   // What the agent left running after a good end, such as a dev server, is to stay; of any other nothing is.
@@ -166,6 +173,7 @@ async function follow(
     await endLeftovers(mark);
   }
   await output.finish(pump.isBehind);
+  await endTrouble();
   control.proc = undefined;
 
   const { record } = pump;
@@ -207,7 +215,7 @@ function failureOf(
   code: number | null,
   signal: NodeJS.Signals | null,
   stderr: string,
-): Pick<AttemptResult, 'error' | 'report'> {
+): Pick<AttemptResult, 'error' | 'report' | 'ending'> {
   // An answer that was closed is whole, whatever happened while the tool tidied up.
   if (record.finished && record.worked && !record.errorText) return {};
   // A tool that was killed had no time to say why.
@@ -220,7 +228,17 @@ function failureOf(
   const lead = errorText
     ? "Couldn't finish this turn."
     : record.worked
-      ? `The agent stopped before it had finished (${how}). What it had done stays; retry picks it back up.`
+      ? stoppedHalfway(how)
       : `The agent process ended without producing any output (${how})`;
-  return { error: error ?? { code: 'failed', summary: lead }, report: lead + card };
+  return { error: error ?? { code: 'failed', summary: lead }, report: lead + card, ending: how };
+}
+
+const stoppedHalfway = (how: string) =>
+  `The agent stopped before it had finished (${how}). What it had done stays; retry picks it back up.`;
+
+/** The same end of an agent that said nothing, but left something changed. */
+export function asStoppedHalfway(result: AttemptResult): AttemptResult {
+  if (!result.ending) return result;
+  const summary = stoppedHalfway(result.ending);
+  return { ...result, error: { code: 'failed', summary }, report: summary };
 }

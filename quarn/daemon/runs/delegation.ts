@@ -14,7 +14,7 @@ type Teammate = Parameters<typeof runRole>[0];
 
 /**
  * Lets somebody else do a piece of work for a run and keeps on that run's timeline who was asked, what they did and how
- * it ended. Stopping the run stops them too. Without a run, or when it can't be recorded, the work is done all the same.
+ * it ended. Stopping the run stops them too, and so does `signal`. Without a run, or when it can't be recorded, the work is done all the same.
  * A teammate without a role is another agent tool that was only sent to look.
  */
 export async function delegate(
@@ -36,7 +36,10 @@ export async function delegate(
       input: { task, brimlet_subagent: { ...tag, prompt: task } },
     })
     .catch(() => null);
-  const result = await runRole(teammate, task, { ...options, signal: stopOf(caller) });
+  const result = await runRole(teammate, task, {
+    ...options,
+    signal: AbortSignal.any([options.signal, stopOf(caller)].filter((signal) => signal !== undefined)),
+  });
   if (caller && stepId) await caller.sink.patchStep(stepId, ending(result, tag)).catch(() => {});
   const { projectTaskId, parentTaskId, taskId = '', projectId } = caller ?? {};
   emitTaskChanged({ taskId: projectTaskId ?? taskId, parentTaskId, projectId });

@@ -4,7 +4,7 @@ import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import { wireMcpFor } from '@/quarn/daemon/agents/mcp-wiring';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { isHalted } from './active-runs';
-import { type AttemptResult, runOnce } from './agent-attempt';
+import { type AttemptResult, asStoppedHalfway, runOnce } from './agent-attempt';
 import { changedFiles } from './change-summary';
 import { type LiveTurn, tell } from './live-turn';
 import { type AgentSlot, type Briefing, slotFor } from './turn-briefing';
@@ -52,7 +52,7 @@ export class TurnAgent {
       if (isHalted(turn.control) || result.hadOutput || result.worked) return result;
       if (await this.hasChanged(result)) {
         const isDone = result.error?.code === 'no_answer';
-        return isDone ? { ...result, error: undefined, report: undefined } : result;
+        return isDone ? { ...result, error: undefined, report: undefined } : asStoppedHalfway(result);
       }
       if (mayStartAfresh && result.exitCode !== -1) {
         await tell(turn, "The last session couldn't be continued, so I'm starting a fresh session.");
@@ -104,10 +104,8 @@ export class TurnAgent {
     // Whoever hit a limit isn't asked again for the next step.
     turn.services.noteAgentRun?.(this.slot.agentId, 'failed', error);
     const detail = error?.detail ? `\nDetails: ${error.detail}` : '';
-    await tell(
-      turn,
-      `${error?.summary ?? ''} I'm failing over to backup agent ${backup.agentId}.${detail}`.trim(),
-    );
+    const why = error?.summary.replace(/[^.!?]$/, '$&.') ?? '';
+    await tell(turn, `${why} I'm failing over to backup agent ${backup.agentId}.${detail}`.trim());
     this.backup = undefined;
     this.session = undefined;
     this.use(backup);

@@ -102,7 +102,9 @@ export async function prepareBriefing(turn: LiveTurn): Promise<Briefing> {
     appPort,
     ...(isManager && { delegation: true, roles: opts.roles, ...planning }),
     connectedAgents: LOOKOUTS.filter((lookout) =>
-      agents.some(({ id, installed }) => installed && id === toDetectorId(lookout)),
+      agents.some(
+        ({ id, installed, authed }) => installed && authed !== false && id === toDetectorId(lookout),
+      ),
     ),
   };
   const changing: PromptOptions = {

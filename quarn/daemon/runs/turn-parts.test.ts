@@ -11,6 +11,7 @@ import { partsWith } from '@/test/daemon-parts';
 import { agentEnvironment } from './agent-spawn';
 import { giveUpMessage, patienceWith, watchAttempt } from './attempt-watchdog';
 import { createJobRun, getJobRun, listLeftRunning, markJobStatus } from './job-runs';
+import { tellTrouble } from './provider-trouble';
 import { errorCardBlock, formatRunErrorMessage, keepTail, settleFinishReason } from './run-errors.pure';
 import { agentRequestHref } from './run-notices.pure';
 import { parseSubagentActions } from './subagent-trace';
@@ -136,6 +137,35 @@ it('gives up on silence, on work without an end and on a provider that only refu
   expect(giveUp).toHaveBeenLastCalledWith('refused');
   clearInterval(talking);
   expect(giveUpMessage('idle', limits)).toMatch(/^This step went quiet for 20 minutes, so I stopped it\./);
+});
+
+it('says once what a provider refuses while an agent goes on asking it', async () => {
+  vi.useFakeTimers();
+  const createStep = vi.fn(async (_step: object) => 'step');
+  const patchStep = vi.fn(async () => {});
+  const output: { refusal?: string } = {};
+  const end = tellTrouble({ sink: { createStep, patchStep } } as never, 'claude_code', output);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(createStep).not.toHaveBeenCalled();
+  output.refusal = '429 rate_limit';
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(createStep.mock.calls).toEqual([
+    [
+      expect.objectContaining({
+        title: 'Claude Code hit its rate limit. Trying again',
+        status: 'in_progress',
+      }),
+    ],
+  ]);
+  output.refusal = undefined;
+  await vi.advanceTimersByTimeAsync(5_000);
+  output.refusal = '529 overloaded';
+  await vi.advanceTimersByTimeAsync(5_000);
+  await end();
+  expect(patchStep.mock.calls).toEqual([
+    ['step', { status: 'completed' }],
+    ['step', { status: 'failed' }],
+  ]);
 });
 
 it('reads what a delegated agent did, and guesses nothing from plain text', () => {

@@ -81,7 +81,12 @@ it('leaves no work to the backup that a crashed agent may have done already', as
   // It reports a command only when that has ended.
   agents.turn('opencode', [run('echo x > made.txt; kill -9 $PPID')]);
   const who = { agentType: 'opencode', model: 'a/b', backupAgentType: 'codex' };
-  expect((await turn(who)).end?.outcome).toBe('failed');
+  const crashed = await turn(who);
+  expect(crashed.end?.outcome).toBe('failed');
+  const [told] = crashed.messages;
+  expect(told?.content).toMatch(
+    /^The agent stopped before it had finished \(ended by SIGKILL\)\. What it had done/,
+  );
   expect(existsSync(join(app, 'made.txt'))).toBe(true);
   const asked = () => agents.calls('codex').filter(({ input }) => input);
   expect(asked()).toHaveLength(0);

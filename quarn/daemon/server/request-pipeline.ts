@@ -1,14 +1,15 @@
 import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { isTold } from '@/common/daemon/kinds';
 import { changedBy } from '@/common/daemon/routes/news';
 import { router } from '@/common/router.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import { CloudRefusal } from '@/quarn/daemon/cloud/upstream';
+import { CloudRefusal, type Upstream, type UpstreamOptions } from '@/quarn/daemon/cloud/upstream';
 import { announceChange } from '@/system/changes';
 import { resolveRequestScope } from './project-scope';
 import { type OrgLookup, projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
 import { MAX_BODY_CHARS, readJsonBody } from './read-body';
-import { redact } from './redact.pure';
+import { redact, redactTexts } from './redact.pure';
 import { Refusal, refuseAgent, sendError, sendJson } from './respond';
 import { resolveRouteRunContext } from './run-context.pure';
 import type { Call, DaemonHooks, DaemonParts, Route } from './types';
@@ -82,18 +83,32 @@ export function requestPipeline(parts: PipelineParts) {
     }
 
     const about = { segments, query, method, run, scope, internal };
-    const { host, upstream } = daemon;
+    const changed = changedBy(method, request.url ?? '');
+    const { host } = daemon;
+    const upstream = !internal && changed.some(isTold) ? discreet(daemon.upstream) : daemon.upstream;
     const call: Call = { request, response, daemon, host, upstream, orgOf, ...about };
     if (!found) {
       return sendError(response, 'bad_request', `Unknown route: /v1/${segments.join('/')}`, 404);
     }
     await answer(found.route, { ...found.params, ...call });
     // Much of what routes write stays on this computer, where nobody else could tell of it.
-    if (response.statusCode < 400) announceChange(...changedBy(method, request.url ?? ''));
+    if (response.statusCode < 400) announceChange(...changed);
   }
 
   return (request: IncomingMessage, response: ServerResponse, viaSocket: boolean): void => {
     handle(request, response, viaSocket).catch((error) => failRoute(response, error));
+  };
+}
+
+/** What agents write down for people leaves without the credentials that they came across. */
+function discreet(upstream: Upstream): Upstream {
+  const masked = <T extends UpstreamOptions>(request: T): T =>
+    request.body === undefined ? request : { ...request, body: redactTexts(request.body) };
+  return {
+    account: () => upstream.account(),
+    call: (request) => upstream.call(masked(request)),
+    callAbsolute: (path, request) => upstream.callAbsolute(path, request && masked(request)),
+    stream: (path, options) => upstream.stream(path, options),
   };
 }
 

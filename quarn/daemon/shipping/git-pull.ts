@@ -91,7 +91,7 @@ export async function fetchBranch(
   if (!answer.ok) {
     if (answer.status === 404) return undefined;
     const why = whyRefused(answer, `upstream ${answer.status}`);
-    throw new GitSourceError(`Couldn't fetch the app's code: ${why}`);
+    throw new GitSourceError(`Brimlet's copy of the app's code can't be reached: ${why}`);
   }
   const { bundleBase64 } = answer.data;
   const branch = answer.data.branch ?? wanted;

@@ -47,6 +47,7 @@ test('commits an app’s code without what is installed, built or secret, also w
     '.env': 'KEY=1',
     'api/.env.local': 'KEY=2',
     '.env.local.bak': 'KEY=3',
+    '.Env.live': 'KEY=3',
     '.env.test-of-ada~': 'KEY=4',
     '.envrc': 'KEY=5',
     '.dev.vars': 'KEY=6',

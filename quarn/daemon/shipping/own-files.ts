@@ -2,7 +2,7 @@ import { accessSync, constants, existsSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join, relative, resolve } from 'node:path';
 import { changeUserFile } from '@/quarn/cli/user-file';
-import { NEVER_BUNDLE, SECRETS } from '@/quarn/daemon/apps/app-source';
+import { environmentFiles, NEVER_BUNDLE, SECRETS } from '@/quarn/daemon/apps/app-source';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { NOT_RUN, type RunResult } from '@/system/run-process';
 import { git, namesIn } from './repository';
@@ -181,6 +181,7 @@ export async function ignoreLocalFiles(folder: string): Promise<void> {
 
 /** What the block held in earlier versions and is said otherwise by now. */
 const FORMER = [
+  ...environmentFiles('.env'),
   '.env.*.local',
   '.env.local',
   ...'dev development test staging preview prod production bak backup old'

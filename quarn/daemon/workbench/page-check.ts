@@ -82,7 +82,9 @@ function collectInto(issues: PageIssue[]): PageWindowEvents {
     // Warnings are left out: an agent that is handed some mends what was never broken.
     console({ level, text, source, line }) {
       if (level !== 'error' || text.startsWith(REFUSED_REQUEST)) return;
-      add('console', source ? `${text} (${source.split('/').pop()}:${line})` : text);
+      const file = source?.split('/').pop();
+      const place = file ? `${file}:${line}` : `line ${line} of the page`;
+      add('console', source ? `${text} (${place})` : text);
     },
     loadFailed({ code, description, url, isMainFrame }) {
       if (isMainFrame && code !== ABORTED) add('load', `${description || 'load failed'} (${code}) at ${url}`);

@@ -43,10 +43,10 @@ export async function verifyTurn(
 }
 
 /**
- * Where an app's packages were never installed every check fails, whatever the turn has done. Gives the install that
+ * Where an app's packages were never installed every check fails, whatever is in its code. Gives the install that
  * failed as the verdict: what follows from it says nothing about why.
  */
-async function installMissing(folder: string, signal: AbortSignal): Promise<VerifyResult | undefined> {
+export async function installMissing(folder: string, signal: AbortSignal): Promise<VerifyResult | undefined> {
   const apps = detectChecks(folder).length > 0 ? [''] : detectAppFolders(folder);
   for (const app of apps) {
     const { dependencies, devDependencies } = packageIn(join(folder, app)) ?? {};

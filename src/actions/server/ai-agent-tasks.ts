@@ -126,11 +126,12 @@ export async function getAiAgentTaskHistoryWithSteps(
 ): Promise<TaskHistoryWithSteps> {
   const history = await getAiAgentTaskHistory(taskId);
   const follow_up_tasks = await Promise.all(
-    history.follow_up_tasks.map(async ({ task, artifacts: made }) => ({
-      task,
-      artifacts: made,
-      steps: await getAiAgentTaskSteps(task.id, { limit }),
-    })),
+    history.follow_up_tasks.map((entry) =>
+      getAiAgentTaskSteps(entry.task.id, { limit }).then(
+        (steps) => ({ ...entry, steps }),
+        (error) => ({ ...entry, steps: [], unread: messageOf(error) }),
+      ),
+    ),
   );
   return { ...history, follow_up_tasks };
 }

@@ -14,6 +14,8 @@ export interface CloudRequest<T = unknown> {
   /** Another service of the account than the core API. */
   base?: string;
   timeoutMs?: number;
+  /** What stands between several reasons of a refusal. */
+  between?: string;
   /** What the answer is. Without it, the answer stays as it came. */
   reads?: Schema<T>;
 }
@@ -36,7 +38,7 @@ export function segment(value: string): string {
  * `CloudError` whose message can be shown.
  */
 export async function cloudRequest<T>(path: string, options: CloudRequest<T> = {}): Promise<NoInfer<T>> {
-  const { method = 'GET', body, query, base = coreApiUrl(), timeoutMs = 60_000, reads } = options;
+  const { method = 'GET', body, query, base = coreApiUrl(), timeoutMs = 60_000, between, reads } = options;
   const asIs = body instanceof FormData || typeof body === 'string';
   const headers = await getCoreApiHeaders();
   // The parts of a form are told apart by a line that only `fetch` knows.
@@ -56,7 +58,7 @@ export async function cloudRequest<T>(path: string, options: CloudRequest<T> = {
   }
   const text = await answer.text();
   const reply = readJson(text);
-  if (!answer.ok) throw refusal(answer.status, reply);
+  if (!answer.ok) throw refusal(answer.status, reply, between);
   const answered = reads ? readAs(reads, reply) : (reply as T);
   if (answered === undefined) throw new CloudError(UNREADABLE);
   return answered;
@@ -81,9 +83,9 @@ function unreachable(error: unknown): CloudError {
   );
 }
 
-function refusal(status: number, reply: unknown): CloudError {
+function refusal(status: number, reply: unknown, between = '. '): CloudError {
   const { message, error } = (reply ?? {}) as { message?: unknown; error?: { code?: string } };
-  const said = Array.isArray(message) ? message.join('. ') : message;
+  const said = Array.isArray(message) ? message.join(between) : message;
   const words =
     typeof said === 'string' && said.trim()
       ? said

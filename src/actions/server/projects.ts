@@ -25,7 +25,7 @@ export function createProject(project: {
   name: string;
 }): Promise<Project> {
   const body = { is_operation_task: false, is_enable_cloud: true, project_type: 'web', ...project };
-  return cloudRequest('/projects', { reads: Project, method: 'POST', body });
+  return cloudRequest('/projects', { reads: Project, method: 'POST', body, between: ', ' });
 }
 
 export function updateProjectSettings(

@@ -126,9 +126,11 @@ export function ModelEffortPicker({
   choice: ModelChoice;
   onChange: (choice: ModelChoice) => void;
 }) {
-  const { models } = useAgentModels(agent);
+  const { models, loading } = useAgentModels(agent);
   const effortsOf = (model: string | undefined) => (model ? effortsForModel(agent, model, models) : []);
   const efforts = effortsOf(choice.model);
+  // There is nothing to choose from.
+  if (!loading && models.length === 0 && !choice.model) return null;
   return (
     <section aria-label="Model & effort" className="space-y-3 rounded-lg border bg-surface p-3.5">
       <div>

@@ -5,7 +5,9 @@ import { useState } from 'react';
 import { AGENTS, roleAgentName } from '@/common/agents/agent-catalogue';
 import { isManagedAgent, ROLE_AGENTS, type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
 import type { LocalAgent } from '@/common/agents/detection';
+import { to } from '@/common/daemon/routes';
 import { Badge, InlineStatus, Modal, Spinner, useBusyWith } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AgentMark } from './agent-mark';
 import type { ModelChoice } from './own-team.pure';
 import { AgentConnectedSummary, AgentSetupSteps, type SetupWork } from './setup-steps';
@@ -108,6 +110,9 @@ function AgentList({
   );
 }
 
+/** The managed agent works on models that the cloud offers. */
+const NOTHING_TO_RUN = { status: 'waiting', label: 'No models on offer' } as const;
+
 function agentStatus(found: LocalAgent | undefined): { status: 'success' | 'waiting'; label: string } | null {
   const known = found?.status === 'connected';
   // The managed agent needs no sign-in, but the program of another.
@@ -131,7 +136,9 @@ function AgentSetupRow({
   onSelect: () => void;
 }) {
   const { name, requiredPlan } = AGENTS[toDetectorId(agent)]!;
-  const state = agentStatus(found);
+  const offer = useQuarnFetch(isManagedAgent(agent) && to('/local-agents/:agent/models', { agent }));
+  const isEmpty = offer.data && !offer.data.models?.length;
+  const state = isEmpty && found?.installed ? NOTHING_TO_RUN : agentStatus(found);
   return (
     <button
       type="button"

@@ -5,10 +5,11 @@ import { type ReactNode, useRef, useState } from 'react';
 import { AGENTS, installedWith } from '@/common/agents/agent-catalogue';
 import { type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
 import type { LocalAgent } from '@/common/agents/detection';
+import { prettyModelName } from '@/common/agents/model-names.pure';
 import type { AgentTool } from '@/common/agents/tools/agent-tool';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Spinner, type useBusyWith } from '@/src/components/kit';
-import { effortsFor, freeModelLabel, modelsFor } from '@/src/constants/model-options';
+import { effortsFor, freeModelLabel, modelRow } from '@/src/constants/model-options';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { AgentMark } from './agent-mark';
 import { DEFAULT_MODEL_LABEL, ModelEffortPicker } from './agent-model-picker';
@@ -17,6 +18,7 @@ import type { ModelChoice } from './own-team.pure';
 import { SetupCommand, SetupTerminal, type SetupTerminalHandle } from './setup-terminal';
 import { useOwnModelChoice } from './use-default-model';
 import { useFreeModel } from './use-free-model';
+import { useAgentModels } from './use-local-agents';
 
 type Step = 'install' | 'login' | 'connect';
 
@@ -279,8 +281,11 @@ export function AgentConnectedSummary({
   onClose: () => void;
 }) {
   const { name } = AGENTS[toDetectorId(agent)]!;
+  const { models } = useAgentModels(agent);
+  const listed = models.find(({ value }) => value === model);
+  const modelLabel = listed ? modelRow(listed.label, listed.description).label : prettyModelName(model ?? '');
   const runs = [
-    `Model: ${model ? labelIn(modelsFor(agent), model) : DEFAULT_MODEL_LABEL}`,
+    `Model: ${modelLabel || DEFAULT_MODEL_LABEL}`,
     effort && `Effort: ${labelIn(effortsFor(agent), effort)}`,
   ];
   return (

@@ -35,6 +35,7 @@ export function useOwnTeam() {
     mainAgent: found.mainAgent ?? defaultMainAgent(detected ?? []),
   });
   const known = config && detected ? staffed(config) : null;
+  const foundHere = (agent: RoleAgent) => detected?.find(({ id }) => id === toDetectorId(agent));
   const team = known && withEdits(known, edits);
 
   /** Answers why it couldn't be saved. */
@@ -68,11 +69,14 @@ export function useOwnTeam() {
     },
     /** Which agent really drives the work while the chosen one is missing. */
     standsIn:
-      working && working !== mainAgent && working === backupAgent
+      working &&
+      working !== mainAgent &&
+      working === backupAgent &&
+      !foundHere(toRoleAgent(mainAgent))?.installed
         ? { agent: working, for: toRoleAgent(mainAgent) }
         : null,
     presenceOf(agent: RoleAgent): AgentPresence {
-      const found = detected?.find(({ id }) => id === toDetectorId(agent));
+      const found = foundHere(agent);
       return { installed: found?.installed ?? false, authed: found?.authed ?? 'unknown' };
     },
     dirty: edits !== null || Boolean(config && team?.mainAgent !== config.mainAgent),

@@ -1,18 +1,11 @@
 'use client';
 
 import { type ReactNode, useMemo } from 'react';
-import {
-  formatModelName,
-  getProviderImageFromGatewayModelId,
-  getProviderSlugFromGatewayModelId,
-  prettyModelName,
-} from '@/common/agents/model-names.pure';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
+import { openAsks } from '@/common/steps/talk.pure';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
-import { describeTaskRun } from '@/src/components/agents/agent-identity';
-import { AgentMark } from '@/src/components/agents/agent-mark';
-import { ProviderAvatar } from '@/src/components/agents/provider-avatar';
+import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
 import { KeepsState } from '@/src/components/common/kept-state';
 import {
   Conversation,
@@ -22,6 +15,7 @@ import {
 import { ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { AiTaskComposer, type AiTaskComposerProps } from './ai-task-composer';
 import { AiTaskEntry, type AiTaskEntryProps, isLive, type TaskRecords } from './ai-task-entry';
+import { RunsOn } from './runs-on';
 import { modelOfTask } from './start-ai-task';
 import { TaskTalk } from './task-talk';
 
@@ -41,10 +35,15 @@ export interface AIAgentTaskViewProps
 export function threadState(
   task: Pick<AiAgentTask, 'status'>,
   followUps: readonly Pick<AiAgentTask, 'status'>[],
+  /** An agent has ended with a question. */
+  asks = false,
 ): { label: string; tone: Tone } {
   if (task.status === 'failed') return { label: 'Failed', tone: 'danger' };
   if (task.status === 'waiting_human') return { label: 'Waiting for you', tone: 'warning' };
   if ([task, ...followUps].some(isLive)) return { label: 'In Progress', tone: 'accent' };
+  // What was asked last didn't get its answer, however well the rest went.
+  if (followUps.at(-1)?.status === 'failed') return { label: 'Failed', tone: 'danger' };
+  if (asks) return { label: 'Waiting for you', tone: 'warning' };
   if (task.status === 'cancelled') return { label: 'Stopped', tone: 'neutral' };
   if (task.status === 'pending') return { label: 'Queued', tone: 'neutral' };
   return { label: 'Completed', tone: 'success' };
@@ -72,11 +71,13 @@ export function AIAgentTaskView({
   ...composer
 }: AIAgentTaskViewProps) {
   const live = [task, ...followUpTasks.map((followUp) => followUp.task)].some(isLive);
+  const entries = useMemo(() => [{ task, steps }, ...followUpTasks], [task, steps, followUpTasks]);
+  const asks = useMemo(() => openAsks(messagesOfThread(entries)).length > 0, [entries]);
   const state = threadState(
     task,
     followUpTasks.map((followUp) => followUp.task),
+    asks,
   );
-  const entries = useMemo(() => [{ task, steps }, ...followUpTasks], [task, steps, followUpTasks]);
   const records = (entry: TaskRecords): ReactNode => (
     <AiTaskEntry
       key={entry.task.id}
@@ -131,31 +132,5 @@ export function AIAgentTaskView({
         </div>
       )}
     </div>
-  );
-}
-
-function RunsOn({ task }: { task: AiAgentTask }) {
-  if (!task.model) return null;
-  const { agent, model, effort } = describeTaskRun(task);
-  return (
-    <span className="flex min-w-0 items-center gap-1.5 text-muted-foreground text-xs">
-      {agent.isLocal ? (
-        <>
-          <AgentMark agent={agent.id} size={14} />
-          <span className="truncate">
-            {[agent.name, model && prettyModelName(model), effort].filter(Boolean).join(' · ')}
-          </span>
-        </>
-      ) : (
-        <>
-          <ProviderAvatar
-            size={14}
-            src={getProviderImageFromGatewayModelId(task.model)}
-            providerSlug={getProviderSlugFromGatewayModelId(task.model)}
-          />
-          <span className="truncate">{formatModelName(task.model)}</span>
-        </>
-      )}
-    </span>
   );
 }

@@ -1,6 +1,6 @@
 'use client';
 
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
@@ -8,12 +8,12 @@ import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AttachedFile } from '@/common/tasks/ai-task-record.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { trackTaskCreated } from '@/src/analytics/analytics';
-import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useModelToSend } from '@/src/components/agents/use-default-model';
 import { ComposerField } from '@/src/components/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
 import { PromptInput, PromptInputProvider } from '@/src/components/composer/prompt-input';
+import { PromptModelPicker } from '@/src/components/composer/prompt-model-picker';
 import { type UploadedFile, useUpload } from '@/src/components/composer/use-upload';
 import { ErrorNote } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
@@ -56,6 +56,11 @@ export function AiTaskComposer({
   const [tags, setTags] = useState<readonly ContextTag[]>([]);
   const [error, setError] = useState<string | null>(null);
   const { status: bridge } = useBridgeStatus();
+
+  // What couldn't be sent because nobody knew who does it can be sent now.
+  useEffect(() => {
+    if (offered) setError(null);
+  }, [offered]);
 
   const upload = useUpload('subtask_file', 'Failed to upload');
 
@@ -133,7 +138,7 @@ export function AiTaskComposer({
         <ComposerToolbar running={running} onStop={onCancelTask}>
           <AddContext tags={tags} onTagsChange={setTags} projectId={projectId} />
           {employeeAiAgentId ? null : (
-            <ModelPicker compact selectedModel={offered ?? ''} onModelChange={setChosen} />
+            <PromptModelPicker selectedModel={offered ?? ''} onModelChange={setChosen} />
           )}
         </ComposerToolbar>
       </PromptInput>

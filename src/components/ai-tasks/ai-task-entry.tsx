@@ -10,6 +10,7 @@ import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-ag
 import type { AiRequest } from '@/common/records/ai-request';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { isSaid } from '@/common/tasks/ai-task-talk.pure';
+import { plural } from '@/common/text/title-case.pure';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { SentPrompt } from '@/src/components/composer/sent-prompt';
@@ -27,6 +28,8 @@ import { AiTaskSteps, isNote } from './ai-task-steps';
 import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
 import type { PreviewedFile } from './file-preview-drawer';
 import { isRecording, RecordingCard } from './recording-card';
+import { RunsOn } from './runs-on';
+import { AskAgain } from './task-talk';
 import { WorkflowNodeCard } from './workflow-node-card';
 
 export interface TaskRecords {
@@ -43,6 +46,8 @@ export interface AiTaskEntryProps extends TaskRecords {
   activeArtifactId?: string | null;
   /** An answer to an agent's card was recorded. */
   onAnswered?: () => void;
+  /** Nothing else on the page says which model works on it. */
+  showsModel?: boolean;
 }
 
 const LIVE = ['in_progress', 'waiting_human'];
@@ -61,6 +66,7 @@ export function AiTaskEntry({
   onOpenArtifact,
   activeArtifactId,
   onAnswered,
+  showsModel = false,
 }: AiTaskEntryProps) {
   const made = useMemo(() => deduplicateArtifacts(artifacts), [artifacts]);
   const others = made.filter((item) => !isAtHand(item));
@@ -73,12 +79,23 @@ export function AiTaskEntry({
         {task.metadata?.ask_replies ? (
           <MessageText byAgent={false} content={task.task} />
         ) : (
-          <SentPrompt content={task.task} icons={task.metadata?.inline_icons} />
+          <SentPrompt
+            content={task.task}
+            icons={task.metadata?.inline_icons}
+            // The card of its workflow or recording says what it is about.
+            isShort={Boolean(task.workflow_execution_id) || task.files.some(isRecording)}
+          />
         )}
         <GivenFiles task={task} onOpen={onOpenArtifact} />
       </div>
+      {showsModel ? <RunsOn task={task} /> : null}
       <AiTaskSteps task={task} steps={steps} settled={!isLive(task)} onAnswered={onAnswered} />
       <Standing task={task} steps={steps} />
+      {made.length > 0 ? (
+        <h3 className="font-medium text-sm">
+          Deliverables <span className="font-normal text-faint text-xs">{plural(made.length, 'file')}</span>
+        </h3>
+      ) : null}
       <LocalArtifactGrid artifacts={made.filter(isAtHand)} onArtifactClick={showLocal} />
       {others.length > 0 ? (
         <div className="grid items-start gap-2 sm:grid-cols-2">
@@ -93,6 +110,7 @@ export function AiTaskEntry({
           ))}
         </div>
       ) : null}
+      <AskAgain taskId={task.id} />
       {onRespondToRequest
         ? requests.map((request) =>
             request.type === 'create_app' ? (

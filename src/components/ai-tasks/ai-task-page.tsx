@@ -9,7 +9,6 @@ import { useRecentWork } from '@/src/components/common/recent-work';
 import { isWorking, type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { useTaskNotifications } from '@/src/components/tasks/use-task-notifications';
-import { useProjectStore } from '@/src/stores/project';
 import { useShellLook } from '@/src/stores/shell';
 import { AIAgentTaskView } from './ai-agent-task-view';
 import { FilePreviews } from './file-preview-drawer';
@@ -17,13 +16,7 @@ import { useThreadActions } from './use-thread-actions';
 
 /** A task of a cloud agent, from wherever it was opened. */
 export function AiTaskPage({ taskId }: { taskId: string }) {
-  const router = useRouter();
-  const projectId = useProjectStore(({ id }) => id);
   useShellLook({ hideHeader: true, hideBloom: true });
-  useEffect(() => {
-    if (!projectId) router.replace('/home');
-  }, [projectId, router]);
-  if (!projectId) return <Waiting />;
   return <AiTask key={taskId} taskId={taskId} />;
 }
 
@@ -82,7 +75,7 @@ function AiTask({ taskId }: { taskId: string }) {
         <AIAgentTaskView
           task={task}
           steps={thread.steps}
-          stepsError={thread.stepsError?.message}
+          stepsError={thread.stepsError ?? undefined}
           isLoadingSteps={thread.isLoadingSteps}
           artifacts={thread.artifacts}
           followUpTasks={thread.followUps}

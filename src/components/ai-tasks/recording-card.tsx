@@ -18,7 +18,6 @@ export function RecordingCard({
   showsWorkflow?: boolean;
 }) {
   const [playing, setPlaying] = useState(false);
-  const title = name || description || 'Screen Recording';
   return (
     <figure className="max-w-md overflow-hidden rounded-lg border bg-surface">
       {playing ? (
@@ -42,13 +41,16 @@ export function RecordingCard({
           Click to play recording
         </button>
       )}
-      <figcaption className="border-t px-3 py-2" title={url}>
-        <p className="truncate font-medium">{title}</p>
+      <figcaption className="border-t px-3 py-2" title={name || description || undefined}>
+        <p className="font-medium">Screen Recording</p>
         {showsWorkflow ? (
           <p className="text-muted-foreground text-xs">
             AI will analyze this recording to build your workflow
           </p>
         ) : null}
+        <p className="truncate text-2xs text-faint" title={url}>
+          {url}
+        </p>
       </figcaption>
     </figure>
   );

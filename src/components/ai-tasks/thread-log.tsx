@@ -37,11 +37,12 @@ export function ThreadLog({
                     onOpenArtifact={open}
                     activeArtifactId={activeId}
                     onAnswered={reload}
+                    showsModel
                   />
                 ))}
               </TaskTalk>
             </KeepsState>
-            {stepsError ? <ErrorNote reason={stepsError.message} onRetry={reload} /> : null}
+            {stepsError ? <ErrorNote reason={stepsError} onRetry={reload} /> : null}
           </ConversationContent>
         </Conversation>
       )}

@@ -26,11 +26,11 @@ async function readRun(executionId: string) {
   const agents = (runs ?? []).filter(({ node_type }) => node_type === AGENT_NODE);
   // With several of them nothing tells which one this task is from.
   const run = agents.length === 1 ? agents[0]! : null;
+  // The run's own record names them, too: the workflow may be deleted, and the card shows without what can't be read.
   const [workflow, nodes, type] = await Promise.all([
-    // It may have been deleted since.
-    getWorkflow(execution.workflow_id).catch(unlessMissing),
-    run ? getWorkflowNodes(execution.workflow_id).catch(unlessMissing) : null,
-    run ? getNodeType(run.node_type).catch(unlessMissing) : null,
+    getWorkflow(execution.workflow_id).catch(() => null),
+    run ? getWorkflowNodes(execution.workflow_id).catch(() => null) : null,
+    run ? getNodeType(run.node_type).catch(() => null) : null,
   ]);
   const node = nodes?.find(({ id }) => id === run?.node_id);
   const input = [run?.input, execution.input].find((each) => isRecord(each) && 'body' in each);

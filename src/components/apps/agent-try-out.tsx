@@ -52,6 +52,10 @@ interface Answer {
 const lackIn = (look: AgentLook | null | undefined) =>
   look?.health.ok === false ? look.health.message : undefined;
 
+/** What answered isn't the agent; nothing when nobody answered at all. */
+const wrongAnswerIn = (look: AgentLook | null | undefined) =>
+  look?.health.status ? lackIn(look) : undefined;
+
 /** What a person would read of an answer, in whichever of the services' forms it comes. */
 function wordsIn(value: unknown): string | undefined {
   if (Array.isArray(value)) return value.map(wordsIn).find(Boolean);
@@ -118,11 +122,12 @@ export function AgentTryOut({
   const end = useRef<HTMLLIElement>(null);
   const replays = saved?.replays ?? [];
   const thinking = talk.some(({ answer }) => !answer);
+  const hasStopped = Boolean(stopped);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is new stands at the end
   useEffect(() => {
     // Newer browsers answer with a promise, which is nothing to return here.
     void end.current?.scrollIntoView({ block: 'nearest' });
-  }, [talk]);
+  }, [talk, hasStopped, stopped?.why]);
 
   const exchange = async (said: Omit<Exchange, 'id'>, ask: () => Promise<Answer>) => {
     const id = talk.length;
@@ -137,8 +142,8 @@ export function AgentTryOut({
   /** An app without an agent answers, too, but with a mere number. */
   const explained = async (asked: Promise<Answer>): Promise<Answer> => {
     const answer = await asked;
-    const lack = answer.error && lackIn((await call({ path: '/agent-chat/health', query })).data);
-    return lack ? { error: lack } : answer;
+    const wrong = answer.error && wrongAnswerIn((await call({ path: '/agent-chat/health', query })).data);
+    return wrong ? { error: wrong } : answer;
   };
   const send = () => {
     const message = text.trim();

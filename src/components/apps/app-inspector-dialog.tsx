@@ -8,7 +8,8 @@ import { to } from '@/common/daemon/routes';
 import type { AppRecord } from '@/common/records/app';
 import { AppFolder } from '@/common/records/app-folder';
 import { listOf } from '@/common/records/schema';
-import { timeAgo } from '@/common/text/relative-time.pure';
+import { Ago } from '@/src/components/common/ago';
+
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
 import {
@@ -170,7 +171,11 @@ function Overview({ projectId, appId, app }: PartProps) {
             'Its code isn’t here yet'
           )}
         </Fact>
-        {app.updatedAt ? <Fact label="Last changed">{timeAgo(app.updatedAt)}</Fact> : null}
+        {app.updatedAt ? (
+          <Fact label="Last changed">
+            <Ago at={app.updatedAt} />
+          </Fact>
+        ) : null}
       </dl>
       {ship ? <ShipLadder ship={ship} /> : null}
     </div>

@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
 import type { AppRecord } from '@/common/records/app';
-import { timeAgo } from '@/common/text/relative-time.pure';
+import { Ago } from '@/src/components/common/ago';
+
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { cn } from '@/src/components/kit';
 import { AppThumbnail } from './app-thumbnail';
@@ -35,7 +36,9 @@ export function AppPreviewCard({
           <AppTypeIcon type={type} framework={framework} size={12} />
         </span>
         <span className="min-w-0 flex-1 truncate font-medium">{nameOf(app)}</span>
-        <span className="shrink-0 text-faint text-xs">{timeAgo(updatedAt)}</span>
+        <span className="shrink-0 text-faint text-xs">
+          <Ago at={updatedAt} />
+        </span>
         {children}
       </div>
     </div>

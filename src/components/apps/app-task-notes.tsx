@@ -14,6 +14,7 @@ import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { cn, ErrorNote, FoldMark, IconRenderer, Spinner } from '@/src/components/kit';
 import { EarlierTasks } from '@/src/components/tasks/earlier-tasks';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
+import { dataOf } from '@/src/quarn-client/ask-daemon';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { notesOnApp, tasksOnApp } from './app-notes.pure';
@@ -58,15 +59,32 @@ function useAppNotes(projectId: string, appId: string) {
     async () => {
       const read = async (task: ProjectTask) => {
         const query = { project: projectId, parent: task.id };
-        const { data } = await call({ reads: listOf(ProjectTask), path: '/project-tasks', query });
-        return { task, steps: data ?? [] };
+        return {
+          task,
+          steps: await dataOf(call({ reads: listOf(ProjectTask), path: '/project-tasks', query })),
+        };
       };
-      return Promise.all(tasks.map(read));
+      const plans = await Promise.allSettled(tasks.map(read));
+      // Notes of other tasks show without those that can't be read; without any, that is why.
+      const found = plans.flatMap((plan) => (plan.status === 'fulfilled' ? plan.value : []));
+      const failed = plans.find((plan) => plan.status === 'rejected');
+      if (failed && found.length === 0) throw failed.reason;
+      return found;
     },
     { about: { kind: 'tasks', of: { projectId } } },
   );
   const notes = useMemo(() => notesOnApp(plans.data ?? [], appId), [plans.data, appId]);
-  return { ...board, notes, loading: board.loading || plans.loading };
+  const reload = () => {
+    board.reload();
+    plans.reload();
+  };
+  return {
+    ...board,
+    notes,
+    loading: board.loading || plans.loading,
+    error: board.error ?? plans.error,
+    reload,
+  };
 }
 
 function AppTaskNoteRow({ row, parent }: { row: ProjectTask; parent: ProjectTask }) {

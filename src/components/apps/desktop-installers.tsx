@@ -8,6 +8,7 @@ import type { AppRecord } from '@/common/records/app';
 import type { PublishedInstaller } from '@/common/records/desktop-release';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { agoLabel } from '@/common/text/relative-time.pure';
+import { Ago } from '@/src/components/common/ago';
 import { Button, ErrorNote, PanelCaption, SegmentedTabs, Spinner } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -98,7 +99,7 @@ export function DesktopInstallers({ app, onAsk }: { app: AppRecord; onAsk: (text
             <span className="break-all font-medium">{job.artifactPath?.split(/[\\/]/).pop()}</span>
             <span className="text-faint text-sm">
               {formatFileSize(job.artifactBytes ?? 0)} · {job.signed ? 'signed' : 'not signed'} ·{' '}
-              {agoLabel(job.finishedAt)}
+              <Ago at={job.finishedAt} as={agoLabel} />
             </span>
           </p>
           {release?.jobId === job.id ? (
@@ -122,7 +123,7 @@ export function DesktopInstallers({ app, onAsk }: { app: AppRecord; onAsk: (text
             <Download aria-hidden="true" className="size-4 text-muted-foreground" />
             <span className="break-all font-medium">{release.fileName}</span>
             <span className="text-faint text-sm">
-              {formatFileSize(release.bytes)} · published {agoLabel(release.publishedAt)}
+              {formatFileSize(release.bytes)} · published <Ago at={release.publishedAt} as={agoLabel} />
             </span>
           </p>
           <ReleaseLinks release={release} />

@@ -35,7 +35,12 @@ export function countLine(bars: readonly ReportBar[]): string {
 
 export function formatCell(value: ReportCell, { unit }: Pick<ReportColumn, 'unit'>): string {
   if (typeof value !== 'number') return value ?? '';
-  const figure = value.toLocaleString('en', { maximumFractionDigits: 2 });
+  // A price per word is small, but not nothing.
+  const isTiny = value !== 0 && Math.abs(value) < 0.01;
+  const figure = value.toLocaleString(
+    'en',
+    isTiny ? { maximumSignificantDigits: 3 } : { maximumFractionDigits: 2 },
+  );
   return unit ? `${figure}${unit === '%' ? '' : ' '}${unit}` : figure;
 }
 

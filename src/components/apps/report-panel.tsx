@@ -119,6 +119,8 @@ function ReportBody({ report, view }: { report: ReportDetail; view: View }) {
 
 function Chart(report: ReportDetail) {
   const { chart, columns } = report;
+  // Why there is nothing to show stands above.
+  if (columns.length === 0) return null;
   const measured = columns.find(({ key }) => key === chart?.valueKey);
   if (!measured) {
     return (

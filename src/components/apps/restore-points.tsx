@@ -1,12 +1,17 @@
 'use client';
 
 import { RotateCcw } from 'lucide-react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { ageLabel } from '@/common/text/relative-time.pure';
+import { Ago } from '@/src/components/common/ago';
 import { Button, useBusyWith } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 const MOST_NAMED = 4;
+/** At first, and once earlier ones are asked for. */
+const LISTED = 10;
+const ALL_LISTED = 50;
 
 function takenAlong(files: readonly string[]): string {
   const more = files.length - MOST_NAMED;
@@ -17,9 +22,8 @@ function takenAlong(files: readonly string[]): string {
 /** How an app's folder was before each change that was asked for, and the way back there. */
 export function useRestorePoints(cwd: string | null, onRestored: () => void) {
   const call = useQuarnAction();
-  const { data, reload } = useQuarnFetch(cwd && '/undo', {
-    query: { cwd },
-  });
+  const [limit, setLimit] = useState(LISTED);
+  const { data, reload } = useQuarnFetch(cwd && '/undo', { query: { cwd, limit } });
   const [returning, during] = useBusyWith();
 
   const goTo = async (ref: string): Promise<boolean> => {
@@ -45,6 +49,8 @@ export function useRestorePoints(cwd: string | null, onRestored: () => void) {
   };
   return {
     points: data?.points ?? [],
+    /** Absent once all are listed. */
+    showEarlier: data?.points.length === LISTED && limit === LISTED ? () => setLimit(ALL_LISTED) : undefined,
     last: data?.last,
     returning,
     goTo,
@@ -52,7 +58,7 @@ export function useRestorePoints(cwd: string | null, onRestored: () => void) {
 }
 
 export function RestorePoints({ cwd, onRestored }: { cwd: string; onRestored: () => void }) {
-  const { points, returning, goTo } = useRestorePoints(cwd, onRestored);
+  const { points, returning, goTo, showEarlier } = useRestorePoints(cwd, onRestored);
   if (points.length === 0) return null;
   return (
     <section className="mt-6">
@@ -64,7 +70,11 @@ export function RestorePoints({ cwd, onRestored }: { cwd: string; onRestored: ()
         {points.map(({ ref, at, label }) => (
           <li key={ref} className="flex min-h-11 items-center gap-3 py-1.5">
             <p className="min-w-0 flex-1 truncate" title={label}>
-              Before “{label}”<span className="text-faint"> · {ageLabel(at)}</span>
+              Before “{label}”
+              <span className="text-faint">
+                {' '}
+                · <Ago at={at} as={ageLabel} />
+              </span>
             </p>
             <Button
               size="xs"
@@ -79,6 +89,11 @@ export function RestorePoints({ cwd, onRestored }: { cwd: string; onRestored: ()
           </li>
         ))}
       </ol>
+      {showEarlier ? (
+        <Button size="xs" variant="ghost" onClick={showEarlier}>
+          Show earlier ones
+        </Button>
+      ) : null}
     </section>
   );
 }

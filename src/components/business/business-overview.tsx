@@ -123,6 +123,8 @@ function OnceRead({
 
 function BrandCard({ profile, onEdit }: { profile: BusinessSettings; onEdit: () => void }) {
   const { logo_url, favicon_url, measurement_system, weight_unit, address, social_media_links } = profile;
+  /** The logo that can't be loaded. */
+  const [broken, setBroken] = useState<typeof logo_url>(null);
   const colors = brandColors(profile);
   const links = Object.entries(social_media_links ?? {}).filter(([, link]) => link);
   return (
@@ -132,11 +134,20 @@ function BrandCard({ profile, onEdit }: { profile: BusinessSettings; onEdit: () 
       lead={
         <div className="flex items-center gap-4 px-4 pb-4">
           <span className="grid size-16 shrink-0 place-items-center overflow-hidden rounded-md border bg-sunken text-faint">
-            {logo_url ? (
+            {logo_url && logo_url !== broken ? (
               // biome-ignore lint/performance/noImgElement: the address may be anywhere
-              <img src={textForm(logo_url)} alt="Logo" className="size-full object-contain p-1.5" />
+              <img
+                src={textForm(logo_url)}
+                alt="Logo"
+                className="size-full object-contain p-1.5"
+                onError={() => setBroken(logo_url)}
+              />
             ) : (
-              <ImageIcon aria-hidden="true" className="size-5" />
+              <ImageIcon
+                role="img"
+                aria-label={logo_url ? 'The logo can’t be loaded' : 'No logo'}
+                className="size-5"
+              />
             )}
           </span>
           <div className="min-w-0 space-y-1.5">

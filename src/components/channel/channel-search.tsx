@@ -6,10 +6,10 @@ import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
 import type { ChannelMessage } from '@/common/records/channel';
 import { roleMeta } from '@/common/tasks/roles.pure';
-import { timeAgo } from '@/common/text/relative-time.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { searchChannel } from '@/src/actions/project-channels';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { Ago } from '@/src/components/common/ago';
 import {
   ErrorNote,
   IconButton,
@@ -92,7 +92,9 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
                 {message.authorKind === 'user'
                   ? (message.author?.name ?? 'Someone')
                   : (roleMeta(message.agentRole)?.label ?? 'Project Manager')}
-                <span>· {timeAgo(message.createdAt)}</span>
+                <span>
+                  · <Ago at={message.createdAt} />
+                </span>
                 {message.pinnedAt ? <Pin aria-label="Pinned" className="size-3" /> : null}
               </span>
               <span className="line-clamp-2">

@@ -2,7 +2,7 @@
 
 import { Plus, Webhook } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { AiAutomation, ChatWebhookTrigger } from '@/common/records/automation';
+import type { AiAutomation } from '@/common/records/automation';
 import { messageOf } from '@/common/text/error-message.pure';
 import { updateAiAutomation } from '@/src/actions/automations';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
@@ -10,6 +10,7 @@ import {
   Button,
   EmptyState,
   ErrorNote,
+  Spinner,
   StatusPill,
   Tabs,
   TabsContent,
@@ -19,10 +20,9 @@ import {
 } from '@/src/components/kit';
 import { EditAutomationDialog } from './automation-dialog';
 import { TriggerHistory } from './trigger-history';
+import { useTriggers } from './use-triggers';
 import { WebhookTriggerCard } from './webhook-trigger-card';
 import { AddWebhookDialog } from './webhook-wizard';
-
-export type ListedAutomation = AiAutomation & { triggers: ChatWebhookTrigger[] };
 
 export const AutomationPicture = ({ url, icon: Icon }: { url?: string | null; icon: typeof Webhook }) => (
   <span className="grid size-9 shrink-0 place-items-center overflow-hidden rounded-lg bg-muted text-faint">
@@ -44,16 +44,22 @@ export function AutomationDetail({
   automation,
   onChanged,
 }: {
-  automation: ListedAutomation;
+  automation: AiAutomation;
   onChanged: () => void;
 }) {
-  const { id, name, description, status, image_url, triggers } = automation;
+  const { id, name, description, status, image_url } = automation;
+  const { data: triggers, error, reload } = useTriggers(id);
   const [editing, setEditing] = useState(false);
   const [adding, setAdding] = useState(false);
   const add = (
     <Button size="sm" onClick={() => setAdding(true)}>
       <Plus aria-hidden="true" /> Add Webhook
     </Button>
+  );
+  const unread = error ? (
+    <ErrorNote reason={error.message} onRetry={reload} />
+  ) : (
+    <Spinner className="w-full justify-center py-10" />
   );
   return (
     <div className="mx-auto w-full max-w-3xl px-8 pt-8 pb-16">
@@ -73,7 +79,7 @@ export function AutomationDetail({
       <Tabs defaultValue="triggers" className="mt-5">
         <TabsList>
           <TabsTrigger value="triggers">
-            Triggers{triggers.length > 0 ? <StatusPill label={triggers.length} /> : null}
+            Triggers{triggers?.length ? <StatusPill label={triggers.length} /> : null}
           </TabsTrigger>
           <TabsTrigger value="instructions">Instructions</TabsTrigger>
           <TabsTrigger value="history">History</TabsTrigger>
@@ -83,9 +89,11 @@ export function AutomationDetail({
             <p className="text-muted-foreground text-sm">
               Webhook triggers receive messages from chat apps and forward them to your AI agent.
             </p>
-            {triggers.length > 0 ? add : null}
+            {triggers?.length ? add : null}
           </div>
-          {triggers.length === 0 ? (
+          {!triggers ? (
+            unread
+          ) : triggers.length === 0 ? (
             <EmptyState icon={<Webhook />} title="No webhooks configured" action={add}>
               Add a webhook to receive messages from Telegram, Discord, LINE, or Slack
             </EmptyState>
@@ -99,7 +107,7 @@ export function AutomationDetail({
           <Instructions key={id} automation={automation} onSaved={onChanged} />
         </TabsContent>
         <TabsContent value="history" className="pt-5">
-          <TriggerHistory triggers={triggers} />
+          {triggers ? <TriggerHistory triggers={triggers} /> : unread}
         </TabsContent>
       </Tabs>
       {editing ? (

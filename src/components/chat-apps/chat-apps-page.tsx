@@ -4,12 +4,12 @@ import { ArrowLeft, Ellipsis, MessageCircle, Pause, Play, Plus, Trash2 } from 'l
 import Link from 'next/link';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import type { AiAutomation } from '@/common/records/automation';
 import { messageOf } from '@/common/text/error-message.pure';
 import { plural } from '@/common/text/title-case.pure';
 import {
   deleteAiAutomation,
   getAiAutomationsByProjectId,
-  getAiAutomationTriggers,
   updateAiAutomation,
 } from '@/src/actions/automations';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -28,13 +28,9 @@ import {
   Spinner,
 } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
-import {
-  AutomationDetail,
-  AutomationPicture,
-  AutomationStatus,
-  type ListedAutomation,
-} from './automation-detail';
+import { AutomationDetail, AutomationPicture, AutomationStatus } from './automation-detail';
 import { NewAutomationDialog } from './automation-dialog';
+import { useTriggers } from './use-triggers';
 
 /** Chat apps whose messages become work for an agent. */
 export function ChatAppsPage() {
@@ -44,27 +40,17 @@ export function ChatAppsPage() {
   return <ChatApps key={projectId} projectId={projectId} />;
 }
 
-async function readAutomations(projectId: string): Promise<ListedAutomation[]> {
-  const automations = await getAiAutomationsByProjectId(projectId);
-  return Promise.all(
-    automations.map(async (automation) => {
-      const triggers = await getAiAutomationTriggers(automation.id);
-      return { ...automation, triggers: triggers.filter((one) => one.trigger_type === 'chat_webhook') };
-    }),
-  );
-}
-
 const EMPTY = { name: '', description: '' };
 
 function ChatApps({ projectId }: { projectId: string }) {
   const { data, error, loading, reload } = useCloudRead(
     `automations?project=${projectId}`,
-    () => readAutomations(projectId),
+    () => getAiAutomationsByProjectId(projectId),
     { about: { kind: 'automations', of: { projectId } } },
   );
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [creating, setCreating] = useState(false);
-  const [deleting, setDeleting] = useState<ListedAutomation | null>(null);
+  const [deleting, setDeleting] = useState<AiAutomation | null>(null);
   const [draft, setDraft] = useEntered(`new automation ${projectId}`, EMPTY);
   const selected = data?.find(({ id }) => id === selectedId) ?? data?.[0];
 
@@ -181,19 +167,20 @@ function ChatApps({ projectId }: { projectId: string }) {
 }
 
 function AutomationListItem({
-  automation: { name, status, category, image_url, triggers },
+  automation: { id, name, status, category, image_url },
   selected,
   onSelect,
   onToggle,
   onDelete,
 }: {
-  automation: ListedAutomation;
+  automation: AiAutomation;
   selected: boolean;
   onSelect: () => void;
   onToggle: () => void;
   onDelete: () => void;
 }) {
   const active = status === 'active';
+  const { data: triggers } = useTriggers(id);
   return (
     <li className={cn('group relative rounded-md', selected ? 'bg-accent' : 'hover:bg-accent/60')}>
       <button
@@ -209,8 +196,7 @@ function AutomationListItem({
             <AutomationStatus status={status} />
           </span>
           <span className="block truncate text-faint text-xs">
-            {plural(triggers.length, 'webhook')}
-            {category ? ` · ${category}` : ''}
+            {[triggers && plural(triggers.length, 'webhook'), category].filter(Boolean).join(' · ') || '…'}
           </span>
         </span>
       </button>

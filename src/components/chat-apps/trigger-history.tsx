@@ -14,10 +14,10 @@ import Link from 'next/link';
 import { useState } from 'react';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { ChatWebhookTrigger, TriggerEvent } from '@/common/records/automation';
-import { timeAgo } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { getTriggerEvents, getTriggerTasks } from '@/src/actions/automations';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { Ago } from '@/src/components/common/ago';
 import { cn, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
 import { StatusBadge } from '@/src/components/records/status-badge';
 import { chatAppOf } from './chat-app-catalogue';
@@ -25,53 +25,59 @@ import { ChatAppMark } from './chat-app-mark';
 import { eventsWithoutTask } from './chat-apps.pure';
 
 /** What became of the messages: tasks for the agent, and those of which nothing came. */
-export function TriggerHistory({ triggers }: { triggers: readonly ChatWebhookTrigger[] }) {
-  const { data, error, loading, reload } = useCloudRead(
-    `automations/history ${triggers.map(({ id }) => id).join(' ')}`,
-    () =>
-      Promise.all(
-        triggers.map(async (trigger) => {
-          const [tasks, events] = await Promise.all([
-            getTriggerTasks(trigger.id),
-            getTriggerEvents(trigger.id),
-          ]);
-          return { trigger, tasks, events: eventsWithoutTask(tasks, events) };
-        }),
-      ),
-    { about: { kind: 'automations' } },
-  );
-  if (loading) return <Spinner className="w-full justify-center py-10" />;
-  const shown = data?.filter(({ tasks, events }) => tasks.length + events.length > 0) ?? [];
-  return (
-    <div className="space-y-6">
-      {error ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
-      {data && shown.length === 0 ? (
-        <EmptyState icon={<MessagesSquare />} title="No history yet">
-          Tasks and events will appear here when webhook messages are processed
-        </EmptyState>
-      ) : null}
-      {shown.map(({ trigger, tasks, events }) => {
-        const type = trigger.chat_webhook_config?.app_type || 'custom';
-        const app = chatAppOf(type);
-        return (
-          <section key={trigger.id}>
-            <h3 className="mb-2 flex items-center gap-2.5 font-medium text-sm">
-              <ChatAppMark app={app} size={28} />
-              {trigger.name || `${app?.name ?? type} Webhook`}
-              <span className="font-normal text-faint">({plural(tasks.length + events.length, 'item')})</span>
-            </h3>
-            <ul className="divide-y rounded-lg border bg-surface">
-              {tasks.map((task) => (
-                <TaskRow key={task.id} task={task} />
-              ))}
-              {events.map((event) => (
-                <EventRow key={event.id} event={event} />
-              ))}
-            </ul>
-          </section>
-        );
-      })}
+export const TriggerHistory = ({ triggers }: { triggers: readonly ChatWebhookTrigger[] }) => (
+  <>
+    <div className="peer space-y-6">
+      {triggers.map((trigger) => (
+        <HistoryOf key={trigger.id} trigger={trigger} />
+      ))}
     </div>
+    <EmptyState icon={<MessagesSquare />} title="No history yet" className="peer-[:not(:empty)]:hidden">
+      Tasks and events will appear here when webhook messages are processed
+    </EmptyState>
+  </>
+);
+
+const ABOUT = { about: { kind: 'automations' } } as const;
+
+/** Nothing where no message has come through it. */
+function HistoryOf({ trigger }: { trigger: ChatWebhookTrigger }) {
+  const { id, name, chat_webhook_config: config } = trigger;
+  const tasks = useCloudRead(`automations/triggers/${id}/tasks`, () => getTriggerTasks(id), ABOUT);
+  const events = useCloudRead(`automations/triggers/${id}/events`, () => getTriggerEvents(id), ABOUT);
+  const made = tasks.data ?? [];
+  const loading = tasks.loading || events.loading;
+  // Whether a task came of an event is known once the tasks are.
+  const others = tasks.loading ? [] : eventsWithoutTask(made, events.data ?? []);
+  const error = tasks.error ?? events.error;
+  const count = made.length + others.length;
+  if (!loading && !error && count === 0) return null;
+  const reload = () => {
+    tasks.reload();
+    events.reload();
+  };
+  const type = config?.app_type || 'custom';
+  const app = chatAppOf(type);
+  return (
+    <section>
+      <h3 className="mb-2 flex items-center gap-2.5 font-medium text-sm">
+        <ChatAppMark app={app} size={28} />
+        {name || `${app?.name ?? type} Webhook`}
+        {count > 0 ? <span className="font-normal text-faint">({plural(count, 'item')})</span> : null}
+      </h3>
+      {error ? <ErrorNote className="mb-2" reason={error.message} onRetry={reload} /> : null}
+      {count > 0 ? (
+        <ul className="divide-y rounded-lg border bg-surface">
+          {made.map((task) => (
+            <TaskRow key={task.id} task={task} />
+          ))}
+          {others.map((event) => (
+            <EventRow key={event.id} event={event} />
+          ))}
+        </ul>
+      ) : null}
+      {loading ? <Spinner className="w-full justify-center py-4" /> : null}
+    </section>
   );
 }
 
@@ -90,7 +96,7 @@ const Stamp = ({ status, at }: { status: string; at: string }) => (
   <>
     <StatusBadge status={status} />
     <time dateTime={at} title={new Date(at).toLocaleString()} className="shrink-0 text-faint text-xs">
-      {timeAgo(at)}
+      <Ago at={at} />
     </time>
   </>
 );

@@ -38,7 +38,7 @@ export function DeployActions({
   const underWay = sending && !sending.error ? sending.environment : null;
   const [notice, setNotice] = useState<Notice | null>(null);
   const openApp = useOpenApp(projectId);
-  const hasEnded = useDeployProgress(projectId, webAppId)?.terminal ?? false;
+  const { terminal: hasEnded = false, message: told } = useDeployProgress(projectId, webAppId) ?? {};
   useEffect(() => {
     if (hasEnded) setNotice(null);
   }, [hasEnded]);
@@ -114,7 +114,8 @@ export function DeployActions({
           </Button>
         </div>
       ) : null}
-      <NoticeLine notice={notice} />
+      {/* What the status below says needn't be said twice. */}
+      <NoticeLine notice={notice?.text === told ? null : notice} />
     </Card>
   );
 }

@@ -35,7 +35,9 @@ export function DeployStatus({
   const logs = useBuildLog(projectId, appId, build);
   const Icon = environment === 'production' ? Rocket : Eye;
   const url = resolvePublicUrl(app, environment ?? build?.environment);
-  const isUnreachable = app && build && isReadyStatus(build.status) && !build.url && !url;
+  // An app gets its address as the first publish ends, and is read again then.
+  const isKnown = !search.refreshing && !read.refreshing;
+  const isUnreachable = isKnown && app && build && isReadyStatus(build.status) && !build.url && !url;
   const failed = [search, read].find(({ error }) => error);
 
   return (
@@ -51,7 +53,6 @@ export function DeployStatus({
         <>
           <DeployStageBar stage={stage} environment={build?.environment} />
           {phase ? <p className="text-muted-foreground text-sm">{phase}</p> : null}
-          {reason ? <ErrorNote className="whitespace-pre-wrap" reason={reason} /> : null}
           <DeployUrlRow url={url} />
           {isUnreachable ? <NoAddress projectId={projectId} app={app} /> : null}
         </>
@@ -62,6 +63,7 @@ export function DeployStatus({
       ) : (
         <p className="text-muted-foreground text-sm">No deployments yet.</p>
       )}
+      {reason ? <ErrorNote className="whitespace-pre-wrap" reason={reason} /> : null}
       <BuildLogPanel key={build?.id} logs={logs} stage={stage} />
     </Card>
   );

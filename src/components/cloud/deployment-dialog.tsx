@@ -9,6 +9,7 @@ import {
   PublishStatusIcon,
   publishedAgo,
 } from '@/src/components/apps/published/published-sites';
+import { Ago } from '@/src/components/common/ago';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, CopyButton, ErrorNote, Modal, Mono } from '@/src/components/kit';
 import { useBuildLog } from '@/src/quarn-client/use-publishing';
@@ -41,7 +42,7 @@ function Summary({ row: { state, webAppName, created_at, message }, url, onClose
           {[state.word, webAppName].filter(Boolean).join(' · ')}
         </span>
       }
-      description={publishedAgo(created_at, state)}
+      description={<Ago at={created_at} as={(at, now) => publishedAgo(at, state, now)} />}
       onClose={onClose}
     >
       {url ? (
@@ -96,7 +97,7 @@ function Details({ projectId, row, url, onClose }: Props & { projectId: string }
           ) : null}
         </dl>
         {message ? <ErrorNote className="whitespace-pre-wrap" reason={message} /> : null}
-        <BuildLogPanel logs={logs} stage={stage} />
+        <BuildLogPanel logs={logs} stage={stage} empty="No logs yet." />
       </div>
     </Modal>
   );

@@ -12,6 +12,7 @@ import {
 } from '@/src/components/apps/published/published-sites';
 import { type LiveTarget, useMakeLive } from '@/src/components/apps/published/use-make-live';
 import { shortRef } from '@/src/components/apps/versions.pure';
+import { Ago } from '@/src/components/common/ago';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, Card, ErrorNote, Mono, RefreshButton, Spinner, StatusPill } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
@@ -212,7 +213,10 @@ function DeploymentEntry({
           {webAppName ? <span className="truncate text-muted-foreground">{webAppName}</span> : null}
         </p>
         <p className="truncate text-faint text-xs">
-          {advanced ? ageLabel(created_at) : publishedAgo(created_at, state)}
+          <Ago
+            at={created_at}
+            as={(at, now) => (advanced ? ageLabel(at, now) : publishedAgo(at, state, now))}
+          />
           {advanced && git_sha ? ` · ${shortRef(git_sha)}` : null}
         </p>
         {message && (advanced || state.tone === 'failed') ? (

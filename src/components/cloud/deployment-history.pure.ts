@@ -55,6 +55,11 @@ export function latestNews(deployments: readonly Deployment[], progress: DeployP
     return { status: latest?.status, build: latest, phase: undefined, reason: failureOf(latest) };
   }
   const { status, phase, message } = progress;
+  // Nothing was built: the last build stands as it did.
+  if (!progress.deployId && isFailedStatus(status)) {
+    const [latest] = deployments;
+    return { status: latest?.status, build: latest, phase: undefined, reason: message };
+  }
   // Before there is a build, none that was is meant.
   const build = pushed === 0 ? { ...deployments[0]!, status } : undefined;
   const reason = isFailedStatus(status) ? message || failureOf(build) : undefined;

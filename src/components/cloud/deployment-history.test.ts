@@ -50,5 +50,5 @@ test('what is pushed holds until another computer publishes', () => {
     build: undefined,
   });
   const failed = { ...push, deployId: '', status: 'error', message: 'The folder is gone.' };
-  expect(latestNews([own], failed).reason).toBe('The folder is gone.');
+  expect(latestNews([own], failed)).toMatchObject({ status: 'queued', reason: 'The folder is gone.' });
 });

@@ -1,6 +1,7 @@
 'use client';
 
 import { Database, HardDrive, KeyRound, type LucideIcon, Users } from 'lucide-react';
+import Link from 'next/link';
 import type { ReactNode } from 'react';
 import { to } from '@/common/daemon/routes';
 import { Database as DatabaseRecord } from '@/common/records/database';
@@ -121,7 +122,16 @@ export function EnvCard({ projectId }: { projectId: string }) {
               </Row>
             ))}
           </ul>
-          <p className="mt-3 text-faint text-xs">Reveal is approval-gated and lives in the Env editor.</p>
+          <p className="mt-3 text-faint text-xs">
+            Reveal is approval-gated and lives in the{' '}
+            <Link
+              href={`/quarn/dashboard?${new URLSearchParams({ project: projectId, panel: 'env' })}`}
+              className="bm-focus rounded-sm text-link hover:underline"
+            >
+              Env editor
+            </Link>
+            .
+          </p>
         </>
       )}
     </ResourceCard>

@@ -6,6 +6,7 @@ import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { Ago } from '@/src/components/common/ago';
 import { useCollabStore } from '@/src/components/folders/collab-store';
 import {
   Button,
@@ -89,7 +90,9 @@ function Entries({ onChosen }: { onChosen: () => void }) {
       >
         <TaskStatusIcon status={task.status} />
         <span className="min-w-0 flex-1 truncate">{taskTitle(task)}</span>
-        <span className="shrink-0 text-faint text-xs">{ageLabel(task.created_at)}</span>
+        <span className="shrink-0 text-faint text-xs">
+          <Ago at={task.created_at} as={ageLabel} />
+        </span>
       </button>
     );
   });

@@ -1,7 +1,7 @@
 'use client';
 
 import { Plus, SquareTerminal, X } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { closeTerminal, openTerminal, TerminalView } from '@/src/components/common/terminal-view';
 import { useCollabStore } from '@/src/components/folders/collab-store';
@@ -13,6 +13,12 @@ export function TerminalPanel() {
   const { terminals, activeTerminalId, setActiveTerminal, removeTerminal, setShowTerminal } =
     useCollabStore();
   const [problem, setProblem] = useState<string | null>(null);
+  const tabs = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another one is in front
+  useEffect(() => {
+    const tab = tabs.current?.querySelector('[aria-current]')?.parentElement;
+    tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [activeTerminalId, terminals.length]);
 
   const create = async () => {
     const { rootPath } = useCollabStore.getState();
@@ -38,7 +44,7 @@ export function TerminalPanel() {
       <header className="flex h-8 shrink-0 items-center gap-1 pr-1.5 pl-3">
         <SquareTerminal aria-hidden="true" className="size-3.5 text-muted-foreground" />
         <h2 className="mr-2 font-medium text-xs">Terminal</h2>
-        <div className="flex min-w-0 gap-0.5 overflow-x-auto [scrollbar-width:none]">
+        <div ref={tabs} className="flex min-w-0 gap-0.5 overflow-x-auto [scrollbar-width:none]">
           {terminals.map(({ id, name }) => (
             <div
               key={id}

@@ -1,5 +1,6 @@
 import type { ProjectTask } from '@/common/records/project-task';
 import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
+import { isPutOff, statusWord } from '@/common/tasks/task-vocabulary.pure';
 
 /** Whose turn it is with a task. */
 export type TaskBucket = 'waiting' | 'working' | 'done';
@@ -25,12 +26,15 @@ type Row = Pick<
   'status' | 'approvalState' | 'title' | 'key' | 'summary' | 'updatedAt' | 'category' | 'createdByKind'
 >;
 
-/** What nobody has begun to plan is in none. */
+/** What nobody has begun to plan, or its owner has put off, is in none. */
 const bucketOf = (task: Row): TaskBucket | undefined => {
   const { status, approvalState } = task;
+  if (isPutOff(task)) return undefined;
   const isUndecided = approvalState === 'awaiting' && status !== 'accepted';
   return isUndecided || isOpenAutomaticIncident(task) ? 'waiting' : OF_STATUS[status];
 };
+
+export const standing = (task: ProjectTask): string => statusWord(task) || 'Task';
 
 export const countTasks = (tasks: readonly Row[], filter: TaskBucket | 'all') =>
   filter === 'all' ? tasks.length : tasks.filter((task) => bucketOf(task) === filter).length;

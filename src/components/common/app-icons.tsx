@@ -14,8 +14,8 @@ const ICONS: Record<string, [tile: string, drawing: ReactNode]> = {
   preview: [
     '#3b82c4',
     <>
-      {line('M7 9h18v14H7z')}
-      {line('m8 21 6-6 4 4 3-3 4 4')}
+      {line('M6 16c5-8 15-8 20 0-5 8-15 8-20 0z')}
+      <circle cx="16" cy="16" r="3.2" fill="#fff" />
     </>,
   ],
   numbers: [
@@ -28,7 +28,7 @@ const ICONS: Record<string, [tile: string, drawing: ReactNode]> = {
   ],
   pages: ['#e08a1e', line('M19 7 9 20l-1 5 4-3L23 10z')],
   keynote: ['#2b7bd6', line('M6 10h20M16 10v11M11 25h10')],
-  'vs-code': ['#2a7fc9', line('m12 10-6 6 6 6M20 10l6 6-6 6')],
+  'vs-code': ['#2a7fc9', line('M21 7 8 18.5 6 17v-2l2-1.5L21 25l4-2V9z')],
   cursor: ['#7357d8', fill('m10 7 14 9-6 1.5-3 6z')],
   iterm2: [
     '#24292f',
@@ -68,7 +68,13 @@ const ICONS: Record<string, [tile: string, drawing: ReactNode]> = {
       <circle cx="16" cy="16" r="4.4" fill="#3e7bfa" stroke="#fff" strokeWidth="1.5" />
     </>,
   ],
-  xcode: ['#2b7bd6', line('M9 24 19 9M13 9l10 15M8 19h9')],
+  xcode: [
+    '#2b7bd6',
+    <>
+      <rect x="6" y="6" width="20" height="20" rx="4" fill="#fff" fillOpacity="0.25" />
+      {line('m11 21 10-10M11 11l10 10')}
+    </>,
+  ],
   figma: [
     '#26221f',
     <>
@@ -94,8 +100,10 @@ const ICONS: Record<string, [tile: string, drawing: ReactNode]> = {
   pdf_viewer: [
     '#d63f3a',
     <>
-      {line(PAGE)}
-      {line('M13 17h7M13 21h5')}
+      {line(PAGE, '#fff', 1.6)}
+      <text x="16.5" y="21.5" fill="#fff" fontSize="6" fontWeight="bold" textAnchor="middle">
+        PDF
+      </text>
     </>,
   ],
   spreadsheet: ['#2f9e58', line('M8 9h16v14H8zM8 14h16M8 18.5h16M14 9v14', '#fff', 1.7)],

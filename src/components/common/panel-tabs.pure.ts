@@ -89,7 +89,7 @@ export const FIRST_TABS: PanelTabs = { tabs: [STEPS, DELIVERED], active: 'steps'
 
 export const CAPTIONS: Readonly<Record<string, string>> = {
   steps: 'Every subtask of this task, and who is on it.',
-  design: 'Every page of the project, live. Notes and arrows on it reach the team.',
+  design: 'Drawn pages, live, and what was proposed. Notes and arrows reach the team.',
   docs: 'What the team wrote down — notes, plans and reports.',
   memory: 'What the team decided, and why — so nobody re-litigates it by accident.',
   files: "The project's code on this computer, as the team left it.",

@@ -140,9 +140,12 @@ export function RecentWorkProvider({ limit = 6, children }: { limit?: number; ch
 /** Also those that wait for their agent: nobody tells when it begins. */
 const LIVE = ['pending', 'in_progress', 'waiting_human'];
 
+/** More than are shown: on a busy day most are those of automations, which aren't anybody's to continue. */
+const MOST_READ = 50;
+
 function useProjectTasks(projectId: string, limit: number) {
-  const read = () => getAiAgentTasksByProjectId(projectId, true, { limit, sort: 'desc' });
-  const key = projectId ? `ai-agent-tasks?project=${projectId}&limit=${limit}` : null;
+  const read = () => getAiAgentTasksByProjectId(projectId, true, { limit: MOST_READ, sort: 'desc' });
+  const key = projectId ? `ai-agent-tasks?project=${projectId}&limit=${MOST_READ}` : null;
   const about = { kind: 'ai-tasks', of: { projectId } } as const;
   const first = useCloudRead(key, read, { about });
   // Only work that goes on can change by itself.
@@ -151,12 +154,12 @@ function useProjectTasks(projectId: string, limit: number) {
   useCountedEnds(first.data);
   return useMemo(
     () => ({
-      rows: (first.data ?? []).filter((task) => !task.trigger_id),
+      rows: (first.data ?? []).filter((task) => !task.trigger_id).slice(0, limit),
       loading: first.loading,
       failed: first.error !== null,
       reload: first.reload,
     }),
-    [first.data, first.loading, first.error, first.reload],
+    [first.data, first.loading, first.error, first.reload, limit],
   );
 }
 

@@ -63,7 +63,8 @@ export function ComposerField({
   running,
   rows = 1,
 }: ComposerFieldProps) {
-  const { text, setText, files, pending, remove, annotate, addFiles, takesFolders } = usePromptInput();
+  const { text, setText, files, pending, remove, annotate, addFiles, focusField, takesFolders } =
+    usePromptInput();
   const textarea = useRef<HTMLTextAreaElement>(null);
   const agents = useMemo(() => teammateItems(teammates), [teammates]);
   const madeFiles = useMemo(() => artifactItems(artifacts, folder), [artifacts, folder]);
@@ -99,6 +100,13 @@ export function ComposerField({
     const insert = (token: string) => fill(`${[text.trimEnd(), token].filter(Boolean).join(' ')} `);
     return { focus, greet, fill, insert };
   });
+
+  useEffect(() => {
+    focusField.current = () => textarea.current?.focus();
+    return () => {
+      focusField.current = null;
+    };
+  }, [focusField]);
 
   // A folder is pointed at where one writes.
   useEffect(() => {

@@ -14,6 +14,7 @@ export function ComposerToolbar({
   locked = false,
   running = false,
   sending = false,
+  sendLabel,
   onStop,
   children,
 }: {
@@ -22,6 +23,8 @@ export function ComposerToolbar({
   running?: boolean;
   /** What was written is on its way. */
   sending?: boolean;
+  /** What its button is called. */
+  sendLabel?: string;
   onStop?: () => unknown;
   children?: ReactNode;
 }) {
@@ -45,6 +48,7 @@ export function ComposerToolbar({
         />
       ) : (
         <PromptInputSubmit
+          sendLabel={sendLabel}
           status={running && isBlank ? 'streaming' : 'ready'}
           onStop={onStop && (() => void onStop())}
           disabled={isBlank && !(running && onStop)}

@@ -6,6 +6,9 @@ import { filterMentions, type MentionItem } from './mention/mention-filter.pure'
 import { mentionIcon } from './mention/mention-look';
 import { useMentionSources } from './mention/mention-sources';
 
+/** Whether this system lets programs ask browsers for their tabs. */
+const hasTabs = /^(Mac|Win)/.test(globalThis.navigator?.platform ?? 'Mac');
+
 const WORDS = {
   apps: {
     search: 'Search apps & tools...',
@@ -16,7 +19,9 @@ const WORDS = {
   browserTabs: {
     search: 'Search tabs...',
     none: 'No browser tabs found',
-    unread: 'The tabs of your browsers couldn’t be read.',
+    unread: hasTabs
+      ? 'The tabs of your browsers couldn’t be read.'
+      : 'On this system, browsers tell nobody which tabs are open. Paste the page’s address into your message instead.',
     hint: null,
   },
   skills: {

@@ -9,6 +9,7 @@ import { cn, IconButton, Popover, PopoverContent, PopoverTrigger } from '@/src/c
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { ContextPicker, type ContextSource } from './context-pickers';
 import { contextTagIcon, contextTagKind } from './context-tag-look';
+import { usePromptInput } from './prompt-input';
 
 /** What the next message points at beside its words. */
 export function ContextTags({
@@ -63,6 +64,7 @@ export function AddContext({
 }) {
   const [open, setOpen] = useState(false);
   const [source, setSource] = useState<ContextSource | null>(null);
+  const { focusField } = usePromptInput();
   const turn = (next: boolean) => {
     setOpen(next);
     if (next) setSource(null);
@@ -89,7 +91,15 @@ export function AddContext({
           <Plus aria-hidden="true" />
         </IconButton>
       </PopoverTrigger>
-      <PopoverContent side="top" aria-label="Add context" className={source ? 'w-80 p-0' : 'w-48 p-1'}>
+      <PopoverContent
+        side="top"
+        aria-label="Add context"
+        className={source ? 'w-80 p-0' : 'w-48 p-1'}
+        onCloseAutoFocus={() => {
+          // Whoever pressed something else on the page is there.
+          if (document.activeElement === document.body) focusField.current?.();
+        }}
+      >
         {source ? (
           <ContextPicker
             source={source}

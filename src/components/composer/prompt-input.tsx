@@ -6,11 +6,13 @@ import {
   createContext,
   type DragEvent,
   type FormEvent,
+  type KeyboardEvent,
   type ReactNode,
   type RefObject,
   useCallback,
   useContext,
   useEffect,
+  useEffectEvent,
   useMemo,
   useRef,
   useState,
@@ -128,6 +130,8 @@ interface PromptInputScope extends PromptStore {
   /** Opens the system's file chooser. */
   chooseFiles: () => void;
   addFiles: (files: readonly File[]) => void;
+  /** Goes on where one writes. */
+  focusField: RefObject<(() => void) | null>;
   /** Takes dropped folders: there is nothing in them that could be attached. */
   takesFolders: RefObject<((folders: readonly File[]) => unknown) | null>;
 }
@@ -193,13 +197,12 @@ function PromptForm<F extends PromptFile>({
   const chooser = useRef<HTMLInputElement>(null);
   const form = useRef<HTMLFormElement>(null);
 
-  /** As with a changed text, what was said about the prompt before may not hold any more. */
-  const tellChange = () => form.current?.dispatchEvent(new Event('input', { bubbles: true }));
   const addFiles = (files: readonly File[]) => {
-    tellChange();
+    tellChange(form.current);
     const error = store.add(files, { accept, maxFiles, maxFileSize });
     if (error) onError?.(error);
   };
+  const focusField = useRef<(() => void) | null>(null);
   const takesFolders = useRef<((folders: readonly File[]) => unknown) | null>(null);
   useFileDrop(globalDrop, form, (files, folders) => {
     if (files.length > 0) addFiles(files);
@@ -208,9 +211,19 @@ function PromptForm<F extends PromptFile>({
   const unreadable = ({ message }: Error) => onError?.({ code: 'unreadable', message });
   const { pending, result } = useEarlyFiles(early, store, convert, unreadable);
 
+  // Who was told to wait for them has waited.
+  const isPending = pending.size > 0;
+  const toldToWait = useRef(false);
+  useEffect(() => {
+    if (isPending || !toldToWait.current) return;
+    toldToWait.current = false;
+    tellChange(form.current);
+  }, [isPending]);
+
   const submit = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
-    if (pending.size > 0) {
+    if (isPending) {
+      toldToWait.current = true;
       onError?.({ code: 'pending', message: 'Please wait for files to finish uploading' });
       return;
     }
@@ -232,8 +245,16 @@ function PromptForm<F extends PromptFile>({
     }
   };
 
+  /** Whoever has chosen something beside the field, and writes on, means the field. */
+  const passOn = (event: KeyboardEvent<HTMLFormElement>) => {
+    const { target, currentTarget } = event;
+    const isButton = target instanceof HTMLButtonElement && currentTarget.contains(target);
+    const isShortcut = event.ctrlKey || event.metaKey || event.altKey;
+    if (isButton && !isShortcut && /^\S$/u.test(event.key)) focusField.current?.();
+  };
+
   const remove = (id: string) => {
-    tellChange();
+    tellChange(form.current);
     store.remove(id);
   };
   const scope: PromptInputScope = {
@@ -241,6 +262,7 @@ function PromptForm<F extends PromptFile>({
     pending,
     remove,
     addFiles,
+    focusField,
     takesFolders,
     chooseFiles: () => chooser.current?.click(),
   };
@@ -258,12 +280,16 @@ function PromptForm<F extends PromptFile>({
           if (!syncHiddenInput) currentTarget.value = '';
         }}
       />
-      <form ref={form} onSubmit={submit} {...rest}>
+      <form ref={form} onSubmit={submit} onKeyDown={passOn} {...rest}>
         {children}
       </form>
     </Scope>
   );
 }
+
+/** As with a changed text, what was said about the prompt before may not hold any more. */
+const tellChange = (form: HTMLFormElement | null) =>
+  form?.dispatchEvent(new Event('input', { bubbles: true }));
 
 /** Only drags that carry files concern a prompt. */
 function useFileDrop(
@@ -271,8 +297,7 @@ function useFileDrop(
   form: RefObject<HTMLFormElement | null>,
   take: (files: readonly File[], folders: readonly File[]) => void,
 ): void {
-  const latest = useRef(take);
-  latest.current = take;
+  const drop = useEffectEvent(take);
   useEffect(() => {
     const target: Document | HTMLFormElement | null = anywhere ? document : form.current;
     const carriesFiles = (event: Event) =>
@@ -284,7 +309,7 @@ function useFileDrop(
       // Behind a dialog nobody would see them arrive.
       if (form.current?.closest('[aria-hidden="true"]')) return;
       const { files, folders } = splitDropped((event as unknown as DragEvent).dataTransfer);
-      latest.current(files, folders);
+      drop(files, folders);
     };
     target?.addEventListener('dragover', onDragOver);
     target?.addEventListener('drop', onDrop);
@@ -298,14 +323,16 @@ function useFileDrop(
 /** Sends the prompt; while an answer is being written, it stops that instead. */
 export function PromptInputSubmit({
   status = 'ready',
+  sendLabel = 'Submit',
   onStop,
   ...rest
 }: Omit<ComponentProps<'button'>, 'aria-label'> & {
+  sendLabel?: string;
   status?: 'ready' | 'submitted' | 'streaming' | 'error';
   onStop?: () => void;
 }) {
   const stops = onStop !== undefined && (status === 'submitted' || status === 'streaming');
-  const label = stops ? 'Stop' : 'Submit';
+  const label = stops ? 'Stop' : sendLabel;
   return (
     <IconButton
       size="sm"

@@ -9,6 +9,7 @@ import {
 } from '@/common/mentions/context-block.pure';
 import { textPieces } from '@/common/mentions/mention-tokens.pure';
 import { getAppIcon } from '@/src/components/common/app-icon-cache';
+import { cn } from '@/src/components/kit';
 import { contextTagIcon, contextTagKind } from './context-tag-look';
 import { InlineMentionChip } from './mention/mention-chip';
 
@@ -16,10 +17,13 @@ import { InlineMentionChip } from './mention/mention-chip';
 export function SentPrompt({
   content,
   icons,
+  isShort = false,
 }: {
   content: string;
   /** Of the mentioned applications, by name, as the task's record keeps them. */
   icons?: unknown;
+  /** Something else tells the most of it: three lines are enough, and pointing at them shows the rest. */
+  isShort?: boolean;
 }) {
   const { tags, userText } = parseSystemContext(content);
   const iconOf = (name: string) => {
@@ -34,7 +38,15 @@ export function SentPrompt({
   return (
     <>
       {userText ? (
-        <p className="whitespace-pre-wrap break-words text-base [unicode-bidi:plaintext]">{pieces}</p>
+        <p
+          title={isShort ? userText : undefined}
+          className={cn(
+            'whitespace-pre-wrap break-words text-base [unicode-bidi:plaintext]',
+            isShort && 'line-clamp-3',
+          )}
+        >
+          {pieces}
+        </p>
       ) : null}
       <SentTags tags={tags.map((tag) => ({ ...tag, icon: iconOf(tag.label) }))} />
     </>

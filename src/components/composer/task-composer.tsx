@@ -5,7 +5,7 @@ import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { selectionContext } from '@/common/mentions/selection-context.pure';
 import type { TaskRunner } from '@/common/records/project-task';
 import { messageOf } from '@/common/text/error-message.pure';
-import ModelPicker, {
+import {
   localAgentIdFromModel,
   localEffortFromModel,
   localModelFromModel,
@@ -19,6 +19,7 @@ import type { OpenQuestion } from './composer-notices';
 import { COMPOSER_BOX, ComposerToolbar } from './composer-toolbar';
 import type { PromptFile } from './prompt-files.pure';
 import { PromptInput, PromptInputProvider } from './prompt-input';
+import { PromptModelPicker } from './prompt-model-picker';
 import { type ComposedMessage, composeMessage, type Teammates } from './send-target.pure';
 
 export interface TaskComposerProps extends ComposerFieldProps {
@@ -139,8 +140,7 @@ function RunOnPicker({
   onChange,
 }: Pick<TaskComposerProps, 'runOn' | 'locked'> & { onChange: (runOn: Partial<TaskRunner>) => void }) {
   return (
-    <ModelPicker
-      compact
+    <PromptModelPicker
       byStep
       withCloud={false}
       label="Who answers"

@@ -210,13 +210,18 @@ function TryActionDialog({
 
   const [running, run] = useBusy(async () => {
     setResult(null);
-    const outcome = await executeComposioTool({
-      projectId,
-      toolSlug: slug,
-      payload: argumentsOf(parameters, form),
-      toolkitSlug: record?.toolkit ?? '',
-      toolkitVersion: record?.availableVersions[0] ?? '',
-    }).then(
+    const execute = async () => {
+      // Pressed before it is there, it is waited for.
+      const { toolkit, availableVersions } = record ?? (await getRawToolsByToolSlug(slug));
+      return executeComposioTool({
+        projectId,
+        toolSlug: slug,
+        payload: argumentsOf(parameters, form),
+        toolkitSlug: toolkit,
+        toolkitVersion: availableVersions[0] ?? '',
+      });
+    };
+    const outcome = await execute().then(
       (data): Result => {
         const error = refusalIn(data);
         return error === null ? { success: true, data } : { success: false, error };

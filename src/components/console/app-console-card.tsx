@@ -1,12 +1,13 @@
 'use client';
 
+import { Info } from 'lucide-react';
 import Link from 'next/link';
 import { useState } from 'react';
 import type { ConsoleApp } from '@/common/daemon/console';
 import { AppSummaryNote, hasSummary } from '@/src/components/apps/app-summary';
 import { AppThumb } from '@/src/components/common/app-thumb';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
-import { Button, cn, SegmentedTabs } from '@/src/components/kit';
+import { Button, cn, IconButton, SegmentedTabs } from '@/src/components/kit';
 import { type AppView, appStatusLine, viewAddress, viewsOf } from './console.pure';
 import { hudElapsed } from './guidance.pure';
 import { RunIdentity } from './run-identity';
@@ -21,6 +22,7 @@ export function AppConsoleCard({
   watched,
   busy,
   onWatch,
+  onInspect,
 }: {
   projectId: string;
   app: ConsoleApp;
@@ -29,6 +31,7 @@ export function AppConsoleCard({
   /** Agents are at work: that none is on this app has a reason. */
   busy: boolean;
   onWatch: () => void;
+  onInspect: () => void;
 }) {
   const { name, type, agent, idleReason, server } = app;
   const views = viewsOf(app);
@@ -61,6 +64,9 @@ export function AppConsoleCard({
               options={views.map((value) => ({ value, label: VIEW[value] }))}
             />
           ) : null}
+          <IconButton size="xs" label={`All about ${name}`} onClick={onInspect}>
+            <Info aria-hidden="true" />
+          </IconButton>
         </header>
         <p className="truncate text-muted-foreground text-xs">{appStatusLine(app, view)}</p>
         {hasSummary(type) ? <AppSummaryNote projectId={projectId} app={app} /> : null}

@@ -27,7 +27,7 @@ export function deckToolCatalogue(projectId: string | null): DeckTool[] {
   ];
   const build: [string, string][] = [
     ['Apps', panel('overview')],
-    ...(projectId ? [['Design', surface('design')] as [string, string]] : []),
+    ['Design', projectId ? surface('design') : panel('design')],
     ['Docs', panel('docs')],
     ['Deploy & versions', panel('deploy')],
     ['Database', panel('database')],

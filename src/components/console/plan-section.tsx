@@ -36,14 +36,14 @@ export function PlanSection({ taskId, now }: { taskId: string; now: number }) {
       </button>
       {open ? (
         <div className="px-4 pb-4">
-          <ol className="space-y-1.5">
+          <ol className="grid grid-cols-[fit-content(7rem)_minmax(0,11rem)_minmax(2rem,1fr)_auto] gap-x-3 gap-y-1.5">
             {bars.map(({ id, name, title, left, width, running: live, took }) => (
-              <li key={id} className="flex items-center gap-3 text-xs">
-                <span className="w-16 shrink-0 truncate text-faint">{name}</span>
-                <span className="w-44 shrink-0 truncate" title={title}>
+              <li key={id} className="col-span-full grid grid-cols-subgrid items-center text-xs">
+                <span className="truncate text-faint">{name}</span>
+                <span className="truncate" title={title}>
                   {title}
                 </span>
-                <span className="relative h-2.5 min-w-0 flex-1 rounded-full bg-muted">
+                <span className="relative h-2.5 rounded-full bg-muted">
                   {width > 0 ? (
                     <span
                       title={`${title} — ${elapsedLabel(took ?? 0)}${live ? ', still going' : ''}`}
@@ -55,7 +55,7 @@ export function PlanSection({ taskId, now }: { taskId: string; now: number }) {
                     />
                   ) : null}
                 </span>
-                <span className="w-14 shrink-0 text-right text-faint tabular-nums">
+                <span className="whitespace-nowrap text-right text-faint tabular-nums">
                   {took === null ? '—' : elapsedLabel(took)}
                 </span>
               </li>

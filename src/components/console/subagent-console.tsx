@@ -1,10 +1,9 @@
 'use client';
 
-import { Pause, Radar } from 'lucide-react';
+import { Radar } from 'lucide-react';
+import dynamic from 'next/dynamic';
 import { useEffect, useState } from 'react';
-import { toast } from 'sonner';
 import type { ConsoleAgent } from '@/common/daemon/console';
-import { to } from '@/common/daemon/routes';
 import { plural } from '@/common/text/title-case.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import {
@@ -16,19 +15,23 @@ import {
   Skeleton,
   Spinner,
   StatusPill,
-  useBusy,
   useFirstRows,
 } from '@/src/components/kit';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { AppConsoleCard } from './app-console-card';
 import { askOf, consoleHeadline, watchList } from './console.pure';
 import { hudElapsed } from './guidance.pure';
+import { PauseAll } from './pause-all';
 import { PlanSection } from './plan-section';
 import { RunIdentity } from './run-identity';
 import { WatchedAgentPanel } from './watched-agent-panel';
 
+const AppInspectorDialog = dynamic(() =>
+  import('@/src/components/apps/app-inspector-dialog').then((module) => module.AppInspectorDialog),
+);
+
 const APPS = 12;
+const UNREAD = { message: 'What goes on in this project can’t be read right now.' };
 
 /** Every agent of a project at work on this computer: what it does, on what, and one of them closely. */
 export function SubagentConsole({ projectId, embedded = false }: { projectId: string; embedded?: boolean }) {
@@ -41,13 +44,14 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
   const live = watchList({ apps, unattached });
   const now = useTick(live.length > 0);
   const [chosen, setChosen] = useState<string | null>(null);
+  const [inspected, setInspected] = useState<string | null>(null);
   // Whoever was watched and has ended gives way to the first of the others.
   const watched = live.find(({ run }) => run.runKey === chosen) ?? live[0];
   const up = apps.filter(({ server }) => server).length;
   const [first, more] = useFirstRows(apps, APPS);
   // Where something goes on is on screen in any case.
   const busy = apps.filter((app) => (app.agent || app.server) && !first.includes(app));
-  const failure = apps.length === 0 ? panelFailure(error) : null;
+  const failure = apps.length === 0 ? panelFailure(error && UNREAD) : null;
 
   return (
     <div className="flex h-full flex-col">
@@ -74,7 +78,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
             </>
           ) : null}
           {!loading && !failure && apps.length + unattached.length === 0 ? (
-            <EmptyState icon={<Radar />} title="Nothing to show yet">
+            <EmptyState icon={<Radar />} title={data?.note ?? 'Nothing to show yet'}>
               As soon as an agent works on this project, you can follow it here.
             </EmptyState>
           ) : null}
@@ -109,6 +113,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
                   watched={app === watched?.app}
                   busy={live.length > 0}
                   onWatch={() => setChosen(app.agent?.runKey ?? null)}
+                  onInspect={() => setInspected(app.appId)}
                 />
               ))}
               {more}
@@ -127,6 +132,14 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
           />
         ) : null}
       </div>
+      {inspected ? (
+        <AppInspectorDialog
+          open
+          appId={inspected}
+          projectId={projectId}
+          onOpenChange={() => setInspected(null)}
+        />
+      ) : null}
     </div>
   );
 }
@@ -152,23 +165,5 @@ function RunRow({
         {watched ? 'Watching' : 'Watch'}
       </Button>
     </li>
-  );
-}
-
-function PauseAll({ projectId, onPaused }: { projectId: string; onPaused: () => void }) {
-  const call = useQuarnAction();
-  const [pausing, pause] = useBusy(async () => {
-    const path = to('/projects/:projectId/console/pause', { projectId });
-    const reply = await call({ path, method: 'POST' });
-    if (!reply.ok) toast.error(reply.error.message || 'The agents couldn’t be stopped. Try again.');
-    else if (reply.data.stopped === 0) toast('Nothing was running in this project.');
-    else toast.success(`Stopped ${plural(reply.data.stopped, 'agent')} in this project.`);
-    onPaused();
-  });
-  return (
-    <Button size="sm" variant="outline" disabled={pausing} onClick={() => void pause()}>
-      <Pause aria-hidden="true" />
-      {pausing ? 'Pausing…' : 'Pause everything'}
-    </Button>
   );
 }

@@ -3,22 +3,33 @@
 import { Square } from 'lucide-react';
 import { toast } from 'sonner';
 import type { ConsoleApp, ConsoleAsk } from '@/common/daemon/console';
+import { firstText } from '@/common/daemon/json.pure';
 import { to } from '@/common/daemon/routes';
 import { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
+import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
+import { brimletAreaOf } from '@/src/components/conversation/steps/brimlet-steps.pure';
 import { stepFilePaths } from '@/src/components/conversation/steps/step-files.pure';
+import { readStep } from '@/src/components/conversation/steps/step-reading.pure';
 import { StepRow } from '@/src/components/conversation/steps/step-row';
-import { timeOfDay } from '@/src/components/conversation/thread/chat-message-row';
 import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
-import { Button, useBusy } from '@/src/components/kit';
+import { Button, cn, useBusy } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AskAnswerCard } from './ask-answer-card';
 import { stopPath, type Watchable } from './console.pure';
 import { hudElapsed } from './guidance.pure';
+import { PauseAll } from './pause-all';
 import { RunIdentity } from './run-identity';
 
 const MOST_STEPS = 100;
+
+/** "09:05" has room beside each step, whatever the language. */
+const CLOCK = new Intl.DateTimeFormat('en', { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
+const clockOf = (at: string) => {
+  const time = readTime(at);
+  return Number.isNaN(time) ? '' : CLOCK.format(time);
+};
 
 /** What the recorded attempt of a plan's step did and made so far. */
 function useAttempt(runId: string | undefined) {
@@ -52,7 +63,7 @@ export function WatchedAgentPanel({
     steps.flatMap(({ type, input }) => (type === 'file_edit' ? stepFilePaths(input) : [])),
   );
   const facts = [
-    ...(traceRunId ? [plural(steps.length, 'step'), `${plural(files.size, 'file')} changed`] : []),
+    ...(traceRunId ? [plural(steps.length, 'step'), `${plural(files.size, 'file')} touched`] : []),
     hudElapsed(startedAt, now),
   ];
   return (
@@ -83,12 +94,13 @@ export function WatchedAgentPanel({
               <div key={step.id} className="flex gap-2">
                 <time
                   dateTime={step.created_at}
-                  className="w-14 shrink-0 text-faint text-xs tabular-nums leading-7"
+                  className="w-10 shrink-0 text-faint text-xs tabular-nums leading-7"
                 >
-                  {timeOfDay(step.created_at)}
+                  {clockOf(step.created_at)}
                 </time>
                 <div className="min-w-0 flex-1">
                   <StepRow step={step} />
+                  <StepTool step={step} />
                 </div>
               </div>
             ))}
@@ -103,8 +115,27 @@ export function WatchedAgentPanel({
           <SubtaskArtifacts artifacts={artifacts} heading="Produced in this session" />
         </div>
       </div>
-      <StopAgent path={stopPath(run)} onStopped={onChanged} />
+      <footer className="flex shrink-0 flex-wrap gap-2 border-t px-4 py-3">
+        <StopAgent path={stopPath(run)} onStopped={onChanged} />
+        <PauseAll size="xs" projectId={projectId} onPaused={onChanged} />
+      </footer>
     </aside>
+  );
+}
+
+/** What the agent did it with: a tool of its own, or Brimlet. */
+function StepTool({ step }: { step: ConversationStep }) {
+  const area = brimletAreaOf(readStep(step).command);
+  const tool = area ?? firstText(step.input?.brimlet_tool);
+  if (!tool) return null;
+  return (
+    <p className="-mt-1 mb-1 flex items-center gap-1 pl-6 text-2xs text-faint">
+      {area ? (
+        // biome-ignore lint/performance/noImgElement: a mark of a few pixels
+        <img src="/brimlet.png" alt="Brimlet" width={12} height={12} />
+      ) : null}
+      <span className={cn('truncate', !area && 'font-mono')}>{tool}</span>
+    </p>
   );
 }
 
@@ -119,11 +150,9 @@ function StopAgent({ path, onStopped }: { path: ReturnType<typeof stopPath>; onS
     onStopped();
   });
   return (
-    <footer className="shrink-0 border-t px-4 py-3">
-      <Button size="sm" variant="outline" disabled={!path || stopping} onClick={() => void stop()}>
-        <Square aria-hidden="true" className="size-3 fill-current" />
-        {stopping ? 'Stopping…' : 'Stop this agent'}
-      </Button>
-    </footer>
+    <Button size="xs" variant="outline" disabled={!path || stopping} onClick={() => void stop()}>
+      <Square aria-hidden="true" className="size-3 fill-current" />
+      {stopping ? 'Stopping…' : 'Stop this agent'}
+    </Button>
   );
 }

@@ -18,6 +18,8 @@ export interface ThreadEntry {
   task: AiAgentTask;
   steps: readonly TaskStep[];
   artifacts: readonly TaskArtifact[];
+  /** Why its steps aren't there. */
+  unread?: string;
 }
 
 const LIVE_MS = 2_500;
@@ -32,10 +34,11 @@ export const isWorking = ({ status }: Pick<AiAgentTask, 'status'>) => WORKING.in
 
 async function readThread(taskId: string) {
   const { primary_task, follow_up_tasks: followUps } = await getAiAgentTaskHistoryWithSteps(taskId);
-  const ids = [taskId, ...followUps.map(({ task }) => task.id)];
-  const requests = (await Promise.all(ids.map(readTaskRequests))).flat();
-  return { artifacts: primary_task.artifacts, followUps, requests };
+  return { artifacts: primary_task.artifacts, followUps };
 }
+
+const readRequests = async (taskIds: readonly string[]) =>
+  (await Promise.all(taskIds.map(readTaskRequests))).flat();
 
 const keyOf = (taskId: string) => `ai-agent-tasks/${taskId}`;
 const stepsOf = (taskId: string) => `${keyOf(taskId)}/steps`;
@@ -85,8 +88,14 @@ export function useAiTask(taskId: string) {
     (data) => isLive(head.data, data?.followUps),
   );
   const steps = useTaskSteps(first, () => isLive(head.data));
+  const ids = [first, ...(thread.data?.followUps ?? []).map(({ task }) => task.id)];
+  const requests = useCloudRead(`${threadOf(first)}/requests ${ids.join(' ')}`, () => readRequests(ids), {
+    about: ABOUT,
+    refreshMs: isLive(head.data, thread.data?.followUps) ? LIVE_MS : RESTING_MS,
+    keepsLast: true,
+  });
   const reload = () => {
-    for (const read of [head, steps, thread]) read.reload();
+    for (const read of [head, steps, thread, requests]) read.reload();
   };
   const task = head.data;
   const own = steps.data ?? NOTHING;
@@ -102,15 +111,21 @@ export function useAiTask(taskId: string) {
     error: task ? null : (head.error ?? named.error),
     steps: own,
     /** Why something of the thread isn't there at all. */
-    stepsError: (steps.data ? null : steps.error) ?? (thread.data ? null : thread.error),
+    stepsError: unreadOf(steps) ?? unreadOf(thread) ?? unreadOf(requests) ?? unreadStepsOf(followUps),
     isLoadingSteps: steps.loading,
     artifacts,
     followUps,
-    requests: thread.data?.requests ?? (NOTHING as readonly AiRequest[]),
+    requests: requests.data ?? (NOTHING as readonly AiRequest[]),
     isLoadingFollowUps: thread.loading,
     reload,
   };
 }
+
+const unreadOf = ({ data, error }: { data: unknown; error: Error | null }): string | null =>
+  data || !error ? null : error.message;
+
+const unreadStepsOf = (followUps: readonly ThreadEntry[]): string | null =>
+  followUps.find(({ unread }) => unread !== undefined)?.unread ?? null;
 
 const isLive = (task: AiAgentTask | null, followUps: readonly ThreadEntry[] = NOTHING) =>
   (task !== null && isWorking(task)) || followUps.some((entry) => isWorking(entry.task));

@@ -1,7 +1,7 @@
 'use client';
 
 import { BadgeCheck, Pencil, Plus, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { DesignPage } from '@/common/design/design-records';
 import { Button, cn, Spinner, useBusy } from '@/src/components/kit';
 import { type HandOver, handedOverAgo } from './hand-over.pure';
@@ -85,6 +85,8 @@ function Row({
   onDelete: (id: string) => void;
 }) {
   const [draft, setDraft] = useState<string | null>(null);
+  /** The keyboard goes on from the row whose name it wrote. */
+  const goesOn = useRef(false);
   const [busy, commit] = useBusy(async () => {
     const next = draft?.trim();
     setDraft(null);
@@ -104,6 +106,10 @@ function Row({
     >
       {draft === null ? (
         <button
+          ref={(row) => {
+            if (row && goesOn.current) row.focus();
+            goesOn.current = false;
+          }}
           type="button"
           aria-current={active || undefined}
           className="bm-focus min-w-0 flex-1 rounded-sm px-2 py-1.5 text-left"
@@ -145,6 +151,9 @@ function Row({
           onBlur={commit}
           onKeyDown={(event) => {
             event.stopPropagation();
+            goesOn.current = event.key === 'Enter' || event.key === 'Escape';
+            // The row that has the focus then isn't pressed.
+            if (goesOn.current) event.preventDefault();
             if (event.key === 'Enter') void commit();
             else if (event.key === 'Escape') setDraft(null);
           }}

@@ -177,7 +177,9 @@ function Lightbox({
   const several = items.length > 1;
   const onKeyDown = (event: KeyboardEvent) => {
     const step = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : null;
-    if (!step || !several || (event.target as Element).matches('textarea')) return;
+    // In a note that is written already, the keys move the caret.
+    const isWriting = event.target instanceof HTMLTextAreaElement && event.target.value !== '';
+    if (!step || !several || isWriting) return;
     event.preventDefault();
     onStep(step);
   };

@@ -180,7 +180,8 @@ const Volume = ({ player, width, className }: { player: Player; width: string; c
         value={player.muted ? 0 : player.volume}
         onChange={(event) => player.changeVolume(event.target.valueAsNumber)}
         className={cn(
-          'h-1 w-0 cursor-pointer accent-white opacity-0 transition-[width,opacity] focus-visible:opacity-100 group-hover/volume:opacity-100 max-md:hidden',
+          // Folded, its knob would take the presses on the button beside it.
+          'pointer-events-none h-1 w-0 cursor-pointer accent-white opacity-0 transition-[width,opacity] focus-visible:opacity-100 group-hover/volume:pointer-events-auto group-hover/volume:opacity-100 max-md:hidden',
           width,
         )}
       />

@@ -2,12 +2,13 @@
 
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
-import ModelPicker from '@/src/components/agents/local-agent-models';
+import { messageOf } from '@/common/text/error-message.pure';
 import { useModelToSend } from '@/src/components/agents/use-default-model';
 import { ComposerField, type ComposerHandle } from '@/src/components/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
 import { PromptInput, usePromptInput } from '@/src/components/composer/prompt-input';
+import { PromptModelPicker } from '@/src/components/composer/prompt-model-picker';
 import { AttachmentPreviews } from '@/src/components/files/attachment-previews';
 import { Button, ErrorNote, Input } from '@/src/components/kit';
 import { type ChatSendOptions, useChatSend } from './use-chat-send';
@@ -38,7 +39,10 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
   return (
     <PromptInput
       onSubmit={async (written) => {
-        await knownModel();
+        await knownModel().catch((failure) => {
+          report(messageOf(failure));
+          throw failure;
+        });
         await sendNow.current(written);
         setTags([]);
       }}
@@ -69,7 +73,7 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
       {problem ? <ErrorNote compact reason={problem} className="mx-3.5 mb-1" /> : null}
       <ComposerToolbar running={running} onStop={onStop}>
         <AddContext tags={tags} onTagsChange={setTags} projectId={projectId ?? undefined} />
-        <ModelPicker compact selectedModel={model} onModelChange={setChosen} />
+        <PromptModelPicker selectedModel={model} onModelChange={setChosen} />
       </ComposerToolbar>
     </PromptInput>
   );

@@ -70,6 +70,13 @@ export function FolderTree({
   const [creatingIn, setCreatingIn] = useState<TreeActions['creatingIn']>(null);
   const [deleting, setDeleting] = useState<FileTreeEntry | null>(null);
 
+  /** Where an entry of that name stands. A name may begin with new folders, and leads out of none. */
+  const placeOf = (folder: string, name: string) => {
+    if (name.split(/[\\/]/).includes('..'))
+      throw new Error('A name can’t lead out of its folder. Choose another one.');
+    return within(folder, name);
+  };
+
   const change = async (act: () => Promise<void>) => {
     try {
       await act();
@@ -85,9 +92,9 @@ export function FolderTree({
     const desktop = desktopApi();
     if (!wanted || !creatingIn || !desktop) return;
     const { parentPath, type } = creatingIn;
-    const relativePath = within(parentPath, wanted);
-    const path = joinPath(rootPath, relativePath);
     await change(async () => {
+      const relativePath = placeOf(parentPath, wanted);
+      const path = joinPath(rootPath, relativePath);
       const answer = await (type === 'directory'
         ? desktop.collabCreateDirectory(path)
         : desktop.collabCreateFile(path));
@@ -98,9 +105,10 @@ export function FolderTree({
 
   const rename = async (relativePath: string, name: string) => {
     setRenamingPath(null);
-    const wanted = within(folderOf(relativePath), name.trim());
-    if (!name.trim() || wanted === relativePath) return;
-    await change(() => onRename(relativePath, wanted));
+    const folder = folderOf(relativePath);
+    const wanted = name.trim();
+    if (!wanted || within(folder, wanted) === relativePath) return;
+    await change(() => onRename(relativePath, placeOf(folder, wanted)));
   };
 
   const remove = async ({ relativePath }: FileTreeEntry) => {

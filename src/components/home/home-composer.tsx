@@ -5,7 +5,6 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { trackIntentStarted } from '@/src/analytics/analytics';
-import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useModelToSend } from '@/src/components/agents/use-default-model';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { useRecentWork } from '@/src/components/common/recent-work';
@@ -14,6 +13,7 @@ import { ComposerField, type ComposerHandle } from '@/src/components/composer/co
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
 import { PromptInput, PromptInputProvider, useSharedPrompt } from '@/src/components/composer/prompt-input';
+import { PromptModelPicker } from '@/src/components/composer/prompt-model-picker';
 import { type UploadedFile, useUpload } from '@/src/components/composer/use-upload';
 import { ErrorNote, useBusy } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
@@ -83,6 +83,11 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
   useEffect(() => {
     if (error) field.current?.focus();
   }, [error]);
+
+  // What couldn't be sent because nobody knew who does it can be sent now.
+  useEffect(() => {
+    if (model) setError(null);
+  }, [model]);
 
   const onClosed = () => field.current?.focus();
   const pick = (next: WorkDestination, bySuggestion = false) => {
@@ -174,11 +179,10 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
           locked={sending && 'Starting…'}
         />
         {error ? <ErrorNote compact reason={error} className="mx-3.5 mb-1" /> : null}
-        <ComposerToolbar sending={sending}>
+        <ComposerToolbar sending={sending} sendLabel="Send">
           <AddContext tags={tags} onTagsChange={setTags} projectId={projectId} />
           {destination === 'automation' ? null : (
-            <ModelPicker
-              compact
+            <PromptModelPicker
               dropDirection="down"
               withCloud={destination === 'computer'}
               selectedModel={model ?? ''}

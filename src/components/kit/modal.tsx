@@ -44,6 +44,8 @@ function useTypedText() {
  */
 export function Modal({
   title,
+  beside,
+  back,
   description,
   onClose,
   width = 'normal',
@@ -57,6 +59,10 @@ export function Modal({
   children,
 }: {
   title: ReactNode;
+  /** A control on the line of the title, which isn't part of the dialog's name. */
+  beside?: ReactNode;
+  /** The button that leads to the step before. It is no part of the dialog's name. */
+  back?: ReactNode;
   description?: ReactNode;
   onClose: () => void;
   width?: keyof typeof WIDTH;
@@ -128,6 +134,7 @@ export function Modal({
             onSubmit={(event) => event.stopPropagation()}
           >
             <header className="flex items-start gap-4 px-5 pt-4 pb-3">
+              {back ? <div className="-mr-2.5 -ml-1 pt-0.5">{back}</div> : null}
               <div className="min-w-0 flex-1 pt-0.5">
                 <Primitive.Title className="font-semibold text-lg [overflow-wrap:anywhere]">
                   {title}
@@ -138,6 +145,7 @@ export function Modal({
                   </Primitive.Description>
                 ) : null}
               </div>
+              {beside}
               <Primitive.Close
                 disabled={busy}
                 aria-label="Close"

@@ -15,7 +15,7 @@ import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useRetry } from '@/src/quarn-client/shared-read';
 import { type Log, useLog } from '@/src/quarn-client/use-log';
-import { type DeliverableGroup, filesOfProjectTask, type LibraryFile } from './deliverables.pure';
+import { type DeliverableGroup, filesOfProjectTask } from './deliverables.pure';
 
 const PAGE = 20;
 
@@ -31,7 +31,7 @@ export interface Deliverables {
 
 interface Known {
   groups: readonly DeliverableGroup[];
-  /** The files of some tasks couldn't be read. */
+  /** Some files couldn't be read. */
   partial: boolean;
   pages: number;
   hasMore: boolean;
@@ -78,7 +78,7 @@ function deliverablesOf(projectId: string): Log<Known> {
       // Where the page doesn't reach what is known, something may lie between them.
       return {
         add: (known) =>
-          known.groups.some(isKnown)
+          page.partial || known.groups.some(isKnown)
             ? { ...known, partial: page.partial, groups: merged(known.groups, page.groups) }
             : { ...page, pages: 1 },
       };
@@ -104,53 +104,60 @@ const merged = (known: readonly DeliverableGroup[], read: readonly DeliverableGr
 
 async function readPage(project: string, page: number): Promise<Omit<Known, 'pages'>> {
   const window = { limit: PAGE, offset: page * PAGE };
-  const [cloud, own] = await Promise.all([
-    getAiAgentTasksByProjectId(project, true, { ...window, sort: 'desc' }),
-    // A plain browser has no agents of its own.
-    quarnApi()
-      ? rows(
-          askDaemon({
-            reads: listOf(ProjectTask),
-            path: '/project-tasks',
-            query: { project, includeArchived: true, ...window },
-          }),
-        )
-      : [],
-  ]);
-  const reads = await Promise.allSettled([
+  let partial = false;
+  /** What can't be read hides nothing else. */
+  const orNone = <T>(read: Promise<T[]>): Promise<T[]> =>
+    read.catch(() => {
+      partial = true;
+      return [];
+    });
+  const inCloud = getAiAgentTasksByProjectId(project, true, { ...window, sort: 'desc' });
+  // A plain browser has no agents of its own.
+  const here = quarnApi()
+    ? rows(
+        askDaemon({
+          reads: listOf(ProjectTask),
+          path: '/project-tasks',
+          query: { project, includeArchived: true, ...window },
+        }),
+      )
+    : inCloud.then(() => []);
+  const [cloud, own] = await Promise.all([orNone(inCloud), orNone(here)]);
+  // Where neither can be read, that is the answer.
+  if (partial) await Promise.any([inCloud, here]).catch(() => inCloud);
+  const groups = await Promise.all([
     ...cloud.map(async (task) => ({
       taskId: task.id,
       title: taskTitle(task),
       createdAt: task.created_at,
-      artifacts: filesOfTask(await getAiAgentTaskArtifacts(task.id)),
+      artifacts: filesOfTask(await orNone(getAiAgentTaskArtifacts(task.id))),
     })),
-    ...own.map(async (task) => ({
-      taskId: task.id,
-      title: task.title,
-      createdAt: task.createdAt ?? '',
-      artifacts: await filesOf(task.id, task.conversationId),
-    })),
+    ...own.map(async ({ id: taskId, title, createdAt, conversationId }) => {
+      const reads = listOf(ConversationArtifact);
+      const made = await Promise.all([
+        orNone(rows(askDaemon({ reads, path: to('/project-tasks/:taskId/artifacts', { taskId }) }))),
+        conversationId
+          ? orNone(
+              rows(
+                askDaemon({
+                  reads,
+                  path: to('/conversations/:conversationId/artifacts', { conversationId }),
+                }),
+              ),
+            )
+          : [],
+      ]);
+      return { taskId, title, createdAt: createdAt ?? '', artifacts: filesOfProjectTask(made.flat()) };
+    }),
   ]);
-  const groups = reads.flatMap((read) => (read.status === 'fulfilled' ? read.value : []));
   return {
     groups: merged(
       [],
       groups.filter(({ artifacts }) => artifacts.length > 0),
     ),
-    partial: groups.length < reads.length,
+    partial,
     hasMore: cloud.length === PAGE || own.length === PAGE,
   };
-}
-
-async function filesOf(taskId: string, conversationId: string | null | undefined): Promise<LibraryFile[]> {
-  const reads = listOf(ConversationArtifact);
-  const made = await Promise.all([
-    rows(askDaemon({ reads, path: to('/project-tasks/:taskId/artifacts', { taskId }) })),
-    conversationId
-      ? rows(askDaemon({ reads, path: to('/conversations/:conversationId/artifacts', { conversationId }) }))
-      : [],
-  ]);
-  return filesOfProjectTask(made.flat());
 }
 
 /** Their task or talk may be deleted meanwhile. */

@@ -12,6 +12,9 @@ const dateOf = (time: string) => {
   return Number.isNaN(date.getTime()) ? time : date.toLocaleDateString(undefined, { dateStyle: 'medium' });
 };
 
+/** Its file is named right after it was recorded, which changes nothing about it. */
+const RECORDING_MS = 60_000;
+
 /** One decision as it was written down. */
 export function DecisionDetail({
   decision: { title, status, context, decision, consequences, filePath, createdAt, updatedAt },
@@ -34,7 +37,9 @@ export function DecisionDetail({
       <p className="mt-2 flex flex-wrap items-center gap-2 text-muted-foreground text-xs">
         <StatusPill label={titleCase(status)} tone={status === 'accepted' ? 'success' : 'neutral'} />
         Recorded {dateOf(createdAt)}
-        {updatedAt === createdAt ? null : <span>· updated {dateOf(updatedAt)}</span>}
+        {Date.parse(updatedAt) - Date.parse(createdAt) > RECORDING_MS ? (
+          <span>· updated {dateOf(updatedAt)}</span>
+        ) : null}
       </p>
       {Object.entries(sections).map(([heading, text]) =>
         text ? (

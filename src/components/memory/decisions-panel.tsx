@@ -125,7 +125,13 @@ export function DecisionsPanel({
           {rows.map(row)}
         </RecordRows>
       ) : (
-        <NoRecords list={list} filtered={!isUnfiltered(query)} what="decisions" icon={<BookOpen />}>
+        <NoRecords
+          list={list}
+          filtered={!isUnfiltered(query)}
+          search={search}
+          what="decisions"
+          icon={<BookOpen />}
+        >
           Record the reasoning behind a choice and every agent that works here afterwards is given it.
         </NoRecords>
       )}

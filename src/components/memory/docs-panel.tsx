@@ -152,7 +152,7 @@ function DocumentList({ projectId, onOpen }: { projectId: string; onOpen: (id: s
           {rows.map(row)}
         </RecordRows>
       ) : (
-        <NoRecords list={list} filtered={filtered} what="documents" icon={<FileText />}>
+        <NoRecords list={list} filtered={filtered} search={search} what="documents" icon={<FileText />}>
           Write down what your team should know. Agents keep their plans and reports here too.
         </NoRecords>
       )}

@@ -2,6 +2,7 @@
 
 import { ChevronDown, Cloud, Lock, Plus, Search, Tag, Trash2, TriangleAlert, X } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useState } from 'react';
+import { titleCase } from '@/common/text/title-case.pure';
 import {
   Button,
   Chip,
@@ -224,12 +225,15 @@ export function RecordTagBadges({
 export function NoRecords({
   list: { paging, loading, awaitingApproval, error },
   filtered,
+  search,
   what,
   icon,
   children,
 }: {
   list: Pick<ReturnType<typeof useRecordList>, 'paging' | 'loading' | 'awaitingApproval' | 'error'>;
   filtered: boolean;
+  /** What was typed to find some. */
+  search: string;
   /** "decisions" */
   what: string;
   /** With `children` for a project that has none yet. */
@@ -262,7 +266,9 @@ export function NoRecords({
   }
   return filtered ? (
     <EmptyState icon={<Search />} title="Nothing matches">
-      Titles are searched. Try a shorter phrase, or clear the filters.
+      {search.trim()
+        ? `${titleCase(what.slice(0, -1))} titles are searched. Try a shorter phrase, or clear the search.`
+        : `Clear the filters to see all ${what}.`}
     </EmptyState>
   ) : (
     <EmptyState icon={icon} title="Nothing recorded yet">

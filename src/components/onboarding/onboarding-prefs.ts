@@ -23,6 +23,18 @@ export const setWorkType = (type: WorkType) => remember('quarn.workType', type);
 export const getProjectDir = () => recall('quarn.projectDir', plainText) || null;
 export const setProjectDir = (path: string | null) => remember('quarn.projectDir', path);
 
+const AUTONOMY = ['ask', 'plan', 'auto'] as const;
+export type DefaultAutonomy = (typeof AUTONOMY)[number];
+
+const autonomyOf = (stored: string | null): DefaultAutonomy =>
+  AUTONOMY.find((mode) => mode === stored) ?? 'auto';
+export const getDefaultAutonomy = () => recall('quarn.autonomyDefault', autonomyOf);
+export const setDefaultAutonomy = (mode: string) => remember('quarn.autonomyDefault', mode);
+
+/** Whether agents here can reach the account. */
+export const isConnected = (status: AgentInstallStatus | null | undefined, isSignedIn: boolean): boolean =>
+  Boolean(status?.cliInstalled && status.sessionPresent && isSignedIn);
+
 /** What the app has put on this computer for the agents. */
 export function useAgentInstallStatus() {
   const available = useQuarnAvailable();

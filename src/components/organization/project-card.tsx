@@ -48,16 +48,25 @@ export function ProjectCard({
   returnTo?: string;
 }) {
   const userId = useBrimletUserStore(({ id }) => id);
-  const { data, loading, error } = useCloudRead(
+  const of = { projectId: project.id };
+  const latest = useCloudRead(
     userId ? `ai-agent-tasks/card?project=${project.id}` : null,
-    () =>
-      Promise.all([
-        getAiAgentTasksByProjectId(project.id, true, { limit: LATEST_TASKS, sort: 'desc' }),
-        getAiAutomationsByProjectId(project.id),
-      ]),
-    { about: { kind: 'ai-tasks', of: { projectId: project.id } } },
+    () => getAiAgentTasksByProjectId(project.id, true, { limit: LATEST_TASKS, sort: 'desc' }),
+    { about: { kind: 'ai-tasks', of } },
   );
-  const [tasks = [], automations = []] = data ?? [];
+  const automated = useCloudRead(
+    userId ? `automations?project=${project.id}` : null,
+    () => getAiAutomationsByProjectId(project.id),
+    { about: { kind: 'automations', of } },
+  );
+  const tasks = latest.data ?? [];
+  const automations = automated.data ?? [];
+  const unread = [
+    !latest.data && latest.error && 'tasks',
+    !automated.data && automated.error && 'automations',
+  ]
+    .filter(Boolean)
+    .join(' and ');
   return (
     <Link
       href={returnTo ? `/quarn/${returnTo}` : projectHref(project.id)}
@@ -90,11 +99,9 @@ export function ProjectCard({
         </div>
       </div>
       <CardApps apps={apps} loading={appsLoading} allowLive={allowLive} />
-      {loading ? <Skeleton className="mt-4 h-3.5 w-40" /> : null}
-      {error && !data ? (
-        <p className="mt-4 text-muted-foreground text-xs">
-          Its tasks and automations can’t be read right now.
-        </p>
+      {latest.loading || automated.loading ? <Skeleton className="mt-4 h-3.5 w-40" /> : null}
+      {unread ? (
+        <p className="mt-4 text-muted-foreground text-xs">Its {unread} can’t be read right now.</p>
       ) : null}
       {automations.length > 0 ? (
         <CardList title="AI Automations" count={automations.length}>

@@ -32,7 +32,8 @@ export function WorkspacePage({ projectId, tab }: { projectId?: string; tab?: st
 function MainApp({ projectId, tab }: { projectId: string; tab: WorkspaceTab }) {
   const router = useRouter();
   const { apps, loading, error, reload } = useProjectApps(projectId);
-  const [app] = apps;
+  // Which is the main one may have changed since this page last knew, and the preview starts what it is given.
+  const [app] = loading && apps.length > 1 ? [] : apps;
   if (!app) {
     return (
       <div className="grid h-full place-items-center">

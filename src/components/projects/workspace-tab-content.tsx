@@ -3,6 +3,7 @@ import Link from 'next/link';
 import { AppPreviewPanel } from '@/src/components/apps/app-preview-panel';
 import { DomainsPanel } from '@/src/components/apps/domains-panel';
 import { VersionsPanel } from '@/src/components/apps/versions-panel';
+import { DeployActions } from '@/src/components/cloud/deploy-actions';
 import { DeployStatus } from '@/src/components/cloud/deploy-status';
 import { PaymentsPanel } from '@/src/components/cloud/payments';
 import { AuthCard, DatabaseCard, EnvCard, StorageCard } from '@/src/components/cloud/resource-cards';
@@ -36,6 +37,7 @@ export function WorkspaceTabContent({
     case 'deploy':
       return (
         <div className="flex flex-col gap-4">
+          <DeployActions projectId={projectId} webAppId={appId} />
           <DeployStatus projectId={projectId} />
           <VersionsPanel projectId={projectId} appId={appId} />
         </div>

@@ -118,6 +118,8 @@ function NoRows({
 }
 
 const CELL = 'px-3 first:pl-4 last:pr-4';
+/** What is pressed stays in view, however wide the rest is. */
+const PRESSED = 'sticky right-0 bg-surface';
 
 function RecordTable<Row extends object>({
   title,
@@ -140,13 +142,14 @@ function RecordTable<Row extends object>({
                 className={cn(
                   CELL,
                   'sticky top-0 z-10 h-9 whitespace-nowrap border-b bg-surface font-medium text-faint text-xs',
+                  !label && [PRESSED, 'z-20'],
                 )}
               >
                 {label || <span className="sr-only">{inWords(key)}</span>}
               </th>
             ))}
             {onEdit || onDelete ? (
-              <th scope="col" className="sticky top-0 z-10 w-20 border-b bg-surface">
+              <th scope="col" className={cn('sticky top-0 z-20 w-20 border-b', PRESSED)}>
                 <span className="sr-only">Change</span>
               </th>
             ) : null}
@@ -156,12 +159,15 @@ function RecordTable<Row extends object>({
           {rows.map((row, at) => (
             <tr key={rowId(row) ?? at} className="group hover:bg-accent/60 [&:not(:last-child)>td]:border-b">
               {columns.map((column) => (
-                <td key={column.key} className={cn(CELL, 'h-11 max-w-80 py-1.5')}>
+                <td
+                  key={column.key}
+                  className={cn(CELL, 'h-11 max-w-80 py-1.5', column.label === '' && PRESSED)}
+                >
                   {column.render ? column.render(row) : <Value value={(row as BusinessRecord)[column.key]} />}
                 </td>
               ))}
               {onEdit || onDelete ? (
-                <td className={cn(CELL, 'text-right')}>
+                <td className={cn(CELL, PRESSED, 'text-right')}>
                   <span className="inline-flex opacity-0 focus-within:opacity-100 group-hover:opacity-100">
                     {onEdit ? (
                       <IconButton size="xs" label="Edit" onClick={() => onEdit(row)}>

@@ -184,7 +184,7 @@ function Desktop() {
       ) : null}
       {deck ? (
         <SettingsRow
-          label="Command deck"
+          label="Quick Panel"
           hint="A floating window that tells you when your team needs you"
           htmlFor="deck-enabled"
         >

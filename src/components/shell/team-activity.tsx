@@ -9,7 +9,9 @@ import { type ActivityEntry, ActivityPage } from '@/common/records/project-activ
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { activityAge } from '@/common/text/relative-time.pure';
+import { titleCase } from '@/common/text/title-case.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
+import { Ago } from '@/src/components/common/ago';
 import { cn, ErrorNote, useBusy } from '@/src/components/kit';
 import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 import { type Log, useLog } from '@/src/quarn-client/use-log';
@@ -126,7 +128,9 @@ function ActivityLine({
   row: ActivityEntry;
   onOpenTask: (task: { taskId: string; title?: string | null }) => void;
 }) {
-  const who = roleMeta(row.role)?.label ?? row.source ?? 'Teammate';
+  // A step that nobody of the team was chosen for is the manager's.
+  const role = roleMeta(row.role ?? (row.source === 'task' ? 'pm' : null));
+  const who = role?.label ?? titleCase(row.source ?? 'Teammate');
   const runner = [
     row.agentType && agentProductName(row.agentType),
     row.agentModel && prettyModelName(row.agentModel),
@@ -143,7 +147,9 @@ function ActivityLine({
       <span className="shrink-0 font-medium">{who}</span>
       <span className="min-w-0 flex-1 truncate text-faint">{runner.filter(Boolean).join(' · ')}</span>
       {row.taskRef ? <span className="shrink-0 text-muted-foreground">{row.taskRef}</span> : null}
-      <span className="w-14 shrink-0 text-right text-faint">{activityAge(row.at)}</span>
+      <span className="w-14 shrink-0 text-right text-faint">
+        <Ago at={row.at} as={activityAge} />
+      </span>
     </button>
   );
 }

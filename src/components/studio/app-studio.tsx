@@ -7,7 +7,7 @@ import { track } from '@/src/analytics/analytics';
 import { type AreaId, areaOf, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { StudioPreview } from '@/src/components/apps/running/studio-preview';
 import { useAppFolder, useArrivingCode } from '@/src/components/apps/running/use-app-folder';
-import { OverlayDrawer, PaneEdge, useResizablePane } from '@/src/components/kit';
+import { cn, OverlayDrawer, PaneEdge, useResizablePane } from '@/src/components/kit';
 import { LifecycleNav } from './lifecycle-nav';
 import { PublishPanel } from './publish-panel';
 import type { PublishStep } from './publish-state.pure';
@@ -108,7 +108,12 @@ export function AppStudio({
             onSent={reloadOnline}
           />
         ) : null}
-        <div className="group/preview relative flex min-h-0 flex-1 flex-col">
+        <div
+          className={cn(
+            'group/preview relative flex flex-1 flex-col',
+            place.panel === 'preview' ? 'min-h-0' : 'min-h-70',
+          )}
+        >
           <StudioPreview
             projectId={projectId}
             app={app}

@@ -8,6 +8,7 @@ import { Fact } from '@/src/components/apps/fact';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { AddressLink } from '@/src/components/apps/ship-ladder';
 import { shortRef, versionTitle } from '@/src/components/apps/versions.pure';
+import { Ago } from '@/src/components/common/ago';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
   Button,
@@ -157,7 +158,7 @@ function ReleaseReviewFacts({ review, app }: { review: ReleaseReview; app: AppRe
         </Fact>
         {previousProduction ? (
           <Fact label="Previous release">
-            {timeAgo(previousProduction.created_at)}
+            <Ago at={previousProduction.created_at} />
             {previousProduction.git_sha ? (
               <>
                 {' · '}

@@ -183,9 +183,8 @@ export function StudioPanelArea({
       tabIndex={-1}
       aria-label={panel === 'preview' ? area.label : label}
       className={cn(
-        'flex shrink-0 flex-col border-t bg-background outline-none',
-        panel !== 'preview' && 'min-h-72',
-        panel !== 'preview' && heightOf(area, panel, app),
+        'flex flex-col border-t bg-background outline-none',
+        panel === 'preview' ? 'shrink-0' : ['min-h-50', heightOf(area, panel, app)],
       )}
     >
       {area.panels.length > 1 ? (
@@ -208,8 +207,13 @@ export function StudioPanelArea({
 
 const TALL: readonly PanelId[] = ['code', 'phone', 'phones', 'installers'];
 
-/** What is reviewed or written is in the panel. The app above is for comparison, and a service shows nothing there. */
+/**
+ * What is reviewed or written is in the panel. The app above is for comparison, and a service shows nothing there; what it
+ * needs at least, the panel gives it.
+ */
 function heightOf({ id }: LifecycleArea, panel: PanelId, { type }: AppRecord): string {
-  if (id === 'review' && type === 'api') return 'h-3/4';
-  return id === 'review' || id === 'data' || TALL.includes(panel) ? 'h-3/5' : 'h-2/5';
+  if (id === 'review' && type === 'api') return 'h-[max(75%,18rem)]';
+  return id === 'review' || id === 'data' || TALL.includes(panel)
+    ? 'h-[max(60%,18rem)]'
+    : 'h-[max(40%,18rem)]';
 }

@@ -27,6 +27,7 @@ export function TaskHeader({
   questions,
   checking,
   checks,
+  offersBelow,
   onAction,
   panelOpen,
   onPanel,
@@ -37,6 +38,8 @@ export function TaskHeader({
   questions: number;
   checking: boolean;
   checks: readonly ConversationStep[];
+  /** What goes on with the plan stands above the message field already. */
+  offersBelow: boolean;
   onAction: (kind: string) => void;
   panelOpen: boolean;
   onPanel: () => void;
@@ -53,7 +56,8 @@ export function TaskHeader({
         ...(checking && { executionActive: false }),
         reviewRequired: finished,
         verification: { ...checkCounts(checks), running: checking },
-        canResume: task.subtasks.some(({ status }) => status === 'todo' || status === 'failed'),
+        canResume:
+          !offersBelow && task.subtasks.some(({ status }) => status === 'todo' || status === 'failed'),
       },
     );
   return (

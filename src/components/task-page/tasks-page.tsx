@@ -5,9 +5,9 @@ import Link from 'next/link';
 import { useRouter } from 'next/navigation';
 import type { ProjectTask } from '@/common/records/project-task';
 import { subtaskProgress } from '@/common/tasks/task-vocabulary.pure';
-import { timeAgo } from '@/common/text/relative-time.pure';
 import { AiTaskComposer } from '@/src/components/ai-tasks/ai-task-composer';
 import { ContinueList } from '@/src/components/ai-tasks/continue-list';
+import { Ago } from '@/src/components/common/ago';
 import { aiTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { Section } from '@/src/components/common/section';
@@ -93,7 +93,9 @@ function Row({ task, href }: { task: ProjectTask; href: string }) {
         label={statusText}
         detail={subtaskProgress(task)}
       />
-      <span className="w-16 shrink-0 text-right text-faint text-xs">{timeAgo(task.updatedAt)}</span>
+      <span className="w-16 shrink-0 text-right text-faint text-xs">
+        <Ago at={task.updatedAt} />
+      </span>
     </Link>
   );
 }

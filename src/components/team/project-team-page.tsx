@@ -7,6 +7,7 @@ import { isForeignModel } from '@/common/agents/model-ids.pure';
 import { prettyModelName } from '@/common/agents/model-names.pure';
 import { type RoleFamily, roleMeta } from '@/common/tasks/roles.pure';
 import { RoleAvatar } from '@/src/components/agents/role-avatar';
+import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { Button, cn, ErrorNote, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
 import { AuthorityDialog } from './authority-dialog';
 import { DefaultSkillsBanner } from './default-skills-banner';
@@ -32,7 +33,10 @@ export function ProjectTeamPage({ projectId, embedded = false }: { projectId: st
   const [open, setOpen] = useState<string | null>(null);
   const [rules, setRules] = useState(false);
   const failure = panelFailure(state.loadError);
-  const spread = team && vendorSpread(team);
+  const { get } = useLocalAgents();
+  const all = team && vendorSpread(team);
+  // Nobody runs on what isn't there.
+  const spread = all && get(all.agent)?.installed ? all : null;
   const member = team?.find(({ id }) => id === open);
 
   return (

@@ -50,7 +50,11 @@ export function RoleSettingsDialog({
       title={
         <span className="flex items-center gap-3">
           <RoleAvatar role={role} agentType={enabled ? agent : null} />
-          <span className="flex-1">{label}</span>
+          {label}
+        </span>
+      }
+      beside={
+        <span className="py-1">
           <RoleSwitch label={label} enabled={enabled} onChange={(next) => onChange({ enabled: next })} />
         </span>
       }

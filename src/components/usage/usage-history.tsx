@@ -138,70 +138,69 @@ function ChargeDialog({
     about: { kind: 'ai-tasks' },
   });
   const task = read.data;
-  const isReading = [charges, read].some(({ loading, data }) => loading && !data);
   return (
     <Modal title={task?.title ?? row.remark ?? 'Charge'} onClose={onClose}>
-      {isReading ? (
-        <Spinner label="Reading the task…" />
-      ) : (
-        <div className="space-y-5">
-          {task ? (
-            <div className="flex flex-wrap items-center gap-x-5 gap-y-2">
-              <TaskStatusBadge status={task.status} />
-              <Agent agent={task.agent} />
-              {task.model ? <ModelLabel model={task.model} /> : null}
-              {task.href ? (
-                <Link
-                  href={task.href}
-                  className={cn(buttonVariants({ size: 'sm', variant: 'outline' }), 'ml-auto')}
-                >
-                  Open the task
-                </Link>
-              ) : null}
-            </div>
-          ) : read.error ? (
-            <ErrorNote reason={`The task couldn’t be read. ${read.error.message}`} onRetry={read.reload} />
-          ) : (
-            <p className="text-muted-foreground">
-              {task_id ? 'Its task is no longer there.' : 'This charge belongs to no task.'}
-            </p>
-          )}
-          {charges.error && !charges.data ? (
-            <ErrorNote
-              reason={`What it has cost couldn’t be read. ${charges.error.message}`}
-              onRetry={charges.reload}
-            />
-          ) : null}
-          {charges.data?.length ? (
-            <table className={TABLE}>
-              <thead>
-                <tr>
-                  <th scope="col">Charged</th>
-                  <th scope="col">State</th>
-                  <th scope="col" className="text-right">
-                    Credits
-                  </th>
+      <div className="space-y-5">
+        {read.loading && !task ? (
+          <Spinner label="Reading the task…" />
+        ) : task ? (
+          <div className="flex flex-wrap items-center gap-x-5 gap-y-2">
+            <TaskStatusBadge status={task.status} />
+            <Agent agent={task.agent} />
+            {task.model ? <ModelLabel model={task.model} /> : null}
+            {task.href ? (
+              <Link
+                href={task.href}
+                className={cn(buttonVariants({ size: 'sm', variant: 'outline' }), 'ml-auto')}
+              >
+                Open the task
+              </Link>
+            ) : null}
+          </div>
+        ) : read.error ? (
+          <ErrorNote reason={`The task couldn’t be read. ${read.error.message}`} onRetry={read.reload} />
+        ) : (
+          <p className="text-muted-foreground">
+            {task_id ? 'Its task is no longer there.' : 'This charge belongs to no task.'}
+          </p>
+        )}
+        {charges.error && !charges.data ? (
+          <ErrorNote
+            reason={`What it has cost couldn’t be read. ${charges.error.message}`}
+            onRetry={charges.reload}
+          />
+        ) : null}
+        {charges.loading && !charges.data ? (
+          <Spinner label="Reading what it has cost…" />
+        ) : charges.data?.length ? (
+          <table className={TABLE}>
+            <thead>
+              <tr>
+                <th scope="col">Charged</th>
+                <th scope="col">State</th>
+                <th scope="col" className="text-right">
+                  Credits
+                </th>
+              </tr>
+            </thead>
+            <tbody>
+              {charges.data.map((charge) => (
+                <tr key={charge.id}>
+                  <td>{dateOf(charge.created_at)}</td>
+                  <td>
+                    <SettlementBadge status={charge.status} />
+                  </td>
+                  <td className={NUMBER}>{amountOf(charge)}</td>
                 </tr>
-              </thead>
-              <tbody>
-                {charges.data.map((charge) => (
-                  <tr key={charge.id}>
-                    <td>{dateOf(charge.created_at)}</td>
-                    <td>
-                      <SettlementBadge status={charge.status} />
-                    </td>
-                    <td className={NUMBER}>{amountOf(charge)}</td>
-                  </tr>
-                ))}
-              </tbody>
-            </table>
-          ) : (
-            <p className="flex justify-between">
-              {dateOf(row.created_at)} <span className={NUMBER}>{amountOf(row)}</span>
-            </p>
-          )}
-        </div>
-      )}
+              ))}
+            </tbody>
+          </table>
+        ) : (
+          <p className="flex justify-between">
+            {dateOf(row.created_at)} <span className={NUMBER}>{amountOf(row)}</span>
+          </p>
+        )}
+      </div>
     </Modal>
   );
 }

@@ -45,14 +45,18 @@ export function UsageStatsPanel({ organizationId }: { organizationId: string }) 
   const [window, setWindow] = useState('30d');
   const [grouping, setGrouping] = useState('surface');
   const key = organizationId && `stats ${organizationId} ${window} ${grouping}`;
-  const { data, loading, failed, retry } = useUsageRead(key || null, async () => {
-    const range = rangeOf(window, 30);
-    const [summary, stacked] = await Promise.all([
-      getAiUsageSummary(organizationId, { ...range, group_by: grouping }),
-      // The page also does without it.
-      getAiUsageExplore(organizationId, { ...range, metric: 'credits', group: grouping }).catch(() => null),
-    ]);
-    return { summary, stack: buildStack(stacked?.rows ?? []) };
+  const {
+    data: summary,
+    loading,
+    failed,
+    retry,
+  } = useUsageRead(key || null, () =>
+    getAiUsageSummary(organizationId, { ...rangeOf(window, 30), group_by: grouping }),
+  );
+  // The page also does without it.
+  const { data: stack } = useUsageRead(key ? `${key} stacked` : null, async () => {
+    const asked = { ...rangeOf(window, 30), metric: 'credits', group: grouping };
+    return buildStack((await getAiUsageExplore(organizationId, asked)).rows);
   });
 
   return (
@@ -77,12 +81,12 @@ export function UsageStatsPanel({ organizationId }: { organizationId: string }) 
         failure={failed ? <Unread what="your usage" /> : null}
         onRetry={retry}
         empty={
-          data?.summary.totals.requests
+          summary?.totals.requests
             ? null
             : { title: 'No AI usage in this window.', hint: 'Run an agent and it will appear here.' }
         }
       >
-        {data ? <Stats {...data} grouping={grouping} /> : null}
+        {summary ? <Stats summary={summary} stack={stack} grouping={grouping} /> : null}
       </ReadState>
     </section>
   );

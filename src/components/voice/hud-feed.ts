@@ -88,6 +88,8 @@ export function createHudFeed(show: Show) {
       if (task.status === 'pending' || task.status === 'in_progress') followed.add(task.id);
       if (!followed.has(task.id)) return;
       const done = steps.filter(({ status }) => status === 'completed').length;
+      // One that is over is told by itself.
+      const current = last && ['completed', 'failed'].includes(last.status) ? undefined : last;
       const now = [task.status, steps.length, done, last?.id, last?.status].join(':');
       if (now === told.get(task.id)) return;
       told.set(task.id, now);
@@ -96,7 +98,7 @@ export function createHudFeed(show: Show) {
         taskName: task.task || 'Task',
         currentStep: done,
         totalSteps: steps.length,
-        stepDescription: wordsOnly((last && saidOrDone(last)) ?? '') || last?.name || '',
+        stepDescription: wordsOnly((current && saidOrDone(current)) ?? '') || current?.name || '',
         status: isOver ? (task.status as 'completed') : 'in_progress',
         agent: resolveTaskAgent(task),
       });

@@ -5,6 +5,7 @@ import { lazy, Suspense, useState } from 'react';
 import { parseSystemContext } from '@/common/mentions/context-block.pure';
 import type { VoiceHudAgent } from '@/common/records/voice-hud-content';
 import { ageLabel } from '@/common/text/relative-time.pure';
+import { Ago } from '@/src/components/common/ago';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { IconButton } from '@/src/components/kit';
 import { Button } from '@/src/components/kit/button';
@@ -58,7 +59,9 @@ export function HudRow({
           </span>
           <span className={cn('shrink-0 font-medium text-xs', HUD_TONE[tone])}>{label}</span>
           <span className="min-w-0 flex-1 truncate">{open ? null : summary}</span>
-          <span className="shrink-0 text-faint text-xs">{ageLabel(at)}</span>
+          <span className="shrink-0 text-faint text-xs">
+            <Ago at={at} as={ageLabel} />
+          </span>
         </button>
         <IconButton
           size="xs"
@@ -107,7 +110,9 @@ function TaskLine({ record, at }: { record: Of<'task_progress'>; at: string }) {
             </span>
           ) : null}
           <AgentBadge agent={record.agent} />
-          <span className="shrink-0 text-faint text-xs">{ageLabel(at)}</span>
+          <span className="shrink-0 text-faint text-xs">
+            <Ago at={at} as={ageLabel} />
+          </span>
         </span>
         {stepDescription ? (
           <span

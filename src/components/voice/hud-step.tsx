@@ -24,7 +24,8 @@ export default function HudStep({
       ai_agent_task_id: '',
       agent_id: null,
       name: stepName,
-      description: description || resultText || null,
+      // What it gave back is one press away.
+      description: description || (stepResults ? null : resultText) || null,
       status,
       type: stepType,
       results: stepResults ?? null,

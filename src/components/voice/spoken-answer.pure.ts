@@ -7,12 +7,22 @@
 /** What is meant as a whole, whatever its words mean alone. */
 const PHRASES: readonly (readonly [RegExp, string])[] = [
   [/\b(of course|certainly|definitely|absolutely|surely|sure|yes) not\b/g, ' no '],
-  [/\b(no way|not at all|under no circumstances|by no means|not (now|yet|today)|hold on|hang on)\b/g, ' no '],
   [
-    /\b(go (right |straight )?(ahead|for it)|do (it|that|so)|by all means|make it so|of course|for sure)\b/g,
+    /\b(no way|not at all|under no circumstances|by no means|not (now|yet|today)|hold on|hang on|(not|don’t) do (it|that|so)|don’t think so)\b/g,
+    ' no ',
+  ],
+  [
+    /\b(go (right |straight )?(ahead|for it)|do (it|that|so)|by all means|make it so|of course|for sure|please do(?=\W*$))\b/g,
     ' yes ',
   ],
   [/\b(no (problem|worries|objections?|issue)|why not)\b/g, ' yes '],
+];
+
+/** Known words that come to something else together: a question back, a check first, a no that is refused. */
+const UNCLEAR = [
+  /^\W*((well|so|and|oh|then|um) )*(do|is|am|would|have) (i|you|we|it|that|this|the|my|our)\b/,
+  /\b(to be|have to|let me|i’m (good|fine|okay?|alright)(?! with))\b/,
+  /\b(not|never|cannot|[a-z]+n’t) ([a-z]+ )?(no|stop|cancel|wait|refuse|reject|deny|decline|disagree|forget)\b/,
 ];
 
 const words = (text: string) => new Set(text.split(/\s+/));
@@ -31,7 +41,7 @@ const NO = words(
 /** Politeness and whatever else says neither. */
 const AROUND = words(
   'please thanks thank you um uh er hm hmm well oh so then and i we me us you it that this do want would like have my our is am ' +
-    'the a an now just very much really thing let’s let to be it’s that’s i’m i’d i’ll say with all them by ' +
+    'the a an now just very much really thing let’s let to be it’s that’s i’m i’d i’ll say with from all them by ' +
     'bitte gerne gern danke mach das por favor gracias s’il vous te plaît merci bien sûr graag proszę dziękuję lütfen ' +
     'пожалуйста спасибо grazie obrigado obrigada お願いします',
 );
@@ -51,7 +61,7 @@ export function verdictOf(text: string, question = ''): 'yes' | 'no' | null {
   const asked = new Set(wordsIn(spoken(question)));
   const said = wordsIn(plain);
   const isKnown = (word: string) => YES.has(word) || NO.has(word) || AROUND.has(word) || asked.has(word);
-  if (!said.every(isKnown)) return null;
+  if (!said.every(isKnown) || UNCLEAR.some((form) => form.test(plain))) return null;
   const [yes, no] = [YES, NO].map((those) => said.some((word) => those.has(word)));
   if (yes === no) return null;
   return yes ? 'yes' : 'no';

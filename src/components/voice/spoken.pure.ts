@@ -85,8 +85,8 @@ export function describeAiRequest(request: Asked): string {
   const choices = choicesOf(request);
   return [
     `The agent needs your ${NEED[request.type] ?? 'attention'}.`,
-    request.title && `${request.title}.`,
-    request.message && cut(request.message, 200),
+    request.title && (/[.?!]$/.test(request.title) ? request.title : `${request.title}.`),
+    request.message !== request.title && request.message && cut(request.message, 200),
     choices.length <= 5 && choices.map(({ label }, index) => `Option ${index + 1}: ${label}`).join('. '),
   ]
     .filter(Boolean)

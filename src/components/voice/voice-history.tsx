@@ -7,16 +7,21 @@ import { ageLabel } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { getVoiceConversations } from '@/src/actions/voice';
+import { Ago } from '@/src/components/common/ago';
 import { cn, ErrorNote, Spinner, StatusDot } from '@/src/components/kit';
 
 const REFRESH_MS = 10_000;
 const MOST = 50;
 
+/** Each connection begins one, also where nobody says anything. */
+const hasContent = ({ status, messages, tasks }: VoiceConversation) =>
+  status === 'active' || messages.length > 0 || tasks.length > 0;
+
 /** The conversations of a project, or those about one kind of place, the newest first. */
 export function useVoiceConversations(projectId: string, where: { is_collab?: boolean } = {}) {
   return useCloudRead(
     projectId ? `voice/conversations?project=${projectId} ${JSON.stringify(where)}` : null,
-    () => getVoiceConversations(projectId, { ...where, limit: MOST }),
+    async () => (await getVoiceConversations(projectId, { ...where, limit: MOST })).filter(hasContent),
     { about: { kind: 'voice', of: { projectId } }, refreshMs: REFRESH_MS },
   );
 }
@@ -51,7 +56,7 @@ export function VoiceHistoryRow({
       <Mic aria-hidden="true" className="size-4 shrink-0 text-muted-foreground" />
       <span className="min-w-0 flex-1 truncate">{first || 'Voice Session'}</span>
       <span className="shrink-0 text-faint text-xs">
-        {ageLabel(created_at)}
+        <Ago at={created_at} as={ageLabel} />
         {made}
       </span>
       {MARKS[status] ?? <CircleX aria-hidden="true" className="size-3.5 shrink-0 text-danger" />}

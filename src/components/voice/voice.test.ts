@@ -65,9 +65,27 @@ test.each([
 test.each([
   [
     'yes',
-    ['Alright', 'I approve', 'Um, yes', 'Yes, no problem', 'Yes, send the letter to them all', 'Oui, merci'],
+    [
+      'Alright',
+      'I approve',
+      'Um, yes',
+      'Yes, no problem',
+      'Yes, send the letter to them all',
+      'Please do',
+      'Oui, merci',
+    ],
   ],
-  ['no', ['Of course not', 'I don’t want you to send it', 'No way', 'Please don’t', 'Nein, danke']],
+  [
+    'no',
+    [
+      'Of course not',
+      'I don’t want you to send it',
+      'No way',
+      'Please don’t',
+      'No, don’t do it',
+      'Nein, danke',
+    ],
+  ],
   // Neither may be taken for its opposite, so it is asked for again.
   [
     null,
@@ -77,6 +95,10 @@ test.each([
       'Yes if Anna agrees',
       'Okay, I refuse',
       'I’m not sure',
+      'I just want to be sure',
+      'Do you agree',
+      'I’m good, thanks',
+      'Don’t stop',
       'Send it',
     ],
   ],

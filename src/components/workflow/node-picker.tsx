@@ -59,23 +59,20 @@ function Picker({ onClose, onPick }: { onClose: () => void; onPick: (type: NodeT
 
   return (
     <Modal
-      title={
-        <span className="flex items-center gap-1.5">
-          {search || category ? (
-            <IconButton
-              size="xs"
-              label="Back"
-              className="-ml-1"
-              onClick={() => {
-                setSearch('');
-                setCategory(null);
-              }}
-            >
-              <ArrowLeft />
-            </IconButton>
-          ) : null}
-          {words ? 'Search Results' : category ? nodeCategory(category).label : 'What happens next?'}
-        </span>
+      title={words ? 'Search Results' : category ? nodeCategory(category).label : 'What happens next?'}
+      back={
+        search || category ? (
+          <IconButton
+            size="xs"
+            label="Back"
+            onClick={() => {
+              setSearch('');
+              setCategory(null);
+            }}
+          >
+            <ArrowLeft />
+          </IconButton>
+        ) : null
       }
       onClose={onClose}
     >

@@ -10,6 +10,8 @@ const RETRY_MS = 5_000;
  */
 export class RecordSaver<C extends object> {
   private readonly pending = new Map<string, C>();
+  /** On their way. */
+  private sending: ReadonlyMap<string, C> = new Map();
   private readonly gone = new Set<string>();
   private timer: ReturnType<typeof setTimeout> | undefined;
   private flight: Promise<void> | undefined;
@@ -25,6 +27,18 @@ export class RecordSaver<C extends object> {
     this.pending.set(id, { ...this.pending.get(id), ...changes });
     this.tellUnsaved(true);
     this.schedule(QUIET_MS);
+  }
+
+  /** What isn't stored yet, by record: it lies over whatever is read meanwhile. */
+  unsaved(): ReadonlyMap<string, C> {
+    const all = new Map(this.sending);
+    for (const [id, changes] of this.pending) all.set(id, { ...all.get(id), ...changes });
+    return all;
+  }
+
+  /** Nothing waits, and nothing is on its way. */
+  get isSettled(): boolean {
+    return this.pending.size === 0 && !this.flight;
   }
 
   /** The record is gone: nothing of it is to be saved. */
@@ -63,6 +77,7 @@ export class RecordSaver<C extends object> {
     this.onStatus('saving');
     const batch = [...this.pending];
     this.pending.clear();
+    this.sending = new Map(batch);
     let failed: string | null = null;
     for (const [id, changes] of batch) {
       const refusal = await this.send(id, changes).catch(messageOf);
@@ -70,6 +85,7 @@ export class RecordSaver<C extends object> {
       failed = refusal;
       this.pending.set(id, { ...changes, ...this.pending.get(id) });
     }
+    this.sending = new Map();
     this.tellUnsaved(this.pending.size > 0);
     this.onStatus(failed === null ? 'saved' : { failed });
     if (failed !== null) this.schedule(RETRY_MS);

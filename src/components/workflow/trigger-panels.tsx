@@ -49,7 +49,7 @@ import { deleteWorkflowTrigger, getWorkflowTriggers, updateWorkflowTrigger } fro
 interface TriggerPanelProps {
   projectId: string;
   workflowId: string;
-  /** Whether calls and events start it already. */
+  /** Whether they start it already. */
   active: boolean;
   /** The canvas reads the triggers again. */
   onChanged: () => void;
@@ -111,10 +111,8 @@ export function TriggerPanel({ projectId, workflowId, active, onChanged }: Trigg
             something happens in an app.
           </EmptyState>
         ) : null}
-        {!active && data?.some(({ type }) => type !== 'schedule') ? (
-          <p className="text-muted-foreground text-xs">
-            Calls and events start this workflow once it is active.
-          </p>
+        {!active && data?.length ? (
+          <p className="text-muted-foreground text-xs">Triggers start this workflow once it is active.</p>
         ) : null}
         {data?.map((trigger) => (
           <TriggerCard

@@ -101,15 +101,13 @@ export function TriggerWizard({
   return (
     <Modal
       width={step.at === 'select-app' ? 'wide' : 'normal'}
-      title={
-        <span className="flex items-center gap-1.5">
-          {back ? (
-            <IconButton size="xs" label="Back" className="-ml-1" onClick={() => setStep(back)}>
-              <ArrowLeft />
-            </IconButton>
-          ) : null}
-          {title}
-        </span>
+      title={title}
+      back={
+        back ? (
+          <IconButton size="xs" label="Back" onClick={() => setStep(back)}>
+            <ArrowLeft />
+          </IconButton>
+        ) : null
       }
       description={subtitle}
       busy={saving}

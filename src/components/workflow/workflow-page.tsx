@@ -17,7 +17,8 @@ import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { listOf } from '@/common/records/schema';
 import { Workflow, WorkflowExecution } from '@/common/records/workflow';
-import { timeAgo } from '@/common/text/relative-time.pure';
+import { Ago } from '@/src/components/common/ago';
+
 import {
   Button,
   ConfirmDialog,
@@ -214,7 +215,7 @@ function ManagementView({
                   {last ? (
                     <span className="flex shrink-0 items-center gap-2 text-faint text-xs">
                       <StatusPill {...executionStatusBadge(last.status)} />
-                      {timeAgo(last.started_at)}
+                      <Ago at={last.started_at} />
                     </span>
                   ) : executions ? (
                     <span className="shrink-0 text-faint text-xs">Never run</span>

@@ -58,6 +58,10 @@ export function OperationForm({
       </FormSection>
     ) : null;
   const takesJson = requestBody?.contentType === 'application/json';
+  // Without them it would be the address of something else.
+  const missing = parameters.filter(
+    ({ location, required, name }) => location === 'path' && required && !values[name]?.trim(),
+  );
   return (
     <section aria-label={summary} className="space-y-4">
       <CallTitle title={summary} method={method} path={path}>
@@ -69,8 +73,13 @@ export function OperationForm({
             text={() => curlFor(input, sender.base!, open ? 'copy' : 'share')}
           />
         ) : null}
-        <SendButton {...sender} onClick={() => onSend(callFor(input))} />
+        <SendButton {...sender} isIncomplete={missing.length > 0} onClick={() => onSend(callFor(input))} />
       </CallTitle>
+      {missing.length > 0 ? (
+        <p className="text-muted-foreground text-xs">
+          Fill in {missing.map(({ name }) => name).join(' and ')} first: the address is made with it.
+        </p>
+      ) : null}
       {answer}
       {description && description !== summary ? (
         <p className="whitespace-pre-line text-muted-foreground text-sm">{description}</p>

@@ -40,11 +40,12 @@ export function CallTitle({
 export const SendButton = ({
   sending,
   base,
+  isIncomplete = false,
   onClick,
-}: Pick<Sender, 'sending' | 'base'> & { onClick: () => void }) => (
+}: Pick<Sender, 'sending' | 'base'> & { isIncomplete?: boolean; onClick: () => void }) => (
   <Button
     size="sm"
-    disabled={sending || !base}
+    disabled={sending || !base || isIncomplete}
     title={base ? undefined : 'The service isn’t running there.'}
     onClick={onClick}
   >

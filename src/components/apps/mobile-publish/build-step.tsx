@@ -123,15 +123,7 @@ export function BuildStep({
         </Button>
       </StepButtons>
       {asking ? (
-        <ExpoConnectDialog
-          connecting={expo.connecting}
-          onClose={() => setAsking(false)}
-          onConnect={async (token) => {
-            const answer = await expo.connect(token);
-            if (answer.ok) onConnected();
-            return answer;
-          }}
-        />
+        <ExpoConnectDialog expo={expo} onConnected={onConnected} onClose={() => setAsking(false)} />
       ) : null}
     </div>
   );

@@ -5,6 +5,7 @@ import { useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { envEntries } from '@/src/components/apps/app-env.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
+import { useWindowState } from '@/src/components/common/use-entered';
 import { Button, ErrorNote, Field, Input, Modal, useBusy } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -13,11 +14,14 @@ const TOKENS_PAGE = 'https://expo.dev/settings/access-tokens';
 /** Keeps the token as a secret of the app. The daemon reads it when it builds; no page gets it back. */
 export function useExpoConnect(projectId: string, appId: string) {
   const call = useQuarnAction();
-  const [connecting, connect] = useBusy(async (token: string): Promise<{ ok: boolean; error?: string }> => {
+  /** Whoever looks something up meanwhile finds it again. It is kept nowhere but in this window. */
+  const [token, setToken] = useWindowState(`expo token ${appId}`, '');
+  const [connecting, connect] = useBusy(async (): Promise<{ ok: boolean; error?: string }> => {
+    const value = token.trim();
     const variable = {
       key: 'EXPO_TOKEN',
-      value: token,
-      previewValue: token,
+      value,
+      previewValue: value,
       hasPreviewOverride: false,
       isSecret: true,
       description: 'Builds this app on your Expo account',
@@ -27,28 +31,30 @@ export function useExpoConnect(projectId: string, appId: string) {
       method: 'POST',
       body: { envs: envEntries(variable) },
     });
-    return answer.ok ? { ok: true } : { ok: false, error: answer.error.message };
+    if (!answer.ok) return { ok: false, error: answer.error.message };
+    setToken('');
+    return { ok: true };
   });
-  return { connecting, connect };
+  return { token, setToken, connecting, connect };
 }
 
 export function ExpoConnectDialog({
-  connecting,
-  onConnect,
+  expo: { token, setToken, connecting, connect: save },
+  onConnected,
   onClose,
 }: {
-  connecting: boolean;
-  onConnect: (token: string) => Promise<{ ok: boolean; error?: string }>;
+  expo: ReturnType<typeof useExpoConnect>;
+  onConnected: () => void;
   onClose: () => void;
 }) {
-  const [token, setToken] = useState('');
   const [error, setError] = useState<string | null>(null);
   const connect = async () => {
     if (!token.trim() || connecting) return;
     setError(null);
-    const answer = await onConnect(token.trim());
-    if (answer.ok) onClose();
-    else setError(answer.error || "Couldn't save that token.");
+    const answer = await save();
+    if (!answer.ok) return setError(answer.error || "Couldn't save that token.");
+    onConnected();
+    onClose();
   };
   return (
     <Modal

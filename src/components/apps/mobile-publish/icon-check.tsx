@@ -4,6 +4,7 @@ import { CircleCheck, ImageIcon } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { Platform } from '@/common/apps/builds';
 import { to } from '@/common/daemon/routes';
+import { MOST_PICTURE_BYTES } from '@/common/design/picture-limit';
 import type { AppRecord } from '@/common/records/app';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, Card, ErrorNote, Spinner } from '@/src/components/kit';
@@ -91,7 +92,9 @@ export function IconCheck({
         className="hidden"
         onChange={(event) => {
           const [file] = event.target.files ?? [];
-          if (file) void readAsDataUrl(file).then((dataUrl) => keep(dataUrl));
+          if (file && file.size > MOST_PICTURE_BYTES)
+            setRefused({ platform, problems: ['It is larger than 12 MB. Choose a smaller one.'] });
+          else if (file) void readAsDataUrl(file).then((dataUrl) => keep(dataUrl));
           event.target.value = '';
         }}
       />

@@ -2,6 +2,7 @@
 
 import { useState } from 'react';
 import type { Platform } from '@/common/apps/builds';
+import { isNewBundleId, NOT_A_BUNDLE_ID } from '@/common/apps/mobile-identifier.pure';
 import { Button, ErrorNote, useTry } from '@/src/components/kit';
 import { LabelledField } from './publish-rows';
 
@@ -72,7 +73,10 @@ export function MissingDetailsForm({
         ? 'Give your app an ID first'
         : 'One detail first';
   const [saving, save, error] = useTry(async () => {
-    const details = Object.fromEntries(fields.map(({ name }) => [name, typed[name].trim()]));
+    const details: Details = Object.fromEntries(fields.map(({ name }) => [name, typed[name].trim()]));
+    const { bundleId = suggestedBundleId } = details;
+    // The suggested one may be what the app has in the other store.
+    if (bundleId !== suggestedBundleId && !isNewBundleId(bundleId)) return NOT_A_BUNDLE_ID;
     const answer = await onSave(details);
     return answer.ok ? null : answer.error || "Couldn't save that.";
   });

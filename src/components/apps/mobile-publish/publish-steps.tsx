@@ -4,7 +4,7 @@ import { CircleCheck, ExternalLink } from 'lucide-react';
 import { ToggleGroup } from 'radix-ui';
 import type { ReactNode } from 'react';
 import type { Platform } from '@/common/apps/builds';
-import { isAppVersion, isNewBundleId } from '@/common/apps/mobile-identifier.pure';
+import { isAppVersion, isNewBundleId, NOT_A_BUNDLE_ID } from '@/common/apps/mobile-identifier.pure';
 import type { AppRecord } from '@/common/records/app';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, Card, ErrorNote, PanelCaption, StatusDot } from '@/src/components/kit';
@@ -168,11 +168,7 @@ export function StoreDetailsStep({
           mono
           label="Bundle identifier"
           hint="Permanent. Once published, changing this creates a different app."
-          error={
-            bundleId && !isUsable
-              ? 'Use reverse-DNS with at least two parts, like app.mybusiness.shop'
-              : undefined
-          }
+          error={bundleId && !isUsable ? NOT_A_BUNDLE_ID : undefined}
           value={bundleId}
           onChange={(text) => onChange({ ...info, bundleId: text })}
         />

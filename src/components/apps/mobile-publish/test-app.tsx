@@ -8,6 +8,7 @@ import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
 import type { AppRecord } from '@/common/records/app';
 import { agoLabel } from '@/common/text/relative-time.pure';
+import { Ago } from '@/src/components/common/ago';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Input, PanelCaption, Select, Spinner } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
@@ -39,6 +40,7 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
   const expo = useExpoConnect(projectId, app.id);
   const [connecting, setConnecting] = useState(false);
   const [message, setMessage] = useState('');
+  const [sent, setSent] = useState<{ jobId: string; message: string }>();
   const icon = useAppIcon(app.id, platform);
   const ended = [...(updates.data?.jobs ?? []), ...(builds.data?.builds ?? [])].filter(
     ({ status }) => status !== 'running',
@@ -46,6 +48,13 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
   // What has ended may have brought the app a step further.
   // biome-ignore lint/correctness/useExhaustiveDependencies: every end counts
   useEffect(() => reload(), [ended.length]);
+  const hasArrived = updates.data?.jobs.some(
+    ({ id, status }) => id === sent?.jobId && status === 'succeeded',
+  );
+  // What couldn't be sent is there to be sent again.
+  useEffect(() => {
+    if (hasArrived) setMessage((now) => (now === sent?.message ? '' : now));
+  }, [hasArrived, sent]);
   const unread = error ?? (updates.data ? null : updates.error) ?? (builds.data ? null : builds.error);
   if (unread) return <ErrorNote reason={unread.message} onRetry={reload} />;
   if (!ready || !updates.data || !builds.data) return <Spinner label="Looking at your test app…" />;
@@ -72,11 +81,10 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
 
   const start = async (asked: Promise<ApiFetchResult<StartedJob>>) => {
     const answer = await send('start', asked);
-    if ('data' in answer) {
-      updates.reload();
-      builds.reload();
-    }
-    return 'data' in answer;
+    if ('error' in answer) return undefined;
+    updates.reload();
+    builds.reload();
+    return answer.data;
   };
   const save = async (body: Details) => {
     const path = to('/apps/:appId/mobile/app-config', { appId });
@@ -215,7 +223,8 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
           onSubmit={async (event) => {
             event.preventDefault();
             const path = to('/apps/:appId/mobile/updates/publish', { appId });
-            if (await start(askDaemon({ path, method: 'POST', body: { message } }))) setMessage('');
+            const job = await start(askDaemon({ path, method: 'POST', body: { message } }));
+            if (job) setSent({ ...job, message });
           }}
         >
           <Input
@@ -231,15 +240,7 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
       ) : null}
       {update ? <SentUpdate appId={app.id} job={update} /> : null}
       {connecting ? (
-        <ExpoConnectDialog
-          connecting={expo.connecting}
-          onClose={() => setConnecting(false)}
-          onConnect={async (token) => {
-            const answer = await expo.connect(token);
-            if (answer.ok) reload();
-            return answer;
-          }}
-        />
+        <ExpoConnectDialog expo={expo} onConnected={reload} onClose={() => setConnecting(false)} />
       ) : null}
     </div>
   );
@@ -291,7 +292,8 @@ function SentUpdate({ appId, job }: { appId: string; job: EasJob }) {
   return (
     <div className="space-y-2">
       <PanelCaption>
-        Update sent {agoLabel(job.finishedAt)}. Close your test app and open it again to see it.
+        Update sent <Ago at={job.finishedAt} as={agoLabel} />. Close your test app and open it again to see
+        it.
       </PanelCaption>
       {link ? (
         <>

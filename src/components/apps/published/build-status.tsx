@@ -65,10 +65,13 @@ const clock = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-d
 export function BuildLogPanel({
   logs,
   stage,
+  empty,
   className,
 }: {
   logs: readonly BuildLogLine[];
   stage?: DeployStage | null;
+  /** Said where nothing was printed. Without it, there is no log then. */
+  empty?: string;
   className?: string;
 }) {
   const running = isRunning(stage);
@@ -79,7 +82,7 @@ export function BuildLogPanel({
     if (worthSeeing) setOpen(true);
   }, [stage, worthSeeing]);
 
-  if (logs.length === 0 && !running) return null;
+  if (logs.length === 0 && !running && !empty) return null;
   return (
     <section className={cn('rounded-md border bg-sunken text-xs', className)}>
       <button
@@ -95,7 +98,12 @@ export function BuildLogPanel({
         {running ? <Spinner className="ml-auto" /> : null}
       </button>
       {open ? (
-        <LogLines logs={logs} label="Build logs" empty="Starting build…" className="max-h-56 border-t" />
+        <LogLines
+          logs={logs}
+          label="Build logs"
+          empty={running ? 'Starting build…' : empty}
+          className="max-h-56 border-t"
+        />
       ) : null}
     </section>
   );

@@ -7,9 +7,9 @@ import { ageLabel, type TimeValue } from '@/common/text/relative-time.pure';
 import { Spinner, StatusPill } from '@/src/components/kit';
 
 /** Only what came through was published; everything else was begun. */
-export const publishedAgo = (time: TimeValue, { tone }: PublishWord) => {
+export const publishedAgo = (time: TimeValue, { tone }: PublishWord, now?: number) => {
   const deed = tone === 'busy' || tone === 'failed' ? 'Started' : 'Published';
-  return `${deed} ${ageLabel(time) || 'recently'}`;
+  return `${deed} ${ageLabel(time, now) || 'recently'}`;
 };
 
 const ICON = { live: CircleCheck, done: CircleCheck, failed: CircleAlert };

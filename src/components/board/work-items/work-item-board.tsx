@@ -59,7 +59,7 @@ const ACCESSIBILITY = {
     onDragStart: () => 'Card picked up.',
     onDragOver: ({ over }: { over: { id: string | number } | null }) => `Over ${nameOf(over?.id)}.`,
     onDragEnd: ({ over }: { over: { id: string | number } | null }) =>
-      over ? `Card moved to ${nameOf(over.id)}.` : 'Card left where it was.',
+      over ? `Card put down on ${nameOf(over.id)}.` : 'Card left where it was.',
     onDragCancel: () => 'Card left where it was.',
   },
 };

@@ -12,6 +12,7 @@ import { objectAge } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { useViewMode } from '@/src/components/cloud/database/view-mode-toggle';
 import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
+import { Ago } from '@/src/components/common/ago';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { FolderGlyph, getFileIcon } from '@/src/components/files/file-icons';
@@ -318,7 +319,7 @@ function ObjectLine({
         {formatFileSize(size)}
       </span>
       <span className="w-24 shrink-0 text-right text-muted-foreground text-xs max-md:hidden">
-        {objectAge(lastModified)}
+        <Ago at={lastModified} as={objectAge} />
       </span>
       <Menu>
         <MenuTrigger asChild>

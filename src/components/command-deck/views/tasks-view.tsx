@@ -10,6 +10,7 @@ import {
   BUCKET_LABEL,
   countTasks,
   shownTasks,
+  standing,
   TASK_BUCKETS,
   type TaskBucket,
 } from '@/src/components/command-deck/deck-tasks.pure';
@@ -95,7 +96,7 @@ export function DeckTasksView({
                     {wordsOnly(task.summary)}
                   </span>
                 ) : null}
-                <span className="block text-faint text-xs">{statusWord(task) || 'Task'}</span>
+                <span className="block text-faint text-xs">{standing(task)}</span>
               </button>
             </li>
           ))}
@@ -133,7 +134,7 @@ function DeckTaskDetail({
           <ArrowLeft />
         </IconButton>
         <h2 className="min-w-0 flex-1 truncate font-semibold text-lg">{title}</h2>
-        <StatusPill label={statusWord(data ?? task)} />
+        <StatusPill label={standing(data ?? task)} />
         <Button size="sm" variant="outline" onClick={open}>
           Open ↗
         </Button>

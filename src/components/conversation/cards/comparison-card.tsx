@@ -48,7 +48,7 @@ export function GenUIComparisonCard({ data, state, stepStatus, onAction }: GenUI
   const group = useId();
   const choosable =
     isInteractive({ state, stepStatus }) && card.select_mode === 'single' && card.wait_for_action !== false;
-  const chosen = state ? text(recordOf(state.action_data).selected_id) : clicked;
+  const chosen = text(recordOf(state?.action_data).selected_id) || clicked;
   return (
     <GenUICard aria-label={card.title} answered={state !== null}>
       <GenUICardHeader

@@ -147,23 +147,37 @@ function Row({
   const detailed = Boolean(content || diff);
   const words = `${path}${target ? ` → ${target}` : ''}`;
   const Element = onToggle ? 'label' : 'div';
+  const row = cn(
+    'flex min-w-0 flex-1 items-center gap-2.5 py-2 pl-3 text-left',
+    included === false && 'opacity-40',
+  );
+  const facts = (
+    <>
+      <Icon aria-hidden="true" className={cn('size-4 shrink-0', colour)} />
+      <span className="min-w-0 flex-1 break-all font-mono text-xs">{words}</span>
+      {size ? <span className="shrink-0 text-faint text-xs">{size}</span> : null}
+      <StatusPill tone={tone} label={label} />
+    </>
+  );
   return (
-    <li className={cn(included === false && 'line-through')}>
+    <li>
       <div className="flex items-center gap-1 pr-2">
-        <Element className="flex min-w-0 flex-1 items-center gap-2.5 py-2 pl-3">
-          {onToggle ? <Checkbox aria-label={words} checked={included} onCheckedChange={onToggle} /> : null}
-          <Icon aria-hidden="true" className={cn('size-4 shrink-0', colour)} />
-          <span className="min-w-0 flex-1 break-all font-mono text-xs">{words}</span>
-          {size ? <span className="shrink-0 text-faint text-xs">{size}</span> : null}
-          <StatusPill tone={tone} label={label} />
-        </Element>
-        {detailed ? (
+        {detailed && !onToggle ? (
+          <button type="button" aria-expanded={open} onClick={onOpen} className={cn('bm-focus', row)}>
+            {facts}
+            <FoldMark open={open} className="size-3.5 shrink-0 text-faint" />
+          </button>
+        ) : (
+          <Element className={row}>
+            {onToggle ? <Checkbox aria-label={words} checked={included} onCheckedChange={onToggle} /> : null}
+            {facts}
+          </Element>
+        )}
+        {onToggle && detailed ? (
           <IconButton size="xs" aria-expanded={open} label={`Details of ${path}`} onClick={onOpen}>
             <FoldMark open={open} />
           </IconButton>
-        ) : (
-          <span className="w-6" />
-        )}
+        ) : null}
       </div>
       {open ? (
         <div className="space-y-2 px-3 pb-3">

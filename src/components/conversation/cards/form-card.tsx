@@ -42,6 +42,8 @@ const LAYOUT: Readonly<Record<string, string>> = {
   horizontal: 'flex flex-wrap gap-3 [&>*]:min-w-40 [&>*]:flex-1',
 };
 
+const NOT_KEPT = 'What you sent before isn’t kept here: enter it again, or it’s left out.';
+
 /** Several values at once, as an agent needs them. */
 export function GenUIFormCard({ data, state, stepStatus, onAction }: GenUICardProps) {
   const card = readCard(data);
@@ -93,7 +95,11 @@ export function GenUIFormCard({ data, state, stepStatus, onAction }: GenUICardPr
             .map((field) => (
               <GenUIFormField
                 key={field.at}
-                field={field}
+                field={
+                  editing && field.type === 'password' && Object.hasOwn(sent, field.name)
+                    ? { ...field, helper_text: [NOT_KEPT, field.helper_text].filter(Boolean).join(' ') }
+                    : field
+                }
                 value={Object.hasOwn(values, field.name) ? values[field.name] : undefined}
                 error={problems[field.name]}
                 onChange={(value) => change(field.name, field.type, value)}

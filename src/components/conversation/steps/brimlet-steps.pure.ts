@@ -2,6 +2,7 @@ import { type VerifyView, verifyViewOf } from '@/common/apps/verify-result';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
 import type { ConversationStep } from '@/common/records/conversation';
 import { commandWords, ENV_ASSIGNMENT } from '@/common/steps/shell-words.pure';
+import { titleCase } from '@/common/text/title-case.pure';
 
 /** Steps in which an agent called Brimlet itself: what it did there, for people to read. */
 
@@ -43,6 +44,12 @@ export function readBrimletStep(
     verify,
     receipt: ok === true && args.slice(0, 3).some((arg) => WRITES.has(arg.toLowerCase())),
   };
+}
+
+/** What of Brimlet a command is about: "Task" for `brimlet task done`. */
+export function brimletAreaOf(command: string | null | undefined): string | null {
+  const area = argumentsOf(command ?? '')?.[0];
+  return area && /^[a-z]/.test(area) ? titleCase(area) : null;
 }
 
 /** What follows the program's name, also inside a script that was handed to a shell. */

@@ -87,6 +87,16 @@ it('sums work up in words', () => {
       step({ type: 'file_edit', input: { changes: [{ path: 'a.md' }, { path: 'b.md' }, { path: 'c.md' }] } }),
     ]),
     summarise([step({ type: 'command', status: 'cancelled' })]),
+    summarise(
+      ['connect', 'execute'].map((action) =>
+        step({ type: 'app_action', ref_type: 'connection', input: { action } }),
+      ),
+    ),
+    // Stopped, and then gone on with.
+    summarise([
+      step({ type: 'command', status: 'cancelled' }),
+      step({ type: 'command', status: 'completed' }),
+    ]),
   ]).toEqual([
     'No work recorded',
     '2 steps',
@@ -95,6 +105,8 @@ it('sums work up in words', () => {
     'Changed 2 files',
     'Changed 3 files',
     'Ran 1 command · stopped',
+    'Used 1 connected tool',
+    'Ran 2 commands',
   ]);
 });
 

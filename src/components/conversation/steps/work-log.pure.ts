@@ -1,3 +1,4 @@
+import { recordOf } from '@/common/daemon/json.pure';
 import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
 import { isSettledStep } from '@/common/steps/conversation-records';
 import { stepResource } from '@/common/steps/step-resource.pure';
@@ -98,7 +99,13 @@ const KIND_OF_TYPE: ReadonlyMap<string, StepKind> = new Map([
   ['deployment', 'publish'],
 ]);
 
-const BY_BRIMLET: ReadonlySet<string> = new Set(['change_summary', 'restore_point', 'verify', 'page_check']);
+const BY_BRIMLET: ReadonlySet<string> = new Set([
+  'change_summary',
+  'restore_point',
+  'provider',
+  'verify',
+  'page_check',
+]);
 
 const KNOWLEDGE = /^\s*(?:recorded (?:decision|memory)|(?:created|updated) document|saved memory)/i;
 
@@ -108,6 +115,8 @@ export function kindOfStep(step: KindSource): StepKind {
   // Brimlet checks the work and adds it up; the team looked at nothing for it.
   if (BY_BRIMLET.has(step.ref_type ?? '')) return 'other';
   if (KNOWLEDGE.test(step.title ?? '') || step.ref_type?.startsWith('agent_created_')) return 'knowledge';
+  // An account is used, or asked for: only its owner sets one up.
+  if (step.ref_type === 'connection') return recordOf(step.input).action === 'execute' ? 'mcp' : 'other';
   return stepResource({ input: step.input })?.kind ?? KIND_OF_TYPE.get(step.type) ?? 'other';
 }
 
@@ -130,6 +139,10 @@ const PHRASES: readonly [kind: StepKind, verb: string, one: string, many: string
 
 const count = (number: number, one: string, many: string) => `${number} ${number === 1 ? one : many}`;
 
+/** Whoever went on after a stop has not been stopped. */
+export const wasStopped = (steps: readonly Pick<ConversationStep, 'status'>[]): boolean =>
+  steps.findLast(({ status }) => status === 'cancelled' || status === 'completed')?.status === 'cancelled';
+
 /** "1 failure", "stopped": what no summary may leave out. */
 function troublesOf(steps: readonly Pick<ConversationStep, 'status' | 'ref_type'>[]): string[] {
   // The summary of a change only repeats what failed before it.
@@ -138,7 +151,7 @@ function troublesOf(steps: readonly Pick<ConversationStep, 'status' | 'ref_type'
   ).length;
   return [
     ...(failures > 0 ? [count(failures, 'failure', 'failures')] : []),
-    ...(steps.some(({ status }) => status === 'cancelled') ? ['stopped'] : []),
+    ...(wasStopped(steps) ? ['stopped'] : []),
   ];
 }
 

@@ -28,6 +28,8 @@ interface Log {
   onReader: () => void;
   /** The content grew or shrank: whoever was at the end stays there. */
   onGrowth: () => void;
+  /** Older messages were asked for: the rows that come in now stand above what is read. */
+  readsBack: RefObject<boolean>;
 }
 
 const LogContext = createContext<Log | null>(null);
@@ -69,6 +71,7 @@ export function Conversation({
   const pressedAt = useRef(Number.NEGATIVE_INFINITY);
   const movedAt = useRef(Number.NEGATIVE_INFINITY);
   const last = useRef({ top: 0, height: 0 });
+  const readsBack = useRef(false);
   const [atBottom, setAtBottom] = useState(true);
   const [isOpen, setIsOpen] = useState(false);
 
@@ -144,7 +147,7 @@ export function Conversation({
   }, [loading]);
 
   const log = useMemo(
-    () => ({ scroller, atBottom, scrollToBottom, onReader, onGrowth }),
+    () => ({ scroller, atBottom, scrollToBottom, onReader, onGrowth, readsBack }),
     [atBottom, scrollToBottom, onReader, onGrowth],
   );
   return (
@@ -221,15 +224,15 @@ export function ConversationRows<T>({
   /** What the reader has just sent; they want to see it, and what comes of it. */
   sent?: string;
 }) {
-  const { scroller, scrollToBottom, onReader } = useLog();
+  const { scroller, scrollToBottom, onReader, readsBack } = useLog();
   useEffect(() => {
     if (sent) scrollToBottom();
   }, [sent, scrollToBottom]);
   const list = useRef<VirtualizerHandle>(null);
   const shown = useRef<readonly Key[]>([]);
   const keys = rows.map(keyOf);
-  const at = list.current?.findItemIndex(list.current.scrollOffset) ?? 0;
-  const grewAtTop = growsBefore(shown.current, keys, at);
+  const first = list.current?.findItemIndex(list.current.scrollOffset) ?? 0;
+  const grewAtTop = growsBefore(shown.current, keys, readsBack.current ? keys.length : first + 1);
   useEffect(() => {
     shown.current = keys;
   });
@@ -262,17 +265,17 @@ export function ConversationRows<T>({
 }
 
 /**
- * Whether rows came in above the one that is read. Older messages can come in behind the first row, too: a plan's step
- * stands where it began.
+ * Whether rows came in above what is read, at `latest` or before. Older messages can come in behind the first rows, too: the
+ * steps of a plan stand where they began.
  */
-function growsBefore(before: readonly Key[], now: readonly Key[], read: number): boolean {
+function growsBefore(before: readonly Key[], now: readonly Key[], latest: number): boolean {
   if (before.length === 0 || now.length <= before.length) return false;
   let same = 0;
   while (same < before.length && before[same] === now[same]) same++;
   const isInserted = before
     .slice(same)
     .every((key, index) => key === now[now.length - before.length + same + index]);
-  return isInserted && same < before.length && same <= read + 1;
+  return isInserted && same < before.length && same <= latest;
 }
 
 const Row = ({ children }: { children: ReactNode }) => children as ReactElement;
@@ -299,6 +302,8 @@ export function ConversationEmptyState({
   );
 }
 
+const DRAWN_MS = 500;
+
 /** Reads older messages. The rows keep the reader's place. */
 export function ConversationScrollback({
   hasMore,
@@ -311,8 +316,15 @@ export function ConversationScrollback({
   onLoad: () => Promise<unknown>;
   label?: string;
 }) {
+  const { readsBack } = useLog();
   const [loading, load] = useBusy(async () => {
-    if (!busy && !loading) await onLoad().catch(() => {});
+    if (busy || loading) return;
+    readsBack.current = true;
+    await onLoad().catch(() => {});
+    // They are drawn by then.
+    setTimeout(() => {
+      readsBack.current = false;
+    }, DRAWN_MS);
   });
   const isBusy = busy || loading;
   if (!hasMore) return null;

@@ -3,7 +3,7 @@ import { AGENT_ORDER, AGENTS, installedWith } from '@/common/agents/agent-catalo
 import type { AgentDetection } from '@/common/agents/detection';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, CopyButton, ErrorNote, InlineStatus, Mono, Spinner } from '@/src/components/kit';
+import { Button, CopyButton, ErrorNote, IconButton, InlineStatus, Mono, Spinner } from '@/src/components/kit';
 import { useAgentInstallStatus } from '@/src/components/onboarding/onboarding-prefs';
 import { StepFrame } from '@/src/components/onboarding/step-frame';
 
@@ -26,7 +26,11 @@ export function ChooseAgentStep({
   return (
     <StepFrame
       title="Choose your coding agent"
-      text="We detected the agent CLIs installed on your machine. Pick the one you want to connect to Brimlet."
+      text={
+        data && !error
+          ? 'We detected the agent CLIs installed on your machine. Pick the one you want to connect to Brimlet.'
+          : null
+      }
     >
       {loading ? <Spinner label="Detecting agents…" /> : null}
       {error ? (
@@ -119,15 +123,9 @@ function AgentCard({
             <Button size="sm" variant="ghost" onClick={() => openExternalUrl(installUrl)}>
               Install guide
             </Button>
-            <Button
-              size="sm"
-              variant="ghost"
-              onClick={onCheck}
-              loading={checking}
-              icon={<RotateCw aria-hidden="true" />}
-            >
-              Re-check
-            </Button>
+            <IconButton size="sm" label="Re-check" className="ml-auto" onClick={onCheck} loading={checking}>
+              <RotateCw aria-hidden="true" />
+            </IconButton>
           </>
         )}
       </div>

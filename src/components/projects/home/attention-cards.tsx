@@ -2,7 +2,7 @@
 
 import { CircleAlert, CircleQuestionMark, ClipboardCheck, type LucideIcon, PackageCheck } from 'lucide-react';
 import Link from 'next/link';
-import type { ReactNode } from 'react';
+import { type ReactNode, useMemo } from 'react';
 import type { AttentionItem, ConsoleAsk, ConsolePayload } from '@/common/daemon/console';
 import { attentionWords } from '@/common/tasks/attention-words.pure';
 import type { ProposalState } from '@/common/tasks/task-work';
@@ -33,11 +33,15 @@ function wordsOf(item: AttentionItem): { word: string; action: string } {
   return short ? { word: short, action: attentionWords(item).action } : KIND[kind];
 }
 
+/** Nothing begins before a plan is decided on; what is done can wait. */
+const WAITS = ({ kind }: AttentionItem) => Number(kind === 'task_approval');
+
 /** Everything that can't go on, or can't be closed, without the owner: the most urgent first. */
 export function AttentionCards({ projectId, feed }: { projectId: string; feed: ConsolePayload }) {
   const { channels } = useProjectChannels(projectId);
   const { asks = [], attention = [] } = feed;
-  const [shown, end] = useScrolledTo(attention);
+  const ordered = useMemo(() => attention.toSorted((a, b) => WAITS(b) - WAITS(a)), [attention]);
+  const [shown, end] = useScrolledTo(ordered);
   if (asks.length + attention.length === 0) {
     return (
       <p className="flex items-center gap-2 text-muted-foreground">

@@ -37,7 +37,8 @@ export function HandedOver({ projectId }: { projectId: string }) {
     if (earlier !== 0 && shown + PAGE > all.length) readEarlier();
   };
   const reading = loading || visible.some(({ id }) => found[id] === undefined);
-  const isEmpty = !error && !reading && visible.every(({ id }) => found[id] === 0);
+  const bare = visible.filter(({ id }) => found[id] === 0).length;
+  const isEmpty = !error && !reading && bare === visible.length;
   return (
     <div className="space-y-2.5">
       {error ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
@@ -53,6 +54,9 @@ export function HandedOver({ projectId }: { projectId: string }) {
             produced stays on the step that made it.
           </p>
         </div>
+      ) : null}
+      {bare > 0 && !isEmpty && !reading ? (
+        <p className="text-muted-foreground text-xs">{plural(bare, 'other task')} handed nothing over.</p>
       ) : null}
       {left > 0 ? (
         <Button variant="outline" size="sm" className="w-full" onClick={showMore}>

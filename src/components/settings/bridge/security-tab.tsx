@@ -5,8 +5,18 @@ import { useEffect, useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
 import { APPROVAL_KEYS } from '@/common/bridge/operations.pure';
+import { approvalTitle } from '@/src/components/approvals/approval-decision.pure';
 import { useChanges } from '@/src/components/common/use-changes';
-import { Button, Checkbox, ErrorNote, Field, NumberInput, Spinner, Textarea } from '@/src/components/kit';
+import {
+  Button,
+  Checkbox,
+  ErrorNote,
+  Field,
+  Mono,
+  NumberInput,
+  Spinner,
+  Textarea,
+} from '@/src/components/kit';
 import { useConfiguration } from '@/src/components/settings/configuration/configuration-page';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useSecurityPolicy } from '@/src/quarn-client/use-desktop-read';
@@ -193,8 +203,10 @@ function ApprovalKey({
   return (
     <div className="flex min-w-0 items-center gap-2">
       <Checkbox id={id} checked={asked} onCheckedChange={(checked) => onChange(checked === true)} />
-      <label htmlFor={id} className="truncate font-mono text-xs">
-        {name}
+      {/* Named as the question is that its owner gets. */}
+      <label htmlFor={id} className="flex min-w-0 items-baseline gap-2">
+        <span className="shrink-0">{approvalTitle(`tool.${name}`)}</span>{' '}
+        <Mono className="truncate text-faint">{name}</Mono>
       </label>
     </div>
   );

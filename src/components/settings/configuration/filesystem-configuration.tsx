@@ -121,31 +121,33 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
                       </span>
                     ) : null}
                   </span>
-                  {check ? <CheckBadge valid={isValid(check)} /> : null}
-                  <Button
-                    size="xs"
-                    variant="outline"
-                    title={writes ? 'Let agents only read here' : 'Let agents change files here'}
-                    onClick={() =>
-                      set({
-                        folders: folders.map((other) =>
-                          other === folder
-                            ? { ...other, permission: writes ? 'read_only' : 'read_write' }
-                            : other,
-                        ),
-                      })
-                    }
-                  >
-                    {writes ? <Pencil aria-hidden="true" /> : <Eye aria-hidden="true" />}
-                    {writes ? 'Read & Write' : 'Read Only'}
-                  </Button>
-                  <IconButton
-                    size="md"
-                    label={`Remove ${folder.path}`}
-                    onClick={() => set({ folders: folders.filter((other) => other !== folder) })}
-                  >
-                    <X aria-hidden="true" className="size-4" />
-                  </IconButton>
+                  <span className="ml-auto flex items-center gap-2.5">
+                    {check ? <CheckBadge valid={isValid(check)} /> : null}
+                    <Button
+                      size="xs"
+                      variant="outline"
+                      title={writes ? 'Let agents only read here' : 'Let agents change files here'}
+                      onClick={() =>
+                        set({
+                          folders: folders.map((other) =>
+                            other === folder
+                              ? { ...other, permission: writes ? 'read_only' : 'read_write' }
+                              : other,
+                          ),
+                        })
+                      }
+                    >
+                      {writes ? <Pencil aria-hidden="true" /> : <Eye aria-hidden="true" />}
+                      {writes ? 'Read & Write' : 'Read Only'}
+                    </Button>
+                    <IconButton
+                      size="md"
+                      label={`Remove ${folder.path}`}
+                      onClick={() => set({ folders: folders.filter((other) => other !== folder) })}
+                    >
+                      <X aria-hidden="true" className="size-4" />
+                    </IconButton>
+                  </span>
                 </li>
               );
             })}

@@ -370,9 +370,15 @@ function Headers({
     headersOf,
     onChange,
   );
+  /** The row that was just added is written next. */
+  const [added, setAdded] = useState<number | null>(null);
+  const add = () => {
+    setAdded(rows.length);
+    change([...rows, { name: '', value: '' }]);
+  };
   return (
     <section aria-label={label}>
-      <SectionHead title={label} add="Add" onAdd={() => change([...rows, { name: '', value: '' }])} />
+      <SectionHead title={label} add="Add" onAdd={add} />
       {rows.length === 0 && none ? <p className="text-faint text-xs">{none}</p> : null}
       <ul className="space-y-2">
         {rows.map((row, index) => (
@@ -381,6 +387,7 @@ function Headers({
             {(['name', 'value'] as const).map((part) => (
               <Input
                 key={part}
+                autoFocus={part === 'name' && index === added}
                 aria-label={`${part === 'name' ? 'Key' : 'Value'} of header ${index + 1}`}
                 placeholder={part === 'name' ? 'Key' : 'Value'}
                 spellCheck={false}
