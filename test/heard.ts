@@ -18,6 +18,7 @@ function listen(): void {
     if (node instanceof Text) return node.data;
     if (!(node instanceof Element) || node.closest('[aria-hidden=true]')) return '';
     if (!node.checkVisibility({ visibilityProperty: true })) return '';
+    if (node.getAttribute('aria-live') === 'off') return '';
     // The name of a region is where it is, not what it says.
     const name = /^(button|a|img|svg)$/i.test(node.tagName) && node.getAttribute('aria-label');
     return name || [...node.childNodes].map(words).join(' ');

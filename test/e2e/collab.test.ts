@@ -52,7 +52,11 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await page.locator('.xterm').click();
   await page.keyboard.type('ls recipes > made-here.txt\n');
   // What appears in the folder appears in its tree.
-  await page.getByRole('treeitem', { name: 'made-here.txt' }).click();
+  await page.getByRole('treeitem', { name: 'made-here.txt' }).waitFor();
+  await page.getByRole('tree', { name: 'Files' }).focus();
+  // From the open file to its folder, which is folded up, and on to the next row.
+  for (const key of ['ArrowLeft', 'ArrowLeft', 'ArrowDown']) await page.keyboard.press(key);
+  await page.getByRole('treeitem', { name: 'made-here.txt' }).and(page.locator(':focus')).press('Enter');
   await editor.getByText('cake.ts').waitFor();
   await app.screenshot('collab');
 
@@ -62,7 +66,7 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await log.getByText('It holds one recipe.').waitFor();
   await log.getByRole('button', { name: 'Write a README' }).click();
   await page.getByRole('button', { name: 'Send it' }).click();
-  await page.getByRole('button', { name: 'README.md' }).first().waitFor();
+  await page.getByRole('treeitem', { name: 'README.md' }).waitFor();
   await page.getByRole('textbox', { name: 'Message' }).fill('Shorter');
   await page.getByRole('button', { name: 'Submit' }).click();
   await log.getByText('Shortened.').waitFor();

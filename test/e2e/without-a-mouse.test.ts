@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { QUESTIONNAIRE } from '@/src/components/onboarding/questionnaire-steps';
@@ -178,7 +178,6 @@ test.each([
     await press('Enter');
     await page.getByRole('group', { name: /^JavaScript.* leads to Mapping/ }).waitFor();
 
-    writeFileSync('/tmp/tc-heard.txt', heard.join('\n'));
     expect(news.filter((text) => times(text) !== 1)).toEqual([]);
     expect(heard.filter((text) => /^\W*\d[\d\W]*(?:s|min|h)?$|[\da-f]{8}-[\da-f]{4}-/i.test(text))).toEqual(
       [],
