@@ -1,4 +1,5 @@
 import { dictionary, textOr, withDefault } from '@/common/records/schema';
+import { desktopApi } from './desktop-api';
 import { jsonOf, plainText, recall, remember, rememberedKeys } from './remembered';
 
 /**
@@ -26,6 +27,16 @@ export function belongTo(id: string | null): void {
   remember(OWNER, id ?? '');
   // Windows hear by this event what others remember. In this one nobody would say it.
   window.dispatchEvent(new Event('storage'));
+}
+
+/**
+ * Whether this computer is still signed in as somebody else: after a sign-in the pages know first who is here. What goes out
+ * until then would go out in that person's name.
+ */
+export async function isSignedInAsAnother(): Promise<boolean> {
+  const owner = recall(OWNER, plainText);
+  const status = await desktopApi()?.bridgeGetStatus();
+  return Boolean(owner && status?.isLoggedIn && status.userId !== owner);
 }
 
 function putApart(owner: string): void {

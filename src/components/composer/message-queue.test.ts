@@ -67,6 +67,21 @@ test('messages go out one by one, each once the turn before has ended, also afte
   expect(localStorage.length).toBe(0);
 });
 
+test('nothing goes out while this computer is still signed in as somebody else', async () => {
+  let userId = 'somebody else';
+  vi.stubGlobal('desktopApi', { bridgeGetStatus: async () => ({ isLoggedIn: true, userId }) });
+  const page = await newPage();
+  const { belongTo } = await import('@/src/quarn-client/remembered-person');
+  belongTo('me');
+  active = false;
+  page.queueMessage(toSend('mine'));
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(sent).toEqual([]);
+  userId = 'me';
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(sent).toEqual(['mine']);
+});
+
 test('what is for a teammate doesn’t wait for the rest of the plan', async () => {
   const page = await newPage();
   page.queueMessage(toSend('to the manager'));
