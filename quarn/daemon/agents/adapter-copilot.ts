@@ -42,7 +42,7 @@ export const copilotAdapter: AgentAdapter = {
 const LOOKING_ONLY = [
   '--plan',
   '--allow-tool=shell(brimlet:*)',
-  ...['git branch', 'git tag', 'uniq'].map((command) => `--deny-tool=shell(${command})`),
+  ...['git branch', 'git tag', 'git grep', 'uniq'].map((command) => `--deny-tool=shell(${command})`),
 ];
 
 function buildArgs(prompt: string, options: BuildArgsOptions): string[] {
