@@ -1,6 +1,10 @@
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
 
+// Tests run alike in every terminal, whatever that is set up to build.
+Object.assign(process.env, { NODE_ENV: 'test' });
+delete process.env.SUPABASE_URL;
+
 const alias = { '@': fileURLToPath(new URL('.', import.meta.url)).replace(/\/$/, '') };
 
 export default defineConfig({

@@ -375,7 +375,7 @@ test('makes a picture, and lets the one of that name stay', async () => {
     expect((await run(['image', 'generate', 'Warm', 'bread'], RUN)).out).toContain(join('assets', name));
     expect(readFileSync(join(folder, 'assets', name), 'utf8')).toBe('hi');
   }
-  expect(calls[0]!.body).toEqual({ prompt: 'Warm bread' });
+  expect(calls[0]!.body).toEqual({ prompt: 'Warm bread', inline: true });
   expect((await run(['image', 'generate', 'Bread', '--to', '.bashrc'], RUN)).exitCode).toBe(2);
 });
 

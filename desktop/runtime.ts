@@ -10,7 +10,6 @@ export type {
   MenuItemConstructorOptions,
   MessageBoxOptions,
   NativeImage,
-  OnBeforeRequestListenerDetails,
   OpenDialogOptions,
   Rectangle,
   Session,

@@ -34,11 +34,6 @@ function isOnlyInstance(): boolean {
   return true;
 }
 
-async function takeWayOut(): Promise<void> {
-  const { takeSystemsWayOut } = await import('@/system/way-out');
-  takeSystemsWayOut((url) => session.defaultSession.resolveProxy(url));
-}
-
 function quitElsewhere(): void {
   if (process.platform !== 'darwin') app.quit();
 }
@@ -65,7 +60,7 @@ function start(): void {
     after: app
       .whenReady()
       .then(() => nextTurn())
-      .then(takeWayOut),
+      .then(async () => (await import('./network')).takeWayOut()),
     port: PORT_CONFIG.nextServer,
   });
   if (development) {

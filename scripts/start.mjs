@@ -47,6 +47,8 @@ await main(async () => {
   if (address) {
     const { BRIMLET_CLOUD_WORKFLOW_PORT: workflows } = env;
     if (workflows) env.BRIMLET_WORKFLOW_SERVICE_BASE_URL ||= `http://localhost:${workflows}`;
+    // Accounts are there, too. What a terminal names is for the app of another project.
+    delete env.SUPABASE_URL;
     await ensureLocalCloud(address, env);
   }
   // Electron gets none: its own helpers would inherit it.

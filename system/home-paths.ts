@@ -7,14 +7,15 @@ export const APP_PROCESS_NAME = 'Brimlet AI Agent';
 const WINDOWS_HOME = /^%USERPROFILE%(?=[\\/]|$)/i;
 
 /**
- * A path that may begin with the home folder, as people and agents write it. Who begins with `~\` or `%USERPROFILE%\` writes
- * as on Windows: there a backslash parts names, on every system. Elsewhere it can be a letter of a name.
+ * A path that may begin with the home folder, as people and agents write it. Who begins with `~\` or `%USERPROFILE%` writes as
+ * on Windows: there a backslash parts names, on every system. Elsewhere it can be a letter of a name.
  */
 export function atHome(path: string): string {
   const written = path.replace(WINDOWS_HOME, '~');
   if (!written.startsWith('~')) return path;
   const rest = written.slice(1);
-  return join(homedir(), rest.startsWith('\\') ? rest.replaceAll('\\', '/') : rest);
+  const isWindows = written !== path || rest.startsWith('\\');
+  return join(homedir(), isWindows ? rest.replaceAll('\\', '/') : rest);
 }
 
 /** The daemon's own small files. */

@@ -1,9 +1,7 @@
 import { messageOf } from '@/common/text/error-message.pure';
-import { lookupHere } from './loopback';
 import { connectionsOut } from './way-out';
 
-/** Apps are shown under names of their own, which only browsers know. */
-const connections = connectionsOut({ connect: { lookup: lookupHere } });
+const connections = connectionsOut();
 
 export interface ReadOptions extends Pick<RequestInit, 'method' | 'headers' | 'body' | 'redirect'> {
   /** Covers connecting, the answer and all of its body. */

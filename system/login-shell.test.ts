@@ -2,13 +2,13 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
-import { loginShellPath } from './login-shell';
+import { loginShellSettings } from './login-shell';
 
 afterEach(() => vi.unstubAllEnvs());
 
 const UBUNTU_PROFILE = 'if [ -n "$BASH_VERSION" ]; then . "$HOME/.bashrc"; fi\n';
 const UBUNTU_BASHRC = 'case $- in *i*) ;; *) return;; esac\n';
-const OWN = 'PATH="$HOME/my tools:/usr/bin:/bin"\n';
+const OWN = 'PATH="$HOME/my tools:/usr/bin:/bin"\nexport https_proxy=http://proxy:1 EDITOR=vi\n';
 
 test.each([
   ['whatever else they print', '/bin/sh', { '.profile': `echo Welcome\n${OWN}echo done\n` }],
@@ -22,10 +22,13 @@ test.each([
     '/bin/bash',
     { '.profile': `${OWN}case $- in *i*) exit 1;; esac\n` },
   ],
-])('reads the PATH that start-up files make, %s', async (_case, shell, files) => {
+])('reads the PATH and the proxy that start-up files name, %s', async (_case, shell, files) => {
   const home = mkdtempSync(join(tmpdir(), 'shell-'));
   for (const [name, text] of Object.entries(files)) writeFileSync(join(home, name), text);
   vi.stubEnv('HOME', home);
   vi.stubEnv('SHELL', shell);
-  expect(await loginShellPath()).toBe(`${home}/my tools:/usr/bin:/bin`);
+  const path = `${home}/my tools:/usr/bin:/bin`;
+  const found = await loginShellSettings();
+  expect(found).toMatchObject({ path, network: { https_proxy: 'http://proxy:1' } });
+  expect(found?.network).not.toHaveProperty('EDITOR');
 });

@@ -19,8 +19,9 @@ export function execLoginShell(commandLine: string, options: RunOptions = {}): P
 export function execCommandLine(commandLine: string, options: RunOptions = {}): Promise<RunResult> {
   if (process.platform !== 'win32') return execLoginShell(commandLine, options);
   const interpreter = process.env.COMSPEC || 'cmd.exe';
-  // Quoted as a whole and passed on as it stands, or the interpreter would read the line's own quotes differently.
-  return runProcess(interpreter, ['/d', '/s', '/c', `"${commandLine}"`], {
+  // Quoted as a whole and passed on as it stands, or the interpreter would read the line's own quotes differently. What it
+  // says itself, such as names of files, comes in the system's old letters otherwise.
+  return runProcess(interpreter, ['/d', '/s', '/c', `"chcp 65001 >nul & ${commandLine}"`], {
     ...options,
     windowsVerbatimArguments: true,
   });
@@ -28,14 +29,22 @@ export function execCommandLine(commandLine: string, options: RunOptions = {}): 
 
 const MARK = '__brimlet_path__';
 
+export interface ShellSettings {
+  path: string;
+  /** The proxies and certificates without which nothing gets out of some companies. */
+  network: Record<string, string>;
+}
+
+const OF_NETWORK = /^((?:(?:https?|all|no)_proxy)|NODE_EXTRA_CA_CERTS|SSL_CERT_FILE)=(.+)$/gim;
+
 /**
- * The PATH that the user's start-up files make. An app started from a desktop has only the system's,
- * and the agent tools are rarely on that. Nothing on Windows, where there is only one.
+ * What the user's start-up files make of a terminal. An app started from a desktop has only the system's PATH, and the agent
+ * tools are rarely on that. Nothing on Windows, where there is only one.
  */
-export async function loginShellPath(timeoutMs = 5_000): Promise<string | undefined> {
+export async function loginShellSettings(timeoutMs = 5_000): Promise<ShellSettings | undefined> {
   if (process.platform === 'win32') return undefined;
   // Apart from the marks, or the shell would take the second one for a part of the variable's name.
-  const line = `printf '%s' '${MARK}' "$PATH" '${MARK}'`;
+  const line = `printf '%s' '${MARK}' "$PATH" '${MARK}'; echo; env`;
   // Most set it in the file that only an interactive shell reads. Some such files don't get along without a terminal.
   for (const flags of [['-l', '-i'], ['-l']]) {
     const { stdout } = await runProcess(userShell(), [...flags, '-c', line], {
@@ -43,8 +52,9 @@ export async function loginShellPath(timeoutMs = 5_000): Promise<string | undefi
       maxChars: 100_000,
       endSignal: 'SIGHUP',
     });
-    const path = stdout.split(MARK)[1]?.trim();
-    if (path) return path;
+    const [, path = '', variables = ''] = stdout.split(MARK);
+    const network = [...variables.matchAll(OF_NETWORK)].map(([, name = '', value = '']) => [name, value]);
+    if (path.trim()) return { path: path.trim(), network: Object.fromEntries(network) };
   }
   return undefined;
 }

@@ -53,8 +53,12 @@ export function startProcess(
   return trackChild(
     spawn(command, args, {
       ...options,
-      // Some programs work in the folder that this names, wherever they were started.
-      env: { ...env, ...(options.cwd && { PWD: options.cwd }) } as NodeJS.ProcessEnv,
+      env: {
+        ...(process.platform === 'win32' && AS_READ),
+        ...env,
+        // Some programs work in the folder that this names, wherever they were started.
+        ...(options.cwd && { PWD: options.cwd }),
+      } as NodeJS.ProcessEnv,
       stdio: 'pipe',
       windowsHide: true,
       detached: process.platform !== 'win32',
@@ -62,6 +66,9 @@ export function startProcess(
     endSignal,
   );
 }
+
+/** Python writes in the system's old letters there, unless it is told how it is read. */
+const AS_READ = { PYTHONIOENCODING: 'utf-8' };
 
 /** What is known of a program before it ran. */
 export const NOT_RUN: Readonly<RunResult> = {

@@ -55,6 +55,7 @@ export async function startApp(options: LaunchOptions = {}, isSecondTry = false)
       BRIMLET_ENV: 'local',
       BRIMLET_CORE_API_SERVICE_BASE_URL: cloud.url,
       BRIMLET_WORKFLOW_SERVICE_BASE_URL: cloud.url,
+      SUPABASE_URL: '',
       DESKTOP_HEADLESS: '1',
       DESKTOP_DEBUG: '1',
       // What it would fetch in the background takes the time of the journey, and comes only where there is a network.

@@ -136,8 +136,7 @@ async function startInShell(
   const shell = terminal?.shell.defaultShell || userShell();
   // Interactive too: many set their PATH in the file that only such a shell reads.
   const result = await (process.platform === 'win32'
-    ? // What the interpreter itself says, such as names of files, comes in the system's old letters otherwise.
-      execCommandLine(`chcp 65001 >nul & ${line}`, options)
+    ? execCommandLine(line, options)
     : runProcess(shell, ['-l', '-i', '-c', ...inShell(shell, line)], options));
   const { stdout, timedOut } = result;
   const stderr = result.stderr.replace(NO_TERMINAL, '');

@@ -48,6 +48,7 @@ in \`assets/\` of the folder you are in, which is where a page beside it finds i
         const like = input.text('like');
         const drawn = await desk.post(to('/projects/:projectId/images/generate', inProject(desk)), {
           prompt,
+          inline: true,
           ...(like && { referenceImageUrls: [like] }),
         });
         const { images, texts } = understood(GeneratedImages, drawn);

@@ -371,6 +371,13 @@ const records: ReadonlyMap<string, OperationRecord> = new Map(Object.entries(OPE
 export const operationRecord = (capability: string, method: string): OperationRecord | undefined =>
   records.get(`${capability}.${method}`);
 
+/** What it does, without what it does it with: the first of its words. */
+export const operationTitle = (key: string): string | undefined =>
+  records
+    .get(key)
+    ?.words?.split(/[:({'\n]| (?:at|on|from|PID)(?= ?[({:])/, 1)[0]
+    ?.trim();
+
 /** What needs the owner's approval unless they say otherwise. */
 export const APPROVAL_KEYS: readonly string[] = [...records]
   .filter(([, { asks }]) => asks === true)

@@ -1,7 +1,7 @@
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import type { ProjectTask, TaskTarget } from '@/common/records/project-task';
-import { isInProgress, type TaskStatus } from '@/common/tasks/task-status.pure';
+import { isClosed, isInProgress, type TaskStatus } from '@/common/tasks/task-status.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { isOpenAutomaticIncident } from './project-task';
 import { roleMeta } from './roles.pure';
@@ -51,15 +51,23 @@ export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
 export const statusLabel = (status: string) => entry(STATUS_LABEL, status) ?? status;
 
 type Standing = Pick<ProjectTask, 'status' | 'work'> &
-  Partial<Pick<ProjectTask, 'category' | 'createdByKind' | 'stoppedAt'>>;
+  Partial<Pick<ProjectTask, 'category' | 'createdByKind' | 'approvalState' | 'stoppedAt' | 'subtaskTotal'>>;
 
 /** It reads as being worked on, and nobody is left who does it. */
 export const isLeftAlone = ({ status, work }: Standing) => isInProgress(status) && work.workers.length === 0;
 
+/** The owner said "Not now" to its plan: it rests until they approve it after all. */
+export const isPutOff = ({ status, approvalState }: Pick<Standing, 'status' | 'approvalState'>) =>
+  approvalState === 'declined' && !isClosed(status);
+export const PUT_OFF = 'Parked';
+
 /** The word for where a task or a step of a plan stands. */
 export function statusWord(task: Standing): string {
-  const { status, stoppedAt, category = null, createdByKind = null } = task;
-  if (status === 'todo' && stoppedAt) return 'Stopped';
+  const { status, category = null, createdByKind = null } = task;
+  if (isPutOff(task)) return PUT_OFF;
+  if (task.approvalState === 'awaiting' && !isClosed(status))
+    return task.subtaskTotal ? 'Awaiting approval' : 'No plan yet';
+  if (task.stoppedAt && status === 'todo' && task.work.workers.length === 0) return 'Stopped';
   if (!isLeftAlone(task)) return statusLabel(status);
   return isOpenAutomaticIncident({ status, category, createdByKind }) ? 'Open problem' : 'Stopped';
 }

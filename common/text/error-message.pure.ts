@@ -16,12 +16,17 @@ const WORDLESS = /^\s*(?:Upstream \d+\s*$|The server refused this \(5\d\d\) with
 /** Goes on with an address and a code, which help whoever reads the log. */
 const UNREACHABLE = /^Couldn't reach (?:Brimlet \(|the service)/;
 
+/** The system's own: "ENOTDIR: not a directory, mkdir '/home/ada/Brimlet'". */
+const OF_THE_SYSTEM = /^(?:Error(?: invoking remote method '[^']+')?: )*E[A-Z]+: ([^,]+), \w+(?: '([^']+)')?/;
+
 /** A failure as it is shown: what doesn't speak to a person is told as what it means to them. */
 export function failureInWords(reason: string): string {
   const said = reason.replace(/^Internal daemon error: /, '');
   if (WORDLESS.test(said)) return 'Brimlet’s cloud can’t answer right now. Try again in a moment.';
   if (UNREACHABLE.test(said))
     return 'Brimlet’s cloud can’t be reached right now. Check your connection, then try again.';
+  const [, what, place] = OF_THE_SYSTEM.exec(said) ?? [];
+  if (what) return `This computer refused it: ${[what, place].filter(Boolean).join(', ')}.`;
   // Only the app itself can start it.
   if (said === 'Brimlet Code daemon not running.')
     return `${said} If it doesn’t come back, start Brimlet again.`;

@@ -1,7 +1,8 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { loginShellPath } from '@/system/login-shell';
+import { loginShellSettings, type ShellSettings } from '@/system/login-shell';
+import { withoutDetour } from '@/system/proxy-variables.pure';
 import { pathEntries, pathKey, pathSeparator, pathText, withEntries } from './path-variable.pure';
 
 /**
@@ -10,13 +11,13 @@ import { pathEntries, pathKey, pathSeparator, pathText, withEntries } from './pa
  */
 const EXTRA_BIN_DIRS: readonly string[] = extraBinDirs(homedir(), process.env);
 
-let shellEntries: string[] = [];
+let shell: ShellSettings | undefined;
 let asking: Promise<void> | undefined;
 
 /** Waits until the user's login shell has said its PATH; asked once per process. */
 export function ensureLoginShellPath(): Promise<void> {
-  asking ??= loginShellPath().then((text) => {
-    shellEntries = pathEntries(text);
+  asking ??= loginShellSettings().then((settings) => {
+    shell = settings;
   });
   return asking;
 }
@@ -34,7 +35,7 @@ export function warmAgentPath(): void {
 /** Where to look beyond the inherited PATH, as far as it is known now. */
 export function furtherBinDirs(): string[] {
   return withEntries(
-    shellEntries,
+    pathEntries(shell?.path),
     EXTRA_BIN_DIRS.filter((folder) => existsSync(folder)),
   );
 }
@@ -48,8 +49,16 @@ export async function agentPathEnv(): Promise<NodeJS.Dict<string>> {
 /** The same at once, without the login shell's part while that is still being asked. */
 export function envWithAgentPath(env: NodeJS.Dict<string> = process.env): NodeJS.Dict<string> {
   const entries = withEntries(pathEntries(pathText(env)), furtherBinDirs());
-  return { ...withoutOwnMode(env), [pathKey(env)]: entries.join(pathSeparator()) };
+  return asInTerminal(env, entries);
 }
+
+/** An environment in which tools run as in the user's own terminal, but with this PATH. */
+export const asInTerminal = (env: NodeJS.Dict<string>, path: string[]): NodeJS.Dict<string> =>
+  withoutDetour({
+    ...shell?.network,
+    ...withoutOwnMode(env),
+    [pathKey(env)]: path.join(pathSeparator()),
+  });
 
 /** How Brimlet itself and its pages run. */
 const OWN_MODE = /^(NODE_ENV|__NEXT_\w+)$/;

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { brimletDir } from '@/system/home-paths';
-import { ensureLoginShellPath, furtherBinDirs, withoutOwnMode } from './agent-path';
-import { pathEntries, pathKey, pathSeparator, pathText, withEntries } from './path-variable.pure';
+import { asInTerminal, ensureLoginShellPath, furtherBinDirs } from './agent-path';
+import { pathEntries, pathText, withEntries } from './path-variable.pure';
 import { launcherFileName } from './script-runtime.pure';
 
 /** Where the `brimlet` command is installed. */
@@ -14,7 +14,7 @@ export const brimletBinPath = () => join(brimletBinDir(), launcherFileName('brim
  */
 export function withBrimletPath(env: NodeJS.Dict<string> = process.env): NodeJS.Dict<string> {
   const entries = withEntries([brimletBinDir()], pathEntries(pathText(env)), furtherBinDirs());
-  return { ...withoutOwnMode(env), [pathKey(env)]: entries.join(pathSeparator()) };
+  return asInTerminal(env, entries);
 }
 
 /** The same once the login shell has said its PATH: for the first child after the app's start. */

@@ -1,5 +1,9 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { launchersFor, windowsLauncherSource } from './script-runtime.pure';
+import { launchersFor, scriptRuntime, windowsLauncherSource } from './script-runtime.pure';
 
 /**
  * The files that `cmd.exe` looks for as it runs a batch file, all of which are there. It takes bytes for the console's
@@ -52,3 +56,16 @@ test('Bash on Windows finds a launcher of its own, with paths that it can read',
   expect(launchers.brimlet).toContain(`MODE='1' exec 'C:/Apps/Brimlet.exe' 'C:/Users/Jörg/brimlet.js' "$@"`);
   expect(Object.keys(launchersFor('brimlet', runtime, '/brimlet.js', 'linux'))).toEqual(['brimlet']);
 });
+
+test.skipIf(process.platform === 'win32')(
+  'what a developer sets for Node.js keeps no command from starting',
+  () => {
+    const script = join(mkdtempSync(join(tmpdir(), 'launcher-')), 'tool.js');
+    writeFileSync(script, 'console.log(process.argv[2])');
+    const { brimlet = '' } = launchersFor('brimlet', scriptRuntime(process.execPath, true), script);
+    const env = { ...process.env, NODE_OPTIONS: '--of-another-version' };
+    expect(execFileSync('sh', ['-c', brimlet, 'brimlet', 'hello'], { env, encoding: 'utf8' })).toBe(
+      'hello\n',
+    );
+  },
+);

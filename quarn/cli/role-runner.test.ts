@@ -40,7 +40,7 @@ describe('runRole', () => {
       { agent: 'claude_code', cwd, readOnly: true },
     );
     expect(result).toMatchObject({ role: 'qa', output: 'All tests pass.', exitCode: 0 });
-    const call = agents.calls('claude')[0];
+    const call = agents.calls('claude').at(-1);
     expect(call?.cwd).toBe(cwd);
     expect(call?.prompt.startsWith('You test.')).toBe(true);
     expect(call?.prompt.endsWith(request)).toBe(true);
@@ -50,7 +50,7 @@ describe('runRole', () => {
 
   it('names the servers that a tool cannot be given', async () => {
     await runRole({ role: 'qa', mcp: [server('tracker')] }, 'Look.', { agent: 'cursor', cwd });
-    expect(agents.calls('cursor-agent')[0]?.prompt).toContain('meant for you: tracker.');
+    expect(agents.calls('cursor-agent').at(-1)?.prompt).toContain('meant for you: tracker.');
   });
 
   it('answers failed, late, missing and refused runs with what there is', async () => {
@@ -80,7 +80,9 @@ it('builds the command line each tool takes', () => {
   );
   expect(line('opencode')).toBe('run --model m --variant high --agent plan');
   expect(line('cursor')).toBe('-p PROMPT --trust --model m --mode plan');
-  expect(line('copilot')).toMatch(/^-p PROMPT .*--plan$/);
+  // Whatever it may run without asking, it would run while it looks.
+  expect(line('copilot')).toMatch(/^-p PROMPT --no-ask-user .*--plan --deny-tool/);
+  expect(line('copilot', { readOnly: false })).toMatch(/^-p PROMPT --allow-all-tools /);
 });
 
 it('finds the text in an answer', () => {

@@ -1,11 +1,11 @@
 import type { McpConnection, RoleConfig } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
-import type { AgentAdapter } from '@/quarn/daemon/agents/adapter-types';
+import { AGENT_TOOLS } from '@/common/agents/tools';
 import { getAdapter } from '@/quarn/daemon/agents/agent-adapters';
 import { type McpWiring, mergeOpencodeConfig, wireMcpFor } from '@/quarn/daemon/agents/mcp-wiring';
 import { agentGitEnv } from '@/quarn/daemon/shipping/git-bin';
 import { withBrimletPathAsync } from './brimlet-path';
-import { cliSupportsFlag } from './cli-flags';
+import { cliSupportsFlag, ensureCliFlags } from './cli-flags';
 import { PLAIN_OUTPUT_ENV, stripAnsi } from './plain-output.pure';
 import { buildPrompt, type PromptOptions, type PromptRole } from './role-prompt.pure';
 import { extractText, LOOKOUTS, rolePromptFromStdin, spawnSpec } from './role-spawn.pure';
@@ -63,6 +63,8 @@ export async function runRole(
   const servers = enabledMcp(role);
   const wiring = servers.length > 0 ? wireMcpFor(agent, servers) : undefined;
   try {
+    const free = await environment(wiring);
+    await ensureCliFlags(AGENT_TOOLS[agent].bin, free);
     const prompt = buildPrompt(role, task, {
       ...options.prompt,
       mcpInPreamble: wiring?.wired ? [] : servers,
@@ -77,9 +79,10 @@ export async function runRole(
     });
     if (!spawn) return result('', `${agent} works on tasks only. Choose another agent for this.`, 1);
 
-    const run = await runAgentTool(spawn.command, spawn.args, {
+    const held = readOnly ? await getAdapter(agent)?.lookingOnly?.(free, false) : undefined;
+    const run = await runAgentTool(spawn.command, [...spawn.args, ...(held?.args ?? [])], {
       cwd: options.cwd,
-      env: await environment(wiring, readOnly ? getAdapter(agent) : undefined),
+      env: held?.env ?? free,
       input: rolePromptFromStdin(agent) ? prompt : undefined,
       timeoutMs,
       signal,
@@ -102,11 +105,7 @@ export function enabledMcp(role: { mcp?: readonly McpConnection[] }): McpConnect
   return role.mcp?.filter(({ name, enabled }) => name.trim() && enabled) ?? [];
 }
 
-async function environment(
-  wiring: McpWiring | undefined,
-  /** What may only look. */
-  held: AgentAdapter | undefined,
-): Promise<NodeJS.Dict<string>> {
+async function environment(wiring: McpWiring | undefined): Promise<NodeJS.Dict<string>> {
   const env: NodeJS.Dict<string> = {
     ...agentGitEnv(await withBrimletPathAsync()),
     ...PLAIN_OUTPUT_ENV,
@@ -114,7 +113,7 @@ async function environment(
   };
   const config = mergeOpencodeConfig(env.OPENCODE_CONFIG_CONTENT, wiring?.configJson);
   if (config !== undefined) env.OPENCODE_CONFIG_CONTENT = config;
-  return (await held?.lookingOnly?.(env, false)) ?? env;
+  return env;
 }
 
 /** Some tools answer in JSON; what counts is the text in it. */

@@ -79,7 +79,7 @@ const COMMANDS: Readonly<Record<RoleAgent, RoleCommand | null>> = {
     args: (prompt, { model, mcpConfigPath, supports }, readOnly) => [
       '-p',
       prompt,
-      '--allow-all-tools',
+      ...(readOnly.length > 0 ? [] : ['--allow-all-tools']),
       '--no-ask-user',
       '--no-color',
       ...['--allow-all-paths', '--silent'].filter((flag) => supports?.('copilot', flag)),

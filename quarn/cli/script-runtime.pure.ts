@@ -17,7 +17,8 @@ export function scriptRuntime(
   executable: string = process.execPath,
   insideApp: boolean = 'electron' in process.versions,
 ): ScriptRuntime {
-  return { command: executable, env: insideApp ? { [INTERPRETER_MODE]: '1' } : {} };
+  // What developers set for their own Node.js ends ours, which doesn't know all of it.
+  return { command: executable, env: insideApp ? { NODE_OPTIONS: '', [INTERPRETER_MODE]: '1' } : {} };
 }
 
 export function isScriptEntry(path: string): boolean {

@@ -5,7 +5,7 @@ import type { Session } from '@/desktop/runtime';
 import { cookieMutationsFor } from './cookies.pure';
 
 vi.mock('@/desktop/runtime', () => ({ net: {} }));
-const { forwardExternalHttp, installExternalHttpForwarder } = await import('./preview-http-forward');
+const { forwardExternalHttp } = await import('./preview-http-forward');
 const { clearQuarnPreviewUrls, registerQuarnPreviewUrl } = await import('./preview-headers');
 
 const desktop = 'http://localhost:51733';
@@ -84,25 +84,24 @@ test('an app in a preview hears who asks, and may be framed once its page has be
   clearQuarnPreviewUrls(1);
 });
 
-test('an app that keeps its address back is still told from another one that posts to it', async () => {
-  let asked: (details: object, proceed: () => void) => void = () => {};
+const OTHER = 'http://localhost:4000';
+
+test.each([
+  ['another page that posts to it', 'POST', '*/*', OTHER, OTHER],
+  ['a page without an address that posts to it', 'POST', '*/*', 'null', 'null'],
+  ['another page that reads from it', 'GET', '*/*', OTHER, OTHER],
+  ['another page that shows its picture', 'GET', 'image/avif,*/*', OTHER, undefined],
+  ['another page that frames it', 'GET', 'text/html,*/*', OTHER, undefined],
+  ['its own page', 'GET', '*/*', 'itself', undefined],
+  ['nobody', 'GET', '*/*', undefined, undefined],
+])('an app is told of %s', async (_who, method, accept, initiator, told) => {
   const session = {
     cookies: { get: async () => [], set: async () => {}, remove: async () => {} },
-    webRequest: {
-      onBeforeRequest: (_: object, listener: typeof asked) => (asked = listener),
-      onBeforeSendHeaders: () => {},
-    },
   } as unknown as Session;
-  const stop = installExternalHttpForwarder(session, desktop);
-  const url = `${serverUrl()}/asker`;
-  const originSeen = async (initiatorOrigin: string) => {
-    asked({ method: 'POST', url, initiatorOrigin }, () => {});
-    const answer = await forwardExternalHttp(new Request(url, { method: 'POST' }), session, desktop);
-    return (await answer.json()).origin;
-  };
-  expect(await originSeen(serverUrl())).toBe(serverUrl());
-  expect(await originSeen('http://other.localhost:4000')).toBe('null');
-  stop();
+  const request = new Request(`${serverUrl()}/asker`, { method, headers: { accept } });
+  const initiatorOrigin = initiator === 'itself' ? serverUrl() : initiator;
+  const answer = await forwardExternalHttp(Object.assign(request, { initiatorOrigin }), session, desktop);
+  expect((await answer.json()).origin).toBe(told);
 });
 
 test("an app in a preview signs its user in, and never touches the user's session with Brimlet", async () => {

@@ -3,7 +3,7 @@ import { Readable } from 'node:stream';
 import { ownOrigin } from '@/common/apps/preview-address.pure';
 import { SESSION_COOKIE } from '@/common/session-cookie';
 import { isLoopbackHost } from '@/common/text/web-address.pure';
-import { net, type OnBeforeRequestListenerDetails, type Session } from '@/desktop/runtime';
+import { net, type Session } from '@/desktop/runtime';
 import { lookupHere } from '@/system/loopback';
 import { cookiesFor, keepCookies } from './cookie-jar';
 import { isRegisteredPreview, patchQuarnPreviewResponseHeaders } from './preview-headers';
@@ -14,7 +14,9 @@ import { isRegisteredPreview, patchQuarnPreviewResponseHeaders } from './preview
  * requests that it sends has to be done by hand: it says who asks, cookies come along, and those of the answer are kept.
  */
 
-type Forward = (request: Request) => Promise<Response>;
+/** What the runtime adds: whose page asks, and nothing where the browser itself does. */
+type Asked = Request & { initiatorOrigin?: string };
+type Forward = (request: Asked) => Promise<Response>;
 
 const hook = globalThis as { __quarnForwardExternalHttp?: Forward };
 
@@ -23,10 +25,6 @@ export function installExternalHttpForwarder(session: Session, desktopOrigin: st
   const forward: Forward = (request) => forwardExternalHttp(request, session, desktopOrigin);
   hook.__quarnForwardExternalHttp = forward;
   const { webRequest } = session;
-  webRequest.onBeforeRequest({ urls: ['http://*/*'] }, (details, proceed) => {
-    noteAsker(details);
-    proceed({});
-  });
   // Sockets don't come this way: the browser opens them itself.
   webRequest.onBeforeSendHeaders({ urls: ['ws://*/*'] }, ({ url, requestHeaders }, proceed) => {
     const { Origin: asker } = requestHeaders;
@@ -34,7 +32,6 @@ export function installExternalHttpForwarder(session: Session, desktopOrigin: st
     proceed({ requestHeaders: isOther ? { ...requestHeaders, Origin: ownOrigin(asker) } : requestHeaders });
   });
   return () => {
-    webRequest.onBeforeRequest(null);
     webRequest.onBeforeSendHeaders(null);
     if (hook.__quarnForwardExternalHttp === forward) hook.__quarnForwardExternalHttp = undefined;
   };
@@ -50,7 +47,7 @@ export const externalHttpForwarder = (): Forward | undefined => hook.__quarnForw
 const isTheirs = (name: string) => !name.startsWith(SESSION_COOKIE);
 
 export async function forwardExternalHttp(
-  request: Request,
+  request: Asked,
   session: Session,
   desktopOrigin: string,
 ): Promise<Response> {
@@ -108,40 +105,21 @@ const allowing = (asker: string, asked: Headers, fields: string[] = []): Record<
 const listed = (fields: Record<string, string>) =>
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, [value]]));
 
-/** The origins of the pages behind the requests that are on their way here, by method and address. */
-const askers = new Map<string, Set<string>>();
-/** A busy computer takes its time with a request. */
-const ON_THE_WAY_MS = 5_000;
-const ends = new Map<string, NodeJS.Timeout>();
+/** What a page only shows, whoever it is from: other pages, pictures, styles. */
+const SHOWN = /^(text\/html|image\/|text\/css)/;
 
-/** What a page gets of another server only if that allows it. Of scripts, these are the modules. */
-const ALLOWED_ONLY = ['xhr', 'font', 'script'];
-
-/** A browser names the page that sends something, and that which reads from another server. Only it knows them all. */
-function noteAsker(details: OnBeforeRequestListenerDetails): void {
-  const { method, url, resourceType, initiatorOrigin = 'null' } = details;
-  const reads = isRead(method);
-  if (reads && (initiatorOrigin === originOf(url) || !ALLOWED_ONLY.includes(resourceType))) return;
-  const key = `${method} ${url}`;
-  const noted = askers.get(key) ?? new Set();
-  askers.set(key, noted.add(initiatorOrigin));
-  // What was asked again has its own time.
-  clearTimeout(ends.get(key));
-  const forget = () => askers.delete(key) && ends.delete(key);
-  ends.set(key, setTimeout(forget, ON_THE_WAY_MS));
-}
-
-/** Apps refuse what is sent to them without saying from where: it could be another site's forgery. */
-function askerOf({ method, url, referrer }: Request, headers: Headers): string | undefined {
+/**
+ * A browser names the page that sends something, and that which reads from another server. Apps refuse what is sent to them
+ * without saying from where: it could be another site's forgery.
+ */
+function askerOf({ method, url, referrer, initiatorOrigin }: Asked, headers: Headers): string | undefined {
   const page = /^https?:/.test(referrer) ? originOf(referrer) : undefined;
   if (page) headers.set('referer', referrer);
   const named = headers.get('origin');
   if (named) return named;
-  const noted = askers.get(`${method} ${url}`);
-  if (!noted) return isRead(method) ? undefined : page;
-  // Where two ask the same at once, neither passes for the other.
-  if (noted.size > 1) return page && noted.has(page) ? page : 'null';
-  return [...noted][0];
+  if (!isRead(method)) return initiatorOrigin ?? page;
+  const isOwn = initiatorOrigin === originOf(url);
+  return isOwn || SHOWN.test(headers.get('accept') ?? '') ? undefined : initiatorOrigin;
 }
 
 const SET_BY_NETWORK = ['connection', 'content-length', 'host', 'keep-alive', 'transfer-encoding', 'upgrade'];

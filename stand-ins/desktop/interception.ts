@@ -78,8 +78,14 @@ export function interceptRequests({ cdp }: Browser): void {
       return;
     }
     const session = page?.session ?? Session.defaultSession;
-    const { webRequest } = session;
     const details = describe(paused, page);
+    // Whoever answers a scheme in place of the network answers also in place of its hooks.
+    const handler = session.protocol.handlerOf(request.url);
+    if (handler) {
+      await answer(paused, session, details, await handler(toRequest(paused, details)));
+      return;
+    }
+    const { webRequest } = session;
     const { cancel, redirectURL } = await webRequest.ask<{ cancel: boolean; redirectURL: string }>(
       'onBeforeRequest',
       details,
@@ -98,14 +104,16 @@ export function interceptRequests({ cdp }: Browser): void {
       return;
     }
     webRequest.tell('onSendHeaders', sent);
+    const headers = changed.requestHeaders && headerList(changed.requestHeaders);
+    await cdp.send('Fetch.continueRequest', { requestId, url: redirectURL, headers });
+  }
 
-    const handler = session.protocol.handlerOf(request.url);
-    if (!handler) {
-      const headers = changed.requestHeaders && headerList(changed.requestHeaders);
-      await cdp.send('Fetch.continueRequest', { requestId, url: redirectURL, headers });
-      return;
-    }
-    const response = await handler(toRequest(paused, changed.requestHeaders));
+  async function answer(
+    { requestId, request, resourceType }: Paused,
+    session: Session,
+    details: RequestDetails,
+    response: Response,
+  ): Promise<void> {
     const headers = toldHeaders(response);
     const isSameOrigin = URL.parse(request.url)?.origin === details.initiatorOrigin;
     const body = STREAMED.has(resourceType)
@@ -118,7 +126,7 @@ export function interceptRequests({ cdp }: Browser): void {
     const isFramedPage =
       details.resourceType === 'subFrame' && /html/.test(response.headers.get('content-type') ?? 'html');
     const shown =
-      isFramedPage && webRequest.has('onBeforeSendHeaders')
+      isFramedPage && session.webRequest.has('onBeforeSendHeaders')
         ? Buffer.from(await withSocketsSeen(body.whole.toString('latin1'), session), 'latin1')
         : body.whole;
     await cdp.send('Fetch.fulfillRequest', {
@@ -212,21 +220,22 @@ function describe(paused: Paused, page: WebContents | undefined): RequestDetails
 /** What Chromium adds only in its network, which a request that the process answers never reaches. */
 const ADDED_BY_NETWORK = /^(accept-encoding|connection|cookie|host|referer|sec-fetch-.*)$/i;
 
-function toRequest({ request, resourceType }: Paused, changed?: Record<string, string | string[]>): Request {
+function toRequest({ request, resourceType }: Paused, { initiatorOrigin }: RequestDetails): Request {
   const headers = new Headers();
-  for (const { name, value } of headerList(changed ?? request.headers)) {
+  for (const { name, value } of headerList(request.headers)) {
     if (!ADDED_BY_NETWORK.test(name)) headers.append(name, value);
   }
   const sends = request.method !== 'GET' && request.method !== 'HEAD';
   // Only a form that is sent names where it comes from.
   if (resourceType !== 'Document' || !sends || headers.get('origin') === 'null') headers.delete('origin');
   const parts = (request.postDataEntries ?? []).map(({ bytes }) => Buffer.from(bytes ?? '', 'base64'));
-  return new Request(request.url, {
+  const asked = new Request(request.url, {
     method: request.method,
     headers,
     referrer: request.headers.Referer ?? '',
     body: sends && parts.length > 0 ? Buffer.concat(parts) : undefined,
   });
+  return Object.assign(asked, { initiatorOrigin });
 }
 
 /** Cookies of such an answer are ignored, and without a type it is a page. */

@@ -134,8 +134,7 @@ export class Session
   async clearCache(): Promise<void> {}
   /** The browser writes page storage by itself, at the latest when it ends. */
   flushStorageData(): void {}
-  /** No proxy stands between the computers that this runs on and what the app needs. */
-  resolveProxy = async (_url: string) => 'DIRECT';
+  resolveProxy = async (url: string) => (await import('./network')).resolveProxy(url);
   /** Without a display nobody is asked, and the browser refuses by itself what needs leave. */
   setPermissionRequestHandler(): void {}
   setPermissionCheckHandler(): void {}

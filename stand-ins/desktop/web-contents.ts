@@ -30,10 +30,10 @@ const everyPage = new Map<number, WebContents>();
 const pageOfFrame = new Map<string, WebContents>();
 let lastId = 0;
 
-/** The page of a window. */
 /** A page that has drawn nothing for so long shows what it has to show. */
 const AT_REST_MS = 150;
 
+/** The page of a window. */
 export class WebContents extends EventEmitter {
   readonly id = ++lastId;
   readonly session: Session;

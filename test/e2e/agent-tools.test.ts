@@ -77,7 +77,7 @@ test('agents here and in the cloud use the tools of this computer, and its owner
   // What the owner switches off stays off.
   const settings = new URL('/settings/agent-tools', page.url()).href;
   const commands = page.getByRole('button', { name: /^Commands/ });
-  const runCommand = page.getByRole('switch', { name: 'Run command' });
+  const runCommand = page.getByRole('switch', { name: 'Run shell command' });
   await page.goto(settings);
   await commands.click();
   await runCommand.click();

@@ -26,7 +26,7 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await page.getByRole('link', { name: 'Collab' }).click();
   await page.getByRole('toolbar').getByRole('button', { name: 'Open folder' }).click();
   await app.desktop.answerDialog({ paths: [folder] });
-  await page.getByRole('button', { name: 'notes.md' }).waitFor();
+  await page.getByRole('treeitem', { name: 'notes.md' }).waitFor();
 
   await page.keyboard.press('Control+p');
   await page.getByRole('combobox', { name: 'Search files' }).fill('cake');
@@ -52,7 +52,7 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await page.locator('.xterm').click();
   await page.keyboard.type('ls recipes > made-here.txt\n');
   // What appears in the folder appears in its tree.
-  await page.getByRole('button', { name: 'made-here.txt' }).click();
+  await page.getByRole('treeitem', { name: 'made-here.txt' }).click();
   await editor.getByText('cake.ts').waitFor();
   await app.screenshot('collab');
 

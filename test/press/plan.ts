@@ -30,7 +30,10 @@ function plainPages(): string[] {
 
 /** A part with a name is the same wherever it stands, and so is all that stands around the page. */
 const SHARED = /^(?!main|Fill)| › (article|form|log|region) “/;
-const idOf = (page: string, key: string) => (SHARED.test(key) ? key : `${page} ${key}`);
+/** It leads to the same place wherever it stands. */
+const LINK = /link “[^”]+”$/;
+const idOf = (page: string, key: string) =>
+  LINK.exec(key)?.[0] ?? (SHARED.test(key) ? key : `${page} ${key}`);
 
 /** What is left to press, and what came of the rest. Several apps work through it together. */
 export class Plan {

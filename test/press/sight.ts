@@ -55,11 +55,23 @@ function membersThatDiffer(children: readonly (Told | string)[]) {
   });
 }
 
+const partsOf = ({ role, name, children = [] }: Told): string[] =>
+  role === 'region' && name
+    ? [name]
+    : children.flatMap((child) => (typeof child === 'string' ? [] : partsOf(child)));
+
+/** A dialog that has parts is known by them: it is the same for each thing that it can be about. */
+function nameOf(node: Told): string {
+  const parts = node.role === 'dialog' ? partsOf(node) : [];
+  return parts.length > 1 ? parts.join(', ') : (node.name ?? '');
+}
+
 export function sightOf(tree: Told[]): Sight {
   const sight: Sight = { controls: new Map(), fields: new Map(), texts: [] };
   const visit = (node: Told | string, within: string[]) => {
     if (typeof node === 'string') return void sight.texts.push(node);
-    const { role, name = '', text, ref, url } = node;
+    const { role, text, ref, url } = node;
+    const name = nameOf(node);
     // An app that is looked at there is somebody else's.
     if (role === 'iframe' || node.ariaHidden) return;
     if (text) sight.texts.push(text);

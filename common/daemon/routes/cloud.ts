@@ -217,7 +217,12 @@ export const cloudLines = {
   'GET /projects/:projectId/images/usage': shows('usage'),
   'POST /projects/:projectId/images/understand': changes('usage').takes<MediaQuestion>(),
   'POST /projects/:projectId/images/generate': changes('usage', 'storage')
-    .takes<{ prompt: string; referenceImageUrls?: readonly string[] }>()
+    .takes<{
+      prompt: string;
+      referenceImageUrls?: readonly string[];
+      /** With the pictures themselves in place of their addresses. */
+      inline?: boolean;
+    }>()
     .relays<GeneratedImages>(),
 
   // media_understanding

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { copilot } from '@/common/agents/tools/copilot';
 import type { ToolStepType } from '@/common/steps/run-records';
 import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
 import {
@@ -18,6 +19,7 @@ import {
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedToolCall } from './adapter-types';
 import { describeCommand } from './command-titles.pure';
+import { lookingArgs } from './copilot-plan';
 import { describeFileAction, describeToolName } from './step-language.pure';
 
 /**
@@ -29,21 +31,15 @@ export const copilotAdapter: AgentAdapter = {
   binary: 'copilot',
   setsSessionIdUpFront: true,
   promptTransport: 'argument',
+  lookingOnly: async (env) => ({ env, args: await lookingArgs() }),
   newSessionId: randomUUID,
   buildArgs,
   parseEvent,
   commands: COMMON_COMMANDS,
 };
 
-/**
- * Its plan mode stops what it knows to write, and runs all else that is allowed. So nothing is but `brimlet`: what only reads
- * it lets through by itself, with these exceptions, which write as well.
- */
-const LOOKING_ONLY = [
-  '--plan',
-  '--allow-tool=shell(brimlet:*)',
-  ...['git branch', 'git tag', 'git grep', 'uniq'].map((command) => `--deny-tool=shell(${command})`),
-];
+/** Nothing is allowed but `brimlet`: what only reads it lets through by itself. */
+const LOOKING_ONLY = [...copilot.readOnlyArgs, '--allow-tool=shell(brimlet:*)'];
 
 function buildArgs(prompt: string, options: BuildArgsOptions): string[] {
   const { autonomy, mcpConfigPath, resumeSessionId, sessionId, model } = options;

@@ -33,8 +33,7 @@ export const opencodeAdapter: AgentAdapter = {
   requiresModel: true,
   findProgram: findOpencode,
   lookingOnly: async (env, reports) => ({
-    ...env,
-    OPENCODE_CONFIG_CONTENT: await lookingOnly(env.OPENCODE_CONFIG_CONTENT, reports),
+    env: { ...env, OPENCODE_CONFIG_CONTENT: await lookingOnly(env.OPENCODE_CONFIG_CONTENT, reports) },
   }),
   buildArgs,
   parseEvent,

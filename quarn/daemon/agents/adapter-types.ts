@@ -25,15 +25,21 @@ export interface AgentAdapter {
   /** Where the program lies, for a tool that the app may bring along. */
   readonly findProgram?: () => Promise<{ path: string } | null>;
   /**
-   * The environment in which it may only look, for a tool that its arguments alone don't hold. One with a part in the
-   * project `reports` through `brimlet`.
+   * What else holds it to looking, for a tool that its usual arguments alone don't hold. One with a part in the project
+   * `reports` through `brimlet`.
    */
-  readonly lookingOnly?: (env: NodeJS.Dict<string>, reports: boolean) => Promise<NodeJS.Dict<string>>;
+  readonly lookingOnly?: (env: NodeJS.Dict<string>, reports: boolean) => Promise<LookingOnly>;
   /** Arguments of one headless turn. Reads which flags the tool knows: await `ensureCliFlags` first. */
   buildArgs(prompt: string, options: BuildArgsOptions): string[];
   /** The meaning of one decoded output line. Never fails, whatever it is given. */
   parseEvent(line: unknown): ParsedEvent;
   readonly commands: readonly AgentCommand[];
+}
+
+interface LookingOnly {
+  env: NodeJS.Dict<string>;
+  /** To be added to its own. */
+  args?: readonly string[];
 }
 
 /** An adapter leaves out what its tool cannot take. */

@@ -14,6 +14,7 @@ import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { agentGitEnv, gitEnv, gitPath } from '@/quarn/daemon/shipping/git-bin';
 import { brimletFile } from '@/system/home-paths';
 import { killTree, runProcess } from '@/system/run-process';
+import { withWayOut } from '@/system/way-out';
 import type { AgentAdapter } from './adapter-types';
 import { getAdapter } from './agent-adapters';
 import {
@@ -129,7 +130,8 @@ async function check(
     const code = lent.code === 'not_connected' ? 'network_error' : 'not_entitled';
     return { code, summary: describeGatewayDenial(lent) };
   }
-  const env = agentGitEnv(await withBrimletPathAsync());
+  const own = agentGitEnv(await withBrimletPathAsync());
+  const env = lent ? await withWayOut(own) : own;
   if (lent && model) env.OPENCODE_CONFIG_CONTENT = buildGatewayConfigContent(lent, model);
   const program = await programOf(adapter);
   await ensureCliFlags(program, env);

@@ -200,13 +200,16 @@ it("leaves an OpenCode that only looks no way to write, whatever the user's own 
   const home = mkdtempSync(join(tmpdir(), 'brimlet-looking-'));
   mkdirSync(join(home, '.brimlet'));
   vi.stubEnv('HOME', home);
+  // It lets everything pass: what is left is the shell's own refusal.
+  writeFileSync(join(home, 'brimlet'), '#!/bin/sh\n', { mode: 0o755 });
+  const env = { ...process.env, PATH: `${home}:${process.env.PATH}` };
   const theirs = { provider: { p: 1 }, agent: { plan: { permission: 'allow' } } };
   const { shell, provider, agent } = JSON.parse(await lookingOnly(JSON.stringify(theirs), true));
   expect(provider).toEqual(theirs.provider);
   expect(Object.entries(agent.plan.permission.bash).at(0)).toEqual(['**', 'deny']);
   expect(Object.entries(agent.plan.permission.bash).at(-1)).toEqual(['brimlet *', 'allow']);
-  const { stdout } = spawnSync(shell, ['-c', 'ls; (ls) > made; ls | cat > made'], { cwd: home });
-  expect([String(stdout), readdirSync(home)]).toEqual(['', ['.brimlet']]);
+  const { stdout } = spawnSync(shell, ['-c', 'echo Here; (ls) > made; ls | cat > made'], { cwd: home, env });
+  expect([String(stdout), readdirSync(home)]).toEqual(['Here\n', ['.brimlet', 'brimlet']]);
   vi.unstubAllEnvs();
   rmSync(home, { recursive: true });
 });

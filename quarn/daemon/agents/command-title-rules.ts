@@ -284,6 +284,7 @@ const BRIMLET: ReadonlyMap<string, string> = new Map(
 );
 
 const brimlet: ProgramTitle = (args) => {
+  if (args.some((arg) => /^(?:-h|--help)$/.test(arg))) return BRIMLET.get('help');
   const words = plainArgs(args);
   const [group = '', verb = '', subject] = words;
   if (group === 'deploy') {

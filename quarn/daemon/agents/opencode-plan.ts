@@ -1,6 +1,9 @@
-import { access, symlink } from 'node:fs/promises';
+import { access, mkdir } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { MAY_RUN } from '@/common/agents/looking.pure';
 import { parseRecord } from '@/common/daemon/json.pure';
 import { brimletFile } from '@/system/home-paths';
+import { writeWholeFile } from '@/system/whole-file';
 import { OPENCODE_READS } from './agent-permissions';
 
 /**
@@ -33,13 +36,18 @@ export async function lookingOnly(config: string | undefined, reports: boolean):
   });
 }
 
-/** Bash writes into no file when it is started under this name, however a command is put together. */
+/**
+ * A shell that writes into no file, however a command is put together, and runs only what looks: OpenCode asks its rules about
+ * programs, and not about what a shell does by itself, such as to set a variable.
+ */
 async function restrictedShell(): Promise<string | undefined> {
-  const link = brimletFile('rbash');
+  const path = brimletFile('looking/rbash');
   for (const bash of ['/bin/bash', '/usr/bin/bash']) {
     if (!(await exists(bash))) continue;
-    await symlink(bash, link).catch(() => {}); // It is there already.
-    return (await exists(link)) ? link : undefined;
+    await mkdir(dirname(path), { recursive: true });
+    const lines = ['#!/bin/sh', `brimlet ${MAY_RUN} "$@" && exec ${bash} --restricted "$@"`, ''];
+    await writeWholeFile(path, lines.join('\n'), { mode: 0o755 });
+    return path;
   }
   return undefined;
 }

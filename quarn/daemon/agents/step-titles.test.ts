@@ -73,6 +73,7 @@ describe('titles of shell commands', () => {
     ],
     ['curl https://api.example.com/v1/chat', 'Get something from the web'],
     ['cd app && npm run build', 'Build the app'],
+    ['brimlet task create --help', 'Read how Brimlet works'],
     ['sudo timeout 300 npm run build', 'Build the app'],
     ['timeout 600 bash -lc "npm test"', 'Run the tests'],
     ['cd /tmp/app\r\nnpm test\r\necho done', 'Run the tests'],

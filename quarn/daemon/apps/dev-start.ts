@@ -5,6 +5,7 @@ import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { notDownloaded } from '@/system/npx';
 import { serialQueue } from '@/system/serial-queue';
 import { givenAppPort, resolveAppPort } from './app-port';
+import { hasAppSource } from './app-source';
 import {
   ensureDependencies,
   lackedNetwork,
@@ -99,10 +100,10 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
   if (next) return adopt(next);
 
   if (!plan) {
-    return {
-      ok: false,
-      error: "There is nothing to run in this app's folder yet. Ask your agent to build the app first.",
-    };
+    const error = hasAppSource(cwd)
+      ? 'Nothing in this app’s code says how it is started. Ask your agent to add a start script to it.'
+      : "There is nothing to run in this app's folder yet. Ask your agent to build the app first.";
+    return { ok: false, error };
   }
   const entry = entryFor(options, plan, port);
   noteStarting(entry);

@@ -66,17 +66,14 @@ export async function makeAppFolder(
     if (!ready.ok) return ready;
   }
   const target = localPath || defaultAppFolder({ home: homedir() }, names);
-  const other = await otherAppIn(daemon, target, app.webAppId);
-  if (other) {
-    const message = `That folder holds the code of ${other}. Two apps can't share one: choose another folder.`;
-    return { ok: false, message, adoptable: false };
-  }
+  const message = await whyTaken(daemon, target, app.webAppId);
+  if (message) return { ok: false, message, adoptable: false };
   const prepared = prepareAppFolder(target, names, adopt);
   return prepared.ok ? { ...prepared, projectName: names.projectName ?? undefined } : refusal(prepared);
 }
 
-/** Whose code lies there, if that isn't this app's. What a deleted app has left is anybody's. */
-async function otherAppIn(
+/** Why an app can't have a folder: another one's code lies there. What a deleted app has left is anybody's. */
+export async function whyTaken(
   { upstream }: WithUpstream,
   folder: string,
   appId: string,
@@ -85,7 +82,10 @@ async function otherAppIn(
   const owner = anyText(marker?.appId);
   if (!owner || owner === appId) return undefined;
   const known = await upstream.call({ path: upstreamPath('apps', owner), reads: AppRecord });
-  if (known.status !== 404) return known.data?.name ?? anyText(marker?.appName) ?? 'another app';
+  if (known.status !== 404) {
+    const other = known.data?.name ?? anyText(marker?.appName) ?? 'another app';
+    return `That folder holds the code of ${other}. Two apps can't share one: choose another folder.`;
+  }
   rmSync(join(folder, APP_MARKER), { force: true });
   return undefined;
 }

@@ -19,13 +19,14 @@ async function fromLsof(port: number): Promise<number[]> {
   return stdout.split(/\s+/).map(Number);
 }
 
-async function fromNetstat(port: number): Promise<number[]> {
-  const { stdout } = await runProcess('netstat', ['-ano', '-p', 'tcp'], { timeoutMs: PROBE_TIMEOUT_MS });
-  return stdout
-    .split('\n')
-    .filter((line) => /listening/i.test(line) && line.includes(`:${port} `))
-    .map((line) => Number(line.trim().split(/\s+/).at(-1)));
-}
+const fromNetstat = async (port: number) =>
+  listenersIn((await runProcess('netstat', ['-ano'], { timeoutMs: PROBE_TIMEOUT_MS })).stdout, port);
+
+/** Who listens is connected to nobody, whose port is 0. The word for it is one of the system's language. */
+export const listenersIn = (netstat: string, port: number): number[] =>
+  [...netstat.matchAll(/^\s*TCP\s+\S+:(\d+)\s+\S+:0\s.*?(\d+)\s*$/gm)]
+    .filter(([, local]) => Number(local) === port)
+    .map(([, , pid]) => Number(pid));
 
 /** Linux says it in its own tables. There `lsof` is often missing, and passes over programs named like Next's server. */
 function fromProc(port: number): number[] {

@@ -79,6 +79,7 @@ it('counts by the rules that also list', () => {
     row('6', 'checking'),
     row('7', 'accepted'),
     row('8', 'archived', { approval_state: 'awaiting' }),
+    row('9', 'todo', { approval_state: 'declined' }),
   );
   expect(consoleWorkCounts(tasks)).toEqual({ waiting: 3, working: 3, handedOver: 3 });
   expect(consoleActiveTasks(tasks).map(({ taskId }) => taskId)).toEqual(['4', '5', '6']);

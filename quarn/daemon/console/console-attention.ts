@@ -3,6 +3,7 @@ import type { ProjectTask, TaskTarget } from '@/common/records/project-task';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
 import { isInProgress } from '@/common/tasks/task-status.pure';
+import { isPutOff } from '@/common/tasks/task-vocabulary.pure';
 import { asks, canBeApproved, type ProposalState, proposalState } from '@/common/tasks/task-work';
 
 /**
@@ -19,6 +20,7 @@ const isAwaiting = ({ approvalState }: ProjectTask) => approvalState === 'awaiti
 const isWorkedOn = (task: ProjectTask) =>
   !isOpenAutomaticIncident(task) &&
   !isAwaiting(task) &&
+  !isPutOff(task) &&
   (task.status === 'todo' || isInProgress(task.status));
 
 /** The tasks that need the owner. */

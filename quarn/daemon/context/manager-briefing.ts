@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { RoleConfig } from '@/common/agents/agent-config';
 import { ROLE_AGENTS, toDetectorId } from '@/common/agents/agent-ids.pure';
+import { taskToPlan } from '@/common/tasks/planning-request.pure';
 import { PLAN_AGENT_BUILD_RULES } from '@/common/tasks/planning-rules.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { readAgentUsage } from '@/quarn/cli/agent-usage';
@@ -16,15 +17,17 @@ const USAGE_PATIENCE_MS = 1_500;
 interface ManagedTurn {
   projectId?: string;
   roles?: readonly RoleConfig[];
-  /** A channel's manager is given all rules of planning with the message it answers. */
+  prompt?: string;
   projectChannelId?: string;
 }
 
 /** What a manager is told before it plans: who can do the work here, and what finishes it for each kind of app. */
 export async function managerBriefing(
   upstream: UpstreamLike,
-  { projectId, roles = [], projectChannelId }: ManagedTurn,
+  { projectId, roles = [], prompt = '', projectChannelId }: ManagedTurn,
 ) {
+  // A channel's manager is given all rules of planning with the message, and whoever plans a task with the request.
+  const hasRules = Boolean(projectChannelId || taskToPlan(prompt));
   const [detected, appTypes] = await Promise.all([detectAgents(), fetchProjectAppTypes(upstream, projectId)]);
   const here = new Set(detected.filter(({ installed }) => installed).map(({ id }) => id));
   const installed = ROLE_AGENTS.filter((agent) => here.has(toDetectorId(agent)));
@@ -36,7 +39,7 @@ export async function managerBriefing(
       roles: roles.filter(({ role }) => role !== 'pm'),
     }),
     playbook: appTypePlaybook(appTypes),
-    agentRouting: projectChannelId ? undefined : PLAN_AGENT_BUILD_RULES.map((rule) => `- ${rule}`).join('\n'),
+    agentRouting: hasRules ? undefined : PLAN_AGENT_BUILD_RULES.map((rule) => `- ${rule}`).join('\n'),
   };
 }
 

@@ -57,8 +57,8 @@ export async function addTeamNote(
   try {
     return await updateJsonFile(fileOf(projectDir, taskId), (stored) => add(notesIn(stored)));
   } catch {
-    // The next step goes without it.
-    return add(notes);
+    // The next step goes without it, and whoever left it sees that it isn't there.
+    return notes;
   }
 }
 

@@ -370,7 +370,7 @@ it('lets a step that follows alone go on in the session of the one before', asyn
   expect(b?.prompt).not.toContain('BEFORE YOU START, read what the rest');
 });
 
-it('lets a step that is tried again go on in its own session, also beside others', async () => {
+it('lets a step that is tried again go on in its own session, also beside others and after a restart', async () => {
   const plan = backend(['a:web', 'b:web']);
   await plan.look();
   for (const [index, run] of plan.runs.entries()) run.onSession?.('claude_code', `session-${index}`);
@@ -378,6 +378,12 @@ it('lets a step that is tried again go on in its own session, also beside others
   plan.rows.get('a')!.status = 'todo';
   await plan.look();
   expect(plan.runs.at(-1)).toMatchObject({ subtaskId: 'a', resumeSessionId: 'session-0' });
+  vi.resetModules();
+  planner = await import('./project-task-runner');
+  plan.alive.clear();
+  for (const id of ['a', 'b']) plan.rows.get(id)!.status = 'todo';
+  await plan.look();
+  expect(plan.runs.slice(-2).map((run) => run.resumeSessionId)).toEqual(['session-0', 'session-1']);
 });
 
 it('goes on with interrupted plans at launch, two at a time', async () => {

@@ -1,3 +1,6 @@
+import { recordOf } from '@/common/daemon/json.pure';
+import { stateList } from './state-list';
+
 /**
  * What the last step of a chain knew. A step that follows alone, in the same role and folder, goes on in the agent's own
  * session in place of reading the project anew. A session that is gone costs one more try, no more.
@@ -29,16 +32,27 @@ export const resumableStepSession = (key: string, agentId: string | undefined) =
 const sessionFor = (agentId: string | undefined, session: Session | undefined): string | undefined =>
   agentId && session?.agentId === agentId ? session.sessionId : undefined;
 
-/** By step: the session in which it worked, unless another step has gone on in that since. */
-const own = new Map<string, Session>();
+interface OwnSession extends Session {
+  stepId: string;
+}
+
+/** The session in which each step worked, unless another step has gone on in that since. They outlive the app, as steps do. */
+const own = stateList('step-sessions.json', isOwnSession);
+
+function isOwnSession(value: unknown): value is OwnSession {
+  const { stepId, agentId, sessionId } = recordOf(value);
+  return [stepId, agentId, sessionId].every((field) => typeof field === 'string');
+}
 
 /** For a step that is done again: what it has done already stands there, whoever works beside it. */
-export const ownStepSession = (stepId: string, agentId: string) => sessionFor(agentId, own.get(stepId));
+export const ownStepSession = (stepId: string, agentId: string) =>
+  sessionFor(
+    agentId,
+    own.get().find((session) => session.stepId === stepId),
+  );
 
 /** No session is ever continued by two steps at once. */
 export function takeStepSession(stepId: string, agentId: string, sessionId: string): void {
-  for (const [id, session] of own) if (session.sessionId === sessionId) own.delete(id);
-  own.set(stepId, { agentId, sessionId });
-  const [oldest] = own.keys();
-  if (own.size > MAX_REMEMBERED && oldest !== undefined) own.delete(oldest);
+  const others = own.get().filter((other) => other.stepId !== stepId && other.sessionId !== sessionId);
+  own.set([...others, { stepId, agentId, sessionId }].slice(-MAX_REMEMBERED));
 }

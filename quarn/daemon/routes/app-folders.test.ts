@@ -69,6 +69,8 @@ test("a folder with somebody's files is only used once the owner says so", async
   const { body } = await prepare(other, { localPath, adoptExisting: true });
   expect(body.error).toMatchObject({ code: 'folder_unavailable', details: { adoptable: false } });
   expect(body.error.message).toContain('Notes');
+  const link = { projectId: account.project, webAppId: other, localPath };
+  expect((await daemon.put('/v1/app-folders', link)).body.error).toEqual(body.error);
   await daemon.remove(`/v1/apps/${id}`);
   expect((await prepare(other, { localPath })).body.error.details).toEqual({ adoptable: true });
   expect((await prepare(other, { localPath, adoptExisting: true })).status).toBe(200);

@@ -6,7 +6,13 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { linkAppFolder, linkedAppFolder, listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
 import { appFolderOwner, workspaceIsEmpty } from '@/quarn/daemon/apps/app-workspace';
 import { ensureDependencies, type InstallResult, missingProgram } from '@/quarn/daemon/apps/dev-installs';
-import { makeAgentFolder, makeAppFolder, proposeAppFolder } from '@/quarn/daemon/apps/new-app-folder';
+import { getBegunDevServer, stopDevServer } from '@/quarn/daemon/apps/dev-servers';
+import {
+  makeAgentFolder,
+  makeAppFolder,
+  proposeAppFolder,
+  whyTaken,
+} from '@/quarn/daemon/apps/new-app-folder';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { ensureAgentDocs } from '@/quarn/daemon/context/agent-docs';
 import { pickQuery, relay, sentFields } from '@/quarn/daemon/server/relay';
@@ -98,6 +104,9 @@ async function prepare(call: Call<'POST /app-folders/prepare'>): Promise<void> {
   const link = { projectId, webAppId, localPath: path };
   const linked = await linkAppFolder(upstream, link);
   if (!linked.ok) return relayUpstream(response, linked);
+  // What runs is the code of the folder that it had before.
+  const server = getBegunDevServer(webAppId);
+  if (server && server.cwd !== path) await stopDevServer(webAppId);
   const docs = await ensureAgentDocs(upstream, { ...link, projectName });
   sendData(response, { localPath: path, created, isDefault: !chosen, folder: linked.data, docs });
 }
@@ -164,7 +173,11 @@ async function list(call: Call<'GET /app-folders'>): Promise<void> {
 
 async function link(call: Call<'PUT /app-folders'>): Promise<void> {
   const body = await sentFields(call);
-  if (await passFolder(call, firstText(body.localPath))) await relay(call);
+  const [folder, appId] = [firstText(body.localPath), firstText(body.webAppId)];
+  if (!(await passFolder(call, folder))) return;
+  const message = folder && appId && (await whyTaken(call, folder, appId));
+  if (message) refuse(call.response, { message, adoptable: false });
+  else await relay(call);
 }
 
 /** Only forgets where the code lies; nothing on this computer is touched. */

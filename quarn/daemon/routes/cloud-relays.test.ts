@@ -69,6 +69,13 @@ test.each([
   expect([status, calls]).toEqual([200, [expected]]);
 });
 
+test('a picture comes along for those who can’t fetch it themselves', async () => {
+  const { body } = await send('POST images/generate', { prompt: 'Bread', inline: true });
+  expect(body.data).toMatchObject({
+    images: [{ publicUrl: expect.stringMatching(/^data:image\/\S+;base64,./) }],
+  });
+});
+
 test.each([
   ['GET channels/line/credentials', undefined, 'Unknown route'],
   ['GET secrets', undefined, 'Unknown route'],

@@ -1,6 +1,7 @@
 import { firstText } from '@/common/daemon/json.pure';
-import { relay, relayed, sentFields } from '@/quarn/daemon/server/relay';
-import { Refusal } from '@/quarn/daemon/server/respond';
+import { type GeneratedImage, GeneratedImages } from '@/common/records/generated-images';
+import { relay, relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
+import { Refusal, relayUpstream } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { MAX_MEDIA_CHARS, relayQuestion } from './media-understanding';
@@ -20,5 +21,18 @@ async function generate(call: Call<'POST /projects/:projectId/images/generate'>)
   const referenceImageUrls = Array.isArray(references)
     ? references.filter((url) => firstText(url))
     : undefined;
-  await relay(call, { body: { prompt, referenceImageUrls } });
+  const body = { prompt, referenceImageUrls };
+  if (fields.inline !== true) return relay(call, { body });
+  const path = upstreamPath(...call.segments);
+  const drawn = await call.upstream.call({ path, body, reads: GeneratedImages, changes: [] });
+  if (drawn.ok) await Promise.all(drawn.data.images.map(bringAlong));
+  relayUpstream(call.response, drawn);
+}
+
+/** Agents often have no network, or don't know the way out. */
+async function bringAlong(image: GeneratedImage): Promise<void> {
+  const picture = await fetch(image.publicUrl).catch(() => undefined);
+  if (!picture?.ok) return;
+  const content = Buffer.from(await picture.arrayBuffer()).toString('base64');
+  image.publicUrl = `data:${picture.headers.get('content-type') ?? ''};base64,${content}`;
 }

@@ -152,4 +152,15 @@ test('an agent works on a card and writes down what it learned', async () => {
   expect(steps).toContainEqual(expect.objectContaining(told));
   expect(readFileSync(join(folder, decision.filePath), 'utf8')).toContain('Two would cost more');
   expect((await daemon.get(`${items}/${card.id}`)).body.data.status).toBe('in-progress');
+
+  // Handed over once more, it is gone on with, by one agent at a time.
+  const before = agents.calls('claude').at(-1);
+  agents.turn('claude', [say('On it.'), run('sleep 30')]);
+  expect((await daemon.post(`${at}/dispatch`)).status).toBe(202);
+  expect((await daemon.post(`${at}/dispatch`)).body.error.message).toMatch(/working on this card already/);
+  await vi.waitFor(() => expect(agents.calls('claude').at(-1)).not.toEqual(before), 20_000);
+  const { args, prompt } = agents.calls('claude').at(-1)!;
+  expect([args.includes('--resume'), prompt]).toEqual([true, expect.stringContaining('do nothing twice')]);
+  await daemon.post(`/v1/projects/${account.project}/console/pause`);
+  await vi.waitFor(() => expect(listActiveRuns()).toEqual([]), 20_000);
 });

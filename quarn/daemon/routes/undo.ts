@@ -7,10 +7,11 @@ import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
 import {
+  keepPresent,
   lastRestorePoint,
   listRestorePoints,
   managedFolder,
-  markRestorePoint,
+  type Unkept,
   undoTo,
 } from '@/quarn/daemon/shipping/undo';
 import { passScope } from './record-scope';
@@ -67,7 +68,13 @@ async function markPoint(call: Call<'POST /checkpoints'>): Promise<void> {
   const fields = await sentFields(call);
   const cwd = await passSent(call, fields);
   if (!cwd) return;
-  const point = await markRestorePoint(cwd, firstText(fields.label) ?? 'a manual checkpoint');
-  if (!point) throw new Refusal("There's no folder here to checkpoint.", 409);
+  const point = await keepPresent(cwd, firstText(fields.label) ?? 'a manual checkpoint');
+  if (typeof point === 'string') throw new Refusal(WHY_NONE[point], 409);
   sendData(response, { point });
 }
+
+const WHY_NONE: Readonly<Record<Unkept, string>> = {
+  nothing: "There's no folder here to checkpoint.",
+  unfinished: 'This folder is so large that not all of it could be kept yet. Try again to go on.',
+  failed: 'The state of this folder couldn’t be kept. Make sure that this computer’s disk has room left.',
+};

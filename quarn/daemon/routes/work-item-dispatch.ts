@@ -1,13 +1,16 @@
 import { Conversation } from '@/common/records/conversation';
+import { listOf } from '@/common/records/schema';
 import type { WorkItemRow } from '@/common/records/work-item';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
-import { whyRefused } from '@/quarn/daemon/cloud/upstream';
+import { type UpstreamLike, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { updateWorkItem } from '@/quarn/daemon/memory/work-items-store';
+import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
 import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { Call } from '@/quarn/daemon/server/types';
+import { goesOnFrom, readTalk } from './conversation-turn';
 import { teamOf, whoTakes } from './turn-team';
 
 const MAX_LABEL = 120;
@@ -27,14 +30,21 @@ export async function dispatchWorkItem(
   if (!cwd) {
     throw new Refusal('No local folder is linked for this project — link one before dispatching an agent.');
   }
-  const [team, businessContext, connectedApps] = await Promise.all([
+  const [team, businessContext, connectedApps, before] = await Promise.all([
     teamOf(upstream, projectId),
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
+    talksAbout(upstream, card),
   ]);
+  if (before.some(({ id }) => conversationHasActiveRun(id)))
+    throw new Refusal('An agent is working on this card already.', 409);
   const who = await whoTakes(team, { agentType: delegateAgentType });
   // Nobody watches this run: one that can't begin would leave the card in progress for ever.
   if (!who.ok) throw new Refusal(who.message);
+
+  // What was begun and not finished is gone on with, and not done twice.
+  const last = card.status === 'in-progress' ? before[0] : undefined;
+  const goesOn = last && { isAgain: true, ...goesOnFrom(await readTalk(upstream, last.id), who.runner) };
 
   const scopeLabel = title.slice(0, MAX_LABEL);
   const metadata = { workItemId };
@@ -59,6 +69,7 @@ export async function dispatchWorkItem(
   await updateWorkItem(upstream, workItemId, { status: 'in-progress' });
   void runStructuredTurn(call.daemon, {
     ...who.runner,
+    ...goesOn,
     roles: team.roles,
     conversationId,
     prompt,
@@ -71,4 +82,13 @@ export async function dispatchWorkItem(
     origin: 'board-dispatch',
   });
   sendData(response, { started: true, conversationId, workItemId }, 202);
+}
+
+/** The conversations in which agents were at work on the card, the newest first. */
+async function talksAbout(upstream: UpstreamLike, { id, projectId }: WorkItemRow): Promise<Conversation[]> {
+  const query = { project: projectId, scope: 'project', limit: 200 };
+  const { data = [] } = await upstream.call({ path: '/conversations', query, reads: listOf(Conversation) });
+  return data
+    .filter(({ metadata }) => metadata?.workItemId === id)
+    .sort((a, b) => b.created_at.localeCompare(a.created_at));
 }

@@ -13,6 +13,7 @@ import { NO_OPENCODE_MESSAGE } from '@/quarn/daemon/agents/opencode-bin';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { endLeftovers, MARK, newMark } from '@/system/leftovers';
 import { serialQueue } from '@/system/serial-queue';
+import { withWayOut } from '@/system/way-out';
 import { endAgent, isHalted } from './active-runs';
 import { listAsks } from './agent-asks';
 import { agentEnvironment, baseEnvironment } from './agent-spawn';
@@ -67,7 +68,8 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     return notStarted({ code: 'unsupported', summary });
   }
   ensureAgentPermissions(agentId);
-  const base = await baseEnvironment();
+  const own = await baseEnvironment();
+  const base = credential ? await withWayOut(own) : own;
   const program = adapter.findProgram ? (await adapter.findProgram())?.path : adapter.binary;
   if (!program) return notStarted({ code: 'broken_install', summary: NO_OPENCODE_MESSAGE });
   await ensureCliFlags(adapter.binary, base);
@@ -88,13 +90,13 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     ...agentEnvironment(base, opts, identity, { wiring, credential, appPort }),
     [MARK]: mark,
   };
-  const env = turn.run.autonomy === 'plan' ? ((await adapter.lookingOnly?.(free, true)) ?? free) : free;
+  const held = turn.run.autonomy === 'plan' ? await adapter.lookingOnly?.(free, true) : undefined;
   try {
     await inTurn('start', () => nextTurn());
     if (isHalted(control)) return { hadOutput: false, worked: false };
-    const child = startAgentTool(program, withExtraArgs(args, turn, wiring), {
+    const child = startAgentTool(program, withExtraArgs([...args, ...(held?.args ?? [])], turn, wiring), {
       cwd: opts.cwd || undefined,
-      env,
+      env: held?.env ?? free,
     });
     return await follow(turn, settings, { child, mark, prompt });
   } catch (error) {

@@ -138,6 +138,11 @@ export class EventPump {
     this.seen.add(id);
     const step: OpenStep = { call, tag: delegationIn(call) };
     this.steps.set(id, step);
+    // The question has a step of its own, with its answer.
+    if (call.title !== ASKS_OWNER) this.tell(step);
+  }
+
+  private tell(step: OpenStep): void {
     this.queue(() => {
       const end = step.result && this.endOf(step, step.result);
       step.settled = end !== undefined;
@@ -151,6 +156,11 @@ export class EventPump {
     if (!step) return;
     this.steps.delete(result.id ?? '');
     step.result = result;
+    if (step.call.title === ASKS_OWNER) {
+      // One that couldn't be asked has none.
+      if (this.endOf(step, result).status !== 'completed') this.tell(step);
+      return;
+    }
     this.queue(async () => {
       if (!step.settled) await this.patch(step, this.endOf(step, result));
     });

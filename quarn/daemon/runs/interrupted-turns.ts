@@ -7,12 +7,11 @@ import { makeAiAgentTaskSink } from './ai-task-sink';
 import { makeConversationSink } from './conversation-sink';
 import { tellEnd } from './live-turn';
 import { type ChannelSinkOptions, makeProjectChannelSink } from './project-channel-sink';
-import { errorCardBlock } from './run-errors.pure';
 import { isOpenStatus, type RunSink } from './run-sink';
 import type { TurnSnapshot } from './turn-options';
 
-const CLOSED = 'Brimlet was closed while this was running.';
-const INTERRUPTED = `Interrupted: ${CLOSED} What was done stays; ask again to go on from there.`;
+const INTERRUPTED =
+  'Interrupted: Brimlet was closed while this was running. What was done stays; ask again to go on from there.';
 
 /** Says so where the turns reported that ended with an app that died. */
 export async function tellInterrupted(cloud: CloudParts, jobs: readonly JobRun[]): Promise<void> {
@@ -42,9 +41,6 @@ function channelSink({ upstream, outbox }: CloudParts, options: ChannelSinkOptio
   const sink = makeProjectChannelSink(outbox, options);
   return {
     ...sink,
-    /** A channel has no other mark for an answer that can be asked for again. */
-    createMessage: (message) =>
-      sink.createMessage({ ...message, content: message.content + errorCardBlock('Interrupted', CLOSED) }),
     async onRunEnd() {
       const { data: page } = await upstream.call({
         path: upstreamPath('project-channels', channelId, 'steps'),

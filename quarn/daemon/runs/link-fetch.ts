@@ -1,8 +1,9 @@
 import type { LookupAddress } from 'node:dns';
 import { lookup } from 'node:dns/promises';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
-import { Agent, request } from 'undici';
+import { type Agent, request } from 'undici';
 import type { LinkCard } from '@/common/cards/link-card';
+import { connectionsOut } from '@/system/way-out';
 import { readUnfurl } from './link-card.pure';
 
 /**
@@ -104,7 +105,7 @@ const INTERNET: Network = {
 
 /** What the page at an address says about itself; null when that can't be had. */
 async function fetchCard(address: string, network: Network): Promise<LinkCard | null> {
-  const connections = new Agent({ connect: { lookup: guardedLookup(network) } });
+  const connections = connectionsOut({ checked: guardedLookup(network) });
   try {
     const page = await open(address, 'text/html,application/xhtml+xml', connections, network);
     if (!page || !/html/i.test(page.type)) return null;

@@ -1,9 +1,12 @@
+import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { Change } from '@/common/daemon/kinds';
 import { idOf, type Write, write } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { STOPPED } from './live-turn';
+import { errorCardBlock } from './run-errors.pure';
 import { conversationSessionKey } from './run-identity.pure';
 import type { RunSink } from './run-sink';
 
@@ -47,9 +50,10 @@ export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptio
     write(outbox, `channel ${channelId}`, { ...record, changes });
 
   const sink: RunSink = {
-    async createMessage({ content, sender, context }) {
-      const text = redact(content).trim();
-      if (!text) return;
+    async createMessage({ content, sender, context, messageType }) {
+      const words = redact(content).trim();
+      if (!words) return;
+      const text = messageType === 'status' ? asEnd(words) : words;
       const agentType = sender && sender !== 'brimlet' ? sender : agentId;
       // Another tool that took over doesn't run on the model that was chosen for this one.
       const own = agentType === agentId ? model : undefined;
@@ -98,3 +102,9 @@ export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptio
   };
   return sink;
 }
+
+/** A channel has no mark but a card for an answer that broke off and can be asked for again. */
+const asEnd = (words: string): string =>
+  words === STOPPED || parseAgentCards(words).length > 0
+    ? words
+    : errorCardBlock("Couldn't finish this turn", words).trim();

@@ -111,6 +111,13 @@ it('speaks in the channel as who really answers, and keeps a session for each', 
     },
   ]);
 
+  // An answer that broke off can be asked for again, unless that was wanted.
+  const told = async (content: string) => {
+    await sink.createMessage({ role: 'system', sender: 'brimlet', content, messageType: 'status' });
+    return parseAgentCards(String(sent.at(-1)?.body.content)).map(({ kind }) => kind);
+  };
+  expect([await told('The agent stopped.'), await told('Stopped.')]).toEqual([['error'], []]);
+
   const id = await sink.createStep({ type: 'command', title: 'Look', status: 'in_progress' });
   await sink.patchStep(String(id), { status: 'completed' });
   expect(sent.at(-2)).toMatchObject({ path: '/project-channels/c%2F1/steps', body: { messageId: 'm1' } });

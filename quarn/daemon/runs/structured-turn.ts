@@ -16,7 +16,7 @@ import { warmUp } from './agent-spawn';
 import { makeConversationSink } from './conversation-sink';
 import { autoSyncFolder } from './folder-sync';
 import { createJobRun, markJobStatus } from './job-runs';
-import { type LiveTurn, tellEnd } from './live-turn';
+import { type LiveTurn, STOPPED, tellEnd } from './live-turn';
 import { settleFinishReason } from './run-errors.pure';
 import { resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
 import { withAgentRequestNotifications } from './run-notices.pure';
@@ -183,7 +183,7 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
     return end;
   }
   // What was done shows where it broke off; tasks and steps of a plan have a state of their own.
-  if (isCancelled && !turn.worked && !opts.subtaskId && !opts.taskId) await tellEnd(turn, 'Stopped.');
+  if (isCancelled && !turn.worked && !opts.subtaskId && !opts.taskId) await tellEnd(turn, STOPPED);
   if (turn.managed) {
     const reason = settleFinishReason({ stopped: control.stopped, errorText: error, code: 0 });
     void turn.managed.settle(reason);

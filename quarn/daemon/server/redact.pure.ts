@@ -143,6 +143,9 @@ export function redact(input: unknown): string {
 
 /** By these something is found or gone on with. Masked, they would lead nowhere. */
 const HANDLE = /(?:^|[a-z_])(?:id|path|list|cwd|folder)$/i;
+/** Where a file lies, such as `localPath`. Agents name files after what they hold: rather none is found than a key told. */
+const FILE = /[a-z]_?path$/i;
+const redactName = (path: string) => path.replace(/[^/\\]+$/, redact);
 
 /** A record with everything masked that it tells. */
 export function redactTexts<T>(value: T): T {
@@ -150,8 +153,8 @@ export function redactTexts<T>(value: T): T {
   if (Array.isArray(value)) return value.map(redactTexts) as T;
   if (typeof value !== 'object' || value === null) return value;
   const told = Object.entries(value).map(([key, item]) => {
-    const isHandle = typeof item === 'string' && HANDLE.test(key);
-    return [key, isHandle ? item : redactTexts(item)];
+    if (typeof item !== 'string' || !HANDLE.test(key)) return [key, redactTexts(item)];
+    return [key, FILE.test(key) ? redactName(item) : item];
   });
   return Object.fromEntries(told) as T;
 }

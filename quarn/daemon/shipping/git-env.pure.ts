@@ -58,6 +58,8 @@ const CONFIG_OVERRIDES: readonly [key: string, value: string][] = [
   ['core.safecrlf', 'false'],
   // New files count as changes, also for somebody who doesn't want to see theirs.
   ['status.showUntrackedFiles', 'normal'],
+  // What it says of one would stand between the commits that are listed.
+  ['log.showSignature', 'false'],
   // What is committed and written back are the bytes on disk, also where large-file storage is set up globally.
   ['filter.lfs.clean', 'cat'],
   ['filter.lfs.smudge', 'cat'],

@@ -48,7 +48,7 @@ export function CliOptionCard({
   const name = roleAgentName(agent);
   const { installed, authed } = presence;
   let below: ReactNode = null;
-  if (!installed) below = <HowToInstall id={id} />;
+  if (!installed) below = <HowToInstall id={id} name={name} />;
   else if (authed === false) {
     below = (
       <Button variant="outline" size="xs" className="self-start" onClick={onLogIn}>
@@ -74,15 +74,20 @@ export function CliOptionCard({
   );
 }
 
-function HowToInstall({ id }: { id: string }) {
+function HowToInstall({ id, name }: { id: string; name: string }) {
   const { installHint, installUrl } = installedWith(id);
   return (
     <div className="flex items-center gap-1">
       <Mono className="min-w-0 flex-1 truncate text-muted-foreground text-xs" title={installHint}>
         {installHint}
       </Mono>
-      <CopyButton text={installHint} />
-      <Button variant="ghost" size="xs" onClick={() => openExternalUrl(installUrl)}>
+      <CopyButton text={installHint} aria-label={`Copy the command for ${name}`} />
+      <Button
+        variant="ghost"
+        size="xs"
+        aria-label={`Guide for ${name}`}
+        onClick={() => openExternalUrl(installUrl)}
+      >
         Guide ↗
       </Button>
     </div>

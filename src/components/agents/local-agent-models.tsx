@@ -33,7 +33,7 @@ import {
 } from '@/src/constants/model-options';
 import { AgentMark } from './agent-mark';
 import { useAgentSetup } from './use-agent-setup';
-import { FALLBACK_MODEL } from './use-default-model';
+import { FALLBACK_MODEL, useResolvedAgents } from './use-default-model';
 import { isConnected, useAgentModels, useLocalAgents } from './use-local-agents';
 
 export { isLocalAgentModel, localAgentIdFromModel, localEffortFromModel, localModelFromModel };
@@ -72,6 +72,9 @@ export default function ModelPicker({
   const [expanded, setExpanded] = useState<string | null>(null);
   const agent = localAgentIdFromModel(selectedModel);
   const { setUp, dialog } = useAgentSetup();
+  const { data: team, error } = useResolvedAgents();
+  // After a start it takes a moment to know who that is. What is sent until then waits for it, and nobody has to choose.
+  const chosen = selectedModel || team || error ? describe(selectedModel) : 'Your usual agent';
   // It opens once the list has closed, and so gives the focus back to the button.
   const toSetUp = useRef<RoleAgent>(undefined);
   const change = (model: string, stay = false) => {
@@ -89,7 +92,7 @@ export default function ModelPicker({
       >
         <PopoverTrigger
           disabled={disabled}
-          aria-label={`${label}: ${describe(selectedModel)}`}
+          aria-label={`${label}: ${chosen}`}
           title={label}
           className={cn(
             'bm-focus inline-flex min-w-0 items-center gap-1.5 rounded-md px-2 text-muted-foreground hover:bg-accent hover:text-foreground disabled:pointer-events-none disabled:opacity-50 data-[state=open]:bg-accent',
@@ -98,7 +101,7 @@ export default function ModelPicker({
           )}
         >
           {agent ? <AgentMark agent={agent} size={compact ? 13 : 15} /> : null}
-          <span className="truncate">{describe(selectedModel)}</span>
+          <span className="truncate">{chosen}</span>
           <ChevronDown aria-hidden="true" className="size-3 shrink-0 text-faint" />
         </PopoverTrigger>
         <PopoverContent

@@ -3,7 +3,9 @@
 import { type ReactNode, useMemo } from 'react';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
+import { openAsks } from '@/common/steps/talk.pure';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
+import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
 import { KeepsState } from '@/src/components/common/kept-state';
 import {
   Conversation,
@@ -33,10 +35,15 @@ export interface AIAgentTaskViewProps
 export function threadState(
   task: Pick<AiAgentTask, 'status'>,
   followUps: readonly Pick<AiAgentTask, 'status'>[],
+  /** An agent has ended with a question. */
+  asks = false,
 ): { label: string; tone: Tone } {
   if (task.status === 'failed') return { label: 'Failed', tone: 'danger' };
   if (task.status === 'waiting_human') return { label: 'Waiting for you', tone: 'warning' };
   if ([task, ...followUps].some(isLive)) return { label: 'In Progress', tone: 'accent' };
+  // What was asked last didn't get its answer, however well the rest went.
+  if (followUps.at(-1)?.status === 'failed') return { label: 'Failed', tone: 'danger' };
+  if (asks) return { label: 'Waiting for you', tone: 'warning' };
   if (task.status === 'cancelled') return { label: 'Stopped', tone: 'neutral' };
   if (task.status === 'pending') return { label: 'Queued', tone: 'neutral' };
   return { label: 'Completed', tone: 'success' };
@@ -64,11 +71,13 @@ export function AIAgentTaskView({
   ...composer
 }: AIAgentTaskViewProps) {
   const live = [task, ...followUpTasks.map((followUp) => followUp.task)].some(isLive);
+  const entries = useMemo(() => [{ task, steps }, ...followUpTasks], [task, steps, followUpTasks]);
+  const asks = useMemo(() => openAsks(messagesOfThread(entries)).length > 0, [entries]);
   const state = threadState(
     task,
     followUpTasks.map((followUp) => followUp.task),
+    asks,
   );
-  const entries = useMemo(() => [{ task, steps }, ...followUpTasks], [task, steps, followUpTasks]);
   const records = (entry: TaskRecords): ReactNode => (
     <AiTaskEntry
       key={entry.task.id}

@@ -29,6 +29,7 @@ import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
 import type { PreviewedFile } from './file-preview-drawer';
 import { isRecording, RecordingCard } from './recording-card';
 import { RunsOn } from './runs-on';
+import { AskAgain } from './task-talk';
 import { WorkflowNodeCard } from './workflow-node-card';
 
 export interface TaskRecords {
@@ -109,6 +110,7 @@ export function AiTaskEntry({
           ))}
         </div>
       ) : null}
+      <AskAgain taskId={task.id} />
       {onRespondToRequest
         ? requests.map((request) =>
             request.type === 'create_app' ? (

@@ -5,6 +5,7 @@ import { threadState } from './ai-agent-task-view';
 import { closingWords, groupByAgent } from './ai-task-steps';
 import { sizeLabel } from './cloud-artifact-tile';
 import { modelOfTask, promptOf } from './start-ai-task';
+import { unansweredIn } from './task-talk';
 
 const request = { projectId: 'p', prompt: 'Clean up', metadata: { source: 'composer' } };
 
@@ -70,6 +71,8 @@ test.each([
   ['completed', ['in_progress'], 'In Progress'],
   ['failed', ['in_progress'], 'Failed'],
   ['completed', ['cancelled'], 'Completed'],
+  ['completed', ['completed', 'failed'], 'Failed'],
+  ['completed', ['failed', 'completed'], 'Completed'],
 ] as const)('a %s task with follow-ups %j reads "%s"', (status, followUps, label) => {
   expect(
     threadState(
@@ -77,6 +80,22 @@ test.each([
       followUps.map((own) => ({ status: own })),
     ).label,
   ).toBe(label);
+});
+
+test('every request that broke off can be tried again, until one goes on after it', () => {
+  const asked = (id: string, status: string, from: number, to: number) =>
+    ({
+      id,
+      status,
+      provider: 'local',
+      created_at: at(from),
+      updated_at: at(to),
+      ended_at: at(to),
+    }) as AiAgentTask;
+  const at = (minute: number) => new Date(minute * 60_000).toISOString();
+  const thread = [asked('a', 'failed', 1, 3), asked('b', 'failed', 4, 9), asked('c', 'completed', 5, 9)];
+  expect(unansweredIn([...thread, asked('d', 'failed', 6, 9)])).toEqual(['b', 'd']);
+  expect(unansweredIn([...thread, asked('d', 'pending', 10, 10)])).toEqual([]);
 });
 
 test('steps stand with their agent, in the order in which the agents took turns', () => {

@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
 import type { AskReply } from '@/common/records/conversation';
 import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';
@@ -20,6 +21,7 @@ import { useBrimletUserStore } from '@/src/stores/user';
 import { modelOfTask, promptOf, requestTask } from './start-ai-task';
 
 const Asked = createContext<ReadonlyMap<string, AskHistoryEntry[]> | null>(null);
+const Unanswered = createContext<{ ids: readonly string[]; onBegun: () => void } | null>(null);
 const NONE: readonly never[] = [];
 const NOBODY = {};
 
@@ -46,6 +48,10 @@ export function TaskTalk({
     () => groupBy(asksByMessage(messagesOfThread(entries)), ({ turnId }) => turnId),
     [entries],
   );
+  const unanswered = useMemo(
+    () => ({ ids: unansweredIn(entries.map(({ task }) => task)), onBegun: onSent }),
+    [entries, onSent],
+  );
   const openLinked = use(LinkedFiles);
   const say = (text: string) => send(text).catch(({ message }: Error) => void toast.error(message));
   return (
@@ -62,13 +68,35 @@ export function TaskTalk({
         }}
       >
         {/* Links open where everything of the task does. */}
-        <LinkedFiles value={openLinked}>{children}</LinkedFiles>
-        {latest.status === 'failed' && latest.provider === 'local' ? (
-          <TryTaskAgain taskId={latest.id} onBegun={onSent} />
-        ) : null}
+        <Unanswered value={unanswered}>
+          <LinkedFiles value={openLinked}>{children}</LinkedFiles>
+        </Unanswered>
       </ThreadScopeProvider>
     </Asked>
   );
+}
+
+/**
+ * Failed requests after which nothing more was asked: later words have dealt with the others. Several can have waited for their
+ * turn when the app was closed.
+ */
+export const unansweredIn = (
+  tasks: readonly Pick<
+    AiAgentTask,
+    'id' | 'status' | 'provider' | 'created_at' | 'updated_at' | 'ended_at'
+  >[],
+): string[] =>
+  tasks.flatMap(({ id, status, provider, ended_at, updated_at }, at) => {
+    const end = readTime(ended_at ?? updated_at);
+    const wentOn = tasks.slice(at + 1).some(({ created_at }) => readTime(created_at) > end);
+    return status === 'failed' && provider === 'local' && !wentOn ? id : [];
+  });
+
+/** Below a request that didn't get its answer: once more, as it was sent. */
+export function AskAgain({ taskId }: { taskId: string }) {
+  const unanswered = use(Unanswered);
+  if (!unanswered?.ids.includes(taskId)) return null;
+  return <TryTaskAgain taskId={taskId} onBegun={unanswered.onBegun} />;
 }
 
 /** What an agent said in a step. Where nobody can answer, its words alone. */

@@ -1,3 +1,4 @@
+import { operationTitle } from '@/common/bridge/operations.pure';
 import type { PendingApproval } from '@/common/channels/quarn';
 import { gatedAction } from '@/common/daemon/gated-actions.pure';
 import { visibleLines } from '@/common/text/visible-text.pure';
@@ -40,7 +41,8 @@ export function toApprovalDecision(request: PendingApproval & { resourceLabel?: 
 export function approvalTitle(action: string): string {
   const title = gatedAction(action)?.title;
   if (title) return title;
-  return inWords(action.replace(/^tool\.[^.]+\./, '')) || 'Approval needed';
+  const words = operationTitle(action.replace(/^tool\./, ''));
+  return words || inWords(action.replace(/^tool\.[^.]+\./, '')) || 'Approval needed';
 }
 
 /** What it is about beside its sentence, each value as it is written. */

@@ -1,7 +1,7 @@
 'use client';
 
 import { DismissableLayer } from 'radix-ui/internal';
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useFrontDialog } from '@/src/components/kit/front-dialog';
 import { passFocusToPage } from '@/src/components/kit/use-return-focus';
@@ -50,6 +50,21 @@ export function ApprovalFallback() {
   );
 }
 
+/** What lies under the questions can be scrolled out from there. */
+function useRoomBelowPage(section: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const { style } = document.documentElement;
+    const observer = new ResizeObserver(([entry]) =>
+      style.setProperty('--questions-height', `${entry?.borderBoxSize[0]?.blockSize ?? 0}px`),
+    );
+    if (section.current) observer.observe(section.current);
+    return () => {
+      observer.disconnect();
+      style.removeProperty('--questions-height');
+    };
+  }, [section]);
+}
+
 /** In a dialog they are a part of it for mouse, keyboard and screen readers, and still stand in the window's corner. */
 function OpenDecisions({ decisions, dialog }: { decisions: ApprovalDecision[]; dialog?: HTMLElement }) {
   const { respond } = useApprovalCenter();
@@ -57,6 +72,7 @@ function OpenDecisions({ decisions, dialog }: { decisions: ApprovalDecision[]; d
   useLayoutEffect(() => {
     if (dialog) section.current?.showPopover();
   }, [dialog]);
+  useRoomBelowPage(section);
   /** The button that was pressed goes with its question: the keyboard goes on at the next one, or in what is open. */
   const answer = async (id: string, allow: boolean) => {
     await respond(id, allow);

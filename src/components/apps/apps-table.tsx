@@ -30,11 +30,11 @@ export function AppsTable({
   const pictured = apps.filter((app) => resolveAppIframeUrl(app)).slice(0, LIVE_PICTURES);
   return (
     <div className="overflow-x-auto rounded-lg border bg-surface">
-      <table className="w-full min-w-[45rem] text-left text-sm">
+      <table className="w-full min-w-[38rem] text-left text-sm">
         <thead>
           <tr className="border-b text-faint text-xs">
             {HEAD.map((name) => (
-              <th key={name} scope="col" className="px-4 py-2 font-medium">
+              <th key={name} scope="col" className="px-3 py-2 font-medium">
                 {name}
               </th>
             ))}
@@ -79,7 +79,7 @@ function AppRow({
   const FolderIcon = folder ? FolderCheck : Folder;
   return (
     <tr className="relative hover:bg-raised">
-      <td className="px-4 py-2.5">
+      <td className="px-3 py-2.5">
         <span className="flex items-center gap-3">
           <AppThumb
             imageUrl={app.screenshotUrl}
@@ -105,7 +105,7 @@ function AppRow({
           </span>
         </span>
       </td>
-      <td className="px-4 py-2.5">
+      <td className="px-3 py-2.5">
         <span
           title={folder ?? 'Open the app to bring its code to this computer'}
           className={`flex items-center gap-1.5 ${folder ? 'text-muted-foreground' : 'text-faint'}`}
@@ -114,14 +114,14 @@ function AppRow({
           {folder ? 'linked' : 'not linked'}
         </span>
       </td>
-      <td className="px-4 py-2.5">
+      <td className="px-3 py-2.5">
         <AppEnvironmentCell status={app.status} url={preview} />
       </td>
-      <td className="px-4 py-2.5">
+      <td className="px-3 py-2.5">
         <span className="flex items-center justify-between gap-4">
           <AppEnvironmentCell status={app.status} url={resolveAppIframeUrl(app, 'production')} isLive />
           {app.updatedAt ? (
-            <span className="text-faint text-xs">
+            <span className="text-faint text-xs max-lg:hidden">
               <Ago at={app.updatedAt} />
             </span>
           ) : null}

@@ -178,7 +178,11 @@ function Proposal({ task, projectId }: { task: ProjectTask; projectId: string })
 }
 
 function Progress({ task }: { task: ProjectTask }) {
-  if (isLeftAlone(task)) return <Line className="text-warning">{presentTask(task).statusText}</Line>;
+  const { state, statusText } = presentTask(task);
+  const hasStopped = isLeftAlone(task) || (state === 'stopped' && task.status !== 'failed');
+  // What its plan waits for stands there already.
+  if (hasStopped)
+    return task.approvalState === 'awaiting' ? null : <Line className="text-warning">{statusText}</Line>;
   const who = task.status === 'working' ? agentLine(task) : null;
   if (who) {
     return (
@@ -199,6 +203,7 @@ function Progress({ task }: { task: ProjectTask }) {
       </Line>
     );
   }
+  if (task.approvalState === 'approved' && state === 'queued') return <Line>{statusText}</Line>;
   if (task.status === 'checking' && task.resultSummary) {
     return (
       <Line className="text-warning">

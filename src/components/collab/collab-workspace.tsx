@@ -1,6 +1,6 @@
 'use client';
 
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useOpenCollabFile } from '@/src/components/folders/collab-files';
 import { useCollabStore } from '@/src/components/folders/collab-store';
 import { hasUnsavedFiles } from '@/src/components/folders/folders';
@@ -125,8 +125,7 @@ function useFittedPanels(place: RefObject<HTMLDivElement | null>, sidebar: boole
 }
 
 function useWorkspaceKeys(toggleQuickOpen: () => void): void {
-  const toggle = useRef(toggleQuickOpen);
-  toggle.current = toggleQuickOpen;
+  const toggle = useEffectEvent(toggleQuickOpen);
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       if (!event.metaKey && !event.ctrlKey) return;
@@ -137,7 +136,7 @@ function useWorkspaceKeys(toggleQuickOpen: () => void): void {
       } else if (event.key === 'p') {
         // Nobody wants to print the workspace.
         event.preventDefault();
-        if (rootPath) toggle.current();
+        if (rootPath) toggle();
       }
     };
     window.addEventListener('keydown', onKey);

@@ -16,7 +16,8 @@ export function TerminalPanel() {
   const tabs = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another one is in front
   useEffect(() => {
-    tabs.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    const tab = tabs.current?.querySelector('[aria-current]')?.parentElement;
+    tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [activeTerminalId, terminals.length]);
 
   const create = async () => {

@@ -1,6 +1,6 @@
 'use client';
 
-import { type ReactNode, type RefObject, useEffect, useRef } from 'react';
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { FloatingCard } from '@/src/components/desktop-window/floating-card';
 
 /** The margin that the card's shadow falls on, above and below. */
@@ -32,8 +32,8 @@ export function DeckSheet({
   children: ReactNode;
 }) {
   const content = useRef<HTMLDivElement>(null);
-  const handlers = useRef({ onHeight, onEscape });
-  handlers.current = { onHeight, onEscape };
+  const tellHeight = useEffectEvent(onHeight);
+  const leave = useEffectEvent(onEscape);
 
   useEffect(() => {
     const [scroller, inner] = [list.current, content.current];
@@ -41,7 +41,7 @@ export function DeckSheet({
     if (!scroller || !inner || !card) return;
     const report = () => {
       const around = card.offsetHeight - scroller.clientHeight;
-      handlers.current.onHeight(Math.max(LEAST_HEIGHT, around + inner.offsetHeight + MARGINS));
+      tellHeight(Math.max(LEAST_HEIGHT, around + inner.offsetHeight + MARGINS));
     };
     report();
     const observer = new ResizeObserver(report);
@@ -53,7 +53,7 @@ export function DeckSheet({
     list.current?.focus({ preventScroll: true });
     const onKey = (event: KeyboardEvent) => {
       // An open menu or field has taken the key for itself.
-      if (event.key === 'Escape' && !event.defaultPrevented) handlers.current.onEscape();
+      if (event.key === 'Escape' && !event.defaultPrevented) leave();
     };
     window.addEventListener('keydown', onKey);
     return () => window.removeEventListener('keydown', onKey);

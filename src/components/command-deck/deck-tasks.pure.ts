@@ -1,6 +1,6 @@
 import type { ProjectTask } from '@/common/records/project-task';
 import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
-import { statusWord } from '@/common/tasks/task-vocabulary.pure';
+import { isPutOff, statusWord } from '@/common/tasks/task-vocabulary.pure';
 
 /** Whose turn it is with a task. */
 export type TaskBucket = 'waiting' | 'working' | 'done';
@@ -26,16 +26,15 @@ type Row = Pick<
   'status' | 'approvalState' | 'title' | 'key' | 'summary' | 'updatedAt' | 'category' | 'createdByKind'
 >;
 
-/** Nothing of it begins before the owner has decided. */
-const isUndecided = ({ status, approvalState }: Pick<Row, 'status' | 'approvalState'>) =>
-  approvalState === 'awaiting' && status !== 'accepted';
+/** What nobody has begun to plan, or its owner has put off, is in none. */
+const bucketOf = (task: Row): TaskBucket | undefined => {
+  const { status, approvalState } = task;
+  if (isPutOff(task)) return undefined;
+  const isUndecided = approvalState === 'awaiting' && status !== 'accepted';
+  return isUndecided || isOpenAutomaticIncident(task) ? 'waiting' : OF_STATUS[status];
+};
 
-/** What nobody has begun to plan is in none. */
-const bucketOf = (task: Row): TaskBucket | undefined =>
-  isUndecided(task) || isOpenAutomaticIncident(task) ? 'waiting' : OF_STATUS[task.status];
-
-export const standing = (task: ProjectTask): string =>
-  isUndecided(task) ? 'Waiting for you' : statusWord(task) || 'Task';
+export const standing = (task: ProjectTask): string => statusWord(task) || 'Task';
 
 export const countTasks = (tasks: readonly Row[], filter: TaskBucket | 'all') =>
   filter === 'all' ? tasks.length : tasks.filter((task) => bucketOf(task) === filter).length;

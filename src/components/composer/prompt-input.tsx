@@ -12,6 +12,7 @@ import {
   useCallback,
   useContext,
   useEffect,
+  useEffectEvent,
   useMemo,
   useRef,
   useState,
@@ -296,8 +297,7 @@ function useFileDrop(
   form: RefObject<HTMLFormElement | null>,
   take: (files: readonly File[], folders: readonly File[]) => void,
 ): void {
-  const latest = useRef(take);
-  latest.current = take;
+  const drop = useEffectEvent(take);
   useEffect(() => {
     const target: Document | HTMLFormElement | null = anywhere ? document : form.current;
     const carriesFiles = (event: Event) =>
@@ -309,7 +309,7 @@ function useFileDrop(
       // Behind a dialog nobody would see them arrive.
       if (form.current?.closest('[aria-hidden="true"]')) return;
       const { files, folders } = splitDropped((event as unknown as DragEvent).dataTransfer);
-      latest.current(files, folders);
+      drop(files, folders);
     };
     target?.addEventListener('dragover', onDragOver);
     target?.addEventListener('drop', onDrop);

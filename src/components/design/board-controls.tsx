@@ -1,7 +1,7 @@
 'use client';
 
 import { ChevronDown, CloudUpload, Maximize, Minus, Plus, Redo2, Undo2, X } from 'lucide-react';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import type { DesignPage } from '@/common/design/design-records';
 import { Button, cn, IconButton, useBusy } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
@@ -95,12 +95,12 @@ export function SaveBar({
   const canRedo = history.index < history.entries.length;
   const isDone = status?.tone === 'ok' && status.message !== '';
   // It lies over the pages. What can still be done stays at hand.
-  const makeRoom = () => setStatus(status?.apps?.length ? { ...status, message: '', reasons: [] } : null);
-  const close = useRef(makeRoom);
-  close.current = makeRoom;
+  const makeRoom = useEffectEvent(() =>
+    setStatus(status?.apps?.length ? { ...status, message: '', reasons: [] } : null),
+  );
   useEffect(() => {
     if (!isDone) return;
-    const timer = setTimeout(() => close.current(), 5000);
+    const timer = setTimeout(() => makeRoom(), 5000);
     return () => clearTimeout(timer);
   }, [isDone]);
   if (unsaved === 0 && !status && !canRedo) return null;

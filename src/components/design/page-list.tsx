@@ -152,6 +152,8 @@ function Row({
           onKeyDown={(event) => {
             event.stopPropagation();
             goesOn.current = event.key === 'Enter' || event.key === 'Escape';
+            // The row that has the focus then isn't pressed.
+            if (goesOn.current) event.preventDefault();
             if (event.key === 'Enter') void commit();
             else if (event.key === 'Escape') setDraft(null);
           }}

@@ -1,7 +1,7 @@
 'use client';
 
 import { Code2 } from 'lucide-react';
-import { useEffect, useId, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import type { ElementPatch, InspectedNode } from '@/common/design/frame-messages';
 import { cn, Textarea } from '@/src/components/kit';
 import { fieldGroups, hexOf, parseStyle, type StyleField, stylePatch, styleText } from './style-fields.pure';
@@ -69,11 +69,10 @@ function FieldRow({ field, onPatch }: { field: StyleField; onPatch: OnPatch }) {
 /** The picker tells of every colour on the way; only the one that it is closed with counts. */
 function Swatch({ label, value, onPick }: { label: string; value: string; onPick: (color: string) => void }) {
   const input = useRef<HTMLInputElement>(null);
-  const pick = useRef(onPick);
-  pick.current = onPick;
+  const pick = useEffectEvent(onPick);
   useEffect(() => {
     const { current: element } = input;
-    const choose = () => element && pick.current(element.value);
+    const choose = () => element && pick(element.value);
     element?.addEventListener('change', choose);
     return () => element?.removeEventListener('change', choose);
   }, []);

@@ -57,6 +57,8 @@ export function usePageEdits({
   const [underway] = useState(() => new ChangesUnderway());
   const [awaiting] = useState(() => new Set<Awaiting>());
   const saved = useRef<Promise<void>>(undefined);
+  /** Picked in the list of layers while its page was being loaded. */
+  const picked = useRef<{ pageId: string; nodeId: string } | null>(null);
   const stopTyping = useRef<() => void>(undefined);
   const frames = usePageFrames(frame, artboards, hear);
   const { save: write, onEdits, ask } = useCanvasSave(projectId, frames);
@@ -122,7 +124,11 @@ export function usePageEdits({
     }
     ask(pageId);
     const { selection } = next;
-    if (selection?.pageId === pageId) {
+    const wanted = picked.current?.pageId === pageId ? places.get(picked.current.nodeId) : undefined;
+    picked.current = null;
+    if (wanted !== undefined) {
+      frames.post(pageId, { type: 'bm-inspect:pick', nodeId: wanted });
+    } else if (selection?.pageId === pageId) {
       frames.post(pageId, { type: 'bm-inspect:pick', nodeId: selection.node.id, again: true });
     }
   }
@@ -171,7 +177,10 @@ export function usePageEdits({
 
   return {
     ...edits,
-    select: (pageId: string, nodeId: string) => void frames.post(pageId, { type: 'bm-inspect:pick', nodeId }),
+    select(pageId: string, nodeId: string) {
+      const isHeard = frames.post(pageId, { type: 'bm-inspect:pick', nodeId });
+      picked.current = isHeard ? null : { pageId, nodeId };
+    },
     patch({ pageId, node }: SelectedElement, patch: ElementPatch) {
       if (!now().saving) send({ pageId, nodeId: node.id, kind: 'edit', patch, chosen: node });
     },
@@ -201,7 +210,7 @@ export function usePageEdits({
       const { unsaved, saving } = now();
       const dirty = pages.filter(({ id }) => unsaved[id] || underway.isChanging(id));
       if (saving || dirty.length === 0 || isInUse) return;
-      change((before) => ({ ...before, saving: true, status: null }));
+      change((before) => ({ ...before, saving: true, status: before.status?.isLoss ? before.status : null }));
       saved.current = saveAll(dirty);
       await saved.current;
     },

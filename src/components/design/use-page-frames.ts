@@ -1,6 +1,6 @@
 'use client';
 
-import { type RefObject, useEffect, useEffectEvent, useMemo } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useMemo, useRef } from 'react';
 import type { ToFrame } from '@/common/design/frame-messages';
 import { type FrameNews, readFrameNews } from './inspector.pure';
 import type { Artboards } from './use-artboards';
@@ -8,7 +8,10 @@ import type { Artboards } from './use-artboards';
 type Unaddressed<M> = M extends unknown ? Omit<M, 'nonce'> : never;
 
 export interface PageFrames {
-  /** False when the page isn't there to hear it. */
+  /**
+   * False when the page isn't there to hear it. One that has just loaded hears nothing before the board has heard of it: its
+   * elements may have other addresses than the board knows.
+   */
   post: (pageId: string, message: Unaddressed<ToFrame>) => boolean;
   /** Loads the page from its file, as that is now. */
   reload: (pageId: string) => void;
@@ -21,6 +24,8 @@ export function usePageFrames(
   onNews: (pageId: string, news: FrameNews) => void,
 ): PageFrames {
   const hear = useEffectEvent(onNews);
+  /** The pages that the board knows as they are. */
+  const known = useRef(new Set<string>());
 
   useEffect(() => {
     const onMessage = ({ data, source }: MessageEvent) => {
@@ -28,6 +33,7 @@ export function usePageFrames(
       const pageId = news && pageOf(news.nonce);
       // The nonce says which page it is about; that it speaks for itself, only its window can show.
       if (!pageId || !source || frameOf(board, news.nonce)?.contentWindow !== source) return;
+      if (news.type === 'ready') known.current.add(news.nonce);
       hear(pageId, news);
     };
     window.addEventListener('message', onMessage);
@@ -38,13 +44,16 @@ export function usePageFrames(
     () => ({
       post(pageId, message) {
         const nonce = nonceOf(pageId);
-        const target = nonce && frameOf(board, nonce)?.contentWindow;
+        const isKnown = nonce && (known.current.has(nonce) || message.type === 'bm-flow:unhandled');
+        const target = isKnown && frameOf(board, nonce)?.contentWindow;
         // The frame has an origin that nobody can name.
         if (target) target.postMessage({ ...message, nonce }, '*');
         return Boolean(target);
       },
       reload(pageId) {
-        const frame = frameOf(board, nonceOf(pageId) ?? '');
+        const nonce = nonceOf(pageId) ?? '';
+        const frame = frameOf(board, nonce);
+        known.current.delete(nonce);
         if (frame) frame.src = `${frame.src}`;
       },
     }),

@@ -1,6 +1,6 @@
 'use client';
 
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import { cn, Skeleton } from '@/src/components/kit';
 import { openArtifact } from './artifact-open';
 import { peekLocalMedia, readLocalMedia, subscribeLocalMedia } from './local-media';
@@ -50,10 +50,9 @@ export function LocalThumbnail({
   const address = first ?? (first === null ? second : undefined);
   const unavailable = address === null || (address !== undefined && address === broken);
 
-  const tell = useRef(onUnavailable);
-  tell.current = onUnavailable;
+  const tell = useEffectEvent(() => onUnavailable?.());
   useEffect(() => {
-    if (unavailable) tell.current?.();
+    if (unavailable) tell();
   }, [unavailable]);
 
   if (unavailable) return null;

@@ -9,7 +9,6 @@ import { type CreateAppStep, CreateAppSteps } from '@/src/components/apps/create
 import { keepDraft } from '@/src/components/common/drafts';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { draftAutomation, type MadeApp, startSoftware } from './start-request';
 import {
@@ -38,7 +37,6 @@ export function RequestPage({
 
 function Request({ intent }: { intent: WorkIntent }) {
   const router = useRouter();
-  const _call = useQuarnAction();
   const userId = useBrimletUserStore(({ id }) => id);
   const [error, setError] = useState<string | null>(null);
   const { reloadApps } = useRecentWork();

@@ -4,6 +4,7 @@ import { Check, Copy } from 'lucide-react';
 import { type ComponentProps, useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { Button } from './button';
+import { speak } from './speak';
 
 /** Puts a text on the clipboard and shows for a moment that it did. */
 export function CopyButton({
@@ -28,6 +29,7 @@ export function CopyButton({
     try {
       await navigator.clipboard.writeText(typeof text === 'function' ? text() : text);
       setCopied(true);
+      speak('Copied.');
     } catch {
       toast.error('Couldn’t copy. Select the text and copy it by hand.');
     }

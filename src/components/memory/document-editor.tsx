@@ -7,12 +7,14 @@ import { BlockNoteView } from '@blocknote/mantine';
 import { useCreateBlockNote } from '@blocknote/react';
 import { ArrowLeft, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { DOC_KIND_OPTIONS } from '@/common/memory/doc-kinds';
 import type { DocumentRow } from '@/common/records/project-memory';
 import { uploadFileMultipart } from '@/src/actions/storage';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, Chip, ErrorNote, labelChipStyle, labelColor, Select } from '@/src/components/kit';
 import { useIsDark } from '@/src/components/kit/theme';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { showBlocks, textOfRow } from './document-blocks';
@@ -79,15 +81,19 @@ export function DocumentEditor({
     saver.current = own;
     if (keys.length > 0) void own.save();
     const onHide = () => void own.save();
-    const onFocus = () => void own.refresh();
     window.addEventListener('pagehide', onHide);
-    window.addEventListener('focus', onFocus);
     return () => {
       window.removeEventListener('pagehide', onHide);
-      window.removeEventListener('focus', onFocus);
       own.leave();
     };
   }, []);
+
+  // Whoever else writes here, on another computer or as an agent, is read along.
+  const names = { projectId: row.projectId, documentId: row.id };
+  const { data: now } = useQuarnFetch(to('/projects/:projectId/documents/:documentId', names));
+  useEffect(() => {
+    if (now) void saver.current?.take(now);
+  }, [now]);
 
   return (
     <article aria-label={fields.title || 'Untitled'}>

@@ -73,6 +73,8 @@ export function createDocumentSaver(ports: SaverPorts) {
   let { read, show } = ports;
   let base = ports.opened;
   let version = ports.document.updatedAt;
+  /** All that this text was written on, one after the other. */
+  const versions = new Set([version]);
   /** What was sent since the last good answer. It may have arrived although no answer said so. */
   let sent: DocumentText[] = [];
   let status: SaveStatus = 'idle';
@@ -99,6 +101,7 @@ export function createDocumentSaver(ports: SaverPorts) {
   const accept = (row: DocumentRow, text: DocumentText) => {
     base = text;
     version = row.updatedAt;
+    versions.add(version);
     sent = [];
   };
   const join = (row: DocumentRow) => {
@@ -161,12 +164,10 @@ export function createDocumentSaver(ports: SaverPorts) {
       soon(TYPING_MS);
     },
     save,
-    /** Takes over what others wrote since. */
-    async refresh(): Promise<void> {
-      if (busy) return;
-      const reply = await askDaemon({ path });
-      if (!reply.ok || busy || reply.data.updatedAt === version) return;
-      join(reply.data);
+    /** Takes over what others wrote since, while one writes. An answer that was long on its way brings nothing new. */
+    async take(now: DocumentRow): Promise<void> {
+      if (busy || versions.has(now.updatedAt)) return;
+      join(now);
       await save();
     },
     /** The editor goes away; what it holds is still saved. */

@@ -94,6 +94,7 @@ beforeEach(() => {
 test('two windows that write in one document both keep what they wrote, and where they write', async () => {
   const cloud = daemon('a', 'b', 'c');
   const [one, two] = [open(cloud), open(cloud)];
+  const before = cloud.row();
   one.write(0, 'from one');
   await one.saver.save();
   two.write(2, 'from two');
@@ -102,7 +103,10 @@ test('two windows that write in one document both keep what they wrote, and wher
   expect(cloud.lines()).toEqual(['from one', 'b', 'from two']);
   expect(two.lines()).toEqual(cloud.lines());
   expect(two.editor.document[2]!.id).toBe(place);
-  await one.saver.refresh();
+  one.write(1, 'being written');
+  await one.saver.take(cloud.row());
+  expect(one.lines()).toEqual(['from one', 'being written', 'from two']);
+  await one.saver.take(before);
   expect(one.lines()).toEqual(cloud.lines());
 });
 

@@ -2,7 +2,8 @@
 
 import { CloudOff } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { messageOf } from '@/common/text/error-message.pure';
+import { parseRecord } from '@/common/daemon/json.pure';
+import { messageOf, wordsOfRefusal } from '@/common/text/error-message.pure';
 import { connectComputer, reconnectComputer } from '@/src/auth/connect-computer';
 import { Button, Spinner, useTry } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -38,7 +39,7 @@ export function BridgeBanner() {
 
   const connect = async () => {
     const outcome = await connectComputer(userId, projectId);
-    return outcome.success ? null : outcome.error || 'Failed to connect device';
+    return outcome.success ? null : reasonIn(outcome.error) || 'Failed to connect device';
   };
 
   const reconnect = async () => {
@@ -78,6 +79,12 @@ export function BridgeBanner() {
       )}
     </div>
   );
+}
+
+/** A refusal holds the cloud's answer as it came. */
+function reasonIn(error = ''): string {
+  const said = wordsOfRefusal(parseRecord(error.slice(error.indexOf('{'))));
+  return said ? `This computer couldn’t be connected. ${said}` : error;
 }
 
 /** Waits for the connection, or for the time after which it counts as failed. */

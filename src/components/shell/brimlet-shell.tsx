@@ -99,7 +99,11 @@ export function BrimletShell({
           <div className={cn(hideHeader && 'has-[>*]:pt-11')}>
             <BridgeBanner />
           </div>
-          <main id="page" tabIndex={-1} className="min-h-0 flex-1 overflow-y-auto outline-none">
+          <main
+            id="page"
+            tabIndex={-1}
+            className="min-h-0 flex-1 overflow-y-auto outline-none after:block after:h-[var(--questions-height,0px)] after:content-['']"
+          >
             <ProjectOfPath projectId={project}>{children}</ProjectOfPath>
           </main>
         </div>

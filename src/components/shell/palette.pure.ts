@@ -77,14 +77,20 @@ function taskEntry(task: TaskHead): PaletteEntry {
 }
 
 /** Null for a talk that no page shows: not about a task, and not about an app. */
-function conversationEntry(conversation: Conversation, projectId: string): PaletteEntry | null {
+function conversationEntry(
+  conversation: Conversation,
+  projectId: string,
+  keys: TaskKeys,
+): PaletteEntry | null {
   const { id, scope_label, project_task_id, web_app_id } = conversation;
   if (!project_task_id && !web_app_id) return null;
   const title = conversation.title || (scope_label ? `${scope_label} conversation` : 'Untitled conversation');
   const status = conversation.status === 'ended' ? 'Ended' : 'Open';
+  const key = keys.get(project_task_id ?? '');
   return {
     id: `conversation-${id}`,
     title,
+    ...(key && { hint: key }),
     icon: 'conversation',
     href: project_task_id
       ? taskHref({ id: project_task_id }, projectId)
@@ -95,19 +101,24 @@ function conversationEntry(conversation: Conversation, projectId: string): Palet
       waiting: false,
       at: readTime(conversation.last_message_at ?? conversation.created_at) || 0,
     },
-    texts: found(title, scope_label, status),
+    texts: found(title, key, scope_label, status),
   };
 }
+
+/** By a task's id what people call it, such as "SHO-9". */
+type TaskKeys = ReadonlyMap<string, string>;
+const NO_KEYS: TaskKeys = new Map();
 
 /** Tasks and conversations together, newest first. */
 export function workEntries(
   tasks: readonly TaskHead[],
   conversations: readonly Conversation[],
   projectId: string,
+  keys = NO_KEYS,
 ): PaletteEntry[] {
   return [
     ...tasks.filter(({ trigger_id }) => !trigger_id).map((task) => taskEntry(task)),
-    ...conversations.flatMap((row) => (row.archived ? [] : (conversationEntry(row, projectId) ?? []))),
+    ...conversations.flatMap((row) => (row.archived ? [] : (conversationEntry(row, projectId, keys) ?? []))),
   ].sort((a, b) => b.work!.at - a.work!.at);
 }
 

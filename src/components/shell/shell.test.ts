@@ -86,6 +86,8 @@ describe('palette', () => {
       ['Tasks', ['Bake bread']],
     ]);
     expect(found('build an app')).toEqual([['Create', ['Start new work']]]);
+    const planned = workEntries([], [{ ...talk, project_task_id: 't' }], 'p', new Map([['t', 'BAK-9']]));
+    expect(searchGroups({ ...index, work: planned }, 'bak-9')[0]?.entries[0]?.hint).toBe('BAK-9');
     expect(found('').map(([title]) => title)).toContain('Bakery');
   });
 

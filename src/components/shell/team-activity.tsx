@@ -9,6 +9,7 @@ import { type ActivityEntry, ActivityPage } from '@/common/records/project-activ
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { activityAge } from '@/common/text/relative-time.pure';
+import { titleCase } from '@/common/text/title-case.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { Ago } from '@/src/components/common/ago';
 import { cn, ErrorNote, useBusy } from '@/src/components/kit';
@@ -127,7 +128,9 @@ function ActivityLine({
   row: ActivityEntry;
   onOpenTask: (task: { taskId: string; title?: string | null }) => void;
 }) {
-  const who = roleMeta(row.role)?.label ?? row.source ?? 'Teammate';
+  // A step that nobody of the team was chosen for is the manager's.
+  const role = roleMeta(row.role ?? (row.source === 'task' ? 'pm' : null));
+  const who = role?.label ?? titleCase(row.source ?? 'Teammate');
   const runner = [
     row.agentType && agentProductName(row.agentType),
     row.agentModel && prettyModelName(row.agentModel),

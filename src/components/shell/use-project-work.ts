@@ -5,6 +5,7 @@ import { Conversation } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import { getTaskHeads } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import type { ReadOptions } from '@/src/quarn-client/shared-read';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { workEntries } from './palette.pure';
@@ -32,10 +33,11 @@ export function useProjectWork(projectId: string) {
     },
     { kind: 'conversations', of: { projectId } },
   );
-  const work = useMemo(
-    () => workEntries(tasks.rows, conversations.rows, projectId),
-    [tasks.rows, conversations.rows, projectId],
-  );
+  const board = useBoardTasks(projectId);
+  const work = useMemo(() => {
+    const keys = new Map(board.tasks.flatMap(({ id, key }) => (key ? [[id, key] as const] : [])));
+    return workEntries(tasks.rows, conversations.rows, projectId, keys);
+  }, [tasks.rows, conversations.rows, projectId, board.tasks]);
   return {
     work,
     loading: tasks.loading || conversations.loading,

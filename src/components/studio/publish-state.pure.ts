@@ -121,6 +121,6 @@ function detailOf(
 ): string | undefined {
   if (failure) return failure.environment === 'preview' ? 'publishing failed' : 'going live failed';
   if (!ship || status === 'not_deployed') return undefined;
-  if (ship.state === 'not_previewed') return 'changes not published';
+  if (ship.state === 'not_previewed') return 'has changed since';
   return ship.state === 'not_published' ? 'test site is newer' : undefined;
 }

@@ -41,7 +41,7 @@ test.each<[string, string, ShipStatus | null, Deployment[], string, string | und
     'test site is newer',
     'release',
   ],
-  ['changed', 'live', ship('not_previewed'), [released('ready')], 'Live', 'changes not published', 'publish'],
+  ['changed', 'live', ship('not_previewed'), [released('ready')], 'Live', 'has changed since', 'publish'],
   ['broken', 'error', ship('not_previewed'), [tried('error')], 'Publishing failed', undefined, 'repair'],
   [
     'mended since',

@@ -5,15 +5,14 @@ import { stepFilePath } from '@/src/components/conversation/steps/step-files.pur
 import { isCheck } from '@/src/components/conversation/steps/step-outcome.pure';
 import { displayStepTitle } from '@/src/components/conversation/steps/step-reading.pure';
 import { stepSubagent } from '@/src/components/conversation/steps/subagents.pure';
-import type { Wording, WorkTone } from '@/src/components/conversation/steps/work-log.pure';
+import { type Wording, type WorkTone, wasStopped } from '@/src/components/conversation/steps/work-log.pure';
 
 /** What some steps did for the app, as its owner would put it: "Made 3 changes, checked it works". */
 export const wordWork: Wording = (steps) => {
   const done = steps.filter((step) => !(isCheck(step) && step.status === 'skipped'));
   const text = achieved(done);
-  const stopped = steps.some(({ status }) => status === 'cancelled');
   // A mistyped command that an agent put right is no news for the owner; what failed for good says so in its own place.
-  const label = `${text.charAt(0).toUpperCase()}${text.slice(1)}${stopped ? ' · stopped' : ''}`;
+  const label = `${text.charAt(0).toUpperCase()}${text.slice(1)}${wasStopped(steps) ? ' · stopped' : ''}`;
   return { label, tone: toneOf(done) };
 };
 
@@ -49,7 +48,7 @@ function achieved(all: readonly ConversationStep[]): string {
   const isPlain = others.every(({ type }) => type !== 'deployment' && type !== 'todo');
   if (isPlain && others.length <= 2 && helpers.size + apps.size + checks.size === 0) {
     const phrases = new Set(others.flatMap((step) => phraseOf(step) ?? []));
-    return [...phrases].join(' and ') || NOTHING_TO_NAME;
+    return [...phrases].map(inSentence).join(' and ') || NOTHING_TO_NAME;
   }
 
   const names = [...apps];
@@ -66,6 +65,10 @@ function achieved(all: readonly ConversationStep[]): string {
 }
 
 const NOTHING_TO_NAME = 'worked on your app';
+
+/** In the middle of a sentence only names and abbreviations keep their capital. */
+const inSentence = (phrase: string, index: number) =>
+  index > 0 && /^[A-Z][a-z]+\s/.test(phrase) ? phrase.charAt(0).toLowerCase() + phrase.slice(1) : phrase;
 
 function phraseOf(step: ConversationStep): string | undefined {
   if (step.title?.trim()) return displayStepTitle(step);

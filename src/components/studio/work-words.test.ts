@@ -12,7 +12,7 @@ const publish = (status: string) => step('deployment', { status });
 test.each<[string, string, ConversationStep[]]>([
   ['Worked on your app', 'work', [step('infra_action')]],
   [
-    'Update menu.tsx and Run a command',
+    'Update menu.tsx and run a command',
     'change',
     [edit, step('command'), step('file_edit', { ref_type: 'change_summary' })],
   ],

@@ -38,15 +38,19 @@ export function TaskDecisionCard({
   onShowSubtasks?: () => void;
 }) {
   const [open, setOpen] = useState(subtasks.length <= SHOWN);
-  const [deciding, during] = useBusyWith<'approved' | 'declined'>();
+  const [asked, during] = useBusyWith<'approved' | 'declined'>();
+  /** Taken: the card goes as soon as the task says so, and asks for nothing until then. */
+  const [decided, setDecided] = useState<'approved' | 'declined' | null>(null);
+  const deciding = asked ?? decided;
   const [error, setError] = useState<string | null>(null);
   const more = subtasks.length - SHOWN;
   const wait = filing ? 'Wait for the manager to finish filing the plan.' : undefined;
 
   const decide = async (decision: 'approved' | 'declined') => {
     setError(null);
-    await during(decision, onDecide(decision)).catch((failure) =>
-      setError(messageOf(failure) || 'Your decision couldn’t be saved. Try again.'),
+    await during(decision, onDecide(decision)).then(
+      () => setDecided(decision),
+      (failure) => setError(messageOf(failure) || 'Your decision couldn’t be saved. Try again.'),
     );
   };
   return (
@@ -72,11 +76,11 @@ export function TaskDecisionCard({
           className={cn('ml-auto size-4 shrink-0 text-faint transition-transform', open && 'rotate-180')}
         />
       </button>
+      <p className="px-4 pb-2 text-muted-foreground">
+        Nothing has started, and nothing will until you say so. This is how the team would do it.
+      </p>
       {open ? (
         <div className="px-4 pb-1">
-          <p className="text-muted-foreground">
-            Nothing has started, and nothing will until you say so. This is how the team would do it.
-          </p>
           {runnerError ? (
             <ErrorNote
               className="mt-2"
@@ -158,7 +162,7 @@ function Step({
         <p>{subtask.title}</p>
         <div className="flex min-w-0 items-center gap-2 text-faint text-xs">
           <span className="shrink-0">{roleMeta(subtask.role)?.label ?? 'Project Manager'}</span>
-          <StepRunOn runsOn={runsOn} onChange={runsOn.planned ? onRunOn : undefined} />
+          <StepRunOn step={subtask.title} runsOn={runsOn} onChange={runsOn.planned ? onRunOn : undefined} />
         </div>
       </div>
     </li>

@@ -31,7 +31,8 @@ export function TaskFoot({ page }: { page: TaskPageState }) {
       />
       {talk.missed ? <ErrorNote reason={talk.missed.reason} onRetry={talk.missed.retry} /> : null}
       {task && waiting.length === 0 && !isUntouched(task) ? (
-        <div className="-m-1 overflow-x-auto p-1 [scrollbar-width:none] [&>div]:flex-nowrap [&_button]:shrink-0">
+        // What lies further right fades out: the row scrolls.
+        <div className="-m-1 overflow-x-auto p-1 [mask-image:linear-gradient(to_left,transparent,black_2rem)] [scrollbar-width:none] [&>div]:w-max [&>div]:flex-nowrap [&>div]:pr-8 [&_button]:shrink-0">
           <TaskSuggestions
             {...task}
             subtaskCount={task.subtasks.length}

@@ -27,6 +27,7 @@ export function TaskHeader({
   questions,
   checking,
   checks,
+  offersBelow,
   onAction,
   panelOpen,
   onPanel,
@@ -37,11 +38,14 @@ export function TaskHeader({
   questions: number;
   checking: boolean;
   checks: readonly ConversationStep[];
+  /** What goes on with the plan stands above the message field already. */
+  offersBelow: boolean;
   onAction: (kind: string) => void;
   panelOpen: boolean;
   onPanel: () => void;
 }) {
-  const name = task?.title ?? title ?? 'Task';
+  // Its name comes in a moment; another one would be read aloud first.
+  const name = task?.title ?? title ?? '';
   const headline =
     task &&
     presentTask(
@@ -52,7 +56,8 @@ export function TaskHeader({
         ...(checking && { executionActive: false }),
         reviewRequired: finished,
         verification: { ...checkCounts(checks), running: checking },
-        canResume: task.subtasks.some(({ status }) => status === 'todo' || status === 'failed'),
+        canResume:
+          !offersBelow && task.subtasks.some(({ status }) => status === 'todo' || status === 'failed'),
       },
     );
   return (

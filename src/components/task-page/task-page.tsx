@@ -69,7 +69,13 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           questions={questions.open.length}
           checks={checks}
           checking={isBeingChecked(talk.steps)}
-          onAction={(kind) => (kind === 'resume' ? plan.resume() : questions.show())}
+          offersBelow={plan.dispatch.pending > 0 || plan.dispatch.starting}
+          onAction={(kind) => {
+            if (kind === 'resume') void plan.resume();
+            // Where a manager waits for more without a question in form, one writes below.
+            else if (kind === 'answer' && questions.open.length === 0) page.composer.current?.focus();
+            else questions.show();
+          }}
           panelOpen={panel.isOpen}
           onPanel={panel.toggle}
         />

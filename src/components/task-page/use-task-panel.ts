@@ -3,8 +3,9 @@
 import { useCallback, useEffect, useState } from 'react';
 import { localArtifactPath } from '@/common/files/path-text.pure';
 import type { TaskAttachment } from '@/common/records/project-task';
-import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
+import { openExternalUrl } from '@/src/components/common/open-links';
 import { filesTab, type PanelFile, type PanelTab, pageTab } from '@/src/components/common/panel-tabs.pure';
+import { openArtifact } from '@/src/components/files/artifact-open';
 import { useResizablePane } from '@/src/components/kit';
 
 /** In such a window the conversation has the room to itself until the panel is asked for. */
@@ -46,6 +47,6 @@ export function useTaskPanel(folder: string | null) {
     openAttachment: ({ type, value }: TaskAttachment) =>
       type === 'url'
         ? openExternalUrl(value)
-        : openInlineMention('file', localArtifactPath(value, folder) ?? value),
+        : void openArtifact({ href: localArtifactPath(value, folder) ?? value, local: true }),
   };
 }

@@ -11,9 +11,12 @@ import { RunnerLine } from '@/src/components/conversation/thread/runner-line';
 
 /** What a step runs on; a choice of it for as long as that can still be changed. */
 export function StepRunOn({
+  step,
   runsOn,
   onChange,
 }: {
+  /** What it is called. */
+  step: string;
   runsOn: TaskRunner & { planned?: boolean };
   onChange?: (runner: Partial<TaskRunner>) => unknown;
 }) {
@@ -23,7 +26,7 @@ export function StepRunOn({
       compact
       byStep
       withCloud={false}
-      label="What this step runs on"
+      label={`What “${step}” runs on`}
       className="-ml-2"
       selectedModel={
         runsOn.agentType ? localAgentModelValue(runsOn.agentType, runsOn.model, runsOn.effort) : ''

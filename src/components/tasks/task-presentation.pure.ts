@@ -2,6 +2,7 @@ import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { TaskWork } from '@/common/records/task-work';
 import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
 import { hasBrokenOff, isClosed, isFinished, isInProgress } from '@/common/tasks/task-status.pure';
+import { isPutOff, PUT_OFF } from '@/common/tasks/task-vocabulary.pure';
 import { canBeApproved, proposalState } from '@/common/tasks/task-work';
 
 /** One headline for a task, worded alike wherever it is shown. */
@@ -135,6 +136,7 @@ export function presentTask(task: Presented, more: TaskPresentationInput = {}): 
     ...more,
   });
   const isWaiting = presented.state === 'stopped' || presented.state === 'queued';
+  if (isWaiting && isPutOff(task)) return { ...presented, ...PARKED };
   // A request for a plan that broke off is tried again where it stands, in the talk.
   if (!isWaiting || !lacksPlan(task) || proposal === 'stopped') return presented;
   return { ...presented, ...(isUntouched(task) ? OPEN_PROBLEM : NO_PLAN) };
@@ -157,4 +159,6 @@ const OPEN_PROBLEM = {
   statusText: 'Open problem · nobody is on it',
   primaryAction: { kind: 'resume', label: 'Continue' },
 } satisfies Partial<TaskPresentation>;
+/** It can be approved after all, where it is written down. */
+const PARKED = { state: 'queued', statusText: PUT_OFF, primaryAction: undefined } as const;
 const NO_PLAN = { statusText: 'It has no plan yet', primaryAction: { kind: 'resume', label: 'Plan it' } };

@@ -59,6 +59,11 @@ export class CanvasSaveQueue {
     return this.pendingOps.length > 0;
   }
 
+  /** Nothing waits, and nothing is on its way. */
+  get isSettled(): boolean {
+    return !this.hasPendingOps && !this.flight;
+  }
+
   setClientVersion(version: string): void {
     this.clientVersion = version;
   }

@@ -36,6 +36,11 @@ export class RecordSaver<C extends object> {
     return all;
   }
 
+  /** Nothing waits, and nothing is on its way. */
+  get isSettled(): boolean {
+    return this.pending.size === 0 && !this.flight;
+  }
+
   /** The record is gone: nothing of it is to be saved. */
   forget(id: string): void {
     this.gone.add(id);

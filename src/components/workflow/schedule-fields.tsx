@@ -121,7 +121,7 @@ export function ScheduleFields({
               set({ interval: Number(step), unit: each as ScheduleChoice['unit'] });
             }}
           />
-          {unit === 'days' ? (
+          {unit === 'days' || unit === 'weekdays' ? (
             <>
               {interval === 7 ? (
                 <>

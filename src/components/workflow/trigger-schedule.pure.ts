@@ -5,7 +5,7 @@ import { plural } from '@/common/text/title-case.pure';
 /** Schedules as people choose them, as cron text, and in words. */
 
 export interface ScheduleChoice {
-  unit: 'minutes' | 'hours' | 'days';
+  unit: 'minutes' | 'hours' | 'days' | 'weekdays';
   interval: number;
   hour: number;
   minute: number;
@@ -30,6 +30,7 @@ export const INTERVALS: Readonly<Record<ScheduleChoice['unit'], readonly number[
   minutes: [1, 2, 3, 5, 10, 15, 20, 30],
   hours: [1, 2, 3, 4, 6, 8, 12],
   days: [1, 7],
+  weekdays: [1],
 };
 
 export const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
@@ -38,6 +39,7 @@ export function scheduleCron({ unit, interval, hour, minute, weekday, custom, cr
   if (custom && cron.trim()) return cron.trim();
   if (unit === 'minutes') return `*/${interval} * * * *`;
   if (unit === 'hours') return `${minute} */${interval} * * *`;
+  if (unit === 'weekdays') return `${minute} ${hour} * * 1-5`;
   // "*/7" of the month's days would start anew on the first.
   return interval === 7 ? `${minute} ${hour} * * ${weekday}` : `${minute} ${hour} */${interval} * *`;
 }

@@ -29,6 +29,7 @@ test.each<[Partial<ScheduleChoice>, string, string]>([
   [{ unit: 'minutes', interval: 15 }, '*/15 * * * *', 'Every 15 minutes'],
   [{ unit: 'hours', interval: 2, minute: 5 }, '5 */2 * * *', 'Every 2 hours at :05'],
   [{ minute: 5 }, '5 9 */1 * *', 'Every day at 09:05'],
+  [{ unit: 'weekdays', hour: 8 }, '0 8 * * 1-5', 'Monday to Friday at 08:00'],
   [{ interval: 7, weekday: 3 }, '0 9 * * 3', 'Every Wednesday at 09:00'],
   [{ custom: true, cron: ' 0 1 1 * * ' }, '0 1 1 * *', 'Schedule (0 1 1 * *)'],
   [{ custom: true }, '0 9 */1 * *', 'Every day at 09:00'],

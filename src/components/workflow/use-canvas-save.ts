@@ -106,6 +106,7 @@ export function useCanvasSave(
         (await (current.current ?? left.current)?.flush()) ?? null,
       /** Whether something still waits to be saved. */
       hasUnsaved: () => current.current?.hasPendingOps ?? false,
+      isSettled: () => current.current?.isSettled ?? true,
     };
   }, [queueOf]);
 

@@ -1,10 +1,11 @@
 // @vitest-environment jsdom
-import { act, renderHook } from '@testing-library/react';
+import { act, renderHook, waitFor } from '@testing-library/react';
 import { ReactFlowProvider } from '@xyflow/react';
 import { expect, test } from 'vitest';
 import type { QuarnApi } from '@/common/channels/window-api';
 import { readAs } from '@/common/records/schema';
 import { Workflow } from '@/common/records/workflow';
+import { renewReads } from '@/src/quarn-client/reads';
 import { answered, missingSettings } from './event-settings.pure';
 import { useDrawnWorkflow } from './use-drawn-workflow';
 
@@ -33,6 +34,51 @@ test('reading triggers anew shows what others changed, below what was just chang
     ['v', triggers[1]!.configuration],
     ['u', triggers[2]!.configuration],
   ]);
+});
+
+test('what others draw shows at once, and takes nothing from what is set up here', async () => {
+  const node = (id: string, url: string, position_x = 0) => ({
+    id,
+    name: id,
+    node_type: 'http',
+    position_x,
+    position_y: 0,
+    parameters: { url, method: 'GET' },
+  });
+  const link = {
+    id: 'l',
+    source_node_id: 'a',
+    target_node_id: 'b',
+    source_output: 'main',
+    target_input: 'main',
+  };
+  let stored = { id: 'w', name: 'Report', nodes: [node('a', '/a'), node('b', '/b')], connections: [link] };
+  const sent: unknown[] = [];
+  window.quarnApi = {
+    fetch: async ({ body }) => {
+      if (body) sent.push(body);
+      return { ok: true, status: 200, data: body ? {} : structuredClone(stored) };
+    },
+  } as Partial<QuarnApi> as QuarnApi;
+  const drawn = readAs(Workflow, structuredClone(stored))!;
+  const { result } = renderHook(() => useDrawnWorkflow(drawn, 'p'), { wrapper: ReactFlowProvider });
+  const shown = () =>
+    result.current.nodes.map(({ id, position, data }) => [id, position.x, data.parameters?.url]);
+  act(() => result.current.select('a'));
+  const others = { ...node('a', '/theirs'), parameters: { url: '/a', method: 'POST' } };
+  stored = { ...stored, nodes: [others, node('b', '/theirs', 9), node('c', '/c')], connections: [] };
+  await act(async () => renewReads({ kind: 'workflows' }));
+  await waitFor(() =>
+    expect(shown()).toEqual([
+      ['a', 0, '/a'],
+      ['b', 9, '/theirs'],
+      ['c', 0, '/c'],
+    ]),
+  );
+  expect(result.current.edges).toEqual([]);
+  act(() => result.current.change('a', { parameters: { url: '/mine', method: 'GET' } }));
+  await act(() => result.current.saving.flush());
+  expect(sent).toEqual([{ parameters: { url: '/mine', method: 'POST' } }]);
 });
 
 test('a box that nobody ticked is an answer, an empty line is none', () => {

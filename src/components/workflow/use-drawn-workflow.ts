@@ -1,9 +1,10 @@
 'use client';
 
 import { addEdge, type Connection, useEdgesState, useNodesState, useReactFlow } from '@xyflow/react';
-import { useMemo } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import { toast } from 'sonner';
 import type { NodeType, Workflow } from '@/common/records/workflow';
+import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
 import type { CanvasEdge, CanvasNode, NodeChanges } from './canvas-records';
 import { ownTimeZone } from './trigger-schedule.pure';
@@ -22,6 +23,7 @@ import {
   renamedOutput,
   toCanvas,
   triggerNodes,
+  withOthers,
 } from './workflow-graph.pure';
 
 /** Kinds of nodes that start a workflow: picking one makes a trigger, because only triggers are watched. */
@@ -39,6 +41,28 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
   const { getEdges } = useReactFlow<CanvasNode, CanvasEdge>();
   const saving = useWorkflowSave(workflow, projectId);
   const { triggers } = saving;
+  /** Triggers that lead on already, or were left alone on purpose. */
+  const wired = useRef<ReadonlySet<string>>(triggers.current);
+
+  // Others draw here, too: in another window, on another computer, or as agents.
+  const { data: read } = useSharedRead(
+    `workflow being drawn ${workflowId}`,
+    async () => {
+      const since = saving.settledSince();
+      const { data } = await getWorkflowById(workflowId);
+      return data ? { data, since } : null;
+    },
+    { about: { kind: 'workflows', of: { workflowId } } },
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is new is read; saving what one does here reads again
+  useEffect(() => {
+    if (!read?.since || read.since !== saving.settledSince()) return;
+    const isOpen = (id: string) => nodes.some((node) => node.id === id && node.selected);
+    const stored = toCanvas(saving.takeOver(read.data, isOpen));
+    wired.current = new Set([...wired.current, ...stored.edges.map(({ source }) => source)]);
+    setNodes((shown) => withOthers(shown, stored.nodes, isOpen));
+    setEdges((shown) => stored.edges.map((edge) => shown.find(({ id }) => id === edge.id) ?? edge));
+  }, [read]);
 
   const connect = ({ source, target, sourceHandle, targetHandle }: Connection) => {
     const link = {
@@ -73,8 +97,9 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
     const { data: stored, error } = await getWorkflowById(workflowId);
     if (error) return void toast.error(`The triggers couldn’t be read. ${error.message}`);
     const { triggers: found } = stored;
-    const added = found.filter(({ id }) => !triggers.current.has(id));
+    const added = found.filter(({ id }) => !wired.current.has(id));
     triggers.current = new Set(found.map(({ id }) => id));
+    wired.current = triggers.current;
     // A new trigger starts what has nothing before it.
     const starts = firstNodes(nodes, edges);
     for (const { id: source } of added)

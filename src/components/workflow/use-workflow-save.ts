@@ -69,21 +69,53 @@ export function useWorkflowSave(workflow: Workflow, projectId: string) {
     return error?.message ?? null;
   });
 
+  /** Another one with each change that is made here. */
+  const moment = useRef(Symbol());
+  const noted =
+    <A extends unknown[]>(act: (...args: A) => void) =>
+    (...args: A): void => {
+      moment.current = Symbol();
+      act(...args);
+    };
+
   return {
     /** The ids of all triggers, which are records of their own. */
     triggers,
     status: worse(canvas.saveStatus, status),
-    createNode: canvas.createNode,
-    moveNode: (id: string, x: number, y: number) => canvas.updateNodePosition(real(id), x, y),
-    deleteNode: (id: string) => canvas.deleteNode(real(id)),
-    createConnection: (id: string, source: string, target: string, output: string, input: string) =>
+    createNode: noted(canvas.createNode),
+    moveNode: noted((id: string, x: number, y: number) => canvas.updateNodePosition(real(id), x, y)),
+    deleteNode: noted((id: string) => canvas.deleteNode(real(id))),
+    createConnection: noted((id: string, source: string, target: string, output: string, input: string) =>
       canvas.createConnection(id, real(source), real(target), output, input),
-    deleteConnection: (id: string) => canvas.deleteConnection(real(id)),
-    change: (id: string, changes: NodeChanges) => saver.change(id, changes),
+    ),
+    deleteConnection: noted((id: string) => canvas.deleteConnection(real(id))),
+    change: noted((id: string, changes: NodeChanges) => saver.change(id, changes)),
     /** What was changed and isn't stored yet, by id. */
     unsaved: () => saver.unsaved(),
+    /** While all is saved: what was read in the same moment has everything that was done here. */
+    settledSince: () => (canvas.isSettled() && saver.isSettled ? moment.current : null),
+    /**
+     * Goes on from the workflow as others have left it, and gives it with the ids that the canvas knows. What is being set up
+     * here keeps what it began with, so that both changes of it are joined when it is saved.
+     */
+    takeOver(now: Workflow, isOpen: (id: string) => boolean): Workflow {
+      const shown = new Map([...realIds.current].map(([id, stored]) => [stored, id]));
+      const known = (id: string) => shown.get(id) ?? id;
+      triggers.current = new Set(now.triggers.map(({ id }) => id));
+      for (const [id, own] of settingsIn(now)) if (!isOpen(known(id))) settings.current.set(id, own);
+      return {
+        ...now,
+        nodes: now.nodes.map((node) => ({ ...node, id: known(node.id) })),
+        connections: now.connections.map((link) => ({
+          ...link,
+          id: known(link.id),
+          source_node_id: known(link.source_node_id),
+          target_node_id: known(link.target_node_id),
+        })),
+      };
+    },
     /** What was typed for it isn't to be saved any more. */
-    forget: (id: string) => saver.forget(id),
+    forget: noted((id: string) => saver.forget(id)),
     /** True when all is saved. */
     async flush() {
       await canvas.flush();

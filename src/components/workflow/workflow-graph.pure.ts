@@ -1,3 +1,4 @@
+import { isSameJson } from '@/common/daemon/json-changes.pure';
 import type { Workflow, WorkflowNode, WorkflowTrigger } from '@/common/records/workflow';
 import type { CanvasEdge, CanvasNode, NodeChanges } from './canvas-records';
 import type { WorkflowParameters } from './workflow-daemon-client';
@@ -71,6 +72,21 @@ export function changedNode(node: CanvasNode, changes: NodeChanges): CanvasNode 
         : parameters && { parameters }),
     },
   };
+}
+
+/** What is drawn, as others have left it. What is being moved or set up here stays as it is. */
+export function withOthers(
+  shown: readonly CanvasNode[],
+  stored: readonly CanvasNode[],
+  isOpen: (id: string) => boolean,
+): CanvasNode[] {
+  const known = new Map(shown.map((node) => [node.id, node]));
+  return stored.map((node) => {
+    const own = known.get(node.id);
+    if (!own || own.dragging) return own ?? node;
+    const isSame = isOpen(node.id) || isSameJson(own.data, node.data);
+    return { ...own, position: node.position, data: isSame ? own.data : node.data };
+  });
 }
 
 type Link = Pick<CanvasEdge, 'source' | 'target' | 'sourceHandle' | 'targetHandle'>;

@@ -71,7 +71,8 @@ function SubAgents({ projectId }: { projectId: string }) {
         <div className="min-w-0 flex-1">
           <h1 className="font-semibold text-xl">AI agents</h1>
           <p className="mt-1 text-muted-foreground">
-            Specialists of this project, each with its own instructions and folder on this computer.
+            Specialists of this project, each with its own instructions and folder on this computer. To have
+            work done as one of them does it, type @ in your message and choose its skill.
           </p>
         </div>
         {agents ? create : null}

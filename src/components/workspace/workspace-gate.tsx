@@ -3,7 +3,7 @@
 import { FolderPlus } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { toast } from 'sonner';
-import { messageOf } from '@/common/text/error-message.pure';
+import { failureInWords, messageOf } from '@/common/text/error-message.pure';
 import { Button, EmptyState, ErrorNote, Mono, Spinner, useBusy } from '@/src/components/kit';
 import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -58,7 +58,7 @@ export function WorkspaceGate({ children }: { children: ReactNode }) {
       if (found.phase === 'ready') toast.success('Workspace initialized');
     } catch (failure) {
       console.error('Failed to initialize workspace:', failure);
-      setError(messageOf(failure));
+      setError(failureInWords(messageOf(failure)));
     }
   });
   if (!id) {

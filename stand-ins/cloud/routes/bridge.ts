@@ -38,7 +38,8 @@ function login(call: Call) {
       });
   return created({
     token: store.issue('brt', user.id, { device: device.id, project: project.id }),
-    wsUrl: call.cloud.url.replace(/^http/, 'ws'),
+    // By the name under which it was found.
+    wsUrl: `ws://${call.headers.host}`,
     user: { id: user.id, email: user.email },
     project: { id: project.id, name: project.name, organization_id: project.organization_id },
     device: { id: device.id, device_id, ...details },

@@ -94,6 +94,7 @@ export function StudioPreview({
   const isHere = site === 'here';
   const dev = useDevServer(projectId, app, {
     autoStart: isHere && appServesAPage(app.type) && folder?.has_source === true && !working,
+    folder: folder?.local_path,
   });
   const address = isHere ? dev.server?.url : online[site];
   // An agent has no page: its work is the conversation it has.

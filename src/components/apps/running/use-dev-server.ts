@@ -1,6 +1,6 @@
 'use client';
 
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { create } from 'zustand';
 import type { DevServerEnd } from '@/common/apps/dev-server';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
@@ -42,7 +42,7 @@ const note = (webAppId: string, doing: Partial<Doing>) =>
 export function useDevServer(
   projectId: string,
   app: { id: string; type?: string | null },
-  { autoStart = false }: { autoStart?: boolean } = {},
+  { autoStart = false, folder }: { autoStart?: boolean; folder?: string | null } = {},
 ) {
   const call = useQuarnAction();
   const webAppId = app.id;
@@ -107,6 +107,14 @@ export function useDevServer(
   }, [hasChanged, webAppId]);
   // It is off while an agent changes the app, and what comes after that is new.
   useEffect(() => (autoStart ? () => note(webAppId, { isTried: false }) : undefined), [autoStart, webAppId]);
+  const last = useRef({ webAppId, folder });
+  // Another folder is other code: what became of the old one says nothing of it.
+  useEffect(() => {
+    const before = last.current;
+    if (!folder) return;
+    last.current = { webAppId, folder };
+    if (before.webAppId === webAppId && before.folder && before.folder !== folder) note(webAppId, IDLE);
+  }, [folder, webAppId]);
   const isWanted = ended ? hasChanged : failure !== null || !hasRun;
   const begins = autoStart && data !== null && busy === null && !runs && !isTried && isWanted;
   // biome-ignore lint/correctness/useExhaustiveDependencies: how it is started doesn't matter to when

@@ -1,6 +1,14 @@
 'use client';
 
-import { type Ref, useCallback, useEffect, useImperativeHandle, useRef, useState } from 'react';
+import {
+  type Ref,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { Button, cn, ErrorNote, Spinner } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -34,8 +42,7 @@ export function QuarnTerminal({
   const again = useCallback(() => setAttempt((count) => count + 1), []);
   // What is sent while the shell still starts.
   const waiting = useRef('');
-  const heard = useRef(onData);
-  heard.current = onData;
+  const heard = useEffectEvent((text: string) => onData?.(text));
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt is a shell of its own
   useEffect(() => {
@@ -50,7 +57,7 @@ export function QuarnTerminal({
         if (!current) return closeTerminal(terminal.id);
         started = terminal.id;
         stopWatching = watchTerminal(started, {
-          onData: (text) => heard.current?.(text),
+          onData: (text) => heard(text),
           onExit: () => setEnded(true),
         });
         setId(started);

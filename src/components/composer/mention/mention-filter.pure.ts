@@ -136,7 +136,8 @@ const contextItem = ({ type, label, value, url, icon }: ContextTag): MentionItem
 export function filterMentions(items: readonly MentionItem[], query: string): readonly MentionItem[] {
   const wanted = query.toLowerCase();
   if (!wanted) return items;
+  // A blank ends what is typed after the "@", so that "opsportal" means the Ops Portal.
   return items.filter(({ label, description = '' }) =>
-    [label, description].some((text) => text.toLowerCase().includes(wanted)),
+    [label, label.replace(/\s+/g, ''), description].some((text) => text.toLowerCase().includes(wanted)),
   );
 }

@@ -31,7 +31,8 @@ export interface StepRowProps {
 /** One step as a sentence; what it did in detail shows when it is opened. */
 export const StepRow = memo(function StepRow({ step, onOpenEntity, onLoadStepDetail, cwd }: StepRowProps) {
   const [open, setOpen] = useKeptState(`step:${step.id}`, false);
-  const failed = step.status === 'failed';
+  // Adding up what changed went well, whatever the checks before it found.
+  const failed = step.status === 'failed' && step.ref_type !== 'change_summary';
   const resource = stepResource(step);
   const record = onOpenEntity ? entityOf(step) : null;
   const entity = record && isPanelTab(record.type) ? record : null;

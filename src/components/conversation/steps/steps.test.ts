@@ -92,6 +92,11 @@ it('sums work up in words', () => {
         step({ type: 'app_action', ref_type: 'connection', input: { action } }),
       ),
     ),
+    // Stopped, and then gone on with.
+    summarise([
+      step({ type: 'command', status: 'cancelled' }),
+      step({ type: 'command', status: 'completed' }),
+    ]),
   ]).toEqual([
     'No work recorded',
     '2 steps',
@@ -101,6 +106,7 @@ it('sums work up in words', () => {
     'Changed 3 files',
     'Ran 1 command · stopped',
     'Used 1 connected tool',
+    'Ran 2 commands',
   ]);
 });
 

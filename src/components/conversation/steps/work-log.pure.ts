@@ -139,6 +139,10 @@ const PHRASES: readonly [kind: StepKind, verb: string, one: string, many: string
 
 const count = (number: number, one: string, many: string) => `${number} ${number === 1 ? one : many}`;
 
+/** Whoever went on after a stop has not been stopped. */
+export const wasStopped = (steps: readonly Pick<ConversationStep, 'status'>[]): boolean =>
+  steps.findLast(({ status }) => status === 'cancelled' || status === 'completed')?.status === 'cancelled';
+
 /** "1 failure", "stopped": what no summary may leave out. */
 function troublesOf(steps: readonly Pick<ConversationStep, 'status' | 'ref_type'>[]): string[] {
   // The summary of a change only repeats what failed before it.
@@ -147,7 +151,7 @@ function troublesOf(steps: readonly Pick<ConversationStep, 'status' | 'ref_type'
   ).length;
   return [
     ...(failures > 0 ? [count(failures, 'failure', 'failures')] : []),
-    ...(steps.some(({ status }) => status === 'cancelled') ? ['stopped'] : []),
+    ...(wasStopped(steps) ? ['stopped'] : []),
   ];
 }
 

@@ -7,8 +7,7 @@ import { openExternalUrl } from '@/src/components/common/open-links';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { extractLinks } from './link-extraction.pure';
 
-/** What a page says of itself, as the daemon read it. */
-/** Rows leave and come back while one scrolls; their cards must not change height then. */
+/** What pages say of themselves. Rows leave and come back while one scrolls; their cards must not change height then. */
 const known = new Map<string, LinkCard | null>();
 const MOST = 500;
 

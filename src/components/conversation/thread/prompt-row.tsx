@@ -3,6 +3,9 @@
 import { memo, useMemo, useState } from 'react';
 import { withoutBlocks } from '@/common/cards/agent-text.pure';
 import type { ConversationMessage } from '@/common/records/conversation';
+import { isSending } from '@/common/steps/talk.pure';
+import { readTime } from '@/common/text/relative-time.pure';
+import { useTick } from '@/src/components/common/use-tick';
 import { BrimletMark } from '@/src/components/kit/brand';
 import { type ChatMessage, ProjectChatMessageRow } from './chat-message-row';
 import { MessageDialog } from './message-dialog';
@@ -32,8 +35,25 @@ export const TurnPrompt = memo(function TurnPrompt({
     [message],
   );
   if (isBriefing(message.content)) return <Briefing message={message} />;
-  return <ProjectChatMessageRow message={shown} viewer={viewer} pinned={pinned} onOpenFile={onOpenFile} />;
+  return (
+    <>
+      <ProjectChatMessageRow message={shown} viewer={viewer} pinned={pinned} onOpenFile={onOpenFile} />
+      {isSending(message) ? <OnItsWay since={message.created_at} /> : null}
+    </>
+  );
 });
+
+const LONG_MS = 4_000;
+
+/** Whoever sees nothing come of what they wrote learns where it is. */
+function OnItsWay({ since }: { since: string }) {
+  const isLong = useTick(true) - readTime(since) > LONG_MS;
+  return isLong ? (
+    <p role="status" className="-mt-2 pb-3 pl-10 text-faint text-xs">
+      On its way. Brimlet’s cloud takes long to answer; nothing is lost.
+    </p>
+  ) : null;
+}
 
 /** The manager's instructions are long, and written for the manager. */
 function Briefing({ message }: { message: ConversationMessage }) {

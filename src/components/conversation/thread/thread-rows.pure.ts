@@ -18,6 +18,7 @@ import {
   decisionAnchor,
   failedChecks,
   groupIntoTurns,
+  isOnlyOne,
   latestTurn,
   messagesOf,
   splitBySubtask,
@@ -171,6 +172,8 @@ function repliesIn(prompt: ConversationMessage | null, questions: readonly Quest
     text: own,
   });
   if (answers) return form.map((question, index) => reply(question, answers[index]!));
+  const [only] = answered;
+  if (only && isOnlyOne(only, questions)) return [reply(only, text)];
   const named = namedAsks(prompt);
   return answered.filter(({ ask }) => named.includes(ask.id)).map((question) => reply(question, text));
 }

@@ -15,6 +15,7 @@ import { createThreadLayout } from './thread-rows.pure';
 import { buildTimeline, canRemoveSubtask, subtaskSay } from './timeline.pure';
 import {
   artifactsByTurn,
+  asksByMessage,
   asksOf,
   cardsOf,
   decisionAnchor,
@@ -93,6 +94,18 @@ it('shows news of the plan by itself, and goes on with the turn around it', () =
   expect(latestTurn(turns)?.id).toBe('a2');
 });
 
+it('explains once why a request failed, however often it was tried again', () => {
+  const ended = (id: string, content: string) =>
+    say(id, 'system', { sender: 'brimlet', message_type: 'status', content });
+  const messages = [
+    say('u', 'user'),
+    ended('1', 'No network.'),
+    ended('2', 'No network.'),
+    ended('3', 'No key.'),
+  ];
+  expect(groupIntoTurns(messages).map(({ id }) => id)).toEqual(['u', '2', '3']);
+});
+
 it('shows the words of an agent, and its blocks as cards', () => {
   const card = '```brimlet-card\n{"kind":"summary","title":"Cups"}\n```';
   const plan = '```subtasks\n[{"title":"x"}]\n```';
@@ -156,6 +169,22 @@ it('keeps what a step asks open until whoever asked has heard of it, or does the
   });
 });
 
+it('takes what is typed below a single question for its answer', () => {
+  const asked = (name: string) =>
+    `\`\`\`brimlet-ask\n${JSON.stringify({ kind: 'question', title: name })}\n\`\`\``;
+  const talk = (...questions: string[]) => [
+    say('a', 'assistant', { content: questions.map(asked).join('\n') }),
+    say('u', 'user', { content: 'Blue' }),
+  ];
+  const answers = (messages: ConversationMessage[]) =>
+    asksByMessage(messages).map(({ answer, answerSource }) => [answer, answerSource]);
+  expect(answers(talk('Which colour?'))).toEqual([['Blue', 'recorded']]);
+  expect(answers(talk('Which colour?', 'Which size?'))).toEqual([
+    ['Blue', 'context'],
+    ['Blue', 'context'],
+  ]);
+});
+
 it('tells who wrote a message', () => {
   const runsOn = { agentType: 'claude_code', model: 'opus' };
   expect([
@@ -187,7 +216,13 @@ it('puts the steps of a plan where they began', () => {
   const task = (id: string, status: string, startedAt?: string) => ({ id, title: id, status, startedAt });
   const timeline = buildTimeline(
     [turn('t1', at(10)), turn('t2', 'soon'), turn('t3', at(20))],
-    [task('hidden', ' todo '), task('b', 'working', at(10)), task('c', 'pending'), task('d', 'todo')],
+    [
+      task('hidden', ' todo '),
+      task('b', 'working', at(10)),
+      task('c', 'pending'),
+      task('d', 'todo'),
+      { ...task('again', 'ready', at(10)), resumedAt: at(30) },
+    ],
     { activeSubtaskIds: new Set(['d']) },
   );
   expect(timeline.map((entry) => entry.key)).toEqual([
@@ -195,6 +230,7 @@ it('puts the steps of a plan where they began', () => {
     'turn:t2',
     'subtask:b',
     'turn:t3',
+    'subtask:again',
     'subtask:c',
     'subtask:d',
   ]);

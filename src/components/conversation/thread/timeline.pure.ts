@@ -25,7 +25,8 @@ export function buildTimeline(
     const status = subtask.status.trim();
     const joins = subtask.startedAt || (status && status !== 'todo') || activeSubtaskIds?.has(subtask.id);
     if (!joins) continue;
-    const time = readTime(subtask.startedAt);
+    // What is done again stands below the wish for it.
+    const time = readTime(subtask.resumedAt) || readTime(subtask.startedAt);
     const at = Number.isNaN(time) ? Number.POSITIVE_INFINITY : time;
     entries.push({ kind: 'subtask', key: `subtask:${subtask.id}`, at, subtask, index: index + 1 });
   }

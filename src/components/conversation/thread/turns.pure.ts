@@ -74,6 +74,9 @@ export function groupIntoTurns(
   let turn: Turn | undefined;
   for (const message of messages) {
     if (isNews(message)) {
+      // Another try that ended the same way needs no second explanation.
+      const before = turns.at(-1);
+      if (before?.isNews && before.outcome?.content === message.content) turns.pop();
       turns.push({ id: message.id, prompt: null, narration: [], outcome: message, isNews: true });
       // How a run ended: whatever is said next belongs to another try.
       if (message.role === 'system') turn = undefined;
@@ -197,6 +200,10 @@ export function stepAsks(
   return withAnswers(asked, ({ stepId }) => stepId);
 }
 
+/** Where one question waited, what was written next is its answer, also when it was typed below the form. */
+export const isOnlyOne = ({ reply }: Question, asked: readonly Question[]) =>
+  asked.filter((other) => other.reply === reply).length === 1;
+
 /** What agents ask in a talk without a plan, each with its message in the turn's place. */
 export const asksByMessage = (messages: readonly ConversationMessage[]): AskHistoryEntry[] =>
   withAnswers(questionsIn(messages), ({ messageId }) => messageId);
@@ -216,7 +223,7 @@ function withAnswers(
       one.messageId === messageId && one.ask.kind !== 'create_app' ? one.ask : [],
     );
     const own = answersInMessage(text, form)?.[form.indexOf(ask)];
-    const isRecorded = own !== undefined || namedAsks(reply).length > 0;
+    const isRecorded = own !== undefined || namedAsks(reply).length > 0 || isOnlyOne(question, asked);
     return [{ ...entry, answer: own ?? text, answerSource: isRecorded ? 'recorded' : 'context' }];
   });
 }

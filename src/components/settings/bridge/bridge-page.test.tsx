@@ -31,8 +31,8 @@ test('saves the policy as it was edited, with the keys that the page doesn’t o
   const size = screen.getByLabelText('Max File Size (MB)');
   await userEvent.clear(size);
   await userEvent.paste('2');
-  await userEvent.click(screen.getByLabelText('Run command shell.runCommand'));
-  await userEvent.click(screen.getByLabelText('Run node shell.runNode'));
+  await userEvent.click(screen.getByLabelText('Run shell command shell.runCommand'));
+  await userEvent.click(screen.getByLabelText('Run Node.js code shell.runNode'));
   await userEvent.click(screen.getByRole('button', { name: 'Save Settings' }));
   await screen.findByText('Settings saved successfully');
   expect(saved).toEqual([

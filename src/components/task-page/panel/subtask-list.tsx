@@ -118,6 +118,7 @@ export function SubtaskList({
                 </span>
               </p>
               <StepRunOn
+                step={subtask.title}
                 runsOn={runsOn}
                 onChange={runsOn.planned && onRunOn ? (runner) => onRunOn(subtask, runner) : undefined}
               />

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { failureInWords } from './error-message.pure';
+
+test.each([
+  ['Upstream 502', /^Brimlet’s cloud can’t answer/],
+  ['Internal daemon error: <!doctype html><h1>Bad Gateway</h1>', /^Brimlet’s cloud can’t answer/],
+  ["Couldn't reach the service.", /^Brimlet’s cloud can’t be reached/],
+  [
+    "ENOTDIR: not a directory, mkdir '/home/ada/Brimlet'",
+    /refused it: not a directory, \/home\/ada\/Brimlet\.$/,
+  ],
+  [
+    "Error invoking remote method 'workspace:init': Error: ENOSPC: no space left on device, write",
+    /refused it: no space left on device\.$/,
+  ],
+  ['There are no credits left.', /^There are no credits left\.$/],
+])('%s is told in words', (reason, words) => {
+  expect(failureInWords(reason)).toMatch(words);
+});
