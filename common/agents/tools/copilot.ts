@@ -28,8 +28,11 @@ export const copilot: AgentTool = {
 
   takesMcp: true,
   // While it plans it stops what it knows to write, and runs all else that is allowed. What only reads it lets through by
-  // itself, and these as well, which write.
-  readOnlyArgs: ['--plan', ...['git branch', 'git tag', 'uniq'].map((name) => `--deny-tool=shell(${name})`)],
+  // itself, and these as well, which write, or start a program.
+  readOnlyArgs: [
+    '--plan',
+    ...['git branch', 'git tag', 'git grep', 'uniq'].map((name) => `--deny-tool=shell(${name})`),
+  ],
 
   backupPlace: 4,
   planning: {

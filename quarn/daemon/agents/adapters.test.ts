@@ -136,7 +136,7 @@ describe('command lines', () => {
     [
       'copilot',
       { autonomy: 'plan', mcpConfigPath: '/t/mcp.json', sessionId: 'u1', model: 'auto' },
-      '-p THE PROMPT --output-format json --no-ask-user --no-color --plan --deny-tool=shell(git branch) --deny-tool=shell(git tag) --deny-tool=shell(uniq) --allow-tool=shell(brimlet:*) --additional-mcp-config @/t/mcp.json --session-id u1 --model auto',
+      '-p THE PROMPT --output-format json --no-ask-user --no-color --plan --deny-tool=shell(git branch) --deny-tool=shell(git tag) --deny-tool=shell(git grep) --deny-tool=shell(uniq) --allow-tool=shell(brimlet:*) --additional-mcp-config @/t/mcp.json --session-id u1 --model auto',
     ],
   ] as const)('%s with %j', (id, options, expected) => {
     expect(line(id, options)).toBe(expected);
