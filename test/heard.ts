@@ -18,7 +18,9 @@ function listen(): void {
     if (node instanceof Text) return node.data;
     if (!(node instanceof Element) || node.closest('[aria-hidden=true]')) return '';
     if (!node.checkVisibility({ visibilityProperty: true })) return '';
-    return node.getAttribute('aria-label') ?? [...node.childNodes].map(words).join(' ');
+    // The name of a region is where it is, not what it says.
+    const name = /^(button|a|img|svg)$/i.test(node.tagName) && node.getAttribute('aria-label');
+    return name || [...node.childNodes].map(words).join(' ');
   };
   const watch = (root: Node) =>
     new MutationObserver((changes) => {
@@ -38,6 +40,8 @@ function listen(): void {
     }).observe(root, { subtree: true, childList: true, characterData: true });
   watch(document);
   // The router's announcer keeps its region to itself.
+  const announcer = document.querySelector('next-route-announcer')?.shadowRoot;
+  if (announcer) watch(announcer);
   const attach = Element.prototype.attachShadow;
   Element.prototype.attachShadow = function shadow(options) {
     const root = attach.call(this, options);

@@ -79,7 +79,7 @@ export function aiTaskRecord(request: AiTaskRequest): Record<string, unknown> {
 }
 
 /** The folders that were chosen beside the text. */
-function foldersIn({ context_tags: tags }: Record<string, unknown> = {}): string[] {
+export function foldersIn({ context_tags: tags }: Record<string, unknown> = {}): string[] {
   return (Array.isArray(tags) ? tags : [])
     .map(recordOf)
     .flatMap(({ type, value }) => (type === 'folder' && textOf(value)) || []);

@@ -1,6 +1,9 @@
+import { existsSync } from 'node:fs';
+import { isAbsolute } from 'node:path';
 import { recordOf } from '@/common/daemon/json.pure';
 import { AiAgentTask, type TaskArtifact, TaskHistory, TaskStep } from '@/common/records/ai-agent-task';
 import { listOf, type Schema } from '@/common/records/schema';
+import { foldersIn } from '@/common/tasks/ai-task-record.pure';
 import { clamp, inOneLine } from '@/common/text/text-clamp.pure';
 import type { Upstream } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -34,6 +37,14 @@ export async function fetchResumableSession(
   const session = recordOf(task?.metadata?.local_agent_session);
   if (!session.id || (session.agent && session.agent !== agentType)) return undefined;
   return String(session.id);
+}
+
+/** The folders that the owner pointed at in the thread: what is asked later is about them, too. */
+export async function fetchThreadFolders(upstream: Cloud, taskId: string): Promise<string[]> {
+  const thread = await read(upstream, TaskHistory, taskId, 'history');
+  const entries = thread ? [thread.primary_task, ...thread.follow_up_tasks] : [];
+  const named = entries.flatMap(({ task }) => foldersIn(task.metadata ?? {}));
+  return [...new Set(named)].filter((folder) => isAbsolute(folder) && existsSync(folder));
 }
 
 /** `current` is the task about to run: its request follows by itself, unless that was tried before. */

@@ -25,7 +25,7 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
   agents.turn('claude', [
     say('On it.'),
     run('echo "# Plan" > plan.md; brimlet artifact add plan.md --kind report --title "The plan"'),
-    run('brimlet ask "Which colour?" --type choice --option blue --option red'),
+    run('brimlet ask "Which colour?" --type choice --option blue --option red | tee colour.txt'),
     say('Done.'),
   ]);
   const { id } = (await daemon.post('/v1/conversations', { projectId: account.project })).body.data;
@@ -70,9 +70,9 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
   ]);
   const kept = await steps();
   expect(kept.filter((step: { status: string }) => step.status !== 'completed')).toEqual([]);
-  const told = kept.find((step: { input?: { command?: string } }) => step.input?.command?.includes('ask'));
-  const { output } = await account.page(`GET /conversations/${id}/steps/${told.id}`);
-  expect(output.output.trim()).toBe('blue');
+  // The question stands there once, with its answer.
+  expect(kept.filter(({ title }: { title: string }) => /question|colour/.test(title))).toHaveLength(1);
+  expect(readFileSync(join(folder, 'colour.txt'), 'utf8').trim()).toBe('blue');
   const artifacts = await account.page(`GET /conversations/${id}/artifacts`);
   expect(artifacts.map((one: Record<string, string>) => [one.kind, one.ref_type])).toEqual([
     ['report', 'agent_declared'],
@@ -186,7 +186,10 @@ test('a task of the account is done here, and what follows goes on in the same s
   agents.turn('claude', [run('echo hi'), say('Sorted.')], { when: 'Sort my files' });
   agents.turn('claude', [say('Those too.')], { when: 'And my pictures' });
   const before = turns().length;
-  const first = await task('Sort my files');
+  const pointedAt = join(home, 'invoices');
+  mkdirSync(pointedAt);
+  const tags = [{ type: 'folder', label: 'invoices', value: pointedAt }];
+  const first = await task('Sort my files', { metadata: { context_tags: tags } });
   const body = { projectId: account.project, cwd: folder, autonomy: 'auto' };
   expect((await daemon.page.post(`/v1/tasks/${first.id}/run`, { ...body, prompt: ' ' })).body.data).toEqual({
     started: false,
@@ -223,6 +226,11 @@ test('a task of the account is done here, and what follows goes on in the same s
   const [one, two] = turns().slice(before);
   expect([two?.how, two?.session]).toEqual(['--resume', one?.session]);
   expect(two?.prompt).not.toContain('Earlier in this task');
+  // What its owner pointed at is where the agent works in the whole thread.
+  const { optsSnapshot } = (await daemon.get('/v1/jobs')).body.data.jobs.find(
+    ({ runKey }: { runKey: string }) => runKey === next.id,
+  );
+  expect(JSON.parse(optsSnapshot).otherFolders).toEqual([{ folder: pointedAt }]);
 
   // One that failed, also in a new session, can be tried again in its thread.
   for (const _ of ['resumed', 'new']) agents.script('claude', [], { when: 'And my music', exitCode: 1 });

@@ -2,7 +2,11 @@ import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { textOf } from '@/common/daemon/json.pure';
 import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
-import { fetchResumableSession, fetchTaskHistory } from '@/quarn/daemon/context/task-history';
+import {
+  fetchResumableSession,
+  fetchTaskHistory,
+  fetchThreadFolders,
+} from '@/quarn/daemon/context/task-history';
 import type { Runner } from '@/quarn/daemon/context/who-runs.pure';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { makeAiAgentTaskSink } from '@/quarn/daemon/runs/ai-task-sink';
@@ -96,7 +100,7 @@ export function turnInThread(
   turn: RunTurnOpts & { taskId: string },
   { choose, session }: { choose: () => Promise<Runner>; session?: string },
 ): ThreadTurn {
-  const { taskId, projectId, cwd } = turn;
+  const { taskId, projectId, cwd = '', otherFolders = [] } = turn;
   const sink = makeAiAgentTaskSink(outbox, { taskId, sessionTaskId: thread });
   return {
     thread,
@@ -104,14 +108,28 @@ export function turnInThread(
       const choosing = choose();
       const resume = async () =>
         session ?? fetchResumableSession(upstream, thread, (await choosing).agentType);
-      const [runner, resumeSessionId, taskHistory, businessContext, connectedApps] = await Promise.all([
-        choosing,
-        resume(),
-        fetchTaskHistory(upstream, thread, taskId),
-        fetchBusinessContext(upstream, projectId),
-        fetchConnectedApps(upstream, projectId),
-      ]);
-      return { ...turn, ...runner, resumeSessionId, businessContext, connectedApps, taskHistory, sink };
+      const [runner, resumeSessionId, taskHistory, folders, businessContext, connectedApps] =
+        await Promise.all([
+          choosing,
+          resume(),
+          fetchTaskHistory(upstream, thread, taskId),
+          fetchThreadFolders(upstream, thread),
+          fetchBusinessContext(upstream, projectId),
+          fetchConnectedApps(upstream, projectId),
+        ]);
+      const further = folders.filter(
+        (folder) => !isInside(cwd, folder) && !otherFolders.some((known) => known.folder === folder),
+      );
+      return {
+        ...turn,
+        ...runner,
+        otherFolders: [...otherFolders, ...further.map((folder) => ({ folder }))],
+        resumeSessionId,
+        businessContext,
+        connectedApps,
+        taskHistory,
+        sink,
+      };
     },
     wait() {
       // If the app ends before it begins, the next start tells that in the task.

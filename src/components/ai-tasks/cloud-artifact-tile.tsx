@@ -95,7 +95,10 @@ export function CloudArtifactTile({
         )}
         <span className="min-w-0 flex-1">
           <span className="block truncate font-medium">{name}</span>
-          <span className="block text-faint text-xs">{captionOf(artifact)}</span>
+          <span className="block text-faint text-xs">
+            {captionOf(artifact)}
+            {isNowhere(artifact) ? ' · No file was kept' : null}
+          </span>
         </span>
         {picture || !opens ? null : (
           <ArrowUpRight aria-hidden="true" className="size-4 shrink-0 text-faint" />

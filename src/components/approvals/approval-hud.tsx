@@ -32,6 +32,7 @@ export function ApprovalHud() {
         <div key={request.id} className="border-b last:border-b-0">
           <DecisionCard
             place={place}
+            takesFocus={request.id === first}
             decision={toApprovalDecision(request)}
             surface="hud"
             onApprove={() => respond(request.id, 'allow')}

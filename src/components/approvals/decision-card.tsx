@@ -27,6 +27,7 @@ export function DecisionCard({
   reviewLabel = 'Review',
   surface = 'fallback',
   place = 0,
+  takesFocus = false,
   className,
 }: {
   decision: ApprovalDecision;
@@ -38,12 +39,19 @@ export function DecisionCard({
   surface?: string;
   /** Which of several questions it is, from above. */
   place?: number;
+  /** In a window of its own the question is where the keyboard begins, and is read by that. */
+  takesFocus?: boolean;
   className?: string;
 }) {
   const { id, source, risk, action, destination, expiresAt } = decision;
   // What follows the sentence is a command, a script or a path, to be read as it is written.
   const [sentence, ...wording] = decision.summary.split('\n');
   const titleId = useId();
+  const wordsId = useId();
+  const card = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (takesFocus) card.current?.focus({ preventScroll: true });
+  }, [takesFocus]);
   const [answering, during] = useBusyWith<Answer>();
   const presentedAt = useRef(0);
   const settled = useSettled(place);
@@ -67,10 +75,13 @@ export function DecisionCard({
 
   return (
     <section
+      ref={card}
+      tabIndex={-1}
       role="alertdialog"
-      aria-live="polite"
+      aria-live={surface === 'hud' ? undefined : 'polite'}
       aria-labelledby={titleId}
-      className={cn('flex flex-col p-4', className)}
+      aria-describedby={wordsId}
+      className={cn('flex flex-col p-4 outline-none', className)}
     >
       <p className={cn('flex items-center gap-1.5 font-medium text-xs', RISK_TONE[risk])}>
         <ShieldAlert aria-hidden="true" className="size-3.5" />
@@ -81,11 +92,15 @@ export function DecisionCard({
           </span>
         ) : null}
       </p>
-      <p className="sr-only">{isEnding(remaining) ? 'Less than 30 seconds left' : null}</p>
+      <p aria-live="polite" className="sr-only">
+        {isEnding(remaining) ? 'Less than 30 seconds left' : null}
+      </p>
       <h2 id={titleId} className="mt-1.5 font-semibold text-lg">
         {decision.title}
       </h2>
-      <p className="mt-0.5 text-muted-foreground text-sm [overflow-wrap:anywhere]">{sentence}</p>
+      <p id={wordsId} className="mt-0.5 text-muted-foreground text-sm [overflow-wrap:anywhere]">
+        {sentence}
+      </p>
       {wording.length > 0 ? <Wording text={wording.join('\n')} /> : null}
       <dl className="mt-3 grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 text-sm">
         {destination ? <Fact name="Where" value={destination} /> : null}

@@ -15,7 +15,7 @@ import {
 } from './edit-history.pure';
 import type { PageTree } from './inspector.pure';
 import { relabelled } from './layers.pure';
-import type { SaveStatus } from './save-status.pure';
+import { type SaveStatus, withLoss } from './save-status.pure';
 
 export interface SelectedElement {
   pageId: string;
@@ -88,13 +88,15 @@ export function withLost(
   lost: readonly { tag: string; label: string; after: ElementPatch }[],
 ): PageEdits {
   if (lost.length === 0) return edits;
+  const reasons = lost.map(
+    ({ tag, label, after }) =>
+      `${label} (${tag})${after.text === undefined ? '' : `, which you changed to: ${after.text}`}`,
+  );
   const status: SaveStatus = {
     tone: 'warn',
     message: `"${title}" was changed elsewhere, and not all of your changes fit it any more.`,
-    reasons: lost.map(
-      ({ tag, label, after }) =>
-        `${label} (${tag})${after.text === undefined ? '' : `, which you changed to: ${after.text}`}`,
-    ),
+    reasons: [...(edits.status?.isLoss ? edits.status.reasons : []), ...reasons],
+    isLoss: true,
   };
   return { ...edits, status };
 }
@@ -106,7 +108,7 @@ export function withChange(edits: PageEdits, made: ChangeMade): PageEdits {
   const isSelected = selection?.pageId === pageId && selection.node.id === node.id;
   const next: PageEdits = {
     ...edits,
-    status: null,
+    status: edits.status?.isLoss ? edits.status : null,
     // Whoever has gone on to another element stays there.
     selection: isSelected
       ? { ...selection, node }
@@ -148,7 +150,7 @@ export function withSaved(
     outlines: { ...edits.outlines, ...outlines },
     unsaved,
     history,
-    status,
+    status: withLoss(status, edits.status),
     saving: false,
   };
 }

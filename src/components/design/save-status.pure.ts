@@ -9,6 +9,8 @@ export interface SaveStatus {
   reasons: string[];
   /** Apps whose code is newer here now than in the cloud. */
   apps?: ChangedApp[];
+  /** It names changes that are gone: it stands until it is closed, or told with how a save went. */
+  isLoss?: true;
 }
 
 export interface ChangedApp {
@@ -27,6 +29,14 @@ export function appsOf({ root, homes }: PagesRead, pages: readonly DesignPage[])
 }
 
 export const NOTHING_TO_SAVE = 'There was nothing to save.';
+
+/** How a save went, with what was lost on the way. */
+export function withLoss(status: SaveStatus, before: SaveStatus | null): SaveStatus {
+  if (!before?.isLoss) return status;
+  if (status.message === NOTHING_TO_SAVE && status.reasons.length === 0) return before;
+  const reasons = [...status.reasons, before.message, ...before.reasons];
+  return { ...status, tone: status.tone === 'ok' ? 'warn' : status.tone, reasons };
+}
 
 /** How a save went, in words. */
 export function saveStatus(reports: readonly EditReport[]): SaveStatus {

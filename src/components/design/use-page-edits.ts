@@ -210,7 +210,7 @@ export function usePageEdits({
       const { unsaved, saving } = now();
       const dirty = pages.filter(({ id }) => unsaved[id] || underway.isChanging(id));
       if (saving || dirty.length === 0 || isInUse) return;
-      change((before) => ({ ...before, saving: true, status: null }));
+      change((before) => ({ ...before, saving: true, status: before.status?.isLoss ? before.status : null }));
       saved.current = saveAll(dirty);
       await saved.current;
     },

@@ -12,7 +12,7 @@ import { useReturnFocus } from './use-return-focus';
 
 const WIDTH = { narrow: 'max-w-[26rem]', normal: 'max-w-[34rem]', wide: 'max-w-[56rem]' };
 
-const TEXT_FIELD = 'textarea, input:not([type]), input[type="text"]';
+const TEXT_FIELD = 'textarea, input:not([type]), input[type="text"], input[type="search"]';
 /** Marks the button that has the focus at first in a dialog without a field. */
 const FIRST = '[data-first]';
 

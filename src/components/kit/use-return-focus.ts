@@ -32,6 +32,9 @@ const STAND_IN = 'data-stand-in';
 /** What has the focus while nobody uses the keyboard. */
 const IDLE = `body, #page, [${STAND_IN}], [role=dialog], [role=alertdialog]`;
 
+/** Whether nobody uses the keyboard where it is now. */
+export const isIdle = (): boolean => document.activeElement?.matches(IDLE) ?? true;
+
 /** Whether the focus is nobody's: what had it is gone, or can't be used now. */
 export const isFocusFree = (): boolean =>
   document.activeElement?.matches(`body, :disabled, [${STAND_IN}]`) ?? true;
@@ -39,7 +42,7 @@ export const isFocusFree = (): boolean =>
 /** The button of a list gets the focus back as the list closes, unless a quick user is busy elsewhere by then. */
 export const returnUnlessBusy = (own?: (event: Event) => void) => (event: Event) => {
   own?.(event);
-  if (!document.activeElement?.matches(IDLE)) event.preventDefault();
+  if (!isIdle()) event.preventDefault();
 };
 
 /** After something that took the focus with it as it went: the keyboard goes on in the page, unless the user is elsewhere. */
@@ -85,8 +88,9 @@ function heirOf(around: HTMLElement, before: Node | null | undefined): HTMLEleme
   let next = before?.isConnected ? before.nextSibling : around.firstChild;
   while (next && !(next instanceof HTMLElement)) next = next.nextSibling;
   const heir = next ?? (before instanceof HTMLElement ? before : around);
-  // A key that took something away is quickly pressed twice: it must not do the next thing, too.
-  return heir.matches(CONTROL) ? around : heir;
+  // A key that took something away is quickly pressed twice: it must not do the next thing, too. And where nothing is to be
+  // read, nobody would know where they are.
+  return heir.matches(CONTROL) || !heir.textContent?.trim() ? around : heir;
 }
 
 function standIn(heir: HTMLElement): void {

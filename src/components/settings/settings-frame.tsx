@@ -125,7 +125,9 @@ export function SettingsRow({
         {hint ? <p className="text-muted-foreground text-xs">{hint}</p> : null}
       </div>
       {children ? (
-        <div className="flex max-w-full items-center gap-2 [&_input]:min-w-0">{children}</div>
+        <div className="flex max-w-full items-center gap-2 [&>[role]]:flex-wrap [&_input]:min-w-0">
+          {children}
+        </div>
       ) : null}
     </div>
   );

@@ -44,7 +44,8 @@ export function TaskHeader({
   panelOpen: boolean;
   onPanel: () => void;
 }) {
-  const name = task?.title ?? title ?? 'Task';
+  // Its name comes in a moment; another one would be read aloud first.
+  const name = task?.title ?? title ?? '';
   const headline =
     task &&
     presentTask(

@@ -51,7 +51,11 @@ export function DefaultSkillsBanner({
     const done = skills.filter(({ state }) => state !== 'installing').length;
     return (
       <Banner icon={<Spinner />} note="You can keep working; they arrive as they finish.">
-        Setting up the team's skills — {done} of {skills.length} done.
+        Setting up the team's skills
+        <span aria-live="off">
+          {' '}
+          — {done} of {skills.length} done.
+        </span>
       </Banner>
     );
   }

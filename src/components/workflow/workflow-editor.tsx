@@ -8,6 +8,7 @@ import { Plus, Zap } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { Button, EmptyState, SidePane, useResizablePane } from '@/src/components/kit';
+import { isIdle } from '@/src/components/kit/use-return-focus';
 import { syncSchedules } from './add-trigger';
 import { withNames } from './canvas-names.pure';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
@@ -66,13 +67,17 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
     drawn.select(id);
     setPane('node');
     const first = '[data-node-fields] :is(input, textarea, button, [contenteditable])';
-    const goInto = () => {
+    const goInto = (from = document.activeElement) => {
+      const panel = side.containerRef.current;
+      if (document.activeElement !== from && !isIdle()) return;
       // Some are quicker with the mouse.
       if (document.activeElement?.closest('[data-node-fields], [role=dialog], [role=menu]')) return;
-      side.containerRef.current?.querySelector<HTMLElement>(first)?.focus();
+      // An editor that is still loading may be what comes first.
+      if (panel?.querySelector('[data-node-fields] [role=status]')) setTimeout(goInto, 100, from);
+      else panel?.querySelector<HTMLElement>(first)?.focus();
     };
     // By then the panel is there, and a dialog that was open has given the focus back.
-    if (enter) setTimeout(goInto, 100);
+    if (enter) setTimeout(() => goInto(), 100);
   };
   const leaveNode = () => setPane((shown) => (shown === 'node' ? null : shown));
 

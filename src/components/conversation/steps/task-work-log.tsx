@@ -70,7 +70,8 @@ export const TaskWorkLog = memo(function TaskWorkLog({
   const heading = label ? `${label} · ${told.charAt(0).toLowerCase()}${told.slice(1)}` : told;
   const sole = redundantSoleGroup(entries, summary);
   return (
-    <section className="mt-1.5 max-w-[40rem]">
+    // What is under way is told by the line below it.
+    <section aria-live="off" className="mt-1.5 max-w-[40rem]">
       <Fold
         open={open}
         onToggle={() => setChosen(!open)}

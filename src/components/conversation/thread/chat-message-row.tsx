@@ -115,6 +115,8 @@ function PersonRow({
     <Frame
       id={message.id}
       pinned={header.pinned}
+      // Whoever wrote it knows it.
+      silent={own}
       avatar={<Face image={own ? viewer.avatarUrl : message.authorAvatarUrl} initials={initials} />}
     >
       <Header name={name} title={own ? viewer.name : null} at={message.createdAt} {...header} />
@@ -215,15 +217,19 @@ function Frame({
   id,
   avatar,
   pinned = false,
+  silent = false,
   children,
 }: {
   id: string;
   avatar: ReactNode;
   pinned?: boolean;
+  /** It isn't read aloud as it comes. */
+  silent?: boolean;
   children: ReactNode;
 }) {
   return (
     <article
+      aria-live={silent ? 'off' : undefined}
       id={`msg-${id}`}
       className={cn(
         'group/message relative flex gap-3 py-3',

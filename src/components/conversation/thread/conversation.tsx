@@ -43,6 +43,8 @@ function useLog(): Log {
 /** So close to the end that one reads the newest message. */
 const NEAR = 48;
 const PRESS_MS = 500;
+/** What a talk holds as it opens is read by whoever wants to; it isn't news. */
+const OPENING_MS = 1_500;
 /** Wheels and fingers go on for a moment; each movement they cause counts as theirs for as long again. */
 const READER_MS = 400;
 const UPWARDS = ['ArrowUp', 'PageUp', 'Home', 'Tab', ' '];
@@ -53,10 +55,13 @@ const UPWARDS = ['ArrowUp', 'PageUp', 'Home', 'Tab', ' '];
  */
 export function Conversation({
   label = 'Conversation',
+  loading = false,
   className,
   children,
 }: {
   label?: string;
+  /** What was said before is still on its way. */
+  loading?: boolean;
   className?: string;
   children: ReactNode;
 }) {
@@ -68,6 +73,7 @@ export function Conversation({
   const last = useRef({ top: 0, height: 0 });
   const readsBack = useRef(false);
   const [atBottom, setAtBottom] = useState(true);
+  const [isOpen, setIsOpen] = useState(false);
 
   const follow = useCallback((follows: boolean) => {
     following.current = follows;
@@ -134,6 +140,12 @@ export function Conversation({
     };
   }, [onGrowth]);
 
+  useEffect(() => {
+    if (loading) return;
+    const timer = setTimeout(setIsOpen, OPENING_MS, true);
+    return () => clearTimeout(timer);
+  }, [loading]);
+
   const log = useMemo(
     () => ({ scroller, atBottom, scrollToBottom, onReader, onGrowth, readsBack }),
     [atBottom, scrollToBottom, onReader, onGrowth],
@@ -145,6 +157,8 @@ export function Conversation({
           ref={scroller}
           role="log"
           aria-label={label}
+          // Rows also come into view as one scrolls up.
+          aria-live={isOpen && atBottom ? undefined : 'off'}
           // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
           tabIndex={0}
           onScroll={onScroll}

@@ -43,7 +43,7 @@ export function ThreadLog<Row extends { key: string }>({
     scrollToBottom: () => list.current?.scrollToBottom(),
   }));
   return (
-    <Conversation label={label}>
+    <Conversation label={label} loading={loading}>
       {rows.length > 0 ? (
         <ConversationContent>
           <ConversationRows

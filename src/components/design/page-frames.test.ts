@@ -1,0 +1,45 @@
+// @vitest-environment jsdom
+import { renderHook } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import { editsFrom, withLost, withSaved } from './page-edits.pure';
+import { NOTHING_TO_SAVE } from './save-status.pure';
+import { usePageFrames } from './use-page-frames';
+
+test('a page is asked for no change before the board knows its elements', () => {
+  // Missing where tests run.
+  vi.stubGlobal('CSS', { escape: (text: string) => text });
+  const board = document.body.appendChild(document.createElement('div'));
+  board.innerHTML = '<iframe data-bm-artboard="n1"></iframe>';
+  const { contentWindow: source } = board.querySelector('iframe')!;
+  const heard: string[] = [];
+  const artboards = { nonceOf: () => 'n1', pageOf: () => 'page' };
+  const { result } = renderHook(() =>
+    usePageFrames({ current: board }, artboards, (_, { type }) => heard.push(type)),
+  );
+  const change = () => result.current.post('page', { type: 'bm-inspect:patch', nodeId: '1.0', text: 'Hi' });
+  const load = () =>
+    window.dispatchEvent(
+      new MessageEvent('message', { source, data: { type: 'bm-inspect:ready', nonce: 'n1', outline: [] } }),
+    );
+  expect(change()).toBe(false);
+  load();
+  expect([heard, change()]).toEqual([['ready'], true]);
+  result.current.reload('page');
+  expect(change()).toBe(false);
+});
+
+test('changes that no longer fit their page are told, whatever the save after them says', () => {
+  const shop = { id: 'shop', title: 'Shop' };
+  const lost = (label: string) => [{ tag: 'p', label, after: { text: 'New' } }];
+  const edits = withLost(withLost(editsFrom({}, {}), shop, lost('Milk')), shop, lost('Tea'));
+  const after = (message: string, tone: 'ok' | 'warn') =>
+    withSaved(edits, [], {}, { tone, message, reasons: [] }).status;
+  const names = ['Milk (p), which you changed to: New', 'Tea (p), which you changed to: New'];
+  expect(after(NOTHING_TO_SAVE, 'warn')).toEqual(edits.status);
+  expect(edits.status?.reasons).toEqual(names);
+  expect(after('Saved 1 change to 1 file.', 'ok')).toEqual({
+    tone: 'warn',
+    message: 'Saved 1 change to 1 file.',
+    reasons: [edits.status?.message, ...names],
+  });
+});
