@@ -106,12 +106,13 @@ export function SaveBar({
   if (unsaved === 0 && !status && !canRedo) return null;
   return (
     <div
-      className="order-last flex max-w-lg flex-col gap-1 rounded-lg bg-raised p-1 text-sm shadow-lg @3xl/board:order-none"
+      // Beside a conversation the board has little room.
+      className="order-last flex max-w-[min(32rem,100%)] flex-col gap-1 rounded-lg bg-raised p-1 text-sm shadow-lg @3xl/board:order-none"
       data-board-panel
       role="status"
     >
       {unsaved > 0 || canRedo ? (
-        <div className="flex items-center gap-0.5 pl-2">
+        <div className="flex flex-wrap items-center gap-0.5 pl-2">
           <span className="mr-2 whitespace-nowrap text-muted-foreground">
             {unsaved === 0 ? 'No changes' : unsaved === 1 ? '1 unsaved change' : `${unsaved} unsaved changes`}
           </span>
