@@ -105,14 +105,17 @@ async function deliver(place: string, isBusy: boolean): Promise<void> {
     if (!next || next.error) return;
     const { message } = next;
     if (message.to === 'channel') {
-      const sent = await sendToChannel(message);
+      const sent = await sendToChannel(message, {
+        id: next.id,
+        onPosted: (posted) => change(place, next.id, { message: posted }),
+      });
       if (sent.ok) takeBackMessage(next);
       // Another window was quicker with a turn: this message's time comes after it.
       else if (sent.reason === 'agent_busy') change(place, next.id, { message: sent.message });
       else change(place, next.id, { message: sent.message, error: sent.error });
       return;
     }
-    const started = await startConversationTurn(message);
+    const started = await startConversationTurn(message, next.id);
     if (started.ok) takeBackMessage(next);
     else if (started.reason !== 'agent_busy' && !started.isUnanswered) {
       change(place, next.id, { error: started.message ?? refusalText(started.reason) });
