@@ -81,6 +81,8 @@ export interface Command {
    * leaves out the roles that only look and report.
    */
   only?: 'manager' | 'builder';
+  /** It has somebody else do something, here or elsewhere: whoever may only plan has no use for it. */
+  acts?: boolean;
   run(input: Input, desk: Desk): Promise<unknown>;
   print(data: unknown): string;
   /** What `--json` says beside `ok`, where that is more than the data. */

@@ -354,6 +354,8 @@ test.each([
   expect(await refused([...own, ...foreign], { ...RUN, BRIMLET_ROLE: role })).toEqual(foreign);
   // A run without a role, and somebody at a terminal.
   expect(await refused(foreign, RUN)).toEqual([]);
+  const acting = ['deploy', 'sync', 'tool list', 'connection run send_mail', 'env set KEY 1'];
+  expect(await refused([...acting, 'task show t1'], { ...RUN, BRIMLET_PLAN_ONLY: '1' })).toEqual(acting);
   expect(await refused(foreign, { BRIMLET_ROLE: role, BRIMLET_PROJECT_ID: 'p1' })).toEqual([]);
 });
 

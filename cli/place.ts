@@ -17,6 +17,8 @@ export interface Place {
   taskId?: string;
   /** The step a run does. */
   stepId?: string;
+  /** The owner wants a plan, and nothing changed yet. */
+  plansOnly: boolean;
   /** Whether the run answers the owner about a task, so that it can record what the owner decides. */
   answersOwner: boolean;
   conversationId?: string;
@@ -44,6 +46,7 @@ export function findPlace(env: Environment, named?: string): Place {
     role: read('BRIMLET_ROLE') ?? read('BRIMLET_AGENT_ROLE'),
     taskId: parent ?? own,
     stepId: parent ? own : undefined,
+    plansOnly: read('BRIMLET_PLAN_ONLY') === '1',
     answersOwner: read('BRIMLET_OWNER_DELEGATED_APPROVAL') === '1' || (own !== undefined && !parent),
     conversationId: read('BRIMLET_CONVERSATION_ID'),
     channel: channelId ? { id: channelId, messageId: read('BRIMLET_PROJECT_CHANNEL_MESSAGE_ID') } : undefined,

@@ -25,7 +25,19 @@ const notYours = (role: string, why: string, code = 'not_your_part') =>
       : `${why} Say in your reply what should be done; it is picked up there.`,
   );
 
-export function refuseForeign({ usage, only }: Command, place: Place): void {
+/** While the owner wants a plan alone, an agent looks and writes down what it found, whatever its role could do. */
+function refuseToAct({ usage, only, acts }: Command): void {
+  const [verb = ''] = usage.split(' ', 1);
+  if (only !== 'builder' && !acts && ['pm', 'qa'].some((role) => isOpenTo(role, verb))) return;
+  throw new Refusal(
+    'not_your_part',
+    `The owner wants a plan, and nothing changed yet. Say in your reply what \`brimlet ${verb}\` is needed for.`,
+  );
+}
+
+export function refuseForeign(command: Command, place: Place): void {
+  if (place.plansOnly) refuseToAct(command);
+  const { usage, only } = command;
   const role = roleOf(place);
   if (!role) return;
   if (only === 'manager' && role !== 'pm') {

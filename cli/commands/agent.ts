@@ -13,6 +13,7 @@ export const agent: Group = {
       usage: 'agent run <role> <task...>',
       about: 'Have a teammate do something at once, outside of any plan',
       only: 'manager',
+      acts: true,
       options: { '--model <model>': "another model than the teammate's own" },
       run: (input, { post, place }) =>
         post('/agents/run', {

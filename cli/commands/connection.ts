@@ -72,6 +72,7 @@ page that \`brimlet connection connect\` names. Never ask for a password or a ke
     command<unknown>({
       usage: 'connection run <toolSlug>',
       about: 'Do it, in the account that is connected',
+      acts: true,
       options: { '--body <json>': 'what the action takes, as one JSON object' },
       run(input, desk) {
         const sent = parseRecord(input.text('body') ?? '{}');

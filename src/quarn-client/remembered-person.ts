@@ -1,5 +1,4 @@
 import { dictionary, textOr, withDefault } from '@/common/records/schema';
-import { desktopApi } from './desktop-api';
 import { jsonOf, plainText, recall, remember, rememberedKeys } from './remembered';
 
 /**
@@ -15,10 +14,23 @@ const Texts = withDefault(dictionary(textOr('')), {});
 const LOOKS = /theme|pane|panel|shell|assistant|mode$/;
 const isPersonal = (key: string) => key !== OWNER && !key.startsWith(APART) && !LOOKS.test(key);
 
+let arriving = false;
+
+/**
+ * Whether the pages know already who is here, but this computer isn't signed in as them yet. What went out now would go out in
+ * another's name, or end with the work of whoever was here before.
+ */
+export const isArriving = () => arriving;
+
+export function haveArrived(): void {
+  arriving = false;
+}
+
 /** From now on this browser is that of the user with this id, or of nobody. */
 export function belongTo(id: string | null): void {
   const owner = recall(OWNER, (stored) => stored);
   if (owner === (id ?? '') || (owner === null && id === null)) return;
+  arriving = id !== null;
   // What an earlier version has left is that of whoever signs in next: mostly they are still signed in.
   if (owner !== null) {
     putApart(owner);
@@ -27,16 +39,6 @@ export function belongTo(id: string | null): void {
   remember(OWNER, id ?? '');
   // Windows hear by this event what others remember. In this one nobody would say it.
   window.dispatchEvent(new Event('storage'));
-}
-
-/**
- * Whether this computer is still signed in as somebody else: after a sign-in the pages know first who is here. What goes out
- * until then would go out in that person's name.
- */
-export async function isSignedInAsAnother(): Promise<boolean> {
-  const owner = recall(OWNER, plainText);
-  const status = await desktopApi()?.bridgeGetStatus();
-  return Boolean(owner && status?.isLoggedIn && status.userId !== owner);
 }
 
 function putApart(owner: string): void {

@@ -6,7 +6,7 @@ import { connectComputer } from '@/src/auth/connect-computer';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { forgetApps } from '@/src/quarn-client/last-apps';
 import { clearSharedReads } from '@/src/quarn-client/reads';
-import { belongTo } from '@/src/quarn-client/remembered-person';
+import { belongTo, haveArrived } from '@/src/quarn-client/remembered-person';
 import { enterOrganization, useBrimletOrganizationStore } from './organization';
 import { pinProject, useProjectStore } from './project';
 import { forgetAccount, recallAccount } from './remembered-account';
@@ -92,7 +92,7 @@ async function load(userId: string, standing: boolean): Promise<Outcome> {
     if (useProjectStore.getState().id === open) fillStores(account);
     const project = useProjectStore.getState();
     await pinProject(project);
-    const connected = connectComputer(userId, project.id);
+    const connected = connectComputer(userId, project.id).finally(haveArrived);
     // The first time, the pages would ask a daemon that nobody signed in yet.
     if (!standing) await connected;
     void quarnApi()
@@ -100,6 +100,7 @@ async function load(userId: string, standing: boolean): Promise<Outcome> {
       .catch(() => {});
     return ready;
   } catch (error) {
+    haveArrived();
     const failure = error instanceof CloudError ? error : null;
     if (failure?.status === 401) return { status: 'error', error: failure.message, sessionEnded: true };
     if (standing) return ready;

@@ -16,6 +16,8 @@ interface ChosenRunner {
   agentRole?: string;
   model?: string;
   effort?: string;
+  /** Of a message that waited in a page. The same one isn't answered twice. */
+  waitingId?: string;
 }
 
 interface TurnInConversation extends ChosenRunner {

@@ -30,7 +30,7 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
   ]);
   const { id } = (await daemon.post('/v1/conversations', { projectId: account.project })).body.data;
   const place = { projectId: account.project, cwd: folder };
-  const message = { prompt: 'Make a page', ...place, autonomy: 'auto', verify: false };
+  const message = { prompt: 'Make a page', ...place, autonomy: 'auto', verify: false, waitingId: 'one' };
   const [first, second] = await Promise.all([
     daemon.page.post(`/v1/conversations/${id}/turn`, message),
     daemon.page.post(`/v1/conversations/${id}/turn`, message),
@@ -61,6 +61,10 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
     async () => expect((await daemon.get(`/v1/conversations/${id}/turn`)).body.data.active).toBe(false),
     20_000,
   );
+
+  // From a page that was left before it heard that the message is on its way.
+  const again = await daemon.page.post(`/v1/conversations/${id}/turn`, message);
+  expect(again.body.data).toEqual({ started: true, supported: true });
 
   const messages = await account.page(`GET /conversations/${id}/messages`);
   expect(messages.map((one: Record<string, string>) => [one.role, one.content])).toEqual([

@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
+import { recordOf, textOf } from '@/common/daemon/json.pure';
 import type { TurnStart } from '@/common/daemon/routes/conversations';
 import { resolveAppFolder, resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
@@ -98,6 +99,9 @@ interface Starting<T> {
 
 export type TurnFields<C> = C extends Starting<infer T> ? Fields<T> : never;
 
+/** What pages have sent from their lists of waiting messages. One that was left before it heard so sends it again. */
+const begun = new Set<string>();
+
 /** Answers a page that asks for a turn. The request ends as soon as the turn runs. */
 export async function startTurnUnder<T>(
   key: string,
@@ -106,7 +110,10 @@ export async function startTurnUnder<T>(
 ): Promise<void> {
   const { response } = call;
   const body = await sentFields(call);
-  const start = await startOnce(call.daemon, key, () => prepare(body));
+  const waitingId = textOf(recordOf(body).waitingId);
+  const isBegun = waitingId !== undefined && begun.has(waitingId);
+  const start = isBegun ? 'started' : await startOnce(call.daemon, key, () => prepare(body));
+  if (start === 'started' && waitingId) begun.add(waitingId);
   if (start === 'busy') refuseTurn(response, 'agent_busy');
   if (start === 'started') sendData(response, { started: true, supported: true });
 }

@@ -56,6 +56,7 @@ export function agentEnvironment(
       BRIMLET_AGENT_ROLE: role,
     }),
     BRIMLET_OWNER_DELEGATED_APPROVAL: delegated ? '1' : '',
+    BRIMLET_PLAN_ONLY: opts.autonomy === 'plan' ? '1' : '',
     BRIMLET_AGENT_TYPE: identity.agentType,
     BRIMLET_AGENT_MODEL: identity.model?.trim() || 'Agent default',
     ...(appPort && { PORT: String(appPort), BRIMLET_APP_PORT: String(appPort) }),

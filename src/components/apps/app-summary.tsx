@@ -57,7 +57,8 @@ function Note({ href, summary }: { href: string; summary: AppSummary }) {
   const { state, description, chips, facts, action } = summary;
   return (
     <div className="mt-1.5 space-y-1.5">
-      <InlineStatus className="text-xs" status={state.status} label={state.label} detail={facts} />
+      <InlineStatus className="text-xs" status={state.status} label={state.label} />
+      {facts ? <p className="text-muted-foreground text-xs">{facts}</p> : null}
       <p className="line-clamp-2 text-muted-foreground text-xs">{description}</p>
       <SummaryChips chips={chips} />
       <Link

@@ -67,17 +67,15 @@ test('messages go out one by one, each once the turn before has ended, also afte
   expect(localStorage.length).toBe(0);
 });
 
-test('nothing goes out while this computer is still signed in as somebody else', async () => {
-  let userId = 'somebody else';
-  vi.stubGlobal('desktopApi', { bridgeGetStatus: async () => ({ isLoggedIn: true, userId }) });
+test('nothing goes out before this computer is signed in as its writer', async () => {
   const page = await newPage();
-  const { belongTo } = await import('@/src/quarn-client/remembered-person');
+  const { belongTo, haveArrived } = await import('@/src/quarn-client/remembered-person');
   belongTo('me');
   active = false;
   page.queueMessage(toSend('mine'));
   await vi.advanceTimersByTimeAsync(5000);
   expect(sent).toEqual([]);
-  userId = 'me';
+  haveArrived();
   await vi.advanceTimersByTimeAsync(5000);
   expect(sent).toEqual(['mine']);
 });

@@ -4,7 +4,7 @@ import { useSyncExternalStore } from 'react';
 import { parseJson } from '@/common/daemon/json.pure';
 import { id, listOf, optionalText, type Read, readAs, record } from '@/common/records/schema';
 import { plainText, recall, remember, rememberedKeys } from '@/src/quarn-client/remembered';
-import { isSignedInAsAnother } from '@/src/quarn-client/remembered-person';
+import { isArriving } from '@/src/quarn-client/remembered-person';
 import { type TalkPlace, turnPathOf } from '@/src/quarn-client/talk-place.pure';
 import { readTurn, watchTurn } from '@/src/quarn-client/turns';
 import {
@@ -100,19 +100,22 @@ const isForTeammate = ({ message, error }: WaitingMessage) =>
 /** Sends the first message of a place that can go out now. Only one window does it at a time. */
 async function deliver(place: string, isBusy: boolean): Promise<void> {
   await navigator.locks.request(PREFIX + place, { ifAvailable: true }, async (lock) => {
-    if (!lock || (await isSignedInAsAnother())) return;
+    if (!lock || isArriving()) return;
     const next = isBusy ? read(place).find(isForTeammate) : firstOf(place);
     if (!next || next.error) return;
     const { message } = next;
     if (message.to === 'channel') {
-      const sent = await sendToChannel(message);
+      const sent = await sendToChannel(message, {
+        id: next.id,
+        onPosted: (posted) => change(place, next.id, { message: posted }),
+      });
       if (sent.ok) takeBackMessage(next);
       // Another window was quicker with a turn: this message's time comes after it.
       else if (sent.reason === 'agent_busy') change(place, next.id, { message: sent.message });
       else change(place, next.id, { message: sent.message, error: sent.error });
       return;
     }
-    const started = await startConversationTurn(message);
+    const started = await startConversationTurn(message, next.id);
     if (started.ok) takeBackMessage(next);
     else if (started.reason !== 'agent_busy' && !started.isUnanswered) {
       change(place, next.id, { error: started.message ?? refusalText(started.reason) });

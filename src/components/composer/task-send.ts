@@ -100,11 +100,11 @@ export const toRunOn = ({
 export const MessageToSend = either<MessageToSend>(ChannelMessageToSend, ConversationMessageToSend);
 export type MessageToSend = ChannelMessageToSend | ConversationMessageToSend;
 
-export async function startConversationTurn({
-  conversationId,
-  prompt,
-  options,
-}: ConversationMessageToSend): Promise<TurnResult> {
+/** `waitingId`: by which the daemon knows a message again that waited, and is sent once more after a reload. */
+export async function startConversationTurn(
+  { conversationId, prompt, options }: ConversationMessageToSend,
+  waitingId?: string,
+): Promise<TurnResult> {
   if (!conversationId || !prompt.trim()) return { ok: false, reason: 'empty' };
   if (!options.cwd) return { ok: false, reason: 'no_workspace' };
   const { projectId, cwd, projectTaskId, webAppId, agentType, agentRole, model, effort, autonomy } = options;
@@ -122,6 +122,7 @@ export async function startConversationTurn({
     ...(autonomy && { autonomy }),
     ...(typeof options.verify === 'boolean' && { verify: options.verify }),
     ...(options.mentions?.length && { mentions: options.mentions }),
+    waitingId,
   };
   const path = to('/conversations/:conversationId/turn', { conversationId });
   return readStart(await askDaemon({ path, method: 'POST', body }));
@@ -132,7 +133,10 @@ export type ChannelSendResult =
   | { ok: false; reason: TurnRefusal; message: ChannelMessageToSend; error: string };
 
 /** Posts the message, then asks for the answer. A message that is in the channel stays there whatever follows. */
-export async function sendToChannel(message: ChannelMessageToSend): Promise<ChannelSendResult> {
+export async function sendToChannel(
+  message: ChannelMessageToSend,
+  waiting?: { id: string; onPosted: (message: ChannelMessageToSend) => void },
+): Promise<ChannelSendResult> {
   let { messageId } = message;
   if (!messageId) {
     const { projectId, channelId, content, mentions = [], askReplies = [] } = message;
@@ -144,6 +148,7 @@ export async function sendToChannel(message: ChannelMessageToSend): Promise<Chan
       return { ok: false, reason: 'failed', message, error };
     }
     messageId = posted.data.id;
+    waiting?.onPosted({ ...message, messageId });
   }
   const kept = { ...message, messageId };
   const body = {
@@ -151,6 +156,7 @@ export async function sendToChannel(message: ChannelMessageToSend): Promise<Chan
     ...message.runOn,
     ...(message.agentRole && { agentRole: message.agentRole }),
     ...(message.mentions?.length && { mentions: message.mentions }),
+    waitingId: waiting?.id,
   };
   const path = to('/project-channels/:channelId/turn', message);
   const started = readStart(await askDaemon({ path, method: 'POST', body }));
