@@ -172,7 +172,7 @@ test('a plan is filed in a channel, approved with one press, stopped, resumed an
   const standstill = page.getByText(/^Nothing started — "Build the page" is stopped by you/);
   await page.getByRole('button', { name: 'Continue' }).click();
   await standstill.waitFor();
-  await state.getByRole('button', { name: 'Resume' }).click();
+  await page.getByRole('button', { name: 'Start it again' }).click();
   await state.getByText('Working on “Build the page”').waitFor();
   await standstill.waitFor({ state: 'detached' });
   agents.goOn();

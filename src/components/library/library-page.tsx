@@ -108,15 +108,16 @@ function WebApps({ projectId }: { projectId: string }) {
             <Link
               key={item.id}
               href={item.href}
-              // Not what its picture says first.
-              aria-label={[item.title, item.subtitle].filter(Boolean).join(', ')}
               className="bm-focus group overflow-hidden rounded-lg border bg-raised transition-colors hover:border-input"
             >
-              <AppThumbnail
-                app={item.app}
-                allowLive={running.includes(item)}
-                className={cn(shape, 'rounded-none border-0')}
-              />
+              {/* To be looked at: the link is called by the app’s name. */}
+              <div aria-hidden="true">
+                <AppThumbnail
+                  app={item.app}
+                  allowLive={running.includes(item)}
+                  className={cn(shape, 'rounded-none border-0')}
+                />
+              </div>
               <span className="flex items-center gap-2 border-t px-4 py-3">
                 <span className="min-w-0 flex-1">
                   <span className="flex items-center gap-2">

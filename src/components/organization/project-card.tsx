@@ -71,8 +71,6 @@ export function ProjectCard({
     <Link
       href={returnTo ? `/quarn/${returnTo}` : projectHref(project.id)}
       title={project.name}
-      // All that the card holds would be its name.
-      aria-label={project.name || 'Project'}
       onClick={() => void switchActiveProject(project, userId)}
       className="bm-focus block rounded-lg border bg-raised p-4 shadow-sm transition-colors hover:border-input"
     >
@@ -98,43 +96,46 @@ export function ProjectCard({
           ) : null}
         </div>
       </div>
-      <CardApps apps={apps} loading={appsLoading} allowLive={allowLive} />
-      {latest.loading || automated.loading ? <Skeleton className="mt-4 h-3.5 w-40" /> : null}
       {unread ? (
         <p className="mt-4 text-muted-foreground text-xs">Its {unread} can’t be read right now.</p>
       ) : null}
-      {automations.length > 0 ? (
-        <CardList title="AI Automations" count={automations.length}>
-          {automations.slice(0, MOST_AUTOMATIONS).map(({ id, name, status, image_url }) => (
-            <CardRow
-              key={id}
-              name={name}
-              dot={AUTOMATION_DOT[status] ?? 'idle'}
-              icon={
-                image_url ? (
-                  // biome-ignore lint/performance/noImgElement: a small picture from the account's storage
-                  <img src={image_url} alt="" width={14} height={14} className="size-3.5 object-cover" />
-                ) : (
-                  <Zap aria-hidden="true" className="size-3.5 text-muted-foreground" />
-                )
-              }
-            />
-          ))}
-          <More count={automations.length - MOST_AUTOMATIONS} />
-        </CardList>
-      ) : null}
-      {tasks.length > 0 ? (
-        <CardList title="AI Tasks" count={tasks.length < LATEST_TASKS ? tasks.length : undefined}>
-          {tasks.map((task) => (
-            <CardRow
-              key={task.id}
-              name={taskTitle(task)}
-              dot={TASK_DOT[task.status]}
-              icon={<Bot aria-hidden="true" className={cn('size-3.5', getTaskStatusColor(task.status))} />}
-            />
-          ))}
-        </CardList>
-      ) : null}
+      {/* To be looked at: the link is called by the project’s name, and all of this stands behind it. */}
+      <div aria-hidden="true">
+        <CardApps apps={apps} loading={appsLoading} allowLive={allowLive} />
+        {latest.loading || automated.loading ? <Skeleton className="mt-4 h-3.5 w-40" /> : null}
+        {automations.length > 0 ? (
+          <CardList title="AI Automations" count={automations.length}>
+            {automations.slice(0, MOST_AUTOMATIONS).map(({ id, name, status, image_url }) => (
+              <CardRow
+                key={id}
+                name={name}
+                dot={AUTOMATION_DOT[status] ?? 'idle'}
+                icon={
+                  image_url ? (
+                    // biome-ignore lint/performance/noImgElement: a small picture from the account's storage
+                    <img src={image_url} alt="" width={14} height={14} className="size-3.5 object-cover" />
+                  ) : (
+                    <Zap aria-hidden="true" className="size-3.5 text-muted-foreground" />
+                  )
+                }
+              />
+            ))}
+            <More count={automations.length - MOST_AUTOMATIONS} />
+          </CardList>
+        ) : null}
+        {tasks.length > 0 ? (
+          <CardList title="AI Tasks" count={tasks.length < LATEST_TASKS ? tasks.length : undefined}>
+            {tasks.map((task) => (
+              <CardRow
+                key={task.id}
+                name={taskTitle(task)}
+                dot={TASK_DOT[task.status]}
+                icon={<Bot aria-hidden="true" className={cn('size-3.5', getTaskStatusColor(task.status))} />}
+              />
+            ))}
+          </CardList>
+        ) : null}
+      </div>
     </Link>
   );
 }
