@@ -52,6 +52,8 @@ export interface ModelPickerProps {
   /** Takes the focus; without it the button has it. */
   onClosed?: () => void;
   label?: string;
+  /** What else the choice holds for. */
+  note?: string;
   className?: string;
 }
 
@@ -66,6 +68,7 @@ export default function ModelPicker({
   withCloud = true,
   onClosed,
   label = 'Agent and model',
+  note,
   className,
 }: ModelPickerProps) {
   const [open, setOpen] = useState(false);
@@ -117,6 +120,7 @@ export default function ModelPicker({
             toSetUp.current = undefined;
           }}
         >
+          {note ? <p className="px-2 py-1.5 text-muted-foreground text-xs">{note}</p> : null}
           {ROLE_AGENTS.map((id) => (
             <AgentRow
               key={id}

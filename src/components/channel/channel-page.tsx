@@ -172,6 +172,7 @@ function ChannelView({
             folder={cwd}
             placeholder={name ? `Write to your team in #${name}` : 'Write to your team'}
             onRunOnChange={runOn.setControl}
+            runOnNote={runOn.note}
             onStop={channel.stop}
             onSend={channel.send}
             question={asks.question}

@@ -29,6 +29,8 @@ export interface TaskComposerProps extends ComposerFieldProps {
   teammates: Teammates;
   runOn?: Partial<TaskRunner>;
   onRunOnChange?: (runOn: Partial<TaskRunner>) => void;
+  /** What else that choice holds for. */
+  runOnNote?: string;
   /** An agent answers; the button then stops it while the field is empty. */
   running?: boolean;
   onStop?: () => unknown;
@@ -79,6 +81,7 @@ function ComposerForm({
   onStop,
   runOn,
   onRunOnChange,
+  runOnNote,
   controls,
 }: Omit<TaskComposerProps, 'draft'>) {
   const [error, setError] = useState<string | null>(null);
@@ -127,7 +130,9 @@ function ComposerForm({
       ) : null}
       <ComposerToolbar locked={locked} running={running} onStop={onStop}>
         <TaskConnections projectId={projectId} disabled={Boolean(locked)} />
-        {onRunOnChange ? <RunOnPicker runOn={runOn} locked={locked} onChange={onRunOnChange} /> : null}
+        {onRunOnChange ? (
+          <RunOnPicker runOn={runOn} note={runOnNote} locked={locked} onChange={onRunOnChange} />
+        ) : null}
         {controls}
       </ComposerToolbar>
     </PromptInput>
@@ -136,14 +141,19 @@ function ComposerForm({
 
 function RunOnPicker({
   runOn,
+  note,
   locked,
   onChange,
-}: Pick<TaskComposerProps, 'runOn' | 'locked'> & { onChange: (runOn: Partial<TaskRunner>) => void }) {
+}: Pick<TaskComposerProps, 'runOn' | 'locked'> & {
+  note?: string;
+  onChange: (runOn: Partial<TaskRunner>) => void;
+}) {
   return (
     <PromptModelPicker
       byStep
       withCloud={false}
       label="Who answers"
+      note={note}
       selectedModel={runOn?.agentType ? localAgentModelValue(runOn.agentType, runOn.model, runOn.effort) : ''}
       disabled={Boolean(locked)}
       onModelChange={(id) =>

@@ -12,7 +12,8 @@ let cameAt = 0;
 
 function takeTitle(): void {
   const page = document.getElementById('page');
-  const heading = page?.querySelector('h1')?.textContent?.trim();
+  // Headings that somebody writes are those of their document.
+  const heading = page?.querySelector('h1:not([contenteditable] *)')?.textContent?.trim();
   if (!heading && performance.now() - cameAt < LATE_MS) return;
   const title = heading ? `${heading} – ${APP}` : APP;
   if (page) page.ariaLabel = heading ?? null;

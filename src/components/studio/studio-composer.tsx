@@ -40,6 +40,7 @@ export function StudioComposer({
       artifacts={talk.artifacts}
       placeholder={`What should change in ${(picked ?? app).name}?`}
       onRunOnChange={runOn.setControl}
+      runOnNote={runOn.note}
       onStop={talk.stop}
       onSend={studio.send}
       question={studio.asks.question}

@@ -51,6 +51,7 @@ export function TaskFoot({ page }: { page: TaskPageState }) {
         artifacts={talk.artifacts}
         placeholder="Write to your team. Type @ to mention a teammate, a file or an app."
         onRunOnChange={runOn.setControl}
+        runOnNote={runOn.note}
         running={talk.running}
         onStop={talk.stop}
         onSend={talk.send}

@@ -12,7 +12,7 @@ import { HasAppTab } from '@/src/components/files/app-tab';
 import { Button, ErrorNote, SidePane } from '@/src/components/kit';
 import { SubtaskBrief } from '@/src/components/tasks/subtask-brief';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
-import { useCheckSteps, useTaskDetail } from '@/src/components/tasks/use-task-records';
+import { useCheckSteps, useStoppedSteps, useTaskDetail } from '@/src/components/tasks/use-task-records';
 import { useViewer } from '@/src/components/tasks/use-viewer';
 import { TaskArtifactPanel } from './panel/task-artifact-panel';
 import { TaskDecisionCard } from './plan-decision-card';
@@ -58,6 +58,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   const page = useTaskPage(projectId, taskId);
   const { task, talk, progress, questions, plan, panel } = page;
   const { checks } = useCheckSteps(task?.conversationId, talk.steps);
+  const { stopped } = useStoppedSteps(task?.id);
   return (
     <div ref={panel.pane.containerRef} className="flex h-full min-h-0 bg-surface">
       <section aria-label="Conversation" className="flex min-w-0 flex-1 flex-col">
@@ -69,7 +70,8 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           questions={questions.open.length}
           checks={checks}
           checking={isBeingChecked(talk.steps)}
-          offersBelow={plan.dispatch.pending > 0 || plan.dispatch.starting}
+          // What its owner stopped goes on only from here.
+          offersBelow={stopped.size === 0 && (plan.dispatch.pending > 0 || plan.dispatch.starting)}
           onAction={(kind) => {
             if (kind === 'resume') void plan.resume();
             // Where a manager waits for more without a question in form, one writes below.

@@ -86,6 +86,7 @@ export function usePmRunOn(projectId: string | null | undefined) {
       ...(chosen ?? data?.managerRunsOn),
       config,
       hasOverride: own !== undefined,
+      note: 'Your choice holds for the whole project.',
       loading,
       error,
       reload,
