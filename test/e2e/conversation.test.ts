@@ -167,14 +167,13 @@ test('a plan is filed in a channel, approved with one press, stopped, resumed an
   await page.getByRole('log').getByText('I bake a page.').waitFor();
   await page.getByRole('button', { name: 'Stop this subtask' }).click();
   await page.getByText('Stopped by you', { exact: true }).waitFor();
-  // Whoever comes back can go on. Why nothing starts is told until something does, from wherever.
+  // Whoever comes back can go on, in one place.
   await page.reload();
-  const standstill = page.getByText(/^Nothing started — "Build the page" is stopped by you/);
-  await page.getByRole('button', { name: 'Continue' }).click();
-  await standstill.waitFor();
-  await page.getByRole('button', { name: 'Start it again' }).click();
+  await page.getByRole('button', { name: 'Resume' }).click();
   await state.getByText('Working on “Build the page”').waitFor();
-  await standstill.waitFor({ state: 'detached' });
+  await page
+    .getByRole('button', { name: /^(Continue|Resume|Start it again)$/ })
+    .waitFor({ state: 'detached' });
   agents.goOn();
   await state.getByText('Ready to review').waitFor({ timeout: 60_000 });
   await page.getByRole('log').getByText('A cake was bought.').waitFor();

@@ -16,7 +16,14 @@ import { TaskSuggestions } from './task-suggestions';
 import type { TaskPageState } from './use-task-page';
 
 /** Below what was said: what the owner can do next, and the field to write in. */
-export function TaskFoot({ page }: { page: TaskPageState }) {
+export function TaskFoot({
+  page,
+  hasStopped,
+}: {
+  page: TaskPageState;
+  /** Its owner stopped a step: the plan goes on from the head of the page. */
+  hasStopped: boolean;
+}) {
   const { projectId, taskId, task, folder, runOn, teammates, composer, talk, waiting, questions, plan } =
     page;
   return (
@@ -57,7 +64,7 @@ export function TaskFoot({ page }: { page: TaskPageState }) {
         onSend={talk.send}
         question={questions.question}
         controls={<AutonomyPicker value={plan.autonomy} onChange={plan.setAutonomy} />}
-        notices={<Notices page={page} />}
+        notices={<Notices page={page} hasStopped={hasStopped} />}
       />
     </div>
   );
@@ -83,8 +90,10 @@ function Review({ page }: { page: TaskPageState }) {
   );
 }
 
-function Notices({ page: { task, composer, waiting, progress, questions, plan } }: { page: TaskPageState }) {
+function Notices({ page, hasStopped }: { page: TaskPageState; hasStopped: boolean }) {
+  const { task, composer, waiting, progress, questions, plan } = page;
   const { dispatch, workspaces } = plan;
+  const pending = hasStopped && dispatch.retrying === 0 ? 0 : dispatch.pending;
   return (
     <>
       <NeedsYou
@@ -95,7 +104,12 @@ function Notices({ page: { task, composer, waiting, progress, questions, plan } 
       {task && isParked(task) ? (
         <ParkedPlan filing={progress.filing} onApprove={() => plan.decide('approved')} />
       ) : null}
-      <ContinueWork {...dispatch} onContinue={dispatch.continueNow} onRestart={plan.restart} />
+      <ContinueWork
+        {...dispatch}
+        pending={pending}
+        onContinue={dispatch.continueNow}
+        onRestart={plan.restart}
+      />
       {workspaces.preparing ? <Spinner label={workspaces.preparing} className="px-2 py-1 text-xs" /> : null}
       {workspaces.error ? <ErrorNote compact className="px-2 py-1" reason={workspaces.error} /> : null}
       <WaitingMessages messages={waiting} onTakeBack={(written) => composer.current?.insert(written)} />

@@ -70,7 +70,6 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           questions={questions.open.length}
           checks={checks}
           checking={isBeingChecked(talk.steps)}
-          // What its owner stopped goes on only from here.
           offersBelow={stopped.size === 0 && (plan.dispatch.pending > 0 || plan.dispatch.starting)}
           onAction={(kind) => {
             if (kind === 'resume') void plan.resume();
@@ -82,7 +81,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           onPanel={panel.toggle}
         />
         <Thread page={page} />
-        <TaskFoot page={page} />
+        <TaskFoot page={page} hasStopped={stopped.size > 0} />
       </section>
       {panel.isOpen && task ? (
         <SidePane label="Beside the conversation" pane={panel.pane}>
