@@ -142,8 +142,13 @@ export class BridgeHub {
   }
 
   private seen(device: string): void {
-    if (this.store.get('device', device))
-      this.store.change('device', device, { last_seen: this.store.now() });
+    try {
+      if (this.store.get('device', device))
+        this.store.change('device', device, { last_seen: this.store.now() });
+    } catch (error) {
+      // No request hears of it, and the connection holds on a full disk, too.
+      console.error('[cloud] When a computer was seen last was not kept:', error);
+    }
   }
 }
 

@@ -141,7 +141,8 @@ export class Store {
       this.database.exec('COMMIT');
       return result;
     } catch (error) {
-      this.database.exec('ROLLBACK');
+      // On a full disk the database has gone back by itself.
+      if (this.database.inTransaction) this.database.exec('ROLLBACK');
       throw error;
     }
   }
