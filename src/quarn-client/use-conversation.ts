@@ -53,10 +53,14 @@ export function useConversation(conversationId: string | null | undefined) {
   const records = data ?? NOTHING;
   // It would stand under an answer as the work of whoever gave it.
   const steps = useMemo(() => records.steps.filter(({ agent }) => agent !== BY_OWNER), [records.steps]);
+  const artifacts = useMemo(
+    () => made.data?.filter(({ data }) => data?.agent !== BY_OWNER) ?? NO_ARTIFACTS,
+    [made.data],
+  );
   return {
     ...records,
     steps,
-    artifacts: made.data ?? NO_ARTIFACTS,
+    artifacts,
     /** The first page is on its way. */
     loading,
     /** Why the last reading failed. What was read before stays. */

@@ -1,6 +1,6 @@
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
-import type { RunStep } from '@/common/steps/run-records';
+import { BY_OWNER, type RunStep } from '@/common/steps/run-records';
 import { describeAppAction } from '@/quarn/daemon/agents/step-language.pure';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { recordRunArtifact, recordRunStep } from '@/quarn/daemon/runs/structured-turn';
@@ -79,7 +79,7 @@ const disconnected = (connectionId: string): Deed => ({
 
 /** Only the owner can give consent, so the page that asks for it goes into the conversation. */
 function recordConnect(call: Call<'projectId'>, result: UpstreamResult, sent: Fields): void {
-  const { daemon, run, projectId } = call;
+  const { daemon, run, projectId, internal } = call;
   const toolkit = typeof sent.toolkit === 'string' ? sent.toolkit : '';
   const app = connectionName(toolkit);
   const about = { refId: toolkit, input: { toolkit, action: 'connect' } };
@@ -93,7 +93,7 @@ function recordConnect(call: Call<'projectId'>, result: UpstreamResult, sent: Fi
     url,
     refType: 'connection',
     refId: toolkit,
-    data: { toolkit, action: 'connect' },
+    data: { toolkit, action: 'connect', ...(internal && { agent: BY_OWNER }) },
   }).catch(() => {});
 }
 

@@ -97,23 +97,35 @@ export function loadChannelUpdates(
   return result(() => `${one(projectId, channelId)}/updates`, { query, reads: ChannelUpdates });
 }
 
+type Posted = Promise<ChannelResult<ChannelMessage>>;
+const waited = new Map<string, Posted>();
+
+/** `waitingId`: of a message that waited in a page. One that was left before it heard the answer sends it again. */
 export function postChannelMessage(
   projectId: string,
   channelId: string,
   content: string,
   mentions: unknown[] = [],
   askReplies: { sourceMessageId: string; askId: string; text: string }[] = [],
-) {
+  waitingId?: string,
+): Posted {
+  const known = waitingId && waited.get(waitingId);
+  if (known) return known;
   const body = {
     content,
     ...(mentions.length ? { mentions } : {}),
     ...(askReplies.length ? { askReplies } : {}),
   };
-  return result(() => `${one(projectId, channelId)}/messages`, {
+  const posted = result(() => `${one(projectId, channelId)}/messages`, {
     method: 'POST',
     body,
     reads: ChannelMessage,
   });
+  if (waitingId) {
+    waited.set(waitingId, posted);
+    void posted.then(({ data }) => data || waited.delete(waitingId));
+  }
+  return posted;
 }
 
 export function searchChannel(

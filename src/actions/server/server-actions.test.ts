@@ -4,7 +4,7 @@ import { failureInWords } from '@/common/text/error-message.pure';
 import { getAuthConfigByToolkitSlug, reauthorizeComposioToolkit } from './composio';
 import { cloudRequest, segment } from './core-api';
 import { submitGenUIAction } from './genui';
-import { deleteProjectChannel, listProjectChannels } from './project-channels';
+import { deleteProjectChannel, listProjectChannels, postChannelMessage } from './project-channels';
 import { runAction } from './run-action';
 
 vi.mock('@/src/auth/session', () => ({
@@ -48,6 +48,16 @@ test('a body of form data keeps its own type, and an id can’t leave its place 
   expect(() => segment('..')).toThrow();
   expect(segment('a/../b')).toBe('a%2F..%2Fb');
   expect(await deleteProjectChannel('p', 'c')).toEqual({ data: null, error: null, status: null });
+});
+
+test('a message that waited is posted once, however often its page asks, and anew after a refusal', async () => {
+  const post = () => postChannelMessage('p', 'c', 'Slice it', [], [], 'waiting-1');
+  fetch.mockImplementationOnce(async () => reply({ message: 'Busy' }, 503));
+  expect((await post()).error).toBeTruthy();
+  fetch.mockImplementation(async () => reply({ id: 'm', content: 'Slice it' }));
+  const [first, afterReload] = await Promise.all([post(), post()]);
+  expect([first.data?.id, afterReload.data?.id, (await post()).data?.id]).toEqual(['m', 'm', 'm']);
+  expect(fetch).toHaveBeenCalledTimes(2);
 });
 
 test('an app that can’t be connected is told from a cloud that doesn’t say', async () => {

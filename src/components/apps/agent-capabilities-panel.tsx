@@ -52,6 +52,7 @@ import {
   DynamicCapabilitiesCard,
   InfoNote,
 } from './capability-pieces';
+import { LOOKS_AGAIN } from './written-files';
 
 const TOOL_ICONS: Readonly<Record<ToolIcon, LucideIcon>> = {
   mail: Mail,
@@ -176,7 +177,10 @@ const STATUS = { idle: 'idle', failed: 'failed', attention: 'waiting', passed: '
 
 /** What an agent app can do, read from its code, and the way to ask for more. */
 export function AgentCapabilitiesPanel({ appId, onAsk }: { appId: string; onAsk?: Ask }) {
-  const { data, error, loading, reload } = useQuarnFetch(to('/apps/:appId/agent-shape', { appId }));
+  const { data, error, loading, reload } = useQuarnFetch(
+    to('/apps/:appId/agent-shape', { appId }),
+    LOOKS_AGAIN,
+  );
   if (loading) return <Spinner label="Reading what it can do…" />;
   if (!data)
     return <ErrorNote reason={error?.message || 'What it can do couldn’t be read.'} onRetry={reload} />;

@@ -19,11 +19,15 @@ import {
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { PhotographedPage } from './photographed-page';
 import { usePhotographs } from './use-photographs';
+import { LOOKS_AGAIN } from './written-files';
 
 /** Variants of an app that its team has built, for the owner to choose from. */
 export function DesignOptions({ appId }: { appId: string }) {
   const call = useQuarnAction();
-  const { data, error, loading, reload } = useQuarnFetch(to('/apps/:appId/design-options', { appId }));
+  const { data, error, loading, reload } = useQuarnFetch(
+    to('/apps/:appId/design-options', { appId }),
+    LOOKS_AGAIN,
+  );
   const photographs = usePhotographs(() =>
     call({ path: to('/apps/:appId/design-options/capture', { appId }), method: 'POST' }),
   );

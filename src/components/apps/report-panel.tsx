@@ -19,6 +19,7 @@ import {
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { barsOf, countLine, exportName, formatCell } from './report-chart.pure';
+import { LOOKS_AGAIN } from './written-files';
 
 type View = 'chart' | 'rows';
 const VIEWS = [
@@ -28,13 +29,20 @@ const VIEWS = [
 
 /** The figures behind an app's work, to read before it is accepted. */
 export function ReportPanel({ appId }: { appId: string | null | undefined }) {
-  const { data: list, loading, ...listing } = useQuarnFetch(appId && to('/apps/:appId/reports', { appId }));
+  const {
+    data: list,
+    loading,
+    ...listing
+  } = useQuarnFetch(appId && to('/apps/:appId/reports', { appId }), LOOKS_AGAIN);
   const [chosen, setChosen] = useState<string | null>(null);
   const [view, setView] = useState<View>('chart');
   const known = list?.reports ?? [];
   const shown = known.find(({ id }) => id === chosen) ?? known[0];
   const names = appId && shown ? { appId, reportId: shown.id } : null;
-  const { data, error, reload } = useQuarnFetch(names && to('/apps/:appId/reports/:reportId', names));
+  const { data, error, reload } = useQuarnFetch(
+    names && to('/apps/:appId/reports/:reportId', names),
+    LOOKS_AGAIN,
+  );
   // The report before stays until the next one is there.
   const [last, setLast] = useState<ReportDetail | null>(null);
   if (data && data !== last) setLast(data);

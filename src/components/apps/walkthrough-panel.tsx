@@ -15,10 +15,14 @@ import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { PhotographedPage } from './photographed-page';
 import { usePhotographs } from './use-photographs';
+import { LOOKS_AGAIN } from './written-files';
 
 /** The main way through an app, page by page, as it looks now. */
 export function WalkthroughPanel({ appId }: { appId: string }) {
-  const { data, error, loading, reload } = useQuarnFetch(to('/apps/:appId/walkthrough', { appId }));
+  const { data, error, loading, reload } = useQuarnFetch(
+    to('/apps/:appId/walkthrough', { appId }),
+    LOOKS_AGAIN,
+  );
   const photographs = usePhotographs(() =>
     askDaemon({ path: to('/apps/:appId/walkthrough/capture', { appId }), method: 'POST' }),
   );

@@ -111,7 +111,8 @@ async function deliver(place: string, isBusy: boolean): Promise<void> {
       });
       if (sent.ok) takeBackMessage(next);
       // Another window was quicker with a turn: this message's time comes after it.
-      else if (sent.reason === 'agent_busy') change(place, next.id, { message: sent.message });
+      else if (sent.reason === 'agent_busy' || sent.isUnanswered)
+        change(place, next.id, { message: sent.message });
       else change(place, next.id, { message: sent.message, error: sent.error });
       return;
     }

@@ -17,6 +17,7 @@ import {
   textOr,
   wordOf,
 } from '@/common/records/schema';
+import { isUnanswered } from '@/src/actions/cloud-error';
 import { postChannelMessage } from '@/src/actions/project-channels';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 
@@ -130,7 +131,14 @@ export async function startConversationTurn(
 
 export type ChannelSendResult =
   | { ok: true; message: ChannelMessageToSend }
-  | { ok: false; reason: TurnRefusal; message: ChannelMessageToSend; error: string };
+  | {
+      ok: false;
+      reason: TurnRefusal;
+      message: ChannelMessageToSend;
+      error: string;
+      /** As with a turn. It may have arrived all the same. */
+      isUnanswered?: boolean;
+    };
 
 /** Posts the message, then asks for the answer. A message that is in the channel stays there whatever follows. */
 export async function sendToChannel(
@@ -140,12 +148,18 @@ export async function sendToChannel(
   let { messageId } = message;
   if (!messageId) {
     const { projectId, channelId, content, mentions = [], askReplies = [] } = message;
-    const posted = await postChannelMessage(projectId, channelId, content, [...mentions], askReplies).catch(
-      (error: Error) => ({ data: null, error: error.message }),
-    );
+    const posted = await postChannelMessage(
+      projectId,
+      channelId,
+      content,
+      [...mentions],
+      askReplies,
+      waiting?.id,
+    ).catch((error: Error) => ({ data: null, error: error.message, isUnanswered: isUnanswered(error) }));
     if (!posted.data) {
       const error = posted.error || 'Couldn’t send that. Your draft is still here.';
-      return { ok: false, reason: 'failed', message, error };
+      const unheard = 'isUnanswered' in posted && posted.isUnanswered;
+      return { ok: false, reason: 'failed', message, error, isUnanswered: unheard };
     }
     messageId = posted.data.id;
     waiting?.onPosted({ ...message, messageId });
@@ -162,7 +176,7 @@ export async function sendToChannel(
   const started = readStart(await askDaemon({ path, method: 'POST', body }));
   if (started.ok) return { ok: true, message: kept };
   const error = started.message ?? refusalText(started.reason);
-  return { ok: false, reason: started.reason, message: kept, error };
+  return { ok: false, reason: started.reason, message: kept, error, isUnanswered: started.isUnanswered };
 }
 
 const REFUSAL_TEXT: Partial<Record<TurnRefusal, string>> = {

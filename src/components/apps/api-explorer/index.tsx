@@ -6,6 +6,7 @@ import type { ApiCallRequest, ApiCallResult, ApiEnvironment } from '@/common/app
 import { to } from '@/common/daemon/routes';
 import { defaultEnvironment, environmentOptions } from '@/src/components/apps/api-call.pure';
 import { useDevServer } from '@/src/components/apps/running/use-dev-server';
+import { LOOKS_AGAIN } from '@/src/components/apps/written-files';
 import { Button, EmptyState, ErrorNote, Mono, Select, Spinner, useBusy } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CallList, type Chosen } from './call-list';
@@ -26,7 +27,7 @@ export function ApiExplorer({
 }) {
   const call = useQuarnAction();
   const dev = useDevServer(projectId, { id: appId, type: 'api' });
-  const saved = useQuarnFetch(to('/apps/:appId/api/requests', { appId }));
+  const saved = useQuarnFetch(to('/apps/:appId/api/requests', { appId }), LOOKS_AGAIN);
   const urls = { ...saved.data?.environments, local: dev.server?.url ?? null };
   const [wanted, setWanted] = useState<ApiEnvironment | null>(null);
   const environment = wanted ?? defaultEnvironment(urls);

@@ -3,10 +3,15 @@
 import { Coins, ExternalLink, ImageOff } from 'lucide-react';
 import Link from 'next/link';
 import { useMemo, useState } from 'react';
+import { isConnected } from '@/common/connections/toolkits.pure';
+import { to } from '@/common/daemon/routes';
 import { fileNameOf, localArtifactPath } from '@/common/files/path-text.pure';
+import { ConnectionList } from '@/common/records/connection';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { plural } from '@/common/text/title-case.pure';
 import { useKeptState } from '@/src/components/common/kept-state';
+import { slugOf } from '@/src/components/connections/connections.pure';
+import { useActiveScope } from '@/src/components/desktop-window/use-active-scope';
 import {
   artifactHeadline,
   artifactSubtitle,
@@ -27,6 +32,7 @@ import { mediaAddress } from '@/src/components/files/preview-content';
 import { usePreview } from '@/src/components/files/preview-state';
 import { useArtifactChoice } from '@/src/components/files/use-artifact-choice';
 import { Button, Skeleton } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 const SHOWN = 3;
 const PILL =
@@ -62,17 +68,10 @@ export function MessageArtifacts({
                 <Coins aria-hidden="true" className="size-3.5 shrink-0 text-link" />
                 <span className="truncate">{artifactHeadline(artifact)}</span>
               </Link>
+            ) : artifact.ref_type === 'connection' ? (
+              <ConsentLink key={artifact.id} artifact={artifact} onOpen={() => choose(artifact)} />
             ) : (
-              <button
-                key={artifact.id}
-                type="button"
-                title={artifact.cloud_url ?? undefined}
-                onClick={() => choose(artifact)}
-                className={PILL}
-              >
-                <ExternalLink aria-hidden="true" className="size-3.5 shrink-0 text-link" />
-                <span className="truncate">{artifactHeadline(artifact)}</span>
-              </button>
+              <LinkPill key={artifact.id} artifact={artifact} onOpen={() => choose(artifact)} />
             ),
           )}
         </div>
@@ -106,6 +105,34 @@ export function MessageArtifacts({
       {dialogs}
     </div>
   );
+}
+
+function LinkPill({ artifact, onOpen }: { artifact: ConversationArtifact; onOpen: () => void }) {
+  return (
+    <button type="button" title={artifact.cloud_url ?? undefined} onClick={onOpen} className={PILL}>
+      <ExternalLink aria-hidden="true" className="size-3.5 shrink-0 text-link" />
+      <span className="truncate">{artifactHeadline(artifact)}</span>
+    </button>
+  );
+}
+
+/** Where the owner agrees to a connection. Once they have, nothing is left to do there. */
+function ConsentLink(props: { artifact: ConversationArtifact; onOpen: () => void }) {
+  const { data, created_at } = props.artifact;
+  const asked = created_at ?? '';
+  const { projectId } = useActiveScope();
+  const { data: connections } = useQuarnFetch(
+    projectId && to('/projects/:projectId/integrations', { projectId }),
+    { reads: ConnectionList },
+  );
+  const isDone = connections?.some(
+    (connection) =>
+      slugOf(connection) === data?.toolkit &&
+      isConnected(connection.status) &&
+      // An older account may be the one that is to be renewed.
+      (connection.connected_at ?? asked) >= asked,
+  );
+  return isDone ? null : <LinkPill {...props} />;
 }
 
 function FileCard({
