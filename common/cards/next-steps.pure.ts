@@ -51,6 +51,16 @@ export function nextStepLabel(text: string): NextStepLabel {
   return icon ? { title, detail, icon } : { title, detail };
 }
 
+/**
+ * What a suggestion says as the person's own message. Agents are taught to write a short label and then the whole wish;
+ * a second half that only goes on with the first, such as "so that …", needs both.
+ */
+export function nextStepMessage(text: string): string {
+  const whole = text.trim();
+  const detail = split(whole)?.[1];
+  return detail && /^\p{Lu}/u.test(detail) ? detail : whole;
+}
+
 export const nextStepLabels = (steps: readonly string[]) => steps.map(nextStepLabel);
 
 function split(text: string): [string, string] | undefined {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { nextStepLabel, parseNextSteps } from './next-steps.pure';
+import { nextStepLabel, nextStepMessage, parseNextSteps } from './next-steps.pure';
 
 it('takes the closing suggestions off a reply', () => {
   expect(parseNextSteps('Done.\nNEXT: in the middle\nMore.\n\nNEXT: One — do one\nNEXT: Two\n')).toEqual({
@@ -19,4 +19,11 @@ it.each([
   ['Supercalifragilistic considerations everywhere throughout', 'Supercalifragilistic…', undefined],
 ])('labels %j', (text, title, icon) => {
   expect(nextStepLabel(text)).toMatchObject({ title, ...(icon ? { icon } : {}) });
+});
+
+it('sends a wish once, without the label that stood on its chip', () => {
+  const wish = 'Send each customer a reminder the day before';
+  expect(nextStepMessage(`Add reminders — ${wish}`)).toBe(wish);
+  for (const whole of ['Add a CSV export — so managers can download it', 'Publish it'])
+    expect(nextStepMessage(whole)).toBe(whole);
 });

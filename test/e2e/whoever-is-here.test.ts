@@ -36,6 +36,12 @@ test('the team works on the one agent that is installed, though nobody chose it'
   await page.getByRole('region', { name: 'The plan' }).getByRole('button', { name: 'Approve' }).click();
   await page.getByRole('status').getByText('Ready to review').waitFor({ timeout: 60_000 });
   await page.getByRole('log').getByText('They are right.').waitFor();
+  await page.getByRole('button', { name: 'Accept', exact: true }).click();
+  // It is found where it is counted, though no file came of it.
+  await page.getByRole('link', { name: 'Home', exact: true }).click();
+  const work = page.getByRole('region', { name: 'Work', exact: true });
+  await work.getByRole('radio', { name: 'Handed over 1', checked: true }).waitFor();
+  await work.getByRole('link', { name: /^Show the opening hours/ }).waitFor();
   await app.quit();
   agents.remove();
 });

@@ -84,8 +84,36 @@ export class CodeReader {
       return methods.some((method) => new RegExp(`['"]${method}['"]`, 'i').test(listed));
     };
     return (
-      (!this.isPython && this.nodes('CallExpression').some(isRoute)) || this.nodes('Decorator').some(isMark)
+      (!this.isPython && this.nodes('CallExpression').some(isRoute)) ||
+      this.nodes('Decorator').some(isMark) ||
+      (this.comparesWith('url', 'pathname').some(isPath) && this.answersByHand(methods))
     );
+  }
+
+  /** A server without a framework looks at each request by itself, and takes any method unless it asks for one. */
+  private answersByHand(methods: readonly string[]): boolean {
+    const isServer = (call: SyntaxNode) => SERVER.test(this.nameOf(call.firstChild!) ?? '');
+    const taken = this.comparesWith('method').map((node) => this.stringIn(node));
+    return (
+      this.nodes('CallExpression').some(isServer) &&
+      (taken.length === 0 || taken.some((method) => method !== undefined && methods.includes(method)))
+    );
+  }
+
+  /** What something by one of these names is compared with. */
+  private comparesWith(...names: string[]): SyntaxNode[] {
+    const isOne = (node: SyntaxNode | null) => node !== null && names.includes(this.nameOf(node) ?? '');
+    const compared = this.nodes('BinaryExpression').flatMap((node) => {
+      const [left, right] = [node.firstChild, node.lastChild];
+      if (!right || !/^={2,3}$/.test(this.text(node.getChild('CompareOp') ?? right))) return [];
+      return isOne(left) ? right : isOne(right) ? left! : [];
+    });
+    const chosen = this.nodes('SwitchStatement').flatMap((node) => {
+      const asked = node.getChild('ParenthesizedExpression');
+      const labels = node.getChild('SwitchBody')?.getChildren('CaseLabel') ?? [];
+      return isOne(asked) ? labels.flatMap((label) => label.firstChild?.nextSibling ?? []) : [];
+    });
+    return [...compared, ...chosen];
   }
 
   /** Whether it hands out a function by one of these names. */
@@ -127,8 +155,10 @@ export class CodeReader {
   private isEnvironment(given: SyntaxNode): boolean {
     const node = unwrapped(given)!;
     const text = this.text(node).replaceAll(/[\s?!]/g, '');
-    if (/^(?:globalThis\.)?(?:process|Bun|Deno|import\.meta)\.env$|^(?:os\.)?environ$/.test(text))
-      return true;
+    if (/^(?:globalThis\.)?(?:process|Bun|Deno|import\.meta)\.env$|^(?:os\.)?environ$/.test(text)) {
+      const own = this.meanings.get(/^\w+/.exec(text)![0]) ?? [];
+      return !own.some((meaning) => typeof meaning === 'object' && meaning.name === 'ObjectExpression');
+    }
     if (node.name === 'VariableName') {
       const meanings = this.meanings.get(text) ?? [];
       return meanings.some(
@@ -187,6 +217,8 @@ export class CodeReader {
 const ENVIRONMENTS = /from\s*['"](?:(?:node:)?process|bun|cloudflare:workers|std-env|\$env\/[\w/]+)['"]/;
 /** What its makers and everybody's examples call something that answers requests. */
 const ROUTER = /^(?!.*mock).*(?:app|router|routes|server|express|fastify|hono|koa|polka|elysia|restify)$/i;
+/** What begins to listen, with the function that answers. */
+const SERVER = /^(?:createServer|serve)$/;
 /** None of these answers anything. */
 const DATA = /^(?:ObjectExpression|ArrayExpression|String|TemplateString|Number|BooleanLiteral|null)$/;
 

@@ -196,6 +196,7 @@ test.each<[what: string, file: string, code: string, check: StaticCheck]>([
   ['a name in an error text', 'a.ts', `throw new Error('Set process.env.KEY first')`, READS_KEY],
   ['a value that a test sets', 'a.test.ts', `process.env.KEY = 'x'; delete process.env.KEY;`, READS_KEY],
   ['an object of its own', 'a.ts', `const env = { KEY: 1 }; use(env.KEY, env['KEY']);`, READS_KEY],
+  ['a process of its own', 'a.ts', `const process = { env: { KEY: 1 } }; use(process.env.KEY);`, READS_KEY],
   ['code inside a string', 'a.ts', `const example = "app.get('/ping', answer)";`, SERVES_PING],
   ['a request', 'a.ts', `await api.get('/ping', { timeout: 5, headers: { a: 1 } });`, SERVES_PING],
   [
@@ -226,6 +227,12 @@ test.each<[file: string, code: string, check: StaticCheck]>([
   ['a.ts', `export default (router: Router) => router.route('/ping').get(answer);`, SERVES_PING],
   ['a.ts', `export default new Hono().get('/pong', a).get('/ping', (c) => c.text('ok'));`, SERVES_PING],
   ['a.py', `@router.get("/ping")\nasync def ping(): ...`, SERVES_PING],
+  ['a.js', `http.createServer((req, res) => { if (req.url === '/ping') res.end('ok'); });`, SERVES_PING],
+  [
+    'a.ts',
+    `Bun.serve({ fetch(r) { const { pathname } = new URL(r.url); switch (pathname) { case '/ping': return a; } } });`,
+    SERVES_PING,
+  ],
   ['a.ts', 'const odd = /`/; use(process.env.KEY); const t = `a`;', READS_KEY],
   ['a.ts', `export default { fetch: (request, env) => answer(env.KEY) };`, READS_KEY],
   ['a.ts', `import { env } from 'node:process'; use(env['KEY'] ?? (process.env as any).KEY);`, READS_KEY],

@@ -47,7 +47,7 @@ export function SignInCard() {
         <TabsContent value="sign-in">
           {letterTo ? (
             <p role="status" className="mb-4 rounded-md bg-muted px-3 py-2 text-muted-foreground">
-              We sent a letter to <b className="break-words font-medium text-foreground">{letterTo}</b>. Open
+              We sent an email to <b className="break-words font-medium text-foreground">{letterTo}</b>. Open
               the link in it, then sign in here.
             </p>
           ) : null}

@@ -126,7 +126,7 @@ export function EnvCard({ projectId }: { projectId: string }) {
             Reveal is approval-gated and lives in the{' '}
             <Link
               href={`/quarn/dashboard?${new URLSearchParams({ project: projectId, panel: 'env' })}`}
-              className="bm-focus rounded-sm text-link hover:underline"
+              className="bm-focus rounded-sm text-link underline underline-offset-4"
             >
               Env editor
             </Link>

@@ -52,6 +52,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
   // Where something goes on is on screen in any case.
   const busy = apps.filter((app) => (app.agent || app.server) && !first.includes(app));
   const failure = apps.length === 0 ? panelFailure(error && UNREAD) : null;
+  const isEmpty = !loading && !failure && apps.length + unattached.length === 0;
 
   return (
     <div className="flex h-full flex-col">
@@ -59,7 +60,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
         <div className="min-w-0 flex-1">
           {embedded ? null : <h1 className="font-semibold text-2xl">Command center</h1>}
           <p className="mt-1 flex items-center gap-2 text-muted-foreground">
-            <span className="truncate">{data && !failure ? consoleHeadline(data) : null}</span>
+            <span className="truncate">{data && !failure && !isEmpty ? consoleHeadline(data) : null}</span>
             {live.length > 0 ? (
               <StatusPill tone="success" label={`${plural(live.length, 'agent')} live`} />
             ) : null}
@@ -77,7 +78,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
               <Skeleton className="h-48" />
             </>
           ) : null}
-          {!loading && !failure && apps.length + unattached.length === 0 ? (
+          {isEmpty ? (
             <EmptyState icon={<Radar />} title={data?.note ?? 'Nothing to show yet'}>
               As soon as an agent works on this project, you can follow it here.
             </EmptyState>

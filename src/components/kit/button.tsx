@@ -72,8 +72,6 @@ export function Button({
       type={asChild ? type : (type ?? 'button')}
       disabled={disabled || loading || undefined}
       aria-busy={loading || undefined}
-      // In a log or a status, another word on a button is no news; whoever is at the button hears it anyway.
-      aria-live="off"
       className={cn(buttonVariants({ variant, size }), className)}
       {...rest}
     >

@@ -38,7 +38,8 @@ export function FirstWords({ projectId, app }: { projectId: string; app: AppReco
   if (!channel || !request.data) {
     return (
       <EmptyState icon={icon} title={`What should ${app.name} do?`}>
-        Say it in your own words. Your agent works on the app here, and you see what comes of it beside.
+        Say it in your own words. Your agent works on the app here, and you see the result beside the
+        conversation.
       </EmptyState>
     );
   }

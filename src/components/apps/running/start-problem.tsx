@@ -1,6 +1,6 @@
 'use client';
 
-import { Undo2 } from 'lucide-react';
+import { ChevronRight, Undo2 } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
@@ -51,18 +51,32 @@ export function StartProblem({
     );
   }
   const before = canUndo ? last : undefined;
+  const log = (
+    <pre
+      {...end}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: its end is reached by keyboard, too
+      tabIndex={0}
+      className="max-h-64 overflow-auto whitespace-pre-wrap break-words rounded-md bg-muted px-3 py-2 text-muted-foreground text-xs"
+    >
+      {detail}
+    </pre>
+  );
   return (
     <div className="flex w-full flex-col gap-2">
       <ErrorNote reason={message} />
-      {detail ? (
-        <pre
-          {...end}
-          // biome-ignore lint/a11y/noNoninteractiveTabindex: its end is reached by keyboard, too
-          tabIndex={0}
-          className="max-h-64 overflow-auto whitespace-pre-wrap break-words rounded-md bg-muted px-3 py-2 text-muted-foreground text-xs"
+      {detail && remedies.length > 0 ? log : null}
+      {detail && remedies.length === 0 ? (
+        // What helps is said above; the log is for those who want to know more.
+        <details
+          className="group"
+          onToggle={() => end.ref.current?.scrollTo(0, end.ref.current.scrollHeight)}
         >
-          {detail}
-        </pre>
+          <summary className="bm-focus flex w-fit list-none items-center gap-1 rounded-sm text-muted-foreground text-xs">
+            <ChevronRight aria-hidden="true" className="size-3.5 transition-transform group-open:rotate-90" />
+            What it printed
+          </summary>
+          <div className="mt-2">{log}</div>
+        </details>
       ) : null}
       {remedies.length > 0 ? (
         <div className="flex justify-center gap-2">

@@ -71,6 +71,8 @@ export function OutcomeView({
 }) {
   const { verify, diff, changedFiles, pageCheck, decision } = outcome;
   const [open, setOpen] = useState(whole);
+  // Whoever is asked whether the change may stay has to know what is wrong with it.
+  const failed = (verify?.checks ?? []).filter(({ ok }) => !ok).map(({ name }) => name);
   return (
     <section aria-label="Outcome" className="mt-2 max-w-[40rem] space-y-2 text-sm">
       <div className="flex flex-wrap items-center gap-x-4 gap-y-1">
@@ -101,6 +103,7 @@ export function OutcomeView({
           <ChangeStat diff={diff} />
         ) : null}
       </div>
+      {failed.length > 0 ? <p className="text-muted-foreground">Didn’t pass: {failed.join(', ')}</p> : null}
       {open && changedFiles.length > 0 ? <ChangedFilesList files={changedFiles} /> : null}
       {pageCheck ? <PageCheckView pageCheck={pageCheck} /> : null}
     </section>

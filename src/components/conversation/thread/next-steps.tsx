@@ -19,7 +19,7 @@ import {
   Zap,
 } from 'lucide-react';
 import { useState } from 'react';
-import { nextStepLabel } from '@/common/cards/next-steps.pure';
+import { nextStepLabel, nextStepMessage } from '@/common/cards/next-steps.pure';
 import { NextStepDialog } from './next-step-dialog';
 
 const ICONS: Readonly<Record<string, LucideIcon>> = {
@@ -44,7 +44,7 @@ export function NextStepIcon({ icon }: { icon?: string }) {
   return <Icon aria-hidden="true" className="size-3.5 shrink-0 text-faint" />;
 }
 
-/** A suggestion on its way to become the person's next message. What is sent is all of it, not the half after the dash. */
+/** A suggestion on its way to become the person's next message. */
 export function useNextStep(onNextStep?: (text: string) => unknown) {
   const [chosen, setChosen] = useState<string | null>(null);
   const dialog = (
@@ -52,7 +52,7 @@ export function useNextStep(onNextStep?: (text: string) => unknown) {
       open={chosen !== null}
       onOpenChange={() => setChosen(null)}
       title={chosen === null ? '' : nextStepLabel(chosen).title}
-      detail={chosen ?? ''}
+      detail={chosen === null ? '' : nextStepMessage(chosen)}
       onSend={(text) => onNextStep?.(text)}
     />
   );

@@ -46,7 +46,8 @@ export function HandedOver({ projectId }: { projectId: string }) {
         <DeliverablesCard key={task.id} task={task} projectId={projectId} cwd={cwd} onFound={onFound} />
       ))}
       {reading && !error ? <Skeleton className="h-12" /> : null}
-      {isEmpty ? (
+      {isEmpty && visible.length > 0 ? <Finished tasks={visible} projectId={projectId} /> : null}
+      {isEmpty && visible.length === 0 ? (
         <div>
           <p className="font-medium">Nothing handed over yet.</p>
           <p className="max-w-xl text-muted-foreground">
@@ -64,6 +65,30 @@ export function HandedOver({ projectId }: { projectId: string }) {
         </Button>
       ) : null}
     </div>
+  );
+}
+
+/** Done, and counted as such, though no file or page came of it: their owner looks for them here. */
+function Finished({ tasks, projectId }: { tasks: readonly ProjectTask[]; projectId: string }) {
+  return (
+    <>
+      <p className="max-w-xl text-muted-foreground">
+        No files or pages were handed over. What was done is told in the task.
+      </p>
+      <ul className="divide-y overflow-hidden rounded-lg border bg-raised">
+        {tasks.map((task) => (
+          <li key={task.id}>
+            <Link
+              href={taskHref(task, projectId)}
+              className="bm-focus -outline-offset-2 flex items-center gap-3 px-3 py-3"
+            >
+              <span className="min-w-0 flex-1 truncate font-medium">{task.title}</span>
+              <span className="shrink-0 text-muted-foreground text-xs">{statusLabel(task.status)}</span>
+            </Link>
+          </li>
+        ))}
+      </ul>
+    </>
   );
 }
 
