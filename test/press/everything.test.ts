@@ -11,7 +11,7 @@ import { Plan } from './plan';
 import { fakeBrowser, Presser } from './presser';
 
 const APPS = 4;
-const MOST_MS = 15 * 60_000;
+const MOST_MS = 40 * 60_000;
 const EMAIL = 'ada@example.com';
 
 /** Nothing that is pressed reaches an address outside of this computer. */

@@ -129,6 +129,11 @@ function RecordTable<Row extends object>({
   onEdit,
   onDelete,
 }: RecordListProps<Row>) {
+  /** What stands first in its row. */
+  const nameOf = (row: Row) => {
+    const values = columns.map(({ key }) => (row as BusinessRecord)[key]);
+    return values.find((value) => typeof value === 'string') ?? '';
+  };
   return (
     <div className="min-h-0 overflow-auto rounded-lg border bg-surface">
       <table aria-label={title} className="w-full border-separate border-spacing-0 text-left">
@@ -170,14 +175,14 @@ function RecordTable<Row extends object>({
                 <td className={cn(CELL, PRESSED, 'text-right')}>
                   <span className="inline-flex opacity-0 focus-within:opacity-100 group-hover:opacity-100">
                     {onEdit ? (
-                      <IconButton size="xs" label="Edit" onClick={() => onEdit(row)}>
+                      <IconButton size="xs" label={`Edit ${nameOf(row)}`.trim()} onClick={() => onEdit(row)}>
                         <Pencil aria-hidden="true" />
                       </IconButton>
                     ) : null}
                     {onDelete ? (
                       <IconButton
                         size="xs"
-                        label="Delete"
+                        label={`Delete ${nameOf(row)}`.trim()}
                         className="hover:text-danger"
                         onClick={() => onDelete(row)}
                       >
