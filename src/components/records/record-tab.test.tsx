@@ -55,7 +55,7 @@ test('when the last record of a page is deleted, the page before it shows', asyn
   screen.getByText('Showing 26–26 of 26');
 
   reply = { ok: false, status: 500, error: { code: 'internal', message: 'It is on sale.' } };
-  await press('Delete');
+  await press('Delete Cup 25');
   const dialog = within(screen.getByRole('dialog', { name: 'Delete "Cup 25"?' }));
   await userEvent.click(dialog.getByRole('button', { name: 'Delete' }));
   await dialog.findByText('It is on sale.');
