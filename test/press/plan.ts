@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { root } from '@/scripts/tools/run.mjs';
-import { pageOf, type Sight } from './sight';
+import { ALIKE, FOOT, pageOf, type Sight } from './sight';
 
 /** One step for all fields in sight: many a button wants them first. */
 export const FILL = 'Fill in the fields';
@@ -28,12 +28,18 @@ function plainPages(): string[] {
     .map((file) => `/${file.replace(/\/?page\.tsx$/, '')}`);
 }
 
-/** A part with a name is the same wherever it stands, and so is all that stands around the page. */
-const SHARED = /^(?!main|Fill)| › (article|form|log|region) “/;
 /** It leads to the same place wherever it stands. */
 const LINK = /link “[^”]+”$/;
-const idOf = (page: string, key: string) =>
-  LINK.exec(key)?.[0] ?? (SHARED.test(key) ? key : `${page} ${key}`);
+/** Parts with a name are the same on every page, and a form is wherever it stands. */
+const PARTS = [/form “(?!.*form “).*/, /(article|log|region) “.*/];
+
+/** By what a control is known; what stands around the page is the same on all. */
+function idOf(page: string, key: string): string {
+  if (LINK.test(key)) return LINK.exec(key)![0];
+  if (!/^(main|Fill)/.test(key)) return key;
+  for (const part of PARTS) if (part.test(key)) return part.exec(key)![0];
+  return `${page} ${key}`;
+}
 
 /** What is left to press, and what came of the rest. Several apps work through it together. */
 export class Plan {
@@ -46,6 +52,8 @@ export class Plan {
   readonly #known = new Set<string>();
   /** Pressed again after they had gone, or after what leads to them. Once is enough. */
   readonly #again = new Set<string>();
+  /** In which dialogs and menus there is a control of that name. */
+  readonly #floating = new Map<string, Set<string>>();
   #left: Left[] = [];
 
   /** What isn't pressed by the `end` stays, so that there is still time to tell what was found. */
@@ -68,10 +76,19 @@ export class Plan {
   add(place: Place, page: string, { controls, fields }: Sight): void {
     if (place.way.length >= DEEPEST) return;
     const unknown = (keys: Iterable<string>) =>
-      [...keys].filter((key) => isFirst(this.#known, idOf(page, key)));
+      [...keys].filter((key) => isFirst(this.#known, idOf(page, key)) && !this.#isAlike(key));
     const found = unknown(controls.keys()).reverse();
     if (unknown(fields.keys()).length > 0) found.push(FILL);
     this.#left.push(...found.map((key) => ({ ...place, id: idOf(page, key), key })));
+  }
+
+  /** A choice that two dialogs offer is the same in the third. What stands at the foot of one does its own work. */
+  #isAlike(key: string): boolean {
+    const [, place, own] = /^((?:dialog|menu) .*) › (.*)$/.exec(key) ?? [];
+    if (!place || !own || place.includes(FOOT)) return false;
+    const places = this.#floating.get(own) ?? new Set();
+    this.#floating.set(own, places.add(place));
+    return places.size > ALIKE;
   }
 
   /** It went as it was to be pressed. */

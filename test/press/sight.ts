@@ -40,7 +40,9 @@ export function pageOf(address: string): string {
 
 /** The members of a list: those that are built alike do alike, so that two stand for all. */
 const MEMBER = /^(article|checkbox|listitem|menuitemcheckbox|menuitemradio|option|radio|row|treeitem)$/;
-const ALIKE = 2;
+export const ALIKE = 2;
+/** Of a dialog. */
+export const FOOT = 'contentinfo';
 
 const shapeOf = (node: Told | string): string =>
   typeof node === 'string' ? '' : `${node.role}(${(node.children ?? []).map(shapeOf)})`;
@@ -82,7 +84,7 @@ export function sightOf(tree: Told[]): Sight {
     const key = [...within, own].join(' › ');
     const places = WRITTEN.test(role) ? sight.fields : sight.controls;
     if (isControl && ref && !node.disabled && !isChosen && !places.has(key)) places.set(key, ref);
-    const isPlace = role === 'main' || (name && !isControl && role !== 'generic');
+    const isPlace = role === 'main' || role === FOOT || (name && !isControl && role !== 'generic');
     const inside = isPlace ? [...within, own] : within;
     for (const child of membersThatDiffer(node.children ?? [])) visit(child, inside);
   };
