@@ -40,7 +40,7 @@ test('a request goes into the project’s channel, about its main app, to the ch
     href: expect.stringContaining('/channel/c-general?app=b'),
   });
   const mentions = [{ type: 'app', label: 'Shop', value: 'b' }];
-  expect(posted).toEqual([['p', 'c-general', 'Sell cakes', mentions, []]]);
+  expect(posted).toEqual([['p', 'c-general', 'Sell cakes', mentions, [], undefined]]);
   const body = { messageId: 'm', agentType: 'codex', model: 'gpt-5', effort: 'high', mentions };
   expect(turns).toEqual([['/project-channels/c-general/turn', body]]);
 
