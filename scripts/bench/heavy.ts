@@ -92,8 +92,8 @@ async function whileAnAgentWrites(app: App): Promise<Figure> {
   await page.goto(new URL('/collab', page.url()).href);
   await page.getByRole('toolbar').getByRole('button', { name: 'Open folder' }).click();
   await app.desktop.answerDialog({ paths: [folder] });
-  await page.getByRole('button', { name: 'readme.md' }).waitFor();
-  await page.getByRole('button', { name: '0.txt', exact: true }).waitFor();
+  await page.getByRole('treeitem', { name: 'readme.md' }).waitFor();
+  await page.getByRole('treeitem', { name: '0.txt', exact: true }).waitFor();
   await sleep(2_000);
   const before = await app.desktop.usage();
   for (let written = 0; written < WRITING_MS / 500; written++) {
@@ -101,7 +101,7 @@ async function whileAnAgentWrites(app: App): Promise<Figure> {
     await sleep(500);
   }
   const after = await app.desktop.usage();
-  await page.getByRole('button', { name: '00-0.txt' }).waitFor();
+  await page.getByRole('treeitem', { name: '00-0.txt' }).waitFor();
   return {
     name: 'Processor time while an agent writes among 100,000 files',
     value: ((after.cpuMs - before.cpuMs) / (after.at - before.at)) * 100,
