@@ -1,4 +1,5 @@
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { readFailedAgain } from '@/src/quarn-client/reads';
 import { getAccessToken } from './browser-session';
 
 let latest: Promise<{ success: boolean; error?: string }> = Promise.resolve({ success: true });
@@ -26,7 +27,10 @@ export function connectComputer(
       }
       const token = await getAccessToken();
       if (!token) return { success: false, error: 'No access token available' };
-      return await desktop.bridgeLogin(userId, projectId, token);
+      const outcome = await desktop.bridgeLogin(userId, projectId, token);
+      // What a page asked before was refused.
+      if (outcome.success) readFailedAgain();
+      return outcome;
     } catch (error) {
       return { success: false, error: error instanceof Error ? error.message : 'Failed to connect device' };
     }

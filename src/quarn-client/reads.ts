@@ -42,6 +42,13 @@ export function readAgain(read: Query | undefined, inMs = 0): Promise<void> {
   return plan;
 }
 
+/** What was refused may be answered now. */
+export function readFailedAgain(): void {
+  for (const read of reads.getQueryCache().findAll({ type: 'active' })) {
+    if (read.state.error) void readAgain(read);
+  }
+}
+
 export const readOf = (key: string): Query | undefined => reads.getQueryCache().find({ queryKey: [key] });
 
 /** What the cache has to know of a read. */

@@ -8,29 +8,28 @@ import { jsonOf, plainText, recall, remember, rememberedKeys } from './remembere
  */
 const OWNER = 'brimlet-owner';
 const APART = 'brimlet-kept-for:';
+/** Outlives a page that is loaded anew meanwhile. */
+const ARRIVING = 'brimlet-arriving';
 const Texts = withDefault(dictionary(textOr('')), {});
 
 /** How windows look is the same for everybody at this computer. */
 const LOOKS = /theme|pane|panel|shell|assistant|mode$/;
-const isPersonal = (key: string) => key !== OWNER && !key.startsWith(APART) && !LOOKS.test(key);
-
-let arriving = false;
+const isPersonal = (key: string) =>
+  key !== OWNER && key !== ARRIVING && !key.startsWith(APART) && !LOOKS.test(key);
 
 /**
  * Whether the pages know already who is here, but this computer isn't signed in as them yet. What went out now would go out in
  * another's name, or end with the work of whoever was here before.
  */
-export const isArriving = () => arriving;
+export const isArriving = () => recall(ARRIVING, plainText) !== '';
 
-export function haveArrived(): void {
-  arriving = false;
-}
+export const haveArrived = () => remember(ARRIVING, null);
 
 /** From now on this browser is that of the user with this id, or of nobody. */
 export function belongTo(id: string | null): void {
   const owner = recall(OWNER, (stored) => stored);
   if (owner === (id ?? '') || (owner === null && id === null)) return;
-  arriving = id !== null;
+  remember(ARRIVING, id);
   // What an earlier version has left is that of whoever signs in next: mostly they are still signed in.
   if (owner !== null) {
     putApart(owner);

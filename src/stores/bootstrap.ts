@@ -6,7 +6,7 @@ import { connectComputer } from '@/src/auth/connect-computer';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { forgetApps } from '@/src/quarn-client/last-apps';
 import { clearSharedReads } from '@/src/quarn-client/reads';
-import { belongTo, haveArrived } from '@/src/quarn-client/remembered-person';
+import { belongTo, haveArrived, isArriving } from '@/src/quarn-client/remembered-person';
 import { enterOrganization, useBrimletOrganizationStore } from './organization';
 import { pinProject, useProjectStore } from './project';
 import { forgetAccount, recallAccount } from './remembered-account';
@@ -47,7 +47,7 @@ export const useBootstrapStore = create<BootstrapState>()((set, get) => ({
     if (running && !force) return running;
     if (get().status === 'ready' && !force) return 'ready';
     belongTo(session.user.id);
-    const remembered = recallAccount(session.user.id);
+    const remembered = isArriving() ? null : recallAccount(session.user.id);
     if (remembered) {
       fillStores(remembered);
       // The frame stands at once with what was true last time; the cloud's answer follows.

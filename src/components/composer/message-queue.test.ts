@@ -73,6 +73,7 @@ test('nothing goes out before this computer is signed in as its writer', async (
   belongTo('me');
   active = false;
   page.queueMessage(toSend('mine'));
+  await newPage();
   await vi.advanceTimersByTimeAsync(5000);
   expect(sent).toEqual([]);
   haveArrived();
