@@ -6,7 +6,8 @@ import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context
 import { fetchProjectBrief } from '@/quarn/daemon/context/project-brief';
 import { withWork } from '@/quarn/daemon/planning/project-task-runner';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
-import { channelResumeSession, makeProjectChannelSink } from '@/quarn/daemon/runs/project-channel-sink';
+import { channelResumeSession } from '@/quarn/daemon/runs/channel-sessions';
+import { makeProjectChannelSink } from '@/quarn/daemon/runs/project-channel-sink';
 import {
   appendProjectChannelFileMentions,
   appendProjectChannelPmInstructions,
@@ -109,7 +110,7 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
 
   const apps = await appsMentioned(call, projectId, body.mentions);
   const prompt = appendProjectChannelFileMentions(appendAppMentions(request, apps), body.mentions);
-  const session = channelResumeSession(channelId, agentType, role);
+  const session = await channelResumeSession(channelId, agentType, role);
   const history = formatProjectChannelHistory(messages, messageId);
   const missed =
     session && formatMissedTalk(messages, messageId, { heard: session.heard, agentRole: role, agentType });

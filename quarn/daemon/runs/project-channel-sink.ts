@@ -5,33 +5,15 @@ import { idOf, type Write, write } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { keepChannelSession } from './channel-sessions';
 import { STOPPED } from './live-turn';
 import { errorCardBlock } from './run-errors.pure';
-import { conversationSessionKey } from './run-identity.pure';
 import type { RunSink } from './run-sink';
 
 /**
  * Where the turns of a project channel report: the team's words become messages of the channel, what it does becomes
- * steps below the message that started the turn. A channel has no conversation record, so the agents' sessions are kept
- * here; after a restart its stored history takes their place.
+ * steps below the message that started the turn.
  */
-
-interface ChannelSession {
-  id: string;
-  /** The latest message it was given. */
-  heard: string;
-}
-
-/** By channel, then by teammate and tool: two teammates on one tool never read each other's context. */
-const sessions = new Map<string, Map<string, ChannelSession>>();
-
-const channelSessionKey = conversationSessionKey;
-
-export const channelResumeSession = (
-  channelId: string,
-  agentId: string,
-  role?: string,
-): ChannelSession | undefined => sessions.get(channelId)?.get(channelSessionKey(agentId, role));
 
 export interface ChannelSinkOptions {
   channelId: string;
@@ -96,8 +78,7 @@ export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptio
     },
 
     async setSession(agent, sessionId) {
-      const own = sessions.get(channelId) ?? new Map<string, ChannelSession>();
-      sessions.set(channelId, own.set(channelSessionKey(agent, role), { id: sessionId, heard: messageId }));
+      await keepChannelSession(channelId, agent, role, { id: sessionId, heard: messageId });
     },
   };
   return sink;

@@ -1,13 +1,19 @@
-import { expect, it, vi } from 'vitest';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, it, vi } from 'vitest';
 import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
 import { partsWith } from '@/test/daemon-parts';
-import { channelResumeSession, makeProjectChannelSink } from './project-channel-sink';
+import { channelResumeSession } from './channel-sessions';
+import { makeProjectChannelSink } from './project-channel-sink';
 import {
   appendProjectChannelPmInstructions,
   formatMissedTalk,
   formatProjectChannelHistory,
   projectChannelOrigin,
 } from './project-channel-turn';
+
+afterEach(() => vi.unstubAllEnvs());
 
 it('tells a new agent what was said before, latest words first to stay', () => {
   const messages = [
@@ -123,14 +129,17 @@ it('speaks in the channel as who really answers, and keeps a session for each', 
   expect(sent.at(-2)).toMatchObject({ path: '/project-channels/c%2F1/steps', body: { messageId: 'm1' } });
   expect(sent.at(-1)).toMatchObject({ path: '/project-channels/c%2F1/steps/s%2F1', method: 'PATCH' });
 
+  vi.stubEnv('HOME', mkdtempSync(join(tmpdir(), 'channels-')));
   await sink.setSession('codex', 'manager');
   await makeProjectChannelSink(outbox, { ...(options as object), role: 'designer' } as never).setSession(
     'codex',
     'other',
   );
-  expect([
-    channelResumeSession('c/1', 'codex'),
-    channelResumeSession('c/1', 'codex', 'designer'),
-    channelResumeSession('c/1', 'claude_code'),
-  ]).toEqual([{ id: 'manager', heard: 'm1' }, { id: 'other', heard: 'm1' }, undefined]);
+  expect(
+    await Promise.all([
+      channelResumeSession('c/1', 'codex'),
+      channelResumeSession('c/1', 'codex', 'designer'),
+      channelResumeSession('c/1', 'claude_code'),
+    ]),
+  ).toEqual([{ id: 'manager', heard: 'm1' }, { id: 'other', heard: 'm1' }, undefined]);
 });
