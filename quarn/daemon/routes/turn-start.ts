@@ -2,6 +2,7 @@ import { statSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
 import type { TurnStart } from '@/common/daemon/routes/conversations';
+import { id, listOf, readAs } from '@/common/records/schema';
 import { resolveAppFolder, resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { runStructuredTurn, stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
@@ -11,6 +12,8 @@ import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import type { Asked, Fields, Reply } from '@/quarn/daemon/server/terms';
 import type { Call, DaemonParts } from '@/quarn/daemon/server/types';
+import { brimletFile } from '@/system/home-paths';
+import { readJsonFile, updateJsonFile } from '@/system/json-file';
 
 /** What the routes that start a turn have in common. */
 
@@ -99,8 +102,16 @@ interface Starting<T> {
 
 export type TurnFields<C> = C extends Starting<infer T> ? Fields<T> : never;
 
-/** What pages have sent from their lists of waiting messages. One that was left before it heard so sends it again. */
-const begun = new Set<string>();
+/**
+ * What pages have sent from their lists of waiting messages. One that was left before it heard so sends it again, and so
+ * does one whose browser was killed before it had written down that it did.
+ */
+const sentFile = () => brimletFile('sent-messages.json');
+const SENT_KEPT = 200;
+const readSent = (stored: unknown) => readAs(listOf(id()), stored) ?? [];
+const wasSent = async (waitingId: string) => readSent(await readJsonFile(sentFile())).includes(waitingId);
+const noteSent = (waitingId: string) =>
+  updateJsonFile(sentFile(), (stored) => [...readSent(stored), waitingId].slice(-SENT_KEPT));
 
 /** Answers a page that asks for a turn. The request ends as soon as the turn runs. */
 export async function startTurnUnder<T>(
@@ -111,9 +122,9 @@ export async function startTurnUnder<T>(
   const { response } = call;
   const body = await sentFields(call);
   const waitingId = textOf(recordOf(body).waitingId);
-  const isBegun = waitingId !== undefined && begun.has(waitingId);
+  const isBegun = waitingId !== undefined && (await wasSent(waitingId));
   const start = isBegun ? 'started' : await startOnce(call.daemon, key, () => prepare(body));
-  if (start === 'started' && waitingId) begun.add(waitingId);
+  if (start === 'started' && waitingId && !isBegun) await noteSent(waitingId);
   if (start === 'busy') refuseTurn(response, 'agent_busy');
   if (start === 'started') sendData(response, { started: true, supported: true });
 }
