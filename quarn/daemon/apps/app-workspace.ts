@@ -5,10 +5,12 @@ import { messageOf } from '@/common/text/error-message.pure';
 import {
   AGENT_MARKER,
   APP_MARKER,
+  isProjectWorkspace,
   PROJECT_MARKER,
   readMarker,
   UNKNOWN_ORG,
 } from '@/quarn/daemon/server/folder-markers';
+import { isInside } from '@/system/safe-path';
 import { writeWholeFileSync } from '@/system/whole-file';
 import { namedSegment, segment, shortId } from './folder-names.pure';
 import { defaultTargetState, type FolderTargetState } from './folder-target.pure';
@@ -124,6 +126,13 @@ function claimsProject(folder: string, projectId: string): boolean {
   const name = basename(folder);
   const named = [projectId, shortId(projectId)].some((id) => name === id || name.endsWith(`-${id}`));
   return named && projectFolderOwner(folder) === '';
+}
+
+/** Whether the apps of whole projects lie in a folder, or will: as the code of one app it would hold all of them. */
+export function holdsProjects(home: Home, folder: string): boolean {
+  const outer = subfolders(rootOf(home));
+  const projects = [...outer, ...outer.flatMap(subfolders)].filter(isProjectWorkspace);
+  return [rootOf(home), ...projects].some((place) => isInside(folder, place));
 }
 
 export const resolveProjectFolder = (home: Home, names: FolderNames) =>

@@ -11,6 +11,7 @@ import {
   defaultAppFolder,
   type FolderNames,
   type FolderPrepareResult,
+  holdsProjects,
   prepareAgentFolder,
   prepareAppFolder,
   readAppMarker,
@@ -72,12 +73,14 @@ export async function makeAppFolder(
   return prepared.ok ? { ...prepared, projectName: names.projectName ?? undefined } : refusal(prepared);
 }
 
-/** Why an app can't have a folder: another one's code lies there. What a deleted app has left is anybody's. */
+/** Why an app can't have a folder: the code of others lies there. What a deleted app has left is anybody's. */
 export async function whyTaken(
   { upstream }: WithUpstream,
   folder: string,
   appId: string,
 ): Promise<string | undefined> {
+  if (holdsProjects({ home: homedir() }, folder))
+    return 'Brimlet keeps the apps of your projects in that folder. Choose one that holds the code of this app alone.';
   const marker = readAppMarker(folder);
   const owner = anyText(marker?.appId);
   if (!owner || owner === appId) return undefined;

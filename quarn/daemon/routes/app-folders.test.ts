@@ -71,6 +71,12 @@ test("a folder with somebody's files is only used once the owner says so", async
   expect(body.error.message).toContain('Notes');
   const link = { projectId: account.project, webAppId: other, localPath };
   expect((await daemon.put('/v1/app-folders', link)).body.error).toEqual(body.error);
+  // Published, they would carry the code of every app along.
+  const project = dirname((await prepare(other)).body.data.localPath);
+  for (const around of [project, dirname(project), home]) {
+    const { error } = (await prepare(other, { localPath: around, adoptExisting: true })).body;
+    expect(error).toMatchObject({ code: 'folder_unavailable', details: { adoptable: false } });
+  }
   await daemon.remove(`/v1/apps/${id}`);
   expect((await prepare(other, { localPath })).body.error.details).toEqual({ adoptable: true });
   expect((await prepare(other, { localPath, adoptExisting: true })).status).toBe(200);
