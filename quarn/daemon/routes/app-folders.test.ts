@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { startComputer } from '@/test/computer';
@@ -78,8 +78,11 @@ test("a folder with somebody's files is only used once the owner says so", async
     expect(error).toMatchObject({ code: 'folder_unavailable', details: { adoptable: false } });
   }
   await daemon.remove(`/v1/apps/${id}`);
+  const marker = () => readFileSync(join(localPath, '.brimlet-app'), 'utf8');
   expect((await prepare(other, { localPath })).body.error.details).toEqual({ adoptable: true });
+  expect(marker()).toContain(id);
   expect((await prepare(other, { localPath, adoptExisting: true })).status).toBe(200);
+  expect(marker()).toContain(other);
 });
 
 test("an agent's workspace is to be filled until something lies in it", async () => {
