@@ -124,6 +124,7 @@ it.each<[what: string, steps: string[], more: Record<string, object>, started: s
   ['a step named by its key', ['a::ready', 'b < sho-1'], { a: { key: 'SHO-1' } }, 'b', ''],
   ['phases', ['a:architect', 'b:web', 'c:qa'], {}, 'a', 'b:phase c:phase'],
   ['files of one folder', ['a @ src', 'b @ src', 'c @ docs'], {}, 'a c', 'b:files'],
+  ['files below a taken folder', ['a @ src/', 'b @ ./src/cart/*.ts', 'c @ srcs'], {}, 'a c', 'b:files'],
   ['three at a time', ['a', 'b', 'c', 'd'], {}, 'a b c', 'd:queue'],
   ['those that already run', ['a::working', 'b::working', 'c', 'd'], {}, 'c', 'd:queue'],
   ['the files of a running step', ['a::working @ src', 'b @ src'], {}, '', 'b:files'],
@@ -266,6 +267,15 @@ it('goes on around a failure and says what it cost', async () => {
   Object.assign(plan.rows.get('a')!, { status: 'todo' });
   expect((await plan.look()).started).toEqual(['a']);
   expect(plan.status('t')).toBe('working');
+});
+
+it('starts nothing more once the owner has accepted the task', async () => {
+  const plan = backend(['a', 'b < a']);
+  await plan.look();
+  plan.rows.get('t')!.status = 'accepted';
+  await plan.end('a');
+  expect([plan.status('a'), plan.status('b'), plan.status('t')]).toEqual(['ready', 'todo', 'accepted']);
+  expect(plans.allLivePlans()).toEqual([]);
 });
 
 it('sends what a check found back to whoever wrote the code, once', async () => {

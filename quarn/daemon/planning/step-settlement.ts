@@ -108,7 +108,7 @@ export async function handBack(
   if (handedBack.has(checkingId)) return;
   const task = await getTask(upstream, taskId);
   const checking = task?.subtasks.find(({ id }) => id === checkingId);
-  if (!task || !checking || handedBack.has(checkingId)) return;
+  if (!task || isClosed(task.status) || !checking || handedBack.has(checkingId)) return;
   const folder = stepScope(checking, context).cwd;
   const candidates = task.subtasks.filter(
     (step) =>
