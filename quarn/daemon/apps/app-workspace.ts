@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { anyText, textOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -233,12 +234,18 @@ export function workspaceIsEmpty(path: string): boolean {
 
 // What lies around a folder
 
+export const localApp = (appId: string, path: string): LocalAppEntry => ({
+  appId,
+  appName: textOf(readAppMarker(path)?.appName) ?? null,
+  dir: basename(path),
+  path,
+});
+
 export function listProjectApps(projectFolder: string): LocalAppEntry[] {
   return subfolders(projectFolder)
     .flatMap((path) => {
-      const marker = readAppMarker(path);
-      const appId = textOf(marker?.appId);
-      return appId ? [{ appId, appName: textOf(marker?.appName) ?? null, dir: basename(path), path }] : [];
+      const appId = textOf(readAppMarker(path)?.appId);
+      return appId ? [localApp(appId, path)] : [];
     })
     .sort((a, b) => (a.appName ?? '').localeCompare(b.appName ?? ''));
 }
@@ -250,9 +257,13 @@ export function listAppsAround(cwd: string | null | undefined): LocalAppEntry[] 
   return own.length > 0 || !readAppMarker(cwd) ? own : listProjectApps(projectRootOf(cwd));
 }
 
-export function projectRootOf(cwd: string): string {
-  if (!cwd || !readAppMarker(cwd)) return cwd;
-  return dirname(resolve(cwd));
+/** The folder of the project that an app's folder belongs to. Any other stands for itself. */
+export function projectRootOf(cwd: string, home: Home = { home: homedir() }): string {
+  const marker = cwd ? readAppMarker(cwd) : undefined;
+  if (!marker) return cwd;
+  const parent = dirname(resolve(cwd));
+  // An owner may keep an app's code anywhere.
+  return isProjectWorkspace(parent) ? parent : (findProjectFolder(home, textOf(marker.projectId)) ?? parent);
 }
 
 // Writing

@@ -5,13 +5,20 @@ import { AppList, AppRecord } from '@/common/records/app';
 import { type AppFolderLink, AppFolders } from '@/common/records/app-folder';
 import { readAs } from '@/common/records/schema';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
-import { PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
+import { isProjectWorkspace, PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { forgetApp, readKnownApps, rememberApps, soon } from '@/quarn/daemon/server/known-apps';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Call } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
 import { appOfFolder } from './app-of-folder.pure';
-import { findMarkedApp, findProjectFolder } from './app-workspace';
+import {
+  findMarkedApp,
+  findProjectFolder,
+  type LocalAppEntry,
+  listAppsAround,
+  localApp,
+  readAppMarker,
+} from './app-workspace';
 import { type FolderFilter, foldersHere, rememberFolders } from './folders-here';
 
 /**
@@ -118,6 +125,20 @@ export async function appsOnDisk({ upstream }: WithUpstream, projectId: string):
     }
   }
   return [...found.values()];
+}
+
+/** The apps that are told of to whoever works in a project's folder or in one of its apps, wherever their owner keeps them. */
+export async function projectAppsFrom(
+  from: WithUpstream,
+  projectId: string | undefined,
+  folder: string | undefined,
+): Promise<LocalAppEntry[]> {
+  const beside = listAppsAround(folder);
+  if (!projectId || !folder || !(isProjectWorkspace(folder) || readAppMarker(folder))) return beside;
+  const elsewhere = (await appsOnDisk(from, projectId)).filter(
+    ({ webAppId }) => !beside.some(({ appId }) => appId === webAppId),
+  );
+  return [...beside, ...elsewhere.map((app) => localApp(app.webAppId, app.folder))];
 }
 
 /** The project's own folder, beside its apps: files written into an app would be published with it. */

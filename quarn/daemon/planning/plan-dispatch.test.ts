@@ -65,6 +65,7 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     if (family === 'agent-config' || path.startsWith('/agent-config'))
       return answer({ mainAgent: 'claude_code' });
     if (family === 'project-goals') return answer(more.goal);
+    if (family === 'app-folders') return answer(more.folders ?? []);
     if (family === 'project-subtasks') return answer(more.attempts);
     if (path.startsWith('/job-runs')) return answer([]);
     if (family !== 'project-tasks' || !row) return answer([], 404);
@@ -160,6 +161,17 @@ it('lets two apps have files of the same name', async () => {
     [join(home, 'blog'), 'blog'],
     [join(home, 'shop'), 'shop'],
   ]);
+});
+
+it('works on an app where its owner keeps the code', async () => {
+  const elsewhere = join(home, 'code', 'shop');
+  mkdirSync(elsewhere, { recursive: true });
+  writeFileSync(join(elsewhere, '.brimlet-app'), JSON.stringify({ appId: 'shop', projectId: 'p1' }));
+  const targets = [{ kind: 'app', appId: 'shop' }];
+  const folders = [{ web_app_id: 'shop', local_path: elsewhere }];
+  const plan = backend(['a'], { a: { targets }, folders });
+  await plan.look();
+  expect(plan.runs).toMatchObject([{ cwd: elsewhere, webAppId: 'shop' }]);
 });
 
 it('starts nothing without approval, and says so once', async () => {

@@ -3,7 +3,7 @@ import { Goal } from '@/common/records/goal';
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { DispatchResult, HeldStep, HoldKind } from '@/common/tasks/held-step.pure';
 import { isClosed } from '@/common/tasks/task-status.pure';
-import { type LocalAppEntry, listProjectApps } from '@/quarn/daemon/apps/app-workspace';
+import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
@@ -16,7 +16,7 @@ import { findAbandoned } from './abandoned-steps';
 import { forgetLivePlan, rememberLivePlan } from './live-plans';
 import { heldAmong, restPlan } from './owner-stops';
 import { type DispatchContext, getTask, insist, moveAndTell, moveTask, say } from './plan-context';
-import { makeMissingFolders } from './plan-folders';
+import { appsOfPlan } from './plan-folders';
 import { closePlan, inTurn, takeBack } from './plan-state';
 import {
   agentHoldReason,
@@ -74,8 +74,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
     return { started: [], held: [gate] };
   }
 
-  await makeMissingFolders(known, context);
-  const apps = listProjectApps(context.cwd);
+  const apps = await appsOfPlan(known, context);
   // Who lives is asked before the rows are read: whoever ends from now on can't seem to have died without a verdict.
   const alive: Alive = new Map(known.subtasks.map(({ id }) => [id, livenessIn(context)(id)]));
   const task = (await getTask(context.daemon.upstream, taskId)) ?? known;
