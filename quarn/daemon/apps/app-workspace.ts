@@ -242,13 +242,16 @@ export const localApp = (appId: string, path: string): LocalAppEntry => ({
 });
 
 export function listProjectApps(projectFolder: string): LocalAppEntry[] {
-  return subfolders(projectFolder)
-    .flatMap((path) => {
+  return byName(
+    subfolders(projectFolder).flatMap((path) => {
       const appId = textOf(readAppMarker(path)?.appId);
       return appId ? [localApp(appId, path)] : [];
-    })
-    .sort((a, b) => (a.appName ?? '').localeCompare(b.appName ?? ''));
+    }),
+  );
 }
+
+export const byName = (apps: readonly LocalAppEntry[]): LocalAppEntry[] =>
+  apps.toSorted((a, b) => (a.appName ?? '').localeCompare(b.appName ?? ''));
 
 /** The apps a turn can see from its folder: those of the project, also from inside one of them. */
 export function listAppsAround(cwd: string | null | undefined): LocalAppEntry[] {

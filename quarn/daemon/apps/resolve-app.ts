@@ -12,6 +12,7 @@ import type { Call } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
 import { appOfFolder } from './app-of-folder.pure';
 import {
+  byName,
   findMarkedApp,
   findProjectFolder,
   type LocalAppEntry,
@@ -127,18 +128,22 @@ export async function appsOnDisk({ upstream }: WithUpstream, projectId: string):
   return [...found.values()];
 }
 
-/** The apps that are told of to whoever works in a project's folder or in one of its apps, wherever their owner keeps them. */
-export async function projectAppsFrom(
+/**
+ * The apps that whoever works in a folder of the project can open. Where their owner chose a folder counts: the one that an app
+ * had before still lies beside the others.
+ */
+export async function projectApps(
   from: WithUpstream,
   projectId: string | undefined,
   folder: string | undefined,
 ): Promise<LocalAppEntry[]> {
   const beside = listAppsAround(folder);
-  if (!projectId || !folder || !(isProjectWorkspace(folder) || readAppMarker(folder))) return beside;
-  const elsewhere = (await appsOnDisk(from, projectId)).filter(
-    ({ webAppId }) => !beside.some(({ appId }) => appId === webAppId),
-  );
-  return [...beside, ...elsewhere.map((app) => localApp(app.webAppId, app.folder))];
+  const isProjects = folder && (beside.length > 0 || isProjectWorkspace(folder) || readAppMarker(folder));
+  if (!projectId || !isProjects) return beside;
+  const linked = await appsOnDisk(from, projectId);
+  const ids = new Set(linked.map(({ webAppId }) => webAppId));
+  const apps = linked.map((app) => localApp(app.webAppId, app.folder));
+  return byName([...apps, ...beside.filter(({ appId }) => !ids.has(appId))]);
 }
 
 /** The project's own folder, beside its apps: files written into an app would be published with it. */

@@ -170,6 +170,9 @@ it('works on an app where its owner keeps the code', async () => {
   const targets = [{ kind: 'app', appId: 'shop' }];
   const folders = [{ web_app_id: 'shop', local_path: elsewhere }];
   const plan = backend(['a'], { a: { targets }, folders });
+  // The folder that it had before still lies there.
+  mkdirSync(join(home, 'old'));
+  writeFileSync(join(home, 'old', '.brimlet-app'), JSON.stringify({ appId: 'shop', projectId: 'p1' }));
   await plan.look();
   expect(plan.runs).toMatchObject([{ cwd: elsewhere, webAppId: 'shop' }]);
 });

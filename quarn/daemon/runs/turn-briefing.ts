@@ -8,7 +8,7 @@ import { buildPrompt, type PromptOptions, type PromptRole } from '@/quarn/cli/ro
 import { enabledMcp } from '@/quarn/cli/role-runner';
 import { LOOKOUTS } from '@/quarn/cli/role-spawn.pure';
 import { type AgentAdapter, getAdapter } from '@/quarn/daemon/agents/agent-adapters';
-import { projectAppsFrom } from '@/quarn/daemon/apps/resolve-app';
+import { projectApps } from '@/quarn/daemon/apps/resolve-app';
 import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
 import { preambleFingerprint } from '@/quarn/daemon/context/run-journal';
 import type { LiveTurn } from './live-turn';
@@ -84,11 +84,11 @@ export async function prepareBriefing(turn: LiveTurn): Promise<Briefing> {
   const { daemon, services, opts, run } = turn;
   const folder = opts.cwd || undefined;
   const isManager = managesWork(opts);
-  const [projectMemory, appPort, agents, projectApps, manager] = await Promise.all([
+  const [projectMemory, appPort, agents, apps, manager] = await Promise.all([
     folder && projectMemoryBlock(folder),
     opts.webAppId ? services.appPort?.(opts.webAppId) : undefined,
     opts.subtaskId ? detectAgents() : [],
-    projectAppsFrom(daemon, opts.projectId, folder),
+    projectApps(daemon, opts.projectId, folder),
     isManager ? services.managerBriefing?.(daemon.upstream, opts).catch(() => undefined) : undefined,
   ]);
   const { orchestration, ...planning } = manager ?? {};
@@ -99,7 +99,7 @@ export async function prepareBriefing(turn: LiveTurn): Promise<Briefing> {
     autonomy: run.autonomy,
     businessContext: opts.businessContext,
     workingDirectory: folder,
-    projectApps,
+    projectApps: apps,
     appPort,
     ...(isManager && { delegation: true, roles: opts.roles, ...planning }),
     connectedAgents: LOOKOUTS.filter((lookout) =>
