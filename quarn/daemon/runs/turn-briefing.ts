@@ -8,6 +8,7 @@ import { buildPrompt, type PromptOptions, type PromptRole } from '@/quarn/cli/ro
 import { enabledMcp } from '@/quarn/cli/role-runner';
 import { LOOKOUTS } from '@/quarn/cli/role-spawn.pure';
 import { type AgentAdapter, getAdapter } from '@/quarn/daemon/agents/agent-adapters';
+import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { projectApps } from '@/quarn/daemon/apps/resolve-app';
 import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
 import { preambleFingerprint } from '@/quarn/daemon/context/run-journal';
@@ -91,6 +92,8 @@ export async function prepareBriefing(turn: LiveTurn): Promise<Briefing> {
     projectApps(daemon, opts.projectId, folder),
     isManager ? services.managerBriefing?.(daemon.upstream, opts).catch(() => undefined) : undefined,
   ]);
+  // Whoever is told of an app may read its settings aloud.
+  for (const { path } of apps) readAppEnv(path);
   const { orchestration, ...planning } = manager ?? {};
   const constant: PromptOptions = {
     ...surfaceOf(opts),
