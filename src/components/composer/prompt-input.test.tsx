@@ -123,3 +123,27 @@ test.each([false, true])('a message that still waits as its page is left is ther
   await sleep(0);
   expect([readDraft('here'), onSent.mock.calls]).toEqual(['A shop', []]);
 });
+
+test('what fails after its writer came back stands in the field that is there now', async () => {
+  let refuse = (_: Error) => {};
+  const send = () => new Promise<void>((_, reject) => (refuse = reject));
+  const page = (
+    <PromptInputProvider draft="there">
+      <PromptInput onSubmit={send}>
+        <Attached />
+        <PromptInputSubmit />
+      </PromptInput>
+    </PromptInputProvider>
+  );
+  keepDraft('there', 'A shop');
+  const { unmount } = render(page);
+  await userEvent.click(screen.getByRole('button', { name: 'Submit' }));
+  unmount();
+  render(page);
+  const field = screen.getByLabelText<HTMLInputElement>('Text');
+  await userEvent.type(field, 'A bakery');
+  refuse(new Error('No connection.'));
+  await waitFor(() => expect(readDraft('there')).toBe('A shop\nA bakery'));
+  // A field of one line shows no breaks.
+  expect(field.value).toBe('A shopA bakery');
+});
