@@ -35,6 +35,14 @@ export const askOf = (asks: readonly ConsoleAsk[], run: ConsoleAgent): ConsoleAs
   asks.find(({ runKey }) => runKey === run.runKey) ??
   asks.find(({ conversationId }) => conversationId && conversationId === run.conversationId);
 
+/** Whoever was watched and has ended gives way to one that waits for an answer, else to the first of the others. */
+export const watchedOf = (
+  live: readonly Watchable[],
+  asks: readonly ConsoleAsk[],
+  chosen: string | undefined,
+): Watchable | undefined =>
+  live.find(({ run }) => run.runKey === chosen) ?? live.find(({ run }) => askOf(asks, run)) ?? live[0];
+
 /** Where the daemon ends a run. A step is stopped as such, or its plan would start it again. */
 export function stopPath({
   subtaskId,
