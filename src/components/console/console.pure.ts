@@ -45,11 +45,15 @@ export const watchedOf = (
 
 /** Where the daemon ends a run. A step is stopped as such, or its plan would start it again. */
 export function stopPath({
+  runKey,
+  taskId,
   subtaskId,
   conversationId,
   channelId,
-}: Pick<ConsoleAgent, 'subtaskId' | 'conversationId' | 'channelId'>) {
+}: Pick<ConsoleAgent, 'runKey' | 'taskId' | 'subtaskId' | 'conversationId' | 'channelId'>) {
   if (subtaskId) return to('/project-tasks/:taskId/stop', { taskId: subtaskId });
+  // What an agent was asked for directly is a run of its own.
+  if (taskId && taskId === runKey) return to('/tasks/:taskId/run/stop', { taskId });
   if (conversationId) return stopPathOf({ conversationId });
   return channelId ? stopPathOf({ channelId }) : null;
 }

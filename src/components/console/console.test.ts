@@ -65,7 +65,8 @@ test('a question belongs to its run, or to the conversation that the run answers
 test('a run is stopped where it was started', () => {
   expect(stopPath(run('1', { subtaskId: 's/1', conversationId: 'c' }))).toBe('/project-tasks/s%2F1/stop');
   expect(stopPath(run('1', { conversationId: 'c' }))).toBe('/conversations/c/turn/stop');
-  expect(stopPath(run('1', { channelId: 'h' }))).toBe('/project-channels/h/turn/stop');
+  expect(stopPath(run('1', { taskId: '1' }))).toBe('/tasks/1/run/stop');
+  expect(stopPath(run('1', { taskId: 't', channelId: 'h' }))).toBe('/project-channels/h/turn/stop');
   expect(stopPath(run('1'))).toBeNull();
 });
 
