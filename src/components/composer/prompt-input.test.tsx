@@ -1,10 +1,12 @@
 // @vitest-environment jsdom
 import { setTimeout as sleep } from 'node:timers/promises';
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { createRef } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { useOnceKnown } from '@/src/components/agents/use-default-model';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
+import { ComposerField, type ComposerHandle } from './composer-field';
 import type { PromptFile } from './prompt-files.pure';
 import { PromptInput, PromptInputProvider, PromptInputSubmit, usePromptInput } from './prompt-input';
 
@@ -146,4 +148,25 @@ test('what fails after its writer came back stands in the field that is there no
   await waitFor(() => expect(readDraft('there')).toBe('A shop\nA bakery'));
   // A field of one line shows no breaks.
   expect(field.value).toBe('A shopA bakery');
+});
+
+test('an offered text leaves what is written, and gives way to the next one', async () => {
+  const field = createRef<ComposerHandle>();
+  render(
+    <PromptInput onSubmit={() => {}}>
+      <ComposerField ref={field} projectId="p" />
+      <Attached />
+    </PromptInput>,
+  );
+  const text = screen.getByLabelText<HTMLInputElement>('Text');
+  const offer = (words: string) => act(() => field.current!.fill(words));
+  offer('Add tests.');
+  offer('Explain it.');
+  expect(text.value).toBe('Explain it.');
+  await userEvent.clear(text);
+  await userEvent.type(text, 'Only the cart');
+  offer('Add tests.');
+  offer('Explain it.');
+  // A field of one line shows no break.
+  expect(text.value).toBe('Only the cartExplain it.');
 });
