@@ -390,12 +390,13 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   #place(): void {
     this.#placed = Promise.all([this.webContents.target, this.#placed])
       .then(async ([{ session, info, systemWindow }]) => {
-        if (runtime.headless) {
+        // What is drawn for its pictures alone has no frame to leave room for.
+        if (runtime.headless || this.options.webPreferences?.offscreen) {
           const { width, height } = this.getBounds();
           const metrics = { width, height, deviceScaleFactor: 0, mobile: false };
           await session.send('Emulation.setDeviceMetricsOverride', metrics);
-          return;
         }
+        if (runtime.headless) return;
         // A page that is just going to another address can't tell; the next one can.
         await measure(session).catch(() => {});
         const { x, y, width, height } = this.getBounds();

@@ -51,6 +51,8 @@ async function pressIn(plan: Plan, data: string, agents: FakeAgents): Promise<vo
   cpSync(data, join(home, 'cloud'), { recursive: true });
   const app = await launchApp({ home, path: [agents.bin], env: NOWHERE });
   await app.signIn(EMAIL);
+  // Its page can be looked at in the main window as well, where its buttons work on this one.
+  await app.page.evaluate(() => window.desktopApi?.voiceHudOpen());
   const records = keepRecords(join(home, 'cloud/cloud.db'));
   const context = app.page.context();
   const cookies = await context.cookies();

@@ -205,7 +205,7 @@ export class Presser {
       if ((spot === GONE && isGone) || (spot === BEHIND && isClosed)) return false;
       isGone ||= spot === GONE;
       isClosed ||= spot === BEHIND;
-      if (Date.now() > until) {
+      if (spot !== GONE && Date.now() > until) {
         this.#trail.push(key);
         this.#report(`can’t be pressed: ${spot}`);
         return false;
