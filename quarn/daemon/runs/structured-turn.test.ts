@@ -297,6 +297,7 @@ describe('an agent that fails', () => {
         },
       ],
     ],
+    ['codex', 'Error: no models.', [stderr(`Error: no models. ${'{"a": 1}, '.repeat(1_000)}`)]],
   ] as const)('%s: is explained by its reason, wherever that stands', async (agentType, reason, lines) => {
     agents.script(agentType, lines, { exitCode: 1 });
     const record = recordingSink();
