@@ -44,6 +44,7 @@ export type FinishReason = 'stop' | 'length' | 'content_filter' | 'error' | 'can
 
 const REASON_OF_CODE: Partial<Record<RunErrorCode, FinishReason>> = {
   timed_out: 'cancelled',
+  too_long: 'length',
   no_answer: 'error',
   not_signed_in: 'error',
   not_entitled: 'error',

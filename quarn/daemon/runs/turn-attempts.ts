@@ -49,7 +49,9 @@ export class TurnAgent {
     let mayStartAfresh = Boolean(this.session);
     for (;;) {
       const result = await this.attempt(isAgain ? `${prompt}\n\n${BROKE_OFF}` : prompt);
-      if (isHalted(turn.control) || result.hadOutput || result.worked) return result;
+      // A session that is full takes nothing more, whatever is asked in it.
+      const isFull = mayStartAfresh && result.error?.code === 'too_long';
+      if (isHalted(turn.control) || result.worked || (result.hadOutput && !isFull)) return result;
       if (await this.hasChanged(result)) {
         const isDone = result.error?.code === 'no_answer';
         return isDone ? { ...result, error: undefined, report: undefined } : asStoppedHalfway(result);
