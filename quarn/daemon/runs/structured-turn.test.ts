@@ -198,6 +198,18 @@ describe('an agent that fails', () => {
       sessions: ['claude_code'],
     },
     {
+      name: 'starts afresh when its session can no longer be read',
+      claude: [
+        [[{ type: 'result', is_error: true, result: 'API Error: 400 {"type":"invalid_request_error"}' }], 1],
+        [[say('Hello again.')]],
+      ],
+      opts: { resumeSessionId: 'old' },
+      outcome: 'completed',
+      texts: [/starting a fresh session/, 'Hello again.'],
+      starts: [2, 0],
+      sessions: ['claude_code'],
+    },
+    {
       name: 'gives up when the fresh session gives nothing either',
       claude: [[[], 1]],
       opts: { resumeSessionId: 'old' },
