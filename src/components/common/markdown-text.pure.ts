@@ -47,15 +47,14 @@ function tidyFence(block: string): string {
   return [lines[0], ...body, ...(closed ? [lines.at(-1)!] : [])].join('\n');
 }
 
-/** A link to a file by its name, or code in a line. */
-const LINK_TO_FILE = /`[^`\n]*`|\]\(([^\n<>"]{1,300}?\.\w{1,8}(?::\d+)*)\)/g;
+/** Code in a line, or where a link leads. */
+const CODE_OR_LINK = /`[^`\n]*`|\]\(((?:[^()\n<>"]|\([^()\n<>"]{0,99}\)){1,300})\)/g;
 
 /** Names of files are written as they are. A blank in one would end its address. */
 const wholeNames = (text: string) =>
-  text.replace(LINK_TO_FILE, (whole, name?: string) => {
-    const isWhole = name?.split('(').length === name?.split(')').length;
-    return name?.trim().includes(' ') && isWhole ? `](<${name}>)` : whole;
-  });
+  text.replace(CODE_OR_LINK, (whole, name = '') =>
+    /\S .*\.\w{1,8}(?::\d+)*$/.test(name) ? `](<${name.trim()}>)` : whole,
+  );
 
 /** Agents and people leave out the blank lines that end a list, a heading or a quote. */
 function tidyProse(text: string): string {

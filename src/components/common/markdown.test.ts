@@ -12,6 +12,7 @@ test.each([
   ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
   ['a <script>alert(1)</script><b onclick="x()">b</b>', '<p>a <b>b</b></p>'],
   ['[x](javascript:alert(1))', '<p><a>x</a></p>'],
+  ['[x](javascript:alert(1)) [y](/a.md) (b c.md)', '<p><a>x</a> <a href="/a.md">y</a> (b c.md)</p>'],
   [
     'Put List<String> in a <script> tag.\n\nEnd',
     '<p>Put List&#x3C;String> in a &#x3C;script> tag.</p>\n<p>End</p>',
