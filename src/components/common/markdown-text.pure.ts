@@ -92,3 +92,16 @@ export function isTangled(text: string): boolean {
 }
 
 const marksIn = (text: string) => text.match(MARKS)?.length ?? 0;
+
+/** "src/a%20b.ts:12" and "src/a%20b.ts#L12" name a line of a file, "notes%20#2.md" none. */
+export function pathOfLink(address: string): string {
+  const path = address
+    .replace(/(?<=\.\w{1,8})[?#].*|[?#](?!.*\.\w+(?::\d+)*$).*/, '')
+    .replace(/(?::\d+){1,2}$/, '')
+    .replace(/^\/(?=[a-z]:)/i, '');
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { addCodeHeaders } from './code-headers';
 import { processMarkdown } from './markdown';
-import { isTangled } from './markdown-text.pure';
+import { isTangled, pathOfLink } from './markdown-text.pure';
 
 const FENCE = '```';
 
@@ -82,4 +82,16 @@ test('what would hold up its window for seconds is not read as markdown', () => 
   ];
   for (const piece of ordinary) expect(isTangled(piece.repeat(piece.includes('\n') ? 2_000 : 1))).toBe(false);
   expect(isTangled(`${FENCE}\n${'*a_'.repeat(20_000)}\n${FENCE}`)).toBe(false);
+});
+
+test('a link names a file, also with a line or a place in it', () => {
+  const names = [
+    'a%20b.ts:12',
+    'a%20b.ts#L12',
+    'a%20b.ts?x=c.md',
+    '/C:/a%20b.ts',
+    'a%20#2.md:7',
+    'README#use',
+  ];
+  expect(names.map(pathOfLink)).toEqual(['a b.ts', 'a b.ts', 'a b.ts', 'C:/a b.ts', 'a #2.md', 'README']);
 });
