@@ -56,9 +56,18 @@ const wholeNames = (text: string) =>
     /\S .*\.\w{1,8}(?::\d+)*$/.test(name) ? `](<${name.trim()}>)` : whole,
   );
 
+/** Code in a line, or a path of Windows. */
+const CODE_OR_PATH = /`[^`\n]*`|(?<![\w\\])(?:[a-z]:\\|\\\\\w)[^\s`]*/gi;
+
+/** In "C:\.ssh\*" no backslash is there to hide what the dot and the star could mean. */
+const wholePaths = (text: string) =>
+  text.replace(CODE_OR_PATH, (whole) =>
+    whole.startsWith('`') ? whole : whole.replace(/\\|(?<=\\)[*_~[](?!\*)/g, '\\$&'),
+  );
+
 /** Agents and people leave out the blank lines that end a list, a heading or a quote. */
 function tidyProse(text: string): string {
-  return wholeNames(text)
+  return wholeNames(wholePaths(text))
     .replace(/\n\s*\n/g, '\n\n')
     .replace(/(\n[*-] [^\n]*)\n(?=[^*\-\n\s])/g, '$1\n\n')
     .replace(/(\n#{1,6} [^\n]*)\n(?=[^#\n])/g, '$1\n\n')

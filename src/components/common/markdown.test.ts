@@ -19,6 +19,10 @@ test.each([
   ],
   ['<title> is wrong\n**now**', '<p>&#x3C;title> is wrong<br>\n<strong>now</strong></p>'],
   ['[x](C:\\My report (1).md:12)', '<p><a href="/C:%5CMy%20report%20(1).md:12">x</a></p>'],
+  [
+    '**C:\\a\\.ssh** C:\\_b\\*.c, C:\\b\\*.c or \\\\nas\\x `C:\\.x`',
+    '<p><strong>C:\\a\\.ssh</strong> C:\\_b\\*.c, C:\\b\\*.c or \\\\nas\\x <code>C:\\.x</code></p>',
+  ],
   ['[x](file:///home/a.pdf) `[x](b c.md)`', '<p><a href="/home/a.pdf">x</a> <code>[x](b c.md)</code></p>'],
   ['', ''],
 ])('%j becomes clean HTML', async (text, html) => {
