@@ -36,6 +36,8 @@ const TurnOptions = record({
   model: optionalText(),
   effort: optionalText(),
   autonomy: optionalText(),
+  /** Which plans start as soon as they are filed. */
+  planStarts: optionalText(),
   verify: optional(flag(true)),
   mentions: optional(listIn(MessageMention)),
 });
