@@ -123,6 +123,7 @@ export async function startConversationTurn(
     ...(model !== undefined && { model }),
     ...(effort !== undefined && { effort }),
     ...(autonomy && { autonomy }),
+    ...(options.planStarts && { planStarts: options.planStarts }),
     ...(typeof options.verify === 'boolean' && { verify: options.verify }),
     ...(options.mentions?.length && { mentions: options.mentions }),
     waitingId,
