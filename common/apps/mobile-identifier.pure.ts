@@ -20,6 +20,7 @@ export const idMark = (appId: string): string =>
 
 /** A proposal that no other app has: the name says what it is, the id whose. */
 export function suggestBundleId(name: string, appId: string): string {
-  const word = name.toLowerCase().replace(/[^a-z0-9]/g, '') || 'app';
+  const letters = name.normalize('NFKD').toLowerCase();
+  const word = letters.replace(/[^a-z0-9]/g, '') || 'app';
   return `app.${/^\d/.test(word) ? `a${word}` : word}.a${idMark(appId)}`;
 }

@@ -2,30 +2,26 @@ import { readdirSync } from 'node:fs';
 import { AGENT_MARKER, APP_MARKER } from '@/quarn/daemon/server/folder-markers';
 
 /**
- * All names that begin like this, but for those that go on with one of these endings, as patterns for git: its pathspecs know no
- * exceptions.
+ * All names that begin like this, but for those with one of these endings, as patterns for git: its pathspecs know no
+ * exceptions. `end` is the part of an ending that was looked at, from behind.
  */
-function beginningWith(start: string, exceptions: readonly string[]): string[] {
-  const letters = [
-    ...new Set(exceptions.map((ending) => ending[0]).filter((letter) => letter !== undefined)),
-  ];
-  const others = letters.length > 0 ? `[!${letters.join('')}]*` : '?*';
+function beginningWith(start: string, endings: readonly string[], end = ''): string[] {
+  if (endings.includes('')) return [];
+  const letters = [...new Set(endings.map((ending) => ending.slice(-1)))];
   const more = letters.flatMap((letter) => {
-    const endings = exceptions.filter((ending) => ending.startsWith(letter));
-    return beginningWith(
-      start + letter,
-      endings.map((ending) => ending.slice(1)),
-    );
+    const rest = endings.filter((ending) => ending.endsWith(letter)).map((ending) => ending.slice(0, -1));
+    return beginningWith(start, rest, letter + end);
   });
-  return [...(exceptions.includes('') ? [] : [start]), start + others, ...more];
+  return [start + end, `${start}*[!${letters.join('')}]${end}`, ...more];
 }
 
-/** Environment files and all that is made of them, whatever somebody called it. Examples have no values in them. */
-export const environmentFiles = (start: string) => beginningWith(start, ['.example', '.sample', '.template']);
+/** Examples have no values in them: they are documentation, also as ".env.local.example". */
+const EXAMPLES = ['.example', '.sample', '.template'];
 
+/** Environment files and all that is made of them, whatever somebody called it. */
 export const SECRETS: readonly string[] = [
   // On many computers ".ENV" is the same file.
-  ...environmentFiles('.[eE][nN][vV]'),
+  ...beginningWith('.[eE][nN][vV]', EXAMPLES),
   '.dev.vars*',
 ];
 
@@ -59,7 +55,7 @@ const OWN_FILES: readonly string[] = ['.git', APP_MARKER, AGENT_MARKER, '.brimle
 
 const NOT_SOURCE = new RegExp(
   `^(${[...OWN_FILES, ...NEVER_BUNDLE]
-    .map((pattern) => pattern.replace(/\/$/, '').replace(/[.?]/g, (sign) => (sign === '.' ? '\\.' : '.')))
+    .map((pattern) => pattern.replace(/\/$/, '').replaceAll('.', '\\.'))
     .map((pattern) => pattern.replaceAll('[!', '[^').replaceAll('*', '.*'))
     .join('|')})$`,
 );

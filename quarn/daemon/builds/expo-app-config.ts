@@ -56,8 +56,8 @@ export function readExpoConfig(document: unknown): ExpoAppConfig {
   return {
     name: anyText(name) ?? '',
     version: anyText(version) ?? '',
-    iosBundleId: anyText(recordOf(settings.ios).bundleIdentifier) ?? null,
-    androidPackage: anyText(recordOf(settings.android).package) ?? null,
+    iosBundleId: textOf(recordOf(settings.ios).bundleIdentifier) ?? null,
+    androidPackage: textOf(recordOf(settings.android).package) ?? null,
     slug: anyText(settings.slug) ?? null,
     icon: typeof icon === 'string' && icon.trim() ? icon : null,
     updatesUrl,

@@ -36,7 +36,7 @@ const STARTER = {
 describe('the settings of a phone app', () => {
   test('a new app lacks what only its owner knows, and keeps everything else when that is given', () => {
     expect(missingForBuild(readExpoConfig(STARTER), 'ios')).toEqual(['a bundle identifier', 'an app icon']);
-    expect(missingForBuild(readExpoConfig(null), 'android')).toHaveLength(4);
+    expect(missingForBuild(readExpoConfig({ android: { package: '' } }), 'android')).toHaveLength(4);
     const android = { adaptiveIcon: { backgroundColor: '#fff' }, permissions: ['CAMERA'] };
     const patch = { name: 'Shop TH', bundleId: 'app.shop.th', icon: './assets/icon.png' };
     const changed = applyPatch({ expo: { ...STARTER.expo, android } }, patch);

@@ -221,7 +221,15 @@ function changeOf(
       return refuse('This element has no closing tag in the file, so its text cannot be replaced.');
     if (elementsIn(element).length > 0)
       return refuse('This element holds other elements now, so replacing its text would delete them.');
-    splices.push({ start: startTag.endOffset, end: endTag.startOffset, text: escapeText(edit.text) });
+    const lineEnd = source.includes('\r\n') ? '\r\n' : '\n';
+    const text = escapeText(edit.text).replace(/\r?\n/g, lineEnd);
+    // Of these, browsers pass over a first line that is empty.
+    const isPassedOver = /^(?:pre|textarea|listing)$/.test(tagName) && text.startsWith(lineEnd);
+    splices.push({
+      start: startTag.endOffset,
+      end: endTag.startOffset,
+      text: isPassedOver ? lineEnd + text : text,
+    });
   }
   return { splices, reasons };
 }

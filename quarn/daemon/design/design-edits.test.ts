@@ -109,6 +109,14 @@ test.each<[string, DesignEdit, RegExp]>([
   ]);
 });
 
+test('ends lines as the file does, and keeps those that a browser would pass over', () => {
+  const page = '<html>\r\n<body><p>\r\n  Hi\r\n</p><pre>a</pre></body></html>\r\n';
+  const edits = [edit('1.0', 'p', { text: '\n  Ho\n' }), edit('1.1', 'pre', { text: '\nb' })];
+  expect(applyEdits(page, edits).html).toBe(
+    '<html>\r\n<body><p>\r\n  Ho\r\n</p><pre>\r\n\r\nb</pre></body></html>\r\n',
+  );
+});
+
 test('writes neither of two changes to the same place, and calls neither saved', () => {
   const twice = [edit(H1, 'h1', { text: 'One' }), edit(H1, 'h1', { text: 'Two' })];
   const result = applyEdits(PAGE, twice);

@@ -90,9 +90,18 @@ export function inspectPage(nonce: string, reported: readonly string[], shown: P
     childrenOf(element).length === 0
       ? textOf(element)
       : inOneLine(read(element, 'innerText') ?? read(element, 'textContent') ?? '');
-  /** As one reads it and may write it anew: line breaks count only where the page shows them. */
+  const showsBlanks = (element: Element) => getComputedStyle(element).whiteSpace.startsWith('pre');
+  /**
+   * As one reads it and may write it anew: blanks around it and line breaks count only where the page shows them. One that
+   * holds its neighbours together is a character like any other.
+   */
   const asRead = (element: Element, text: string) =>
-    getComputedStyle(element).whiteSpace.startsWith('pre') ? text : inOneLine(text);
+    showsBlanks(element) ? text : text.replace(/[ \t\n\f\r]+/g, ' ').replace(/^ | $/g, '');
+  /** The blanks around a word part it from the next one, and those around a paragraph align it in its file. */
+  const asWritten = (element: Element, text: string, first: string) => {
+    const [, before = '', after = ''] = /^([ \t\n\f\r]*).*?([ \t\n\f\r]*)$/s.exec(first) ?? [];
+    return text === '' || showsBlanks(element) ? text : before + text + after;
+  };
   /** What people who don't see it are told, or are to write there. */
   const nameOf = (element: Element) =>
     ['aria-label', 'alt', 'placeholder'].map((name) => element.getAttribute(name)?.trim()).find(Boolean) ??
@@ -287,8 +296,8 @@ export function inspectPage(nonce: string, reported: readonly string[], shown: P
       }
     }
     if (text !== undefined && holdsOnlyText(element)) {
-      const isFirst = before.text !== null && asRead(element, before.text) === text;
-      element.textContent = isFirst ? before.text : text;
+      const first = before.text ?? '';
+      element.textContent = asRead(element, first) === text ? first : asWritten(element, text, first);
     }
     for (const [name, given] of Object.entries(attrs)) {
       if (!(name in before.attrs)) before.attrs[name] = element.getAttribute(name);

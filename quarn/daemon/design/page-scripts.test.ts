@@ -145,6 +145,26 @@ test('changes are kept until they are saved or taken back, and one that was undo
   await page.close();
 });
 
+test('a word that is written anew stays apart from its neighbours', async () => {
+  const words = '<p>A <b>\n  small </b>cake for <i>10&nbsp;euro</i></p>';
+  writeFileSync(join(folder, 'index.html'), words);
+  const { page, frame, hear, tell } = await open('bm-inspect');
+  await hear('bm-inspect:ready');
+  const write = async (nodeId: string, text: string) => {
+    await tell({ type: 'bm-inspect:patch', nodeId, text });
+    const { before, node } = await hear('bm-inspect:patched');
+    return [before.text, node.text];
+  };
+  expect(await write('1.0.0', 'large')).toEqual(['small', 'large']);
+  expect(await write('1.0.1', '12\u00a0euro')).toEqual(['10\u00a0euro', '12\u00a0euro']);
+  expect(await frame.locator('p').innerText()).toBe('A large cake for 12\u00a0euro');
+  await write('1.0.0', 'small');
+  await tell({ type: 'bm-inspect:collect' });
+  expect((await hear('bm-inspect:edits')).edits).toMatchObject([{ nodeId: '1.0.1' }]);
+  await page.close();
+  writeFileSync(join(folder, 'index.html'), SHOP);
+});
+
 test('a page in use tells of links beside it, and follows them itself when nobody else does', async () => {
   const { page, frame, hear, tell } = await open('bm-flow');
   expect(await hear('bm-flow:ready')).toMatchObject({ path: '/' });

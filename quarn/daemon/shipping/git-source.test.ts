@@ -43,6 +43,7 @@ test('commits an app’s code without what is installed, built or secret, also w
     'package.json': '{}',
     'app/page.tsx': 'one',
     '.env.example': 'KEY=',
+    'web/.env.local.example': 'KEY=',
     '.gitignore': 'tmp\n',
     '.env': 'KEY=1',
     'api/.env.local': 'KEY=2',
@@ -51,6 +52,7 @@ test('commits an app’s code without what is installed, built or secret, also w
     '.env.test-of-ada~': 'KEY=4',
     '.envrc': 'KEY=5',
     '.dev.vars': 'KEY=6',
+    '.env.example.local': 'KEY=7',
     'node_modules/a/index.js': '',
     'web/.next/b': '',
     '.claude/worktrees/idea/package.json': '{}',
@@ -66,7 +68,7 @@ test('commits an app’s code without what is installed, built or secret, also w
   writeFileSync(join(app, 'private/salaries.csv'), '1');
   await materializeLocalGit(app);
   const { ref } = await materializeLocalGit(app);
-  const kept = ['.env.example', '.gitignore', 'app/page.tsx', 'package.json'];
+  const kept = ['.env.example', '.gitignore', 'app/page.tsx', 'package.json', 'web/.env.local.example'];
   expect(git(app, 'ls-tree', '-r', '--name-only', ref).split('\n')).toEqual(kept);
   expect(readFileSync(join(app, 'api/.env.local'), 'utf8')).toBe('KEY=2');
   expect(

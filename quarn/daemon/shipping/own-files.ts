@@ -2,7 +2,7 @@ import { accessSync, constants, existsSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join, relative, resolve } from 'node:path';
 import { changeUserFile } from '@/quarn/cli/user-file';
-import { environmentFiles, NEVER_BUNDLE, SECRETS } from '@/quarn/daemon/apps/app-source';
+import { NEVER_BUNDLE, SECRETS } from '@/quarn/daemon/apps/app-source';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { NOT_RUN, type RunResult } from '@/system/run-process';
 import { git, namesIn } from './repository';
@@ -181,7 +181,7 @@ export async function ignoreLocalFiles(folder: string): Promise<void> {
 
 /** What the block held in earlier versions and is said otherwise by now. */
 const FORMER = [
-  ...environmentFiles('.env'),
+  '.env',
   '.env.*.local',
   '.env.local',
   ...'dev development test staging preview prod production bak backup old'
@@ -189,13 +189,16 @@ const FORMER = [
     .map((name) => `.env.${name}`),
 ];
 const OURS: ReadonlySet<string> = new Set([...NEVER_BUNDLE, ...FORMER]);
+/** Nobody writes these by hand. */
+const FORMER_PATTERN = /^\.\[eE\]\[nN\]\[vV\]|^\.env\S*(?:\[!\S+\]|\?)\*$/;
+const isOurs = (line: string) => OURS.has(line) || FORMER_PATTERN.test(line);
 
 /** Every line that isn't ours is the owner's, wherever it stands. */
 function withOurExcludes(before: string): string {
   const [above = '', ...block] = before.split(EXCLUDE_HEADER);
   const lines = block.join('\n').split('\n');
   const below = lines
-    .filter((line) => !OURS.has(line.trim()))
+    .filter((line) => !isOurs(line.trim()))
     .join('\n')
     .trim();
   const parts = [above.trimEnd(), [EXCLUDE_HEADER, ...NEVER_BUNDLE].join('\n'), below];

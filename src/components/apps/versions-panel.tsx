@@ -40,6 +40,8 @@ export function VersionsPanel({
   const deployments = useProjectDeployments(agentId ? null : projectId, { webAppId: appId });
   const builds = deployments.data?.deployments ?? [];
   const versions = data?.filter((version) => agentId || wasPublished(version, builds));
+  // Without the deployments nobody can tell which versions were published.
+  const failure = error ?? deployments.error;
   const live = appId && builds.find((row) => row.environment === 'production' && isReadyStatus(row.status));
   const { asking, makeLive } = useMakeLive(projectId ?? '', () => {
     reload();
@@ -68,15 +70,18 @@ export function VersionsPanel({
         </ol>
       ) : loading || deployments.loading ? (
         <Spinner className="mt-3" label="Loading versions…" />
-      ) : error ? (
+      ) : failure ? (
         <ErrorNote
           className="mt-3"
           reason={
-            error.code === 'unauthorized'
+            failure.code === 'unauthorized'
               ? 'Sign in to Brimlet to see version history.'
-              : error.message || 'Failed to load versions.'
+              : failure.message || 'Failed to load versions.'
           }
-          onRetry={reload}
+          onRetry={() => {
+            reload();
+            deployments.reload();
+          }}
         />
       ) : (
         <p className="mt-3 text-muted-foreground">

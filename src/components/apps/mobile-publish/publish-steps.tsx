@@ -4,7 +4,12 @@ import { CircleCheck, ExternalLink } from 'lucide-react';
 import { ToggleGroup } from 'radix-ui';
 import type { ReactNode } from 'react';
 import type { Platform } from '@/common/apps/builds';
-import { isAppVersion, isNewBundleId, NOT_A_BUNDLE_ID } from '@/common/apps/mobile-identifier.pure';
+import {
+  isAppVersion,
+  isBundleId,
+  isNewBundleId,
+  NOT_A_BUNDLE_ID,
+} from '@/common/apps/mobile-identifier.pure';
 import type { AppRecord } from '@/common/records/app';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, Card, ErrorNote, PanelCaption, StatusDot } from '@/src/components/kit';
@@ -136,8 +141,8 @@ export function StoreDetailsStep({
   onNext: () => void;
 }) {
   const { name, version, bundleId } = info;
-  // One that the app has is permanent.
-  const isUsable = bundleId === ownBundleId || isNewBundleId(bundleId);
+  // One that the app has is permanent, unless no store can have taken it.
+  const isUsable = isNewBundleId(bundleId) || (bundleId === ownBundleId && isBundleId(bundleId));
   const isComplete = isUsable && isAppVersion(version) && Boolean(name.trim());
   const outgrown = testAppRuntime && version && version !== testAppRuntime;
   return (
