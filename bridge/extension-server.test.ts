@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { redact } from '@/quarn/daemon/server/redact.pure';
 import { freePort } from '@/system/loopback';
 import { ExtensionBrowserProxy } from './extension-browser-proxy';
 import { ExtensionBridgeServer } from './extension-server';
@@ -91,6 +92,7 @@ test('gives nothing to pages, programs without the token and other users', async
         .end(),
     );
   const token = server.getAuthToken();
+  expect(redact(`cat extension-token: ${token}`)).not.toContain(token);
   expect(await ask('/token', ORIGIN)).toEqual([200, token, ORIGIN]);
   expect(await ask('/token', ORIGIN, 'OPTIONS')).toEqual([204, '', ORIGIN]);
   expect(await ask('/token?x=1', ORIGIN)).toEqual([404, 'Not found', undefined]);

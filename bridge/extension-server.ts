@@ -5,6 +5,7 @@ import { WebSocket, WebSocketServer } from 'ws';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import type { BrowserExtension } from '@/common/channels/desktop';
 import { parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { registerSecret } from '@/quarn/daemon/server/redact.pure';
 import { brimletDir, brimletFile } from '@/system/home-paths';
 import { isFromSameUser } from '@/system/same-user';
 import { writeWholeFile } from '@/system/whole-file';
@@ -69,6 +70,8 @@ export class ExtensionBridgeServer extends EventEmitter<ExtensionEvents> {
     });
     this.wss = wss;
     this.authToken = randomUUID();
+    // It lies in a file that agents can read.
+    registerSecret(this.authToken);
     wss.on('connection', (socket, { headers }) => this.greet(socket, extensionIdOf(headers.origin)!));
     const listens = new Promise<boolean>((done) => {
       wss.once('listening', () => done(true));

@@ -142,6 +142,11 @@ test('a closed folder below is passed over; what can’t all be watched gives ba
   mkdirSync(join(folder, 'more'));
   await expect.poll(() => told).toContainEqual(['collab:watchEnded', { folder }]);
   await expect.poll(() => watches.held).toBe(0);
+  watches.most = 6;
+  const large = folderOf('large', Object.fromEntries([1, 2, 3, 4, 5, 6].map((name) => [`${name}/x`, ''])));
+  const [, outcomeOfTheNext] = await Promise.all([watchDirectory(large), watchDirectory(folder)]);
+  expect(outcomeOfTheNext, 'the one that was left takes nothing from it').toEqual({ success: true });
+  stopWatching();
   watches.most = 3;
   expect(await watchDirectory(folder)).toEqual({ success: false, error: 'ENOSPC' });
   await expect.poll(() => watches.held).toBe(0);

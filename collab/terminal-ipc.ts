@@ -12,6 +12,7 @@ import {
   onTerminalExit,
   unbindTerminal,
 } from '@/quarn/daemon/runs/terminal-capture';
+import { withoutOwnMode } from '@/system/own-mode.pure';
 import { answerPages, pageChannels } from '@/system/page-channels';
 
 /** The owner's shells, shown by the pages. Each window takes what belongs to its own terminals by their ids. */
@@ -70,7 +71,7 @@ async function createTerminal(
     // The shell would start all the same, only to end at once.
     const found = await stat(folder).catch(() => undefined);
     if (!found?.isDirectory()) throw new Error(`There is no folder ${folder} on this computer any more.`);
-    const env = injectBrimletPath ? await withBrimletPathAsync() : process.env;
+    const env = injectBrimletPath ? await withBrimletPathAsync() : withoutOwnMode(process.env);
     const pty = spawn(shell, [], {
       name: 'xterm-256color',
       cols: 80,

@@ -36,13 +36,13 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-test('A shell works in its folder, at its size, and tells how it ended', async () => {
+test('A shell works in its folder, at its size, in no mode of ours, and tells how it ended', async () => {
   const id = await open();
   await ask('terminal:resize', id, 0, 33);
   await ask('terminal:resize', id, 101, 33);
-  await ask('terminal:write', id, 'pwd; stty size; echo $TERM\r');
+  await ask('terminal:write', id, 'pwd; stty size; echo $TERM/$NODE_ENV.\r');
   await vi.waitFor(() =>
-    expect(printed.get(id)).toMatch(new RegExp(`${folder}\\s+33 101\\s+xterm-256color`)),
+    expect(printed.get(id)).toMatch(new RegExp(`${folder}\\s+33 101\\s+xterm-256color/\\.`)),
   );
   await ask('terminal:write', id, 'exit 7\r');
   await vi.waitFor(() => expect(ended).toEqual([{ id, exitCode: 7 }]));

@@ -5,36 +5,33 @@ import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 
 type Tell = (eventType: string, fileName: string) => void;
 
-export interface TreeWatch {
-  close(): void;
-}
-
 /**
- * Tells of changes anywhere below a folder, but in the heavy ones. Other systems watch a whole tree by themselves. On
- * Linux each folder has a watch of its own, and Node would stand still until every single one had it, packages too.
+ * Tells of changes anywhere below a folder, but in the heavy ones, until `stop`, which also ends what only begins. Other
+ * systems watch a whole tree by themselves. On Linux each folder has a watch of its own, and Node would stand still until
+ * every single one had it, packages too.
  */
 export async function watchTree(
   folder: string,
   tell: Tell,
   failed: (error: Error) => void,
-): Promise<TreeWatch> {
+  stop: AbortSignal,
+): Promise<void> {
   const root = await realpath(folder);
   const told: Tell = (eventType, fileName) => {
     if (!fileName.split(sep).some((name) => HEAVY_DIRS.has(name))) tell(eventType, fileName);
   };
+  if (stop.aborted) return;
   if (process.platform === 'linux') {
     const tree = new FolderWatches(root, told, failed);
-    try {
-      await tree.add(root);
-    } catch (error) {
-      // All programs of a person share a limited number of them.
-      tree.close();
-      throw error;
-    }
-    return tree;
+    // All programs of a person share a limited number of watches, so none outlives its use.
+    stop.addEventListener('abort', () => tree.close());
+    await tree.add(root);
+    return;
   }
-  const watcher = watch(root, { recursive: true }, (eventType, name) => name && told(eventType, name));
-  return watcher.on('error', failed);
+  watch(root, { recursive: true, signal: stop }, (eventType, name) => name && told(eventType, name)).on(
+    'error',
+    failed,
+  );
 }
 
 const isReadable = (folder: string) =>
@@ -43,7 +40,7 @@ const isReadable = (folder: string) =>
     () => false,
   );
 
-class FolderWatches implements TreeWatch {
+class FolderWatches {
   readonly #watches = new Map<string, FSWatcher>();
   #closed = false;
 

@@ -6,6 +6,7 @@ import type { MediaType, NativeServiceRequests } from '@/common/channels/shell';
 import { messageOf } from '@/common/text/error-message.pure';
 import { app, nativeTheme, shell, systemPreferences } from '@/desktop/runtime';
 import { windowOf } from '@/desktop/windows';
+import { withoutOwnMode } from '@/system/own-mode.pure';
 import { answerPages } from '@/system/page-channels';
 import { runProcess } from '@/system/run-process';
 import type { Notices } from './notices';
@@ -80,7 +81,7 @@ async function openTerminalCommand(folder: string, command: string): Promise<voi
   // command reaches that one's shell as it stands.
   const { ok, stderr } = await runProcess('powershell.exe', ['-NoProfile', '-Command', CONSOLE_SCRIPT], {
     cwd: folder,
-    env: { ...process.env, BRIMLET_TERMINAL_COMMAND: command },
+    env: { ...withoutOwnMode(process.env), BRIMLET_TERMINAL_COMMAND: command },
   });
   if (!ok) throw new Error(stderr.trim() || 'A console could not be opened.');
 }

@@ -2,12 +2,13 @@ import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { spawn } from 'node:child_process';
 import { StringDecoder } from 'node:string_decoder';
 import { type EndSignal, killTree, trackChild } from './child-registry';
+import { withoutOwnMode } from './own-mode.pure';
 
 export { killTree } from './child-registry';
 
 export interface StartOptions {
   cwd?: string;
-  /** The whole environment of the child; the app's own when absent. */
+  /** The whole environment of the child; that which the app was started in when absent. */
   env?: NodeJS.Dict<string>;
   /** Only for the last-resort `cmd.exe` launch on Windows. */
   windowsVerbatimArguments?: boolean;
@@ -48,7 +49,7 @@ export interface RunResult {
 export function startProcess(
   command: string,
   args: readonly string[],
-  { env = process.env, endSignal, ...options }: StartOptions = {},
+  { env = withoutOwnMode(process.env), endSignal, ...options }: StartOptions = {},
 ): ChildProcessWithoutNullStreams {
   return trackChild(
     spawn(command, args, {

@@ -185,7 +185,8 @@ export async function listDirectoryFiles(path: string): Promise<FileTreeEntry[]>
   const folder = resolve(atHome(path));
   if (!isInside(workspaceRoot(), folder)) throw new Error(OUTSIDE_WORKSPACE);
   const found: FileTreeEntry[] = [];
-  await collect(folder, '', [], found).catch((error: NodeJS.ErrnoException) => {
+  const workspace = await realpath(workspaceRoot()).catch(() => workspaceRoot());
+  await collect(folder, '', { workspace, above: [] }, found).catch((error: NodeJS.ErrnoException) => {
     if (error.code !== 'ENOENT' && error.code !== 'ENOTDIR') throw error;
   });
   return found.sort(
@@ -193,16 +194,27 @@ export async function listDirectoryFiles(path: string): Promise<FileTreeEntry[]>
   );
 }
 
-/** `above` are the folders on the way here as they really lie: links are followed, but not round in circles. */
-async function collect(root: string, at: string, above: string[], found: FileTreeEntry[]): Promise<void> {
+/** Where folders really lie: the workspace, and those on the way here. Links are followed, but not out or round in circles. */
+interface Places {
+  workspace: string;
+  above: readonly string[];
+}
+
+async function collect(
+  root: string,
+  at: string,
+  { workspace, above }: Places,
+  found: FileTreeEntry[],
+): Promise<void> {
   const place = await realpath(join(root, at));
-  if (above.includes(place)) return;
+  if (above.includes(place) || !isInside(workspace, place)) return;
   for (const name of (await readdir(place)).filter(isListed)) {
     const relativePath = at ? `${at}/${name}` : name;
     const entry = await stat(join(root, relativePath)).catch(() => undefined);
     if (!entry) continue;
     const isDirectory = entry.isDirectory();
     found.push({ relativePath, name, isDirectory, size: isDirectory ? null : entry.size });
-    if (isDirectory) await collect(root, relativePath, [...above, place], found).catch(() => {});
+    if (isDirectory)
+      await collect(root, relativePath, { workspace, above: [...above, place] }, found).catch(() => {});
   }
 }

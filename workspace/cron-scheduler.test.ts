@@ -86,6 +86,7 @@ test.each([
   [0, 'minutes', 100, []],
   [1.5, 'hours', 100, []],
   [1, 'weeks', 100, []],
+  [1e12, 'days', 100, []],
 ])(
   'a job of every %s %s begins at its times, also after a restart',
   async (value, unit, minutes, expected) => {

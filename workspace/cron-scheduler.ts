@@ -71,7 +71,10 @@ const atMidnights = (days: number, since: number): Due => {
 function every(due: Due, run: () => void): Clock {
   let timer: Cron | undefined;
   const wait = () => {
-    timer = new Cron(due(Date.now()), () => {
+    const next = due(Date.now());
+    // Of an interval that is longer than all calendars.
+    if (Number.isNaN(next.getTime())) return;
+    timer = new Cron(next, () => {
       wait();
       run();
     });

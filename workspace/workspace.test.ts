@@ -99,12 +99,25 @@ test('shows the files of the workspace', async () => {
   write(join(project, '.git/config'), '');
   write(join(project, 'binary'), 'a\0b');
   write(join(project, 'large'), 'x'.repeat(3 * 1024 * 1024));
+  symlinkSync(join(project, 'skills'), join(project, 'abilities'));
+  symlinkSync(join(home, 'BrimletOld'), join(project, 'old'));
+  write(join(home, 'BrimletOld/a'), '');
   const names = (await listDirectoryFiles('~/Brimlet/projects/p')).map(({ relativePath }) => relativePath);
-  expect(names).toEqual(['skills', 'skills/pdf', 'a.txt', 'binary', 'large', 'skills/pdf/SKILL.md']);
+  expect(names).toEqual([
+    'abilities',
+    'abilities/pdf',
+    'old',
+    'skills',
+    'skills/pdf',
+    'a.txt',
+    'abilities/pdf/SKILL.md',
+    'binary',
+    'large',
+    'skills/pdf/SKILL.md',
+  ]);
   expect(await readFileContent('~/Brimlet/projects/p/a.txt')).toBe('hello');
   expect(await readFileContent(join(project, 'binary'))).toBe('// Binary file — cannot display');
   expect(await readFileContent(join(project, 'large'))).toBe('// File too large to display (3.0 MB)');
-  write(join(home, 'BrimletOld/a'), '');
   for (const path of ['~/BrimletOld/a', '~/Brimlet/../BrimletOld/a']) {
     await expect(readFileContent(path)).rejects.toThrow(DENIED);
     await expect(listDirectoryFiles(path)).rejects.toThrow(DENIED);

@@ -8,10 +8,10 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
 /** The object, or an empty one for anything else. */
 export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
 
-/** What a text spells out, or nothing. */
+/** What a text spells out, or nothing. Editors on Windows put a mark in front of it. */
 export function parseJson(text: string): unknown {
   try {
-    return JSON.parse(text);
+    return JSON.parse(text.startsWith('\uFEFF') ? text.slice(1) : text);
   } catch {
     return undefined;
   }

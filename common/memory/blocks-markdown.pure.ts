@@ -52,7 +52,7 @@ function blockText(type: string, props: Record<string, unknown>, content: unknow
 function tableText(rows: unknown): string {
   const lines = (Array.isArray(rows) ? rows.filter(isRecord) : []).map(({ cells }) =>
     // A cell is its runs, or a record around them.
-    (Array.isArray(cells) ? cells : []).map((cell) => inlineText(isRecord(cell) ? cell.content : cell)),
+    (Array.isArray(cells) ? cells : []).map((cell) => cellText(isRecord(cell) ? cell.content : cell)),
   );
   const [header = []] = lines;
   lines.splice(
@@ -62,6 +62,12 @@ function tableText(rows: unknown): string {
   );
   return lines.map((cells) => `| ${cells.join(' | ')} |`).join('\n');
 }
+
+/** Neither a bar nor a line break may end the cell. */
+const cellText = (content: unknown) =>
+  inlineText(content)
+    .replaceAll('|', '\\|')
+    .replace(/\s*\n\s*/g, ' ');
 
 const MARKS = [
   ['code', '`'],

@@ -5,7 +5,23 @@
  */
 
 /** Programs whose "-c" holds the command that really runs. */
-export const SHELLS: ReadonlySet<string> = new Set(['bash', 'zsh', 'sh', 'dash', 'ksh', 'fish']);
+const SHELLS: ReadonlySet<string> = new Set(['bash', 'zsh', 'sh', 'dash', 'ksh', 'fish']);
+/** Those of Windows take all that follows as the command. */
+const WINDOWS_SHELLS: ReadonlyMap<string, RegExp> = new Map([
+  ['cmd', /^\/c$/i],
+  ['powershell', /^-c(ommand)?$/i],
+  ['pwsh', /^-c(ommand)?$/i],
+]);
+
+/** The command that a call of a shell is for; nothing for any other program. */
+export function scriptIn(program: string, args: readonly string[]): string | undefined {
+  const name = program.toLowerCase().replace(/\.exe$/, '');
+  const isOwn = SHELLS.has(name);
+  const flag = isOwn ? /^-[a-z]*c$/i : WINDOWS_SHELLS.get(name);
+  const at = flag ? args.findIndex((arg) => flag.test(arg)) : -1;
+  if (at < 0) return undefined;
+  return (isOwn ? (args[at + 1] ?? '') : args.slice(at + 1).join(' ')).trim() || undefined;
+}
 
 const runs = new Map<string, RegExp>();
 

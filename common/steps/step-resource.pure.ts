@@ -56,10 +56,11 @@ function mcpServer(tool: string): StepResource | null {
 
 /** Some agent tools only join the two: `linear.create_issue`, `linear_create_issue`. */
 function givenServer(tool: string, servers: readonly string[]): StepResource | null {
-  const inFront = (server: string) =>
-    new RegExp(`^${server.replace(/[^\w-]/g, '_')}[._](.+)$`).exec(tool)?.[1];
-  const [server] = servers.filter(inFront).sort((a, b) => b.length - a.length);
-  return server ? resource('mcp', server, inWords(inFront(server) ?? '')) : null;
+  const asSpelled = (server: string) => server.replace(/[^\w-]/g, '_');
+  const inFront = (server: string) => new RegExp(`^${asSpelled(server)}[._](.+)$`).exec(tool)?.[1];
+  const [server, next] = servers.filter(inFront).sort((a, b) => b.length - a.length);
+  const isSure = server && (!next || asSpelled(next) !== asSpelled(server));
+  return isSure ? resource('mcp', server, inWords(inFront(server) ?? '')) : null;
 }
 
 const inWords = (name: string) => name.replace(/[_-]+/g, ' ').trim();

@@ -2,6 +2,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { loginShellSettings, type ShellSettings } from '@/system/login-shell';
+import { withoutOwnMode } from '@/system/own-mode.pure';
 import { withoutDetour } from '@/system/proxy-variables.pure';
 import { pathEntries, pathKey, pathSeparator, pathText, withEntries } from './path-variable.pure';
 
@@ -59,16 +60,6 @@ export const asInTerminal = (env: NodeJS.Dict<string>, path: string[]): NodeJS.D
     ...withoutOwnMode(env),
     [pathKey(env)]: path.join(pathSeparator()),
   });
-
-/** How Brimlet itself and its pages run. */
-const OWN_MODE = /^(NODE_ENV|__NEXT_\w+)$/;
-
-/**
- * A project's tools would take our mode for theirs: npm would leave out what its developers need, and a build of the same
- * page framework would use the settings of our pages.
- */
-export const withoutOwnMode = (env: NodeJS.Dict<string>): NodeJS.Dict<string> =>
-  Object.fromEntries(Object.entries(env).filter(([name]) => !OWN_MODE.test(name)));
 
 function extraBinDirs(home: string, env: NodeJS.Dict<string>): string[] {
   const below = (folder: string | undefined, ...names: string[]) =>

@@ -16,6 +16,7 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { fakeAgents, write } from '@/test/fake-agents';
 import { installCli } from './cli-installer';
 import { agentInstallStatus, connectAgent } from './connect-agent';
+import { shellRcFiles } from './shell-rc';
 import { injectRoles, installTeachingLayer, refreshTeachingLayer } from './teaching-layer';
 
 const SESSION = { socketPath: '/run/quarn.sock' };
@@ -150,6 +151,13 @@ describe("files that are the user's own", () => {
     expect(installTeachingLayer('codex', inHome('app'))).toMatchObject({ copied: true, merged: true });
     expect(read('app/AGENTS.md')).toBe(after);
     expect(installTeachingLayer('codex', inHome('app')).copied).toBe(false);
+  });
+
+  it('takes the start-up file that a Mac’s bash reads already', () => {
+    const file = () => shellRcFiles('darwin')[0]?.file;
+    expect(file()).toBe(inHome('.bash_profile'));
+    writeFileSync(inHome('.profile'), 'export PATH="$HOME/tools:$PATH"\n');
+    expect(file()).toBe(inHome('.profile'));
   });
 
   it('keeps every byte of a start-up file in another encoding behind a link, and its mode', async () => {

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { brimletBinDir } from './brimlet-path';
@@ -11,14 +11,19 @@ export interface ShellRcFile {
 }
 
 /** The start-up file of the user's own shell; always exactly one. */
-export function shellRcFiles(): ShellRcFile[] {
+export function shellRcFiles(platform = process.platform): ShellRcFile[] {
   const shell = process.env.SHELL ?? '';
   const home = homedir();
   if (shell.includes('fish')) return [{ file: join(home, '.config/fish/config.fish'), syntax: 'fish' }];
   const isBash = shell.includes('bash') && !shell.includes('zsh');
-  const name = isBash ? (process.platform === 'darwin' ? '.bash_profile' : '.bashrc') : '.zshrc';
-  return [{ file: join(home, name), syntax: 'posix' }];
+  const ofBash = () => (platform === 'darwin' ? bashLoginFile(home) : '.bashrc');
+  return [{ file: join(home, isBash ? ofBash() : '.zshrc'), syntax: 'posix' }];
 }
+
+/** Bash reads the first one that is there and none of the others: a new one would switch off the user's own. */
+const bashLoginFile = (home: string) =>
+  ['.bash_profile', '.bash_login', '.profile'].find((name) => existsSync(join(home, name))) ??
+  '.bash_profile';
 
 /** Makes `brimlet` a command in the user's terminals. */
 export function ensurePathInShellRc(): { file: string; changed: boolean }[] {

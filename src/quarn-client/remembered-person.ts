@@ -12,8 +12,8 @@ const APART = 'brimlet-kept-for:';
 const ARRIVING = 'brimlet-arriving';
 const Texts = withDefault(dictionary(textOr('')), {});
 
-/** How windows look is the same for everybody at this computer. */
-const LOOKS = /theme|pane|panel|shell|assistant|mode$/;
+/** How windows look is the same for everybody at this computer. A draft can be named after any folder, such as “shell”. */
+const LOOKS = /^brimlet[-:](?:[a-z]+-)*(?:theme|pane|panel|shell|assistant|mode)$/;
 const isPersonal = (key: string) =>
   key !== OWNER && key !== ARRIVING && !key.startsWith(APART) && !LOOKS.test(key);
 
@@ -25,6 +25,11 @@ export const isArriving = () => recall(ARRIVING, plainText) !== '';
 
 export const haveArrived = () => remember(ARRIVING, null);
 
+const forgetting = new Set<() => void>();
+
+/** For what a window holds of somebody only as long as it is open: it goes when they do. */
+export const whenPersonLeaves = (forget: () => void) => forgetting.add(forget);
+
 /** From now on this browser is that of the user with this id, or of nobody. */
 export function belongTo(id: string | null): void {
   const owner = recall(OWNER, (stored) => stored);
@@ -33,6 +38,7 @@ export function belongTo(id: string | null): void {
   // What an earlier version has left is that of whoever signs in next: mostly they are still signed in.
   if (owner !== null) {
     putApart(owner);
+    for (const forget of forgetting) forget();
     if (id) bringBack(id);
   }
   remember(OWNER, id ?? '');

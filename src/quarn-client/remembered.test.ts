@@ -52,7 +52,7 @@ it('apps that an older version kept are read as those of today', () => {
 
 it('keeps what somebody wrote for them while another is signed in', () => {
   localStorage.clear();
-  const [draft, look] = ['brimlet-draft:task', 'brimlet-home-pane'];
+  const [draft, look] = ['brimlet-draft:collab p /home/ada/control-panel', 'brimlet-home-pane'];
   remember(draft, 'from an earlier version');
   belongTo('ada');
   expect(recall(draft, plainText)).toBe('from an earlier version');

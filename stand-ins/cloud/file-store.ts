@@ -47,8 +47,7 @@ export const safeName = (name: string) =>
     .split(/[\\/]/)
     .at(-1)!
     .replace(/\p{Cc}/gu, '')
-    .trim()
-    .replace(/^\.{0,2}$/, 'file');
+    .replace(/^\s*\.{0,2}\s*$/, 'file');
 
 /** A prefix as the caller means it, without steps that lead out of it. */
 export function safePrefix(prefix: string): string {

@@ -65,6 +65,7 @@ export function noteChanges(): void {
     start() {
       since = performance.now();
       focus = document.activeElement;
+      pressed = null;
     },
     async wait(patience, quiet) {
       const begun = performance.now();

@@ -90,7 +90,7 @@ export class Action {
   }
 
   async type(text: string, pauseMs = 5): Promise<void> {
-    for (const character of text.replaceAll('\r\n', '\n')) {
+    for (const character of text.replaceAll(/\r\n?/g, '\n')) {
       this.#turn.throwIfAborted();
       const key = { '\n': 'return', '\t': 'tab' }[character];
       if (key) await this.chord([key]);

@@ -3,6 +3,7 @@ import {
   asErrorText,
   asText,
   COMMON_COMMANDS,
+  filesNamed,
   isRecord,
   type JsonRecord,
   listOf,
@@ -98,15 +99,15 @@ function startedItem(item: JsonRecord): ParsedEvent {
   }
   if (item.type === 'file_change') {
     const changes = listOf(item.changes);
-    const filePath = anyText(recordOf(changes[0]).path);
-    const title = describeFileAction('edit', filePath);
+    const files = filesNamed(changes.map((change) => anyText(recordOf(change).path)));
+    const title = describeFileAction('edit', files.filePath);
     return {
       toolCall: present({
         id,
         name: 'file_change',
         stepType: 'file_edit' as const,
         title,
-        filePath,
+        ...files,
         input: { changes },
       }),
     };

@@ -7,12 +7,14 @@ import {
   asErrorText,
   asText,
   COMMON_COMMANDS,
+  filesNamed,
   isRecord,
   type JsonRecord,
   listOf,
   numberIn,
   option,
   ownTitle,
+  patchedFiles,
   present,
   proseIn,
   recordOf,
@@ -113,6 +115,8 @@ function toolResult(data: JsonRecord) {
 function copilotToolCall(toolName: string, call: JsonRecord, title?: unknown): ParsedToolCall {
   const { arguments: input, toolCallId: id, mcpServerName: server, mcpToolName: tool } = call;
   const args = recordOf(input);
+  const path = anyText(args.path) ?? anyText(args.file_path) ?? anyText(args.filePath);
+  const files = filesNamed(path === undefined ? patchedFiles(input) : [path]);
   // It joins the two with a hyphen, which either may hold.
   const name = anyText(server) && anyText(tool) ? `mcp__${server}__${tool}` : toolName;
   // "Running command", "Creating file": a state of the tool's own screen, not what the step did.
@@ -123,8 +127,8 @@ function copilotToolCall(toolName: string, call: JsonRecord, title?: unknown): P
     name,
     input,
     stepType: copilotStepType(name),
-    title: own ?? copilotTitle(name, args),
-    filePath: anyText(args.path) ?? anyText(args.file_path) ?? anyText(args.filePath),
+    title: own ?? copilotTitle(name, args, files.filePath),
+    ...files,
   });
 }
 
@@ -138,11 +142,10 @@ function copilotStepType(toolName: string): ToolStepType {
   return 'tool_call';
 }
 
-function copilotTitle(name: string, args: JsonRecord): string {
+function copilotTitle(name: string, args: JsonRecord, path?: string): string {
   const stepType = copilotStepType(name);
   if (stepType === 'command') return describeCommand(args.command ?? args.cmd, args.description);
-  if (stepType === 'file_edit')
-    return describeFileAction('edit', args.path ?? args.file_path ?? args.filePath);
-  if (name === 'view') return describeFileAction('read', args.path);
+  if (stepType === 'file_edit') return describeFileAction('edit', path);
+  if (name === 'view') return describeFileAction('read', path);
   return describeToolName(name.split('__').at(-1), args);
 }

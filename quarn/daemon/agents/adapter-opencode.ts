@@ -4,12 +4,14 @@ import {
   asErrorText,
   asText,
   COMMON_COMMANDS,
+  filesNamed,
   isRecord,
   type JsonRecord,
   numberIn,
   ONLINE_TITLE,
   option,
   ownTitle,
+  patchedFiles,
   present,
   proseIn,
   recordOf,
@@ -82,13 +84,14 @@ function toolEvent(part: JsonRecord): ParsedEvent {
   const id = anyText(part.callID) ?? anyText(part.id);
   const input = state.input ?? {};
   const { filePath, path } = recordOf(input);
+  const own = anyText(filePath) ?? anyText(path);
   const toolCall = present({
     id,
     name,
     input,
     stepType: opencodeStepType(name),
     title: opencodeTitle(name, recordOf(input), state.title),
-    filePath: anyText(filePath) ?? anyText(path),
+    ...filesNamed(own === undefined ? patchedFiles(input) : [own]),
   });
   if (status !== 'completed' && status !== 'error') return { toolCall };
   const output = asText(state.output ?? state.error ?? '');
@@ -111,7 +114,7 @@ function opencodeStepType(toolName: string): ToolStepType {
 
 function opencodeTitle(toolName: string, input: JsonRecord, title: unknown): string {
   const name = toolName.toLowerCase();
-  const path = input.filePath ?? input.path;
+  const path = input.filePath ?? input.path ?? patchedFiles(input)[0];
   // Without a description the tool's own title is the command itself.
   const said = input.description ?? (title === input.command ? undefined : title);
   if (name === 'bash') return describeCommand(input.command, said);

@@ -49,6 +49,20 @@ export function trunc(value: unknown, n: number): string {
 export const ownTitle = (text: unknown): string => redact(trunc(text, 60));
 export const subtaskTitle = (description: unknown): string => redact(`Subtask: ${trunc(description, 60)}`);
 
+const FILE_IN_PATCH = /^\*\*\* (?:Add File|Update File|Delete File|Move to): (.+)$/gm;
+
+/** The files that a patch is for. Tools take its text alone or as one of their fields. */
+export const patchedFiles = (input: unknown): string[] =>
+  [input, ...Object.values(recordOf(input))].flatMap((text) =>
+    typeof text === 'string' ? [...text.matchAll(FILE_IN_PATCH)].map(([, path = '']) => path.trim()) : [],
+  );
+
+/** How a call names the files it is about. */
+export const filesNamed = ([filePath, ...moreFiles]: readonly (string | undefined)[]) => ({
+  filePath,
+  moreFiles: moreFiles.length > 0 ? moreFiles.filter((path) => path !== undefined) : undefined,
+});
+
 export const PLAN_TITLE = 'Update the plan';
 export const SEARCH_TITLE = 'Search the files';
 export const ONLINE_TITLE = 'Look something up online';

@@ -86,6 +86,8 @@ export interface ParsedToolCall {
   title: string;
   /** The file the call names; only a "file_edit" produced it. */
   filePath?: string;
+  /** The others, of a call that changes several at once. */
+  moreFiles?: readonly string[];
 }
 
 export interface ParsedToolResult {

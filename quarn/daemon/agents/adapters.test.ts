@@ -17,6 +17,8 @@ const adapter = (id: string) => {
 };
 const parse = (id: string, line: unknown) => adapter(id).parseEvent(line);
 
+const PATCH = '*** Begin Patch\n*** Add File: docs/plan.md\n+# Plan\n*** Delete File: old.md\n*** End Patch';
+
 describe('what the real tools print', () => {
   /** The events of a recorded turn as a run would keep them: one step a call, whoever repeats it. */
   function play(id: string, file: string) {
@@ -268,6 +270,28 @@ describe('single lines', () => {
           input: { command: 'exit 3' },
           stepType: 'command',
           title: 'Run the exit command',
+        },
+      },
+    ],
+    [
+      'opencode',
+      {
+        type: 'tool_use',
+        part: {
+          callID: 'c',
+          tool: 'apply_patch',
+          state: { status: 'running', input: { patchText: PATCH } },
+        },
+      },
+      {
+        toolCall: {
+          id: 'c',
+          name: 'apply_patch',
+          input: { patchText: PATCH },
+          stepType: 'file_edit',
+          title: 'Update plan.md',
+          filePath: 'docs/plan.md',
+          moreFiles: ['old.md'],
         },
       },
     ],

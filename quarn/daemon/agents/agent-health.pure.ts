@@ -141,6 +141,15 @@ const RULES: readonly Rule[] = [
     }),
   ],
   [
+    // Waiting doesn't help against this limit.
+    says(/\bcontext (window|length|limit)|maximum context|(prompt|input|conversation|request) is too long/i),
+    (_id, name) => ({
+      code: 'failed',
+      summary: `There is more to read here than ${name} can take in at once.`,
+      fix: fix('Ask for it in a new conversation, or in smaller pieces.'),
+    }),
+  ],
+  [
     says(
       /rate[ _-]?limit|\b429\b|too many requests|quota|\b(usage|spend(ing)?|session|hourly|daily|weekly|monthly|credit) limit|limit (was |has been )?(reached|exceeded)|hit your .{0,20}limit|out of (credits|extra usage)|insufficient.{0,12}(credits|balance|funds)|credit balance|\b402\b|payment required/i,
     ),
@@ -195,7 +204,7 @@ const RULES: readonly Rule[] = [
   [
     says(
       // By now nothing else is known, and whatever speaks of the way there has lost it.
-      /ECONNREFUSED|ECONNRESET|ENOTFOUND|ETIMEDOUT|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|EPIPE|fetch failed|(can(not|'t)|unable to|could(n't| not)|failed to) reach|\b(dis)?connect(s|ed|ing|ion)?\b|error sending request|socket|\bnetwork\b|certificate|\b(dns|tls|ssl|proxy)\b/i,
+      /ECONNREFUSED|ECONNRESET|ENOTFOUND|ETIMEDOUT|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|EPIPE|fetch failed|(can(not|'t)|unable to|could(n't| not)|failed to) reach|\b(dis)?connect(s|ed|ing|ion)?\b|error sending request|(request|response|operation)\b.{0,30}\btime(d )?out|socket|\bnetwork\b|certificate|\b(dns|tls|ssl|proxy)\b/i,
     ),
     (_id, name) => ({
       code: 'network_error',

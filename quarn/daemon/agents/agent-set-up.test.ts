@@ -177,6 +177,17 @@ describe('MCP servers for one run', () => {
     expect(mergeOpencodeConfig('not json', configJson)).toBe('not json');
   });
 
+  it('stay apart where their names come out alike', () => {
+    const alike = ['検索', '地図'].map((name) => server({ name, command: name }));
+    const { extraArgs = [] } = wireMcpFor('codex', alike);
+    expect(extraArgs.filter((arg) => arg.includes('.command='))).toEqual([
+      'mcp_servers.__.command="検索"',
+      'mcp_servers.___2.command="地図"',
+    ]);
+    const { configJson } = wireMcpFor('opencode', alike);
+    expect(Object.keys(configJson?.mcp ?? {})).toEqual(['__', '___2']);
+  });
+
   it('are handed back where a tool takes none', () => {
     for (const [agent, list] of [
       ['cursor', servers],

@@ -1,5 +1,6 @@
 import { AGENT_TOOLS } from '@/common/agents/tools';
 import { toolkitOfActionSlug } from '@/common/connections/toolkits.pure';
+import { ENV_ASSIGNMENT } from '@/common/steps/shell-words.pure';
 import {
   ASKS_OWNER,
   base,
@@ -99,6 +100,18 @@ function scriptTitle(script: string | undefined): string | undefined {
   return known ?? (/^[a-z][\w:.-]{0,40}$/i.test(script) ? `Run the ${script} script` : undefined);
 }
 
+/** Build tools name what they do as scripts are named. */
+const buildTool: ProgramTitle = ([task = 'build']) => SCRIPTS.find(([pattern]) => pattern.test(task))?.[1];
+
+/** `env A=1 node app.js` runs a program; alone it shows the environment. */
+const env: ProgramTitle = (args) => {
+  const at = args.findIndex((arg) => !arg.startsWith('-') && !ENV_ASSIGNMENT.test(arg));
+  return at < 0 ? 'Check the tools on this computer' : vocabularyTitle(args.slice(at));
+};
+
+const pythonManager: ProgramTitle = ([verb, ...rest], program) =>
+  verb === 'run' ? packageRunner(rest, program) : 'Install packages';
+
 const PACKAGE_FLAGS = /^(--prefix|--dir|--cwd|--filter|--workspace|-[CFw])$/;
 
 const packageManager: ProgramTitle = (args, program) => {
@@ -115,10 +128,10 @@ const packageManager: ProgramTitle = (args, program) => {
   return program !== 'npm' || /^(t|tst|test|start)$/.test(verb) ? scriptTitle(verb) : undefined;
 };
 
-const packageRunner: ProgramTitle = (args) => {
+function packageRunner(args: readonly string[], _program: string): string | undefined {
   const at = args.findIndex((arg) => !arg.startsWith('-'));
   return at < 0 ? undefined : vocabularyTitle(args.slice(at));
-};
+}
 
 /** Interpreters: the script they run is worth naming, inline code is not. */
 const runs = (args: readonly string[], program: string): string | undefined => {
@@ -315,21 +328,26 @@ const AGENTS = Object.values(AGENT_TOOLS)
 const PROGRAMS: ReadonlyMap<string, ProgramTitle> = titles<ProgramTitle>({
   ...Object.fromEntries(AGENTS),
   'npm pnpm yarn bun': packageManager,
-  'npx bunx pnpx': packageRunner,
+  'npx bunx pnpx uvx': packageRunner,
+  env,
+  'uv poetry pipenv pdm': pythonManager,
+  'make cargo go dotnet gradle gradlew mvn': buildTool,
   'python python2 python3 py node tsx ts-node deno ruby php perl': runs,
   'sed awk gawk': textTool,
-  'cat head tail less more bat nl jq': reads,
+  'cat head tail less more bat nl jq get-content gc': reads,
   'echo printf tee': writesText,
   git,
   'curl wget http': curl,
   brimlet,
-  'ls tree pwd du stat file': 'Look through a folder',
-  'find fd grep egrep rg ag ack git-grep': 'Search the files',
+  'ls tree pwd du stat file dir get-childitem gci': 'Look through a folder',
+  'find fd grep egrep rg ag ack git-grep findstr select-string': 'Search the files',
   'mkdir rmdir': 'Set up folders',
-  'rm unlink trash': 'Delete files',
-  'cp rsync': 'Copy files',
-  'mv rename': 'Move files',
-  touch: 'Create a file',
+  'rm unlink trash del remove-item': 'Delete files',
+  'cp rsync copy xcopy robocopy copy-item': 'Copy files',
+  'mv rename move ren move-item': 'Move files',
+  'touch new-item': 'Create a file',
+  'set-content add-content out-file': 'Save a file',
+  'test [ [[ test-path': 'See what is there',
   'apply_patch patch': 'Update files',
   'chmod chown': 'Change who may use a file',
   'diff cmp': 'Compare files',
@@ -339,15 +357,15 @@ const PROGRAMS: ReadonlyMap<string, ProgramTitle> = titles<ProgramTitle>({
   'vitest jest mocha pytest playwright cypress': 'Run the tests',
   'eslint biome prettier ruff black stylelint': 'Check the code style',
   'tsc mypy pyright': 'Check the code',
-  'next vite webpack rollup esbuild make': 'Build the app',
-  'pip pip3 uv poetry brew apt apt-get': 'Install packages',
+  'next vite webpack rollup esbuild': 'Build the app',
+  'pip pip3 brew apt apt-get': 'Install packages',
   'psql mysql sqlite3 prisma drizzle-kit': 'Work with the database',
   'docker docker-compose podman': 'Work with containers',
   'uvicorn gunicorn flask http.server': 'Start the app',
-  'ps lsof top pgrep netstat ss': 'Check what is running',
-  'kill pkill killall': 'Stop a program',
+  'ps lsof top pgrep netstat ss get-process tasklist': 'Check what is running',
+  'kill pkill killall taskkill stop-process': 'Stop a program',
   'sleep wait': 'Wait a moment',
-  'which whereis type env printenv uname': 'Check the tools on this computer',
+  'which whereis where type printenv uname get-command': 'Check the tools on this computer',
   'open xdg-open': 'Open a file',
   ssh: 'Work on another computer',
 });

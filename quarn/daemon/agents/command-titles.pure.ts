@@ -1,5 +1,5 @@
 import { firstText } from '@/common/daemon/json.pure';
-import { argsOf, ENV_ASSIGNMENT, SHELLS, splitCommands } from '@/common/steps/shell-words.pure';
+import { argsOf, ENV_ASSIGNMENT, scriptIn, splitCommands } from '@/common/steps/shell-words.pure';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { vocabularyTitle } from './command-title-rules';
 import { base, short } from './step-language.pure';
@@ -53,10 +53,8 @@ function withoutWrappers(command: string): string {
 export function unwrapShell(command: string, depth = 0): string {
   if (depth >= MAX_SHELL_DEPTH) return command;
   const [program, ...args] = argsOf(command);
-  if (program === undefined || !SHELLS.has(base(program).toLowerCase())) return command;
-  const flag = args.findIndex((arg) => /^-[a-z]*c$/i.test(arg));
-  const script = flag < 0 ? '' : (args[flag + 1] ?? '').trim();
-  return script === '' ? command : unwrapShell(script, depth + 1);
+  const script = program && scriptIn(base(program), args);
+  return script ? unwrapShell(script, depth + 1) : command;
 }
 
 const SEPARATORS = ['&&', '||', ';', '|', '\n'];

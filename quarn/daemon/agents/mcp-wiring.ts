@@ -96,9 +96,7 @@ function codexServers(servers: readonly McpConnection[]): {
 } {
   const extraArgs: string[] = [];
   const shared: Record<string, string> = {};
-  for (const { name, transport, url, command, args = [], env = {} } of servers) {
-    const server = safeName(name);
-    if (server === '') continue;
+  for (const { server, transport, url, command, args = [], env = {} } of withSafeNames(servers)) {
     const set = (key: string, value: string) => extraArgs.push('-c', `mcp_servers.${server}.${key}=${value}`);
     const target = transport === 'stdio' ? command : url;
     if (!target) continue;
@@ -118,8 +116,8 @@ function codexServers(servers: readonly McpConnection[]): {
 }
 
 function opencodeConfig(servers: readonly McpConnection[]): { mcp: Record<string, object> } {
-  const entries = servers.flatMap(({ name, transport, url, command, args = [], env }): [string, object][] => {
-    const server = safeName(name);
+  const named = withSafeNames(servers);
+  const entries = named.flatMap(({ server, transport, url, command, args = [], env }): [string, object][] => {
     if (transport !== 'stdio') return url ? [[server, { type: 'remote', url, enabled: true }]] : [];
     const entry = {
       type: 'local',
@@ -159,6 +157,20 @@ const hasEntries = (value: object | undefined): boolean => Object.keys(value ?? 
 
 /** A dot would open a table of its own. */
 const safeName = (name: string): string => name.replace(/[^\w-]/g, '_');
+
+/** Names in other letters can come out alike, and two servers under one name would share their settings. */
+function withSafeNames(servers: readonly McpConnection[]): (McpConnection & { server: string })[] {
+  const taken = new Set<string>();
+  return servers
+    .filter(({ name }) => name !== '')
+    .map((connection) => {
+      const own = safeName(connection.name);
+      let server = own;
+      for (let count = 2; taken.has(server); count++) server = `${own}_${count}`;
+      taken.add(server);
+      return { ...connection, server };
+    });
+}
 
 const ESCAPES: Readonly<Record<string, string>> = { '\n': '\\n', '\r': '\\r', '\t': '\\t' };
 

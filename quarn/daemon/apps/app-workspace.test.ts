@@ -109,6 +109,9 @@ describe('app folders', () => {
     expect(shop).toBe(join(project, 'shop'));
     expect(listAppsAround(shop).map((app) => app.dir)).toEqual(['mobile-a1', 'shop']);
     expect(projectRootOf(shop)).toBe(project);
+    const elsewhere = join(home, 'code/site');
+    prepareAppFolder(elsewhere, { appId: 'a3', projectId: 'p1' });
+    expect(projectRootOf(elsewhere, { home })).toBe(project);
     expect(listAppsAround(home)).toEqual([]);
   });
 });

@@ -1,14 +1,17 @@
 import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { anyText, textOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import {
   AGENT_MARKER,
   APP_MARKER,
+  isProjectWorkspace,
   PROJECT_MARKER,
   readMarker,
   UNKNOWN_ORG,
 } from '@/quarn/daemon/server/folder-markers';
+import { isInside } from '@/system/safe-path';
 import { writeWholeFileSync } from '@/system/whole-file';
 import { namedSegment, segment, shortId } from './folder-names.pure';
 import { defaultTargetState, type FolderTargetState } from './folder-target.pure';
@@ -126,6 +129,13 @@ function claimsProject(folder: string, projectId: string): boolean {
   return named && projectFolderOwner(folder) === '';
 }
 
+/** Whether the apps of whole projects lie in a folder, or will: as the code of one app it would hold all of them. */
+export function holdsProjects(home: Home, folder: string): boolean {
+  const outer = subfolders(rootOf(home));
+  const projects = [...outer, ...outer.flatMap(subfolders)].filter(isProjectWorkspace);
+  return [rootOf(home), ...projects].some((place) => isInside(folder, place));
+}
+
 export const resolveProjectFolder = (home: Home, names: FolderNames) =>
   findProjectFolder(home, names.projectId) ?? defaultProjectFolder(home, names);
 
@@ -224,15 +234,24 @@ export function workspaceIsEmpty(path: string): boolean {
 
 // What lies around a folder
 
+export const localApp = (appId: string, path: string): LocalAppEntry => ({
+  appId,
+  appName: textOf(readAppMarker(path)?.appName) ?? null,
+  dir: basename(path),
+  path,
+});
+
 export function listProjectApps(projectFolder: string): LocalAppEntry[] {
-  return subfolders(projectFolder)
-    .flatMap((path) => {
-      const marker = readAppMarker(path);
-      const appId = textOf(marker?.appId);
-      return appId ? [{ appId, appName: textOf(marker?.appName) ?? null, dir: basename(path), path }] : [];
-    })
-    .sort((a, b) => (a.appName ?? '').localeCompare(b.appName ?? ''));
+  return byName(
+    subfolders(projectFolder).flatMap((path) => {
+      const appId = textOf(readAppMarker(path)?.appId);
+      return appId ? [localApp(appId, path)] : [];
+    }),
+  );
 }
+
+export const byName = (apps: readonly LocalAppEntry[]): LocalAppEntry[] =>
+  apps.toSorted((a, b) => (a.appName ?? '').localeCompare(b.appName ?? ''));
 
 /** The apps a turn can see from its folder: those of the project, also from inside one of them. */
 export function listAppsAround(cwd: string | null | undefined): LocalAppEntry[] {
@@ -241,9 +260,13 @@ export function listAppsAround(cwd: string | null | undefined): LocalAppEntry[] 
   return own.length > 0 || !readAppMarker(cwd) ? own : listProjectApps(projectRootOf(cwd));
 }
 
-export function projectRootOf(cwd: string): string {
-  if (!cwd || !readAppMarker(cwd)) return cwd;
-  return dirname(resolve(cwd));
+/** The folder of the project that an app's folder belongs to. Any other stands for itself. */
+export function projectRootOf(cwd: string, home: Home = { home: homedir() }): string {
+  const marker = cwd ? readAppMarker(cwd) : undefined;
+  if (!marker) return cwd;
+  const parent = dirname(resolve(cwd));
+  // An owner may keep an app's code anywhere.
+  return isProjectWorkspace(parent) ? parent : (findProjectFolder(home, textOf(marker.projectId)) ?? parent);
 }
 
 // Writing

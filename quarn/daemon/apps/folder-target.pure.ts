@@ -10,6 +10,9 @@ export interface FolderProbe {
   readdir(path: string): string[];
 }
 
+export const HOLDS_FILES =
+  "That folder already has files in it and wasn't created by Brimlet. Choose a different folder so nothing of yours is touched.";
+
 export function defaultTargetState(target: string, probe: FolderProbe, marker: string): FolderTargetState {
   const occupied = (reason: string, adoptable = false): FolderTargetState => ({
     state: 'occupied',
@@ -27,10 +30,7 @@ export function defaultTargetState(target: string, probe: FolderProbe, marker: s
   }
   if (entries.includes(marker)) return { state: 'ours', path: target };
   if (entries.length === 0) return { state: 'empty', path: target };
-  return occupied(
-    "That folder already has files in it and wasn't created by Brimlet. Choose a different folder so nothing of yours is touched.",
-    true,
-  );
+  return occupied(HOLDS_FILES, true);
 }
 
 export const canUseWithoutAsking = (target: FolderTargetState) => target.state !== 'occupied';

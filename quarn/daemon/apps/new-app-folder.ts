@@ -11,11 +11,12 @@ import {
   defaultAppFolder,
   type FolderNames,
   type FolderPrepareResult,
+  holdsProjects,
   prepareAgentFolder,
   prepareAppFolder,
   readAppMarker,
 } from './app-workspace';
-import type { FolderTargetState } from './folder-target.pure';
+import { type FolderTargetState, HOLDS_FILES } from './folder-target.pure';
 import { ensureProjectFolder, type FolderMaker, projectTarget } from './project-folder';
 import type { WithUpstream } from './resolve-app';
 
@@ -66,26 +67,34 @@ export async function makeAppFolder(
     if (!ready.ok) return ready;
   }
   const target = localPath || defaultAppFolder({ home: homedir() }, names);
-  const message = await whyTaken(daemon, target, app.webAppId);
-  if (message) return { ok: false, message, adoptable: false };
+  const taken = await whyTaken(daemon, target, app.webAppId, adopt);
+  if (taken) return { ok: false, ...taken };
   const prepared = prepareAppFolder(target, names, adopt);
   return prepared.ok ? { ...prepared, projectName: names.projectName ?? undefined } : refusal(prepared);
 }
 
-/** Why an app can't have a folder: another one's code lies there. What a deleted app has left is anybody's. */
+/** Why an app can't have a folder: the code of others lies there. What a deleted app has left is anybody's. */
 export async function whyTaken(
   { upstream }: WithUpstream,
   folder: string,
   appId: string,
-): Promise<string | undefined> {
+  adopt = false,
+): Promise<{ message: string; adoptable: boolean } | undefined> {
+  const never = (message: string) => ({ message, adoptable: false });
+  if (holdsProjects({ home: homedir() }, folder))
+    return never(
+      'Brimlet keeps the apps of your projects in that folder. Choose one that holds the code of this app alone.',
+    );
   const marker = readAppMarker(folder);
   const owner = anyText(marker?.appId);
   if (!owner || owner === appId) return undefined;
   const known = await upstream.call({ path: upstreamPath('apps', owner), reads: AppRecord });
   if (known.status !== 404) {
     const other = known.data?.name ?? anyText(marker?.appName) ?? 'another app';
-    return `That folder holds the code of ${other}. Two apps can't share one: choose another folder.`;
+    return never(`That folder holds the code of ${other}. Two apps can't share one: choose another folder.`);
   }
+  // Until the owner has said yes, it stays as it is: it may be an app's of another account.
+  if (!adopt) return { message: HOLDS_FILES, adoptable: true };
   rmSync(join(folder, APP_MARKER), { force: true });
   return undefined;
 }

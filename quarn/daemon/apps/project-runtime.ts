@@ -19,6 +19,12 @@ export function packageIn(cwd: string): Record<string, unknown> | undefined {
   }
 }
 
+/** Whether the folder's `package.json` names packages that it needs. */
+export function needsPackages(cwd: string): boolean {
+  const { dependencies, devDependencies } = packageIn(cwd) ?? {};
+  return Object.keys({ ...recordOf(dependencies), ...recordOf(devDependencies) }).length > 0;
+}
+
 /** The scripts of the folder's `package.json`, in the file's order; none when there is no such file. */
 export function scriptsIn(cwd: string): Record<string, string> {
   const scripts = recordOf(packageIn(cwd)?.scripts);

@@ -5,13 +5,21 @@ import { AppList, AppRecord } from '@/common/records/app';
 import { type AppFolderLink, AppFolders } from '@/common/records/app-folder';
 import { readAs } from '@/common/records/schema';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
-import { PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
+import { isProjectWorkspace, PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { forgetApp, readKnownApps, rememberApps, soon } from '@/quarn/daemon/server/known-apps';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Call } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
 import { appOfFolder } from './app-of-folder.pure';
-import { findMarkedApp, findProjectFolder } from './app-workspace';
+import {
+  byName,
+  findMarkedApp,
+  findProjectFolder,
+  type LocalAppEntry,
+  listAppsAround,
+  localApp,
+  readAppMarker,
+} from './app-workspace';
 import { type FolderFilter, foldersHere, rememberFolders } from './folders-here';
 
 /**
@@ -118,6 +126,24 @@ export async function appsOnDisk({ upstream }: WithUpstream, projectId: string):
     }
   }
   return [...found.values()];
+}
+
+/**
+ * The apps that whoever works in a folder of the project can open. Where their owner chose a folder counts: the one that an app
+ * had before still lies beside the others.
+ */
+export async function projectApps(
+  from: WithUpstream,
+  projectId: string | undefined,
+  folder: string | undefined,
+): Promise<LocalAppEntry[]> {
+  const beside = listAppsAround(folder);
+  const isProjects = folder && (beside.length > 0 || isProjectWorkspace(folder) || readAppMarker(folder));
+  if (!projectId || !isProjects) return beside;
+  const linked = await appsOnDisk(from, projectId);
+  const ids = new Set(linked.map(({ webAppId }) => webAppId));
+  const apps = linked.map((app) => localApp(app.webAppId, app.folder));
+  return byName([...apps, ...beside.filter(({ appId }) => !ids.has(appId))]);
 }
 
 /** The project's own folder, beside its apps: files written into an app would be published with it. */

@@ -82,9 +82,9 @@ function forManager(team: AgentConfig, here: AgentsHere, wanted: Wanted): WhoRun
   if (!here.installed(first) && !backup) return nobody(first);
 
   const isBusy = (one: RoleAgent) => wanted.isStep === true && here.resting(one);
-  const mustYield = !here.installed(first) || isBusy(first);
+  const mustYield = backup && (!here.installed(first) || (isBusy(first) && !isBusy(backup)));
   // A tool that was chosen for this very work is replaced by the turn itself, which says so.
-  if (backup && mustYield && !isBusy(backup) && !wanted.agentType) {
+  if (mustYield && !wanted.agentType) {
     const stored = backup === card?.backupAgent ? { model: card.backupModel } : team.backupAgentConfig;
     return runsOn(backup, stored, { mainAgentConfig: managerSettings(team, backup) });
   }

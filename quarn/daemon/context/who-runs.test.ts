@@ -107,6 +107,7 @@ it('no step waits for a tool that is missing or at its limit while another can d
     undefined,
   ]);
   expect(ask(slots, 'claude_code codex', step, 'claude_code codex')[0]).toBe('claude_code');
+  expect(ask(slots, 'codex', step, 'codex')[0]).toBe('codex');
   expect(ask(team, 'claude_code codex', { ...step, role: 'designer' }, 'codex')[0]).toBe('claude_code');
   expect(ask(team, 'codex', { ...step, role: 'designer' }, 'codex')[0]).toBe('codex');
   expect(ask({}, 'codex', { ...step, role: 'web' })[0]).toBe('codex');

@@ -30,6 +30,7 @@ test.each<[markdown: string, ...blocks: string[]]>([
   ['``` c++\nx\n```\nafter', 'codeBlock: c++: x', 'paragraph: after'],
   ['```x``` y', 'paragraph: ``~x/code~`` y'],
   ['a | b\n--|:-:\n`x` | y | z\n| w\nend', 'table: a|b\nx/code|y\nw|', 'paragraph: end'],
+  ['a | b\n--|--\ntext \\| null | `x\\|y` |', 'table: a|b\ntext | null|x|y/code'],
   ['pick `a|b` here', 'paragraph: pick ~a|b/code~ here'],
   ['MAX_UPLOAD_SIZE, 5 * 3 = 15 * 1', 'paragraph: MAX_UPLOAD_SIZE, 5 * 3 = 15 * 1'],
 ])('%j becomes blocks', (markdown, ...blocks) => {
@@ -69,7 +70,8 @@ a  b
 
 | a | b |
 | --- | --- |
-| \`x\` |  |`;
+| \`x\` |  |
+| text \\| null | \`y\` |`;
   expect(blocksToMarkdown(markdownToBlocks(written))).toBe(written);
 
   const text = (words: string, styles = {}) => ({ type: 'text', text: words, styles });

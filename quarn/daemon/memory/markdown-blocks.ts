@@ -127,12 +127,14 @@ function codeBlock(language: string, text: string): EditorBlock {
   return { type: 'codeBlock', props: { language }, content: text ? [run(text)] : [], children: [] };
 }
 
+/** A bar behind a backslash belongs to the text of its cell: types such as "text | null" are full of them. */
 const splitTableRow = (line: string) =>
   line
     .trim()
     .replace(/^\|/, '')
-    .replace(/\|\s*$/, '')
-    .split('|');
+    .replace(/(?<!\\)\|\s*$/, '')
+    .split(/(?<!\\)\|/)
+    .map((cell) => cell.replaceAll('\\|', '|'));
 
 function isTableSeparatorLine(line: string | undefined): boolean {
   return line !== undefined && splitTableRow(line).every((cell) => /^\s*:?-+:?\s*$/.test(cell));

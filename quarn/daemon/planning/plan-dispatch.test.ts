@@ -65,6 +65,7 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     if (family === 'agent-config' || path.startsWith('/agent-config'))
       return answer({ mainAgent: 'claude_code' });
     if (family === 'project-goals') return answer(more.goal);
+    if (family === 'app-folders') return answer(more.folders ?? []);
     if (family === 'project-subtasks') return answer(more.attempts);
     if (path.startsWith('/job-runs')) return answer([]);
     if (family !== 'project-tasks' || !row) return answer([], 404);
@@ -124,6 +125,7 @@ it.each<[what: string, steps: string[], more: Record<string, object>, started: s
   ['a step named by its key', ['a::ready', 'b < sho-1'], { a: { key: 'SHO-1' } }, 'b', ''],
   ['phases', ['a:architect', 'b:web', 'c:qa'], {}, 'a', 'b:phase c:phase'],
   ['files of one folder', ['a @ src', 'b @ src', 'c @ docs'], {}, 'a c', 'b:files'],
+  ['files below a taken folder', ['a @ src/', 'b @ ./src/cart/*.ts', 'c @ srcs'], {}, 'a c', 'b:files'],
   ['three at a time', ['a', 'b', 'c', 'd'], {}, 'a b c', 'd:queue'],
   ['those that already run', ['a::working', 'b::working', 'c', 'd'], {}, 'c', 'd:queue'],
   ['the files of a running step', ['a::working @ src', 'b @ src'], {}, '', 'b:files'],
@@ -159,6 +161,20 @@ it('lets two apps have files of the same name', async () => {
     [join(home, 'blog'), 'blog'],
     [join(home, 'shop'), 'shop'],
   ]);
+});
+
+it('works on an app where its owner keeps the code', async () => {
+  const elsewhere = join(home, 'code', 'shop');
+  mkdirSync(elsewhere, { recursive: true });
+  writeFileSync(join(elsewhere, '.brimlet-app'), JSON.stringify({ appId: 'shop', projectId: 'p1' }));
+  const targets = [{ kind: 'app', appId: 'shop' }];
+  const folders = [{ web_app_id: 'shop', local_path: elsewhere }];
+  const plan = backend(['a'], { a: { targets }, folders });
+  // The folder that it had before still lies there.
+  mkdirSync(join(home, 'old'));
+  writeFileSync(join(home, 'old', '.brimlet-app'), JSON.stringify({ appId: 'shop', projectId: 'p1' }));
+  await plan.look();
+  expect(plan.runs).toMatchObject([{ cwd: elsewhere, webAppId: 'shop' }]);
 });
 
 it('starts nothing without approval, and says so once', async () => {
@@ -266,6 +282,15 @@ it('goes on around a failure and says what it cost', async () => {
   Object.assign(plan.rows.get('a')!, { status: 'todo' });
   expect((await plan.look()).started).toEqual(['a']);
   expect(plan.status('t')).toBe('working');
+});
+
+it('starts nothing more once the owner has accepted the task', async () => {
+  const plan = backend(['a', 'b < a']);
+  await plan.look();
+  plan.rows.get('t')!.status = 'accepted';
+  await plan.end('a');
+  expect([plan.status('a'), plan.status('b'), plan.status('t')]).toEqual(['ready', 'todo', 'accepted']);
+  expect(plans.allLivePlans()).toEqual([]);
 });
 
 it('sends what a check found back to whoever wrote the code, once', async () => {

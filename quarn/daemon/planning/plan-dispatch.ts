@@ -1,8 +1,9 @@
+import { resolve } from 'node:path';
 import { Goal } from '@/common/records/goal';
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { DispatchResult, HeldStep, HoldKind } from '@/common/tasks/held-step.pure';
 import { isClosed } from '@/common/tasks/task-status.pure';
-import { type LocalAppEntry, listProjectApps } from '@/quarn/daemon/apps/app-workspace';
+import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
@@ -10,11 +11,12 @@ import { agentsNamed, type WhoRuns } from '@/quarn/daemon/context/who-runs.pure'
 import { isRunActive, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { readRunsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { isInside } from '@/system/safe-path';
 import { findAbandoned } from './abandoned-steps';
 import { forgetLivePlan, rememberLivePlan } from './live-plans';
 import { heldAmong, restPlan } from './owner-stops';
 import { type DispatchContext, getTask, insist, moveAndTell, moveTask, say } from './plan-context';
-import { makeMissingFolders } from './plan-folders';
+import { appsOfPlan } from './plan-folders';
 import { closePlan, inTurn, takeBack } from './plan-state';
 import {
   agentHoldReason,
@@ -72,8 +74,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
     return { started: [], held: [gate] };
   }
 
-  await makeMissingFolders(known, context);
-  const apps = listProjectApps(context.cwd);
+  const apps = await appsOfPlan(known, context);
   // Who lives is asked before the rows are read: whoever ends from now on can't seem to have died without a verdict.
   const alive: Alive = new Map(known.subtasks.map(({ id }) => [id, livenessIn(context)(id)]));
   const task = (await getTask(context.daemon.upstream, taskId)) ?? known;
@@ -161,6 +162,8 @@ async function moveOn(taskId: string, context: DispatchContext): Promise<void> {
     projectId,
   } = context;
   const runner = await taskRunnerContext(upstream, projectId, insist);
+  // The owner has taken the work as it was when the step ended.
+  if (isClosed((await getTask(upstream, taskId))?.status)) return forgetLivePlan(taskId);
   await dispatchTask(taskId, { ...context, ...runner, announce: undefined, abandonedAfterMs: undefined });
 }
 
@@ -217,7 +220,7 @@ interface Stock {
   /** They can't start by themselves any more. */
   stranded: ReadonlySet<string>;
   stopped: ReadonlySet<string>;
-  /** The files that are taken, each under its folder. */
+  /** The files and folders that are taken. */
   claims: Set<string>;
   claimsOf(step: ProjectTask): string[];
 }
@@ -253,7 +256,8 @@ async function takeStock(
   const isWorking = ({ status }: ProjectTask) => status === 'working';
   const claimsOf = (step: ProjectTask) => {
     const { cwd } = stepScope(step, context, apps);
-    return step.scopePaths.map((path) => `${cwd}::${path}`);
+    // Of a pattern, the folder that it looks in.
+    return step.scopePaths.map((path) => resolve(cwd, path.replace(/[^/\\]*\*.*/s, '')));
   };
   const running = steps.filter(
     (step) => alive.get(step.id) || (isWorking(step) && alive.get(step.id) === null),
@@ -292,6 +296,8 @@ function choose(
   const done = new Set(steps.filter(({ status }) => isFinished(status)).map(({ id }) => id));
   const startable: ProjectTask[] = [];
   const held: HeldStep[] = [];
+  const isTaken = (file: string) =>
+    [...claims].some((claimed) => isInside(claimed, file) || isInside(file, claimed));
   for (const step of steps) {
     const { id, title, status } = step;
     if (status !== 'todo') continue;
@@ -305,7 +311,7 @@ function choose(
     else if (waitsFor > 0) hold('dependency', dependencyReason(waitsFor));
     else if (blockers.length > 0) hold('phase', phaseHoldReason(blockers));
     else if (!who.ok) hold('agent', agentHoldReason(who.remedy));
-    else if (files.some((file) => claims.has(file))) hold('files', HOLD_REASONS.files);
+    else if (files.some(isTaken)) hold('files', HOLD_REASONS.files);
     else if (running.size + startable.length >= MAX_PARALLEL) hold('queue', HOLD_REASONS.queue);
     else if (!isRunActive(id) && !isOnTheWay(id)) {
       startable.push(step);

@@ -147,7 +147,7 @@ const endStep = (start: StepStart, end: TurnEnd): Promise<void> =>
   whileMovingOn(start.task.id, () => settleAndMoveOn(start, end));
 
 async function settleAndMoveOn(
-  { step, task, context, moveOn, rest }: StepStart,
+  { step, task, context, apps, moveOn, rest }: StepStart,
   end: TurnEnd,
 ): Promise<void> {
   const { outcome, checked, completionSummary } = end;
@@ -159,7 +159,7 @@ async function settleAndMoveOn(
     }
     if (outcome === 'completed') await settleStep(step.id, task.id, context, completionSummary);
     else await failStep(step.id, task.id, context);
-    if (checked?.gateFailed) await handBack(step.id, task.id, context, checked.summary);
+    if (checked?.gateFailed) await handBack(step.id, task.id, context, apps, checked.summary);
   } catch (error) {
     console.error(`[Brimlet Code] Step ${step.id} could not be settled:`, error);
   } finally {

@@ -1,5 +1,5 @@
 import type { ProjectTask } from '@/common/records/project-task';
-import { type LocalAppEntry, listProjectApps } from '@/quarn/daemon/apps/app-workspace';
+import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
 
 export interface StepScope {
   cwd: string;
@@ -11,7 +11,7 @@ export interface StepScope {
 export function stepScope(
   { targets }: Pick<ProjectTask, 'targets'>,
   { cwd }: { cwd: string },
-  apps: readonly LocalAppEntry[] = listProjectApps(cwd),
+  apps: readonly LocalAppEntry[],
 ): StepScope {
   const ids = new Set(targets.flatMap(({ kind, appId }) => (kind === 'app' && appId ? [appId] : [])));
   const [webAppId] = ids;

@@ -3,6 +3,7 @@ import { recordOf } from '@/common/daemon/json.pure';
 import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { isClosed } from '@/common/tasks/task-status.pure';
+import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
 import { laneOfTask, lasting } from '@/quarn/daemon/cloud/lasting';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -102,20 +103,21 @@ export async function handBack(
   checkingId: string,
   taskId: string,
   context: DispatchContext,
+  apps: readonly LocalAppEntry[],
   finding: string,
 ): Promise<void> {
   const { upstream, outbox } = context.daemon;
   if (handedBack.has(checkingId)) return;
   const task = await getTask(upstream, taskId);
   const checking = task?.subtasks.find(({ id }) => id === checkingId);
-  if (!task || !checking || handedBack.has(checkingId)) return;
-  const folder = stepScope(checking, context).cwd;
+  if (!task || isClosed(task.status) || !checking || handedBack.has(checkingId)) return;
+  const folder = stepScope(checking, context, apps).cwd;
   const candidates = task.subtasks.filter(
     (step) =>
       step.id !== checkingId &&
       isFinished(step.status) &&
       changesFiles(step.role) &&
-      stepScope(step, context).cwd === folder,
+      stepScope(step, context, apps).cwd === folder,
   );
   const target = candidates.findLast(({ id }) => checking.dependsOn.includes(id)) ?? candidates.at(-1);
   if (!target) return;

@@ -11,7 +11,7 @@ import { detectAgents } from '@/quarn/cli/agent-detector';
 import type { RoleRunOptions } from '@/quarn/cli/role-runner';
 import { LOOKOUTS } from '@/quarn/cli/role-spawn.pure';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
-import { listAppsAround } from '@/quarn/daemon/apps/app-workspace';
+import { projectApps } from '@/quarn/daemon/apps/resolve-app';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import {
   normalizeConfig,
@@ -102,7 +102,7 @@ async function handOut(call: Call<'POST /agents/run' | 'POST /agents/spawn'>, ch
     ...(teammate.role ? surfaceOf({ role: teammate.role }) : FOR_A_LOOK),
     phases: false,
     workingDirectory: cwd,
-    projectApps: listAppsAround(cwd),
+    projectApps: await projectApps(call, projectId, cwd),
     skillIndex: await skillsForTurn(teammate.skills ?? [], cwd),
   };
   const signal = untilGone(response);

@@ -10,7 +10,6 @@ import {
   writeAppEnv,
 } from '@/quarn/daemon/apps/env-file';
 import { syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
-import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
@@ -18,7 +17,7 @@ import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { serialQueue } from '@/system/serial-queue';
 import { passAppHere } from './apps';
-import { readApp, withoutFolder } from './dev-server';
+import { presentFolder, readApp } from './dev-server';
 import { placeOf } from './question-place';
 
 /** An app's settings on this computer. The app is started again after a change: until then it wouldn't know of it. */
@@ -112,10 +111,7 @@ function readVars(vars: unknown): EnvUpdate[] {
 
 /** When it gives nothing, the request has been answered. */
 async function folderOf(call: Call, appId: string): Promise<string | undefined> {
-  if (!(await passAppHere({ ...call, appId }))) return undefined;
-  const folder = await resolveAppFolder(call, appId);
-  if (!folder) throw withoutFolder();
-  return folder;
+  return (await passAppHere({ ...call, appId })) ? presentFolder(call, appId) : undefined;
 }
 
 const restarts = serialQueue();

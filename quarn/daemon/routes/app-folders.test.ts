@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { startComputer } from '@/test/computer';
@@ -71,9 +71,18 @@ test("a folder with somebody's files is only used once the owner says so", async
   expect(body.error.message).toContain('Notes');
   const link = { projectId: account.project, webAppId: other, localPath };
   expect((await daemon.put('/v1/app-folders', link)).body.error).toEqual(body.error);
+  // Published, they would carry the code of every app along.
+  const project = dirname((await prepare(other)).body.data.localPath);
+  for (const around of [project, dirname(project), home]) {
+    const { error } = (await prepare(other, { localPath: around, adoptExisting: true })).body;
+    expect(error).toMatchObject({ code: 'folder_unavailable', details: { adoptable: false } });
+  }
   await daemon.remove(`/v1/apps/${id}`);
+  const marker = () => readFileSync(join(localPath, '.brimlet-app'), 'utf8');
   expect((await prepare(other, { localPath })).body.error.details).toEqual({ adoptable: true });
+  expect(marker()).toContain(id);
   expect((await prepare(other, { localPath, adoptExisting: true })).status).toBe(200);
+  expect(marker()).toContain(other);
 });
 
 test("an agent's workspace is to be filled until something lies in it", async () => {

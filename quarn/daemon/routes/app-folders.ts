@@ -175,8 +175,8 @@ async function link(call: Call<'PUT /app-folders'>): Promise<void> {
   const body = await sentFields(call);
   const [folder, appId] = [firstText(body.localPath), firstText(body.webAppId)];
   if (!(await passFolder(call, folder))) return;
-  const message = folder && appId && (await whyTaken(call, folder, appId));
-  if (message) refuse(call.response, { message, adoptable: false });
+  const taken = folder && appId ? await whyTaken(call, folder, appId, true) : undefined;
+  if (taken) refuse(call.response, taken);
   else await relay(call);
 }
 

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -44,8 +44,13 @@ test('an app starts in its own folder with its settings, and again when they cha
   expect([unprepared.status, unprepared.body.error.code]).toEqual([409, 'folder_unavailable']);
   expect((await daemon.get(`/v1/app-env?webAppId=${webAppId}`)).status).toBe(409);
 
-  const prepared = await daemon.post('/v1/app-folders/prepare', { projectId, webAppId });
-  folder = prepared.body.data.localPath;
+  const prepare = async () =>
+    (await daemon.post('/v1/app-folders/prepare', { projectId, webAppId })).body.data.localPath;
+  // Deleted by hand, it isn't an app without code and settings.
+  rmSync(await prepare(), { recursive: true });
+  expect((await start()).status).toBe(409);
+  expect((await daemon.get(`/v1/app-env?webAppId=${webAppId}`)).status).toBe(409);
+  folder = await prepare();
   // So that nothing has to be installed.
   mkdirSync(join(folder, 'node_modules'));
   const scripts = { dev: 'node server.js' };

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { firstText } from '@/common/daemon/json.pure';
 import {
   devServerOutput,
@@ -74,9 +75,7 @@ async function passNamed(call: Call, named: unknown): Promise<string | undefined
 async function passHere(call: Call, named: unknown) {
   const webAppId = await passNamed(call, named);
   if (!webAppId) return undefined;
-  const cwd = await resolveAppFolder(call, webAppId);
-  if (!cwd) throw withoutFolder();
-  return { webAppId, cwd };
+  return { webAppId, cwd: await presentFolder(call, webAppId) };
 }
 
 const starts = serialQueue();
@@ -136,6 +135,13 @@ async function installTunnel(call: Call<'POST /dev-server/tunnel-dependency'>): 
 /** Best effort: it decides which of two files is written, and which of two scripts is meant. */
 export async function readApp({ upstream }: Call, webAppId: string) {
   return (await readAppSoon(upstream, webAppId)).data;
+}
+
+/** The app's folder. One that somebody has deleted by hand would look like an app without code or settings. */
+export async function presentFolder(call: Call, webAppId: string): Promise<string> {
+  const folder = await resolveAppFolder(call, webAppId);
+  if (folder && existsSync(folder)) return folder;
+  throw withoutFolder();
 }
 
 export const withoutFolder = () =>

@@ -83,7 +83,11 @@ test('a turn passes only with the project’s checks and those of its app', asyn
   // For want of a network nothing is wrong with the change, and nobody is to put it right.
   lay('.npmrc', 'registry=http://127.0.0.1:9\nfetch-retries=0\n');
   lay('package.json', JSON.stringify({ scripts: { build: 'vite' }, dependencies: { lost: '1' } }));
-  expect(await verify()).toMatchObject({ ok: true, ran: false, note: expect.stringContaining('downloaded') });
+  const notChecked = { ok: true, ran: false, note: expect.stringContaining('downloaded') };
+  expect(await verify()).toMatchObject(notChecked);
+  expect((await daemon.post('/v1/verify', { cwd: folder })).body.data).toMatchObject(notChecked);
+  const evals = await daemon.post(`/v1/apps/${appId}/evals/run`);
+  expect(evals.body.error.message).toContain('couldn’t be downloaded');
 });
 
 test('runs the checks of a folder for as long as somebody waits for them', async () => {

@@ -2,6 +2,7 @@ import { anyText } from '@/common/daemon/json.pure';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData, untilGone } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
+import { installMissing } from '@/quarn/daemon/workbench/turn-checks';
 import { runVerify } from '@/quarn/daemon/workbench/verify';
 import { passFolder } from './record-scope';
 
@@ -14,6 +15,7 @@ export const verifyRoutes = routes({
     if (!folder) throw new Refusal('verify requires a `cwd`.');
     if (!(await passFolder(call, folder))) return;
     const names = Array.isArray(only) ? only.map(String) : undefined;
-    sendData(response, await runVerify(folder, names, untilGone(response)));
+    const signal = untilGone(response);
+    sendData(response, (await installMissing(folder, signal)) ?? (await runVerify(folder, names, signal)));
   },
 });

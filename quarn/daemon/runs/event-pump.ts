@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import { printsNo } from '@/common/cards/ai-request';
 import { isRecord } from '@/common/daemon/json.pure';
@@ -219,11 +220,16 @@ export class EventPump {
     });
   }
 
+  private deliver({ stepType, filePath, moreFiles = [] }: ParsedToolCall): void {
+    if (stepType !== 'file_edit') return;
+    for (const path of [filePath, ...moreFiles]) if (path && isDeliverableFile(path)) this.handOver(path);
+  }
+
   /** A file that the owner can look at is handed over once, however often it is changed. */
-  private deliver({ stepType, filePath }: ParsedToolCall): void {
-    if (stepType !== 'file_edit' || !filePath || !isDeliverableFile(filePath)) return;
+  private handOver(filePath: string): void {
     const localPath = resolve(this.turn.run.cwd || '.', filePath);
-    if (this.turn.delivered.has(localPath)) return;
+    // To delete a file is a change to it, too.
+    if (this.turn.delivered.has(localPath) || !existsSync(localPath)) return;
     this.turn.delivered.add(localPath);
     const title = basename(filePath.replaceAll('\\', '/'));
     const kind = classifyArtifactKind(filePath);

@@ -76,5 +76,7 @@ export function keepTail(tail: string, more: string): string {
   const all = tail + more;
   if (all.length <= MAX_TAIL) return all;
   const end = all.slice(-MAX_TAIL);
-  return end.slice(end.indexOf('\n') + 1);
+  const start = end.indexOf('\n') + 1;
+  // A single line can be longer than all that is kept.
+  return start === end.length ? end : end.slice(start);
 }

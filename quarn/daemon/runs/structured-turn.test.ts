@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -113,6 +113,24 @@ it('tells what an agent says, does and makes, and ends with its reply', async ()
     { method: 'POST', body: { runKey: 'c1', status: 'running', optsSnapshot: { prompt: 'Make a page' } } },
     { method: 'PATCH', body: { status: 'completed' } },
   ]);
+});
+
+it('hands over every file of a change, but none that it took away', async () => {
+  const changes = ['report.md', 'costs.csv', 'old.md'].map((path) => ({
+    path: join(home, path),
+    kind: 'add',
+  }));
+  for (const name of ['report.md', 'costs.csv']) writeFileSync(join(home, name), 'x');
+  const item = { id: 'i', type: 'file_change', changes };
+  agents.script('codex', [
+    { type: 'thread.started', thread_id: 't' },
+    { type: 'item.started', item },
+    { type: 'item.completed', item: { ...item, status: 'completed' } },
+    { type: 'turn.completed' },
+  ]);
+  const record = recordingSink();
+  await runTurn({ conversationId: 'c1', agentType: 'codex', prompt: 'x', cwd: home, sink: record.sink });
+  expect(record.artifacts.map(({ title }) => title)).toEqual(['report.md', 'costs.csv']);
 });
 
 it('ends although the cloud has stopped answering', async () => {

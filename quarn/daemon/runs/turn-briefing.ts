@@ -8,7 +8,8 @@ import { buildPrompt, type PromptOptions, type PromptRole } from '@/quarn/cli/ro
 import { enabledMcp } from '@/quarn/cli/role-runner';
 import { LOOKOUTS } from '@/quarn/cli/role-spawn.pure';
 import { type AgentAdapter, getAdapter } from '@/quarn/daemon/agents/agent-adapters';
-import { listAppsAround } from '@/quarn/daemon/apps/app-workspace';
+import { readAppEnv } from '@/quarn/daemon/apps/env-file';
+import { projectApps } from '@/quarn/daemon/apps/resolve-app';
 import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
 import { preambleFingerprint } from '@/quarn/daemon/context/run-journal';
 import type { LiveTurn } from './live-turn';
@@ -84,12 +85,15 @@ export async function prepareBriefing(turn: LiveTurn): Promise<Briefing> {
   const { daemon, services, opts, run } = turn;
   const folder = opts.cwd || undefined;
   const isManager = managesWork(opts);
-  const [projectMemory, appPort, agents, manager] = await Promise.all([
+  const [projectMemory, appPort, agents, apps, manager] = await Promise.all([
     folder && projectMemoryBlock(folder),
     opts.webAppId ? services.appPort?.(opts.webAppId) : undefined,
     opts.subtaskId ? detectAgents() : [],
+    projectApps(daemon, opts.projectId, folder),
     isManager ? services.managerBriefing?.(daemon.upstream, opts).catch(() => undefined) : undefined,
   ]);
+  // Whoever is told of an app may read its settings aloud.
+  for (const { path } of apps) readAppEnv(path);
   const { orchestration, ...planning } = manager ?? {};
   const constant: PromptOptions = {
     ...surfaceOf(opts),
@@ -98,7 +102,7 @@ export async function prepareBriefing(turn: LiveTurn): Promise<Briefing> {
     autonomy: run.autonomy,
     businessContext: opts.businessContext,
     workingDirectory: folder,
-    projectApps: listAppsAround(folder),
+    projectApps: apps,
     appPort,
     ...(isManager && { delegation: true, roles: opts.roles, ...planning }),
     connectedAgents: LOOKOUTS.filter((lookout) =>

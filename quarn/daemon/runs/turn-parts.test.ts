@@ -54,7 +54,7 @@ it('keeps whole lines of what a tool complained about', () => {
   const line = `${'x'.repeat(99)}\n`;
   const tail = keepTail(line.repeat(81), line.repeat(5));
   expect([tail.length, tail.startsWith('x'.repeat(99))]).toEqual([8_100, true]);
-  expect(keepTail('', 'y'.repeat(9_000))).toHaveLength(8_192);
+  expect(keepTail('', `${'y'.repeat(9_000)}\n`)).toHaveLength(8_192);
 });
 
 it('links a request to the place where it is answered', () => {

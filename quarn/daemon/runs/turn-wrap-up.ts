@@ -3,8 +3,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { RestorePoint } from '@/common/apps/restore-point';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import type { ChangedFile } from '@/common/steps/changed-file';
-import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
+import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
+import { projectApps } from '@/quarn/daemon/apps/resolve-app';
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
 import { changedCode, filesNow, recordTurn } from '@/quarn/daemon/shipping/turn-record';
@@ -28,8 +29,9 @@ export async function openFolder(turn: LiveTurn): Promise<void> {
   if (!root) return;
   const label = turn.opts.stepTitle || turn.run.headline || 'a change';
   // A turn in the project's folder may work on any of its apps.
+  const apps = readAppMarker(root) ? [] : await projectApps(turn.daemon, turn.opts.projectId, root);
   const others = turn.opts.otherFolders?.flatMap(({ folder }) => managedFolder(folder) ?? []) ?? [];
-  const folders = [...new Set([root, ...listProjectApps(root).map(({ path }) => path), ...others])];
+  const folders = [...new Set([root, ...apps.map(({ path }) => path), ...others])];
   const keeping = Promise.all(
     folders.map((folder) => keepPresent(folder, label).catch((): Unkept => 'failed')),
   );

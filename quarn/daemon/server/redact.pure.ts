@@ -1,3 +1,5 @@
+import { MASK } from '@/common/text/masked.pure';
+
 /**
  * Masks credentials in text that leaves this computer or reaches the screen. Agents read the session file
  * and call the daemon themselves, so live credentials end up in terminal output, step titles and artifacts.
@@ -6,7 +8,6 @@
  * Whoever records or shows text calls `redact`. What carries a secret on purpose (an environment value being
  * set, a source bundle) never passes through here: masking it would destroy the user's data.
  */
-const MASK = '[redacted]';
 const MIN_SECRET_LENGTH = 8;
 const MAX_DEPTH = 6;
 

@@ -1,7 +1,7 @@
-import { existsSync, statSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { statSync } from 'node:fs';
+import { resolve } from 'node:path';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
-import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
+import { isProjectWorkspace } from '@/quarn/daemon/server/folder-markers';
 import { keepLocalFilesOut, stageAll } from './own-files';
 import { ensureRepository, GitSourceError, git, gitWords, headSha, unfinishedWork } from './repository';
 
@@ -51,10 +51,3 @@ export async function materializeLocalGit(cwd: string): Promise<SourceSnapshot> 
   }
   return { repoPath, ref };
 }
-
-/**
- * Whether a folder is the place around a project's apps. The app's own marker decides: the project's may have come along
- * with the code.
- */
-export const isProjectWorkspace = (folder: string) =>
-  existsSync(join(folder, PROJECT_MARKER)) && !existsSync(join(folder, APP_MARKER));

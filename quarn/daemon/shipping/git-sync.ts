@@ -6,13 +6,13 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
+import { isProjectWorkspace } from '@/quarn/daemon/server/folder-markers';
 import { withFolderLock } from '@/system/folder-lock';
 import { serialQueue } from '@/system/serial-queue';
 import { layUnder, OWN_BRANCHES, SERVER_REFS } from './git-adopt';
 import { uploadLocalGitSource } from './git-bundle';
 import { fetchBranch, type ServerCopy, syncPullRaw } from './git-pull';
 import { isUntouched, syncPushRaw } from './git-push';
-import { isProjectWorkspace } from './git-source';
 import { keepLocalFilesOut } from './own-files';
 import {
   commitAt,

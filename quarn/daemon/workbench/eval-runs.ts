@@ -1,10 +1,13 @@
 import type { EvalRun } from '@/common/apps/agent-shape';
+import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { startAgentTool } from '@/quarn/cli/run-agent-tool';
-import { appRuntimeEnv, packageManager, scriptsIn } from '@/quarn/daemon/apps/project-runtime';
+import { meaningfulError } from '@/quarn/daemon/agents/agent-health.pure';
+import { ensureDependencies, lackedNetwork } from '@/quarn/daemon/apps/dev-installs';
+import { appRuntimeEnv, needsPackages, packageManager, scriptsIn } from '@/quarn/daemon/apps/project-runtime';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { createJobStore } from '@/system/child-job';
-import { startNpx } from '@/system/npx';
+import { notDownloaded, startNpx } from '@/system/npx';
 
 /** An agent app's own evals, run on this computer. What a run prints is shown as it stands. */
 
@@ -27,6 +30,14 @@ export async function startEvalRun(
 ): Promise<{ ok: true; run: EvalRun } | { ok: false; error: string }> {
   // An app opened from the desktop only finds the package manager on the PATH of the user's shell.
   await ensureLoginShellPath();
+  const installed = needsPackages(folder) ? await ensureDependencies(folder) : undefined;
+  if (installed?.ran && !installed.ok) {
+    const why = meaningfulError(stripAnsi(installed.log ?? ''));
+    const error = lackedNetwork(installed)
+      ? notDownloaded('The packages of this app')
+      : `The packages of this app couldn’t be installed: ${why}`;
+    return { ok: false, error };
+  }
   const last = lastRuns.get(appId);
   if (last && isAlive(last)) return { ok: false, error: 'Evals are already running for this app.' };
   const { command, args } = evalCommand(folder);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { ensureDependencies, lackedNetwork } from '@/quarn/daemon/apps/dev-installs';
-import { packageIn } from '@/quarn/daemon/apps/project-runtime';
+import { needsPackages } from '@/quarn/daemon/apps/project-runtime';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
@@ -49,9 +49,7 @@ export async function verifyTurn(
 export async function installMissing(folder: string, signal: AbortSignal): Promise<VerifyResult | undefined> {
   const apps = detectChecks(folder).length > 0 ? [''] : detectAppFolders(folder);
   for (const app of apps) {
-    const { dependencies, devDependencies } = packageIn(join(folder, app)) ?? {};
-    const needsPackages = Object.keys({ ...recordOf(dependencies), ...recordOf(devDependencies) }).length > 0;
-    if (!needsPackages || signal.aborted) continue;
+    if (!needsPackages(join(folder, app)) || signal.aborted) continue;
     const startedAt = Date.now();
     const installed = await ensureDependencies(join(folder, app), { signal });
     const { ran, ok, tool, log = '' } = installed;

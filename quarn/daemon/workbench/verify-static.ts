@@ -5,7 +5,9 @@ import { MADE_IN_APPS } from '@/common/files/made-folders.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { packageIn } from '@/quarn/daemon/apps/project-runtime';
 import { isInside } from '@/system/safe-path';
-import { CodeReader } from './code-reader';
+import { EnvironmentReader } from './environment-reader';
+import { RouteReader } from './route-reader';
+import { ServedRoutes } from './served-routes';
 
 /**
  * Whether an app's code keeps what its manifest promises. A pass that isn't one hands the owner a form whose settings
@@ -167,19 +169,21 @@ function filesFor(folder: string, include: string | undefined): string[] | strin
 
 const isCode = (path: string) => CODE_EXTENSIONS.includes(extname(path));
 
-/** Reading code takes its time, so it is done only where the words in question stand. */
-const readersOf = (folder: string, isWanted: (code: string, path: string) => boolean) =>
-  collectSourceFiles(folder)
-    .filter(isCode)
-    .flatMap((path) => {
-      const code = read(path);
-      return isWanted(code, path) ? [{ path, reader: new CodeReader(path, code) }] : [];
-    });
+/** Where a variable may be read, or a function look up whichever it is asked for. */
+const LOOKS_UP = /env|settings/i;
 
 function readsKeys(folder: string, keys: unknown): StaticCheckResult {
   if (!Array.isArray(keys) || keys.length === 0) return failed('The check names no keys to look for.');
-  const readers = readersOf(folder, (code) => keys.some((key) => code.includes(key)));
-  const missing = keys.filter((key) => !readers.some(({ reader }) => reader.readsVariable(key)));
+  const readers = collectSourceFiles(folder)
+    .filter(isCode)
+    .flatMap((path) => {
+      const code = read(path);
+      // Reading code takes its time, so it is done only where the words in question stand.
+      const isAbout = LOOKS_UP.test(code) || keys.some((key) => code.includes(key));
+      return isAbout ? [new EnvironmentReader(path, code)] : [];
+    });
+  const askers = readers.flatMap((reader) => reader.askers());
+  const missing = keys.filter((key) => !readers.some((reader) => reader.readsVariable(key, askers)));
   return missing.length === 0
     ? passed(`The code reads ${keys.join(', ')}.`)
     : failed(`The code never reads ${missing.join(', ')} from its environment.`);
@@ -192,17 +196,13 @@ function servesRoute(
   { path, method }: Extract<StaticCheck, { rule: 'route-exists' }>,
 ): StaticCheckResult {
   const methods = method ? [method.toUpperCase()] : METHODS;
-  const isOwnFile = (file: string) => isRouteFile(nameIn(folder, file), path);
-  const bare = path.replace(/^\/+/, '');
-  const readers = readersOf(folder, (code, file) => code.includes(bare) || isOwnFile(file));
-  const found = readers.find(
-    ({ path: file, reader }) =>
-      reader.servesPath(path, methods) || (isOwnFile(file) && reader.exports(methods)),
-  );
+  const files = collectSourceFiles(folder).filter(isCode);
+  const found =
+    files.find(
+      (file) => isRouteFile(nameIn(folder, file), path) && new RouteReader(file, read(file)).exports(methods),
+    ) ?? new ServedRoutes(files.map((file) => ({ path: file, code: read(file) }))).find(path, methods);
   const route = `${method ? `${method.toUpperCase()} ` : ''}${path}`;
-  return found
-    ? passed(`${nameIn(folder, found.path)} serves ${route}.`)
-    : failed(`Nothing serves ${route}.`);
+  return found ? passed(`${nameIn(folder, found)} serves ${route}.`) : failed(`Nothing serves ${route}.`);
 }
 
 /** `app/health/route.ts` serves "/health"; a folder in parentheses is no part of the address. */

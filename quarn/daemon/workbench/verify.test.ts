@@ -238,10 +238,58 @@ test.each<[file: string, code: string, check: StaticCheck]>([
   ['a.ts', `import { env } from 'node:process'; use(env['KEY'] ?? (process.env as any).KEY);`, READS_KEY],
   ['a.ts', `app.get('/', (c) => c.text(c.env.KEY));`, READS_KEY],
   ['a.py', `print(f"{os.getenv('KEY')}")`, READS_KEY],
+  [
+    'a.ts',
+    `const Env = z.object({ KEY: z.string() }); export const env = Env.parse(process.env);`,
+    READS_KEY,
+  ],
+  ['a.ts', `createEnv({ server: { KEY: z.string() }, runtimeEnv: process.env });`, READS_KEY],
+  ['a.ts', `import { env } from 'hono/adapter'; const { KEY } = env(c);`, READS_KEY],
+  ['a.ts', `const need = (name: string) => process.env[name] ?? stop(); connect(need('KEY'));`, READS_KEY],
+  ['a.py', `class Settings(BaseSettings):\n    key: str`, READS_KEY],
 ])('%s: %s holds', (file, code, check) => {
   const folder = mkdtempSync(join(tmpdir(), 'verify-'));
   writeFileSync(join(folder, file), code);
   expect(runStaticCheck(folder, check)).toMatchObject({ ok: true });
+});
+
+test.each<[what: string, path: string, files: Files]>([
+  [
+    'a router in the same file',
+    '/api/ping',
+    { 'a.js': `const api = express.Router(); api.get('/ping', answer); app.use('/api', api);` },
+  ],
+  [
+    'one in another, below a third',
+    '/api/orders',
+    {
+      'src/index.ts': `import api from './api.js'; const app = new Hono().basePath('/api'); app.route('/', api);`,
+      'src/api.ts': `import { orders } from '@/routes/orders'; const api = new Hono(); api.route('/orders', orders);`,
+      'src/routes/orders.ts': `export const orders = new Hono().get('/', answer);`,
+    },
+  ],
+  [
+    'one in Python',
+    '/api/orders/ping',
+    {
+      'main.py': `from shop.routes import orders\napp.include_router(orders.router, prefix="/api")`,
+      'shop/routes/orders.py': `router = APIRouter(prefix="/orders")\n@router.get("/ping")\ndef ping(): ...`,
+    },
+  ],
+  ['a class', '/api/ping', { 'a.ts': `@Controller('api')\nexport class Api { @Get('ping') ping() {} }` }],
+])('the routes of %s are served where that hangs, and nowhere else', (_, path, files) => {
+  lay(files);
+  const serves = (at: string) => runStaticCheck(folder, route(at, 'GET')).ok;
+  const ownPath = `/${path.split('/').at(-1)}`;
+  expect([serves(path), serves(ownPath)]).toEqual([true, false]);
+});
+
+test('a variable is read by a function of another file', () => {
+  lay({
+    'env.ts': 'export function need(name: string) { return process.env[name]!; }',
+    'a.ts': `connect(need('KEY'));`,
+  });
+  expect(runStaticCheck(folder, READS_KEY).ok).toBe(true);
 });
 
 test('checks the code before it asks the deployed app, which may not be there yet', async () => {

@@ -3,7 +3,7 @@
 import { useEffect, useRef } from 'react';
 import type { ResolvedAgents } from '@/common/agents/agent-config';
 import { isManagedAgent, ROLE_AGENTS, toDetectorId } from '@/common/agents/agent-ids.pure';
-import { localAgentModelValue } from '@/common/agents/model-ids.pure';
+import { localAgentIdFromModel, localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { requiresExplicitModel } from '@/src/constants/model-options';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
@@ -54,9 +54,12 @@ function useDefaultComputerAgentModel(explicit?: string | null): string | null {
 /** The model that a new task is offered: the project's, if it has one. Null while that is being found out. */
 export function useDefaultModel(chosen?: string | null): string | null {
   const ofProject = useProjectStore((project) => project.default_model);
-  const explicit = chosen || ofProject;
-  const model = useDefaultComputerAgentModel(explicit);
   const { data } = useResolvedAgents();
+  // An agent of another computer, or one that was removed here, stays the project's usual one, and can't work here.
+  const agent = localAgentIdFromModel(ofProject);
+  const isAway = agent !== undefined && data !== null && !canRun(data, agent);
+  const explicit = chosen || (isAway ? null : ofProject);
+  const model = useDefaultComputerAgentModel(explicit);
   if (explicit || model !== FALLBACK_MODEL) return model;
   // Whoever works on the owner's own plan, and needs nothing chosen for it.
   const usable = ROLE_AGENTS.find(

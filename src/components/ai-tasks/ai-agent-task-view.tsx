@@ -1,12 +1,13 @@
 'use client';
 
-import { type ReactNode, useMemo } from 'react';
+import { type ReactNode, useMemo, useRef } from 'react';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
 import { openAsks } from '@/common/steps/talk.pure';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
 import { KeepsState } from '@/src/components/common/kept-state';
+import type { ComposerHandle } from '@/src/components/composer/composer-field';
 import {
   Conversation,
   ConversationContent,
@@ -28,7 +29,6 @@ export interface AIAgentTaskViewProps
   followUpTasks?: readonly TaskRecords[];
   isLoadingFollowUps?: boolean;
   aiRequests?: readonly AiRequest[];
-  hideInput?: boolean;
 }
 
 /** Where the thread of an AI task stands, in one word. */
@@ -64,12 +64,12 @@ export function AIAgentTaskView({
   aiRequests = NOTHING,
   onRespondToRequest,
   onCancelRequest,
-  hideInput = false,
   onOpenArtifact,
   activeArtifactId,
   onAnswered,
   ...composer
 }: AIAgentTaskViewProps) {
+  const field = useRef<ComposerHandle>(null);
   const live = [task, ...followUpTasks.map((followUp) => followUp.task)].some(isLive);
   const entries = useMemo(() => [{ task, steps }, ...followUpTasks], [task, steps, followUpTasks]);
   const asks = useMemo(() => openAsks(messagesOfThread(entries)).length > 0, [entries]);
@@ -109,7 +109,7 @@ export function AIAgentTaskView({
       <Conversation label="What happened">
         <ConversationContent className="space-y-8 pt-6">
           <KeepsState>
-            <TaskTalk entries={entries} onSent={() => onAnswered?.()}>
+            <TaskTalk entries={entries} composer={field} onSent={() => onAnswered?.()}>
               {isLoadingSteps ? <Spinner label="Loading..." /> : records({ task, steps, artifacts })}
               {stepsError ? <ErrorNote reason={stepsError} /> : null}
               {followUpTasks.map(records)}
@@ -119,18 +119,17 @@ export function AIAgentTaskView({
         </ConversationContent>
         <ProjectChatNewActivityButton />
       </Conversation>
-      {hideInput ? null : (
-        <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
-          <AiTaskComposer
-            taskId={task.id}
-            projectId={task.project_id}
-            directory={task.directory}
-            running={live}
-            usualModel={modelOfTask(followUpTasks.at(-1)?.task ?? task)}
-            {...composer}
-          />
-        </div>
-      )}
+      <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
+        <AiTaskComposer
+          ref={field}
+          taskId={task.id}
+          projectId={task.project_id}
+          directory={task.directory}
+          running={live}
+          usualModel={modelOfTask(followUpTasks.at(-1)?.task ?? task)}
+          {...composer}
+        />
+      </div>
     </div>
   );
 }

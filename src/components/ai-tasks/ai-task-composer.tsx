@@ -1,6 +1,6 @@
 'use client';
 
-import { useEffect, useState } from 'react';
+import { type Ref, useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
@@ -9,7 +9,7 @@ import type { AttachedFile } from '@/common/tasks/ai-task-record.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { trackTaskCreated } from '@/src/analytics/analytics';
 import { useModelToSend } from '@/src/components/agents/use-default-model';
-import { ComposerField } from '@/src/components/composer/composer-field';
+import { ComposerField, type ComposerHandle } from '@/src/components/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
 import { PromptInput, PromptInputProvider } from '@/src/components/composer/prompt-input';
@@ -23,6 +23,7 @@ import { promptOf, requestTask } from './start-ai-task';
 const LONGEST = 10_000;
 
 export interface AiTaskComposerProps {
+  ref?: Ref<ComposerHandle>;
   /** The first task of the thread; without one, what is sent begins a thread. */
   taskId?: string;
   projectId: string;
@@ -40,6 +41,7 @@ export interface AiTaskComposerProps {
 
 /** Asks for a task in the cloud, or for more in the thread of one, done by whoever is chosen. */
 export function AiTaskComposer({
+  ref,
   taskId,
   projectId,
   directory,
@@ -125,6 +127,7 @@ export function AiTaskComposer({
       >
         <ContextTags tags={tags} onTagsChange={setTags} className="px-3.5 pt-3" />
         <ComposerField
+          ref={ref}
           projectId={projectId}
           contextTags={tags}
           running={running}

@@ -1,13 +1,14 @@
 'use client';
 
-import { createContext, type ReactNode, use, useMemo } from 'react';
-import { toast } from 'sonner';
+import { createContext, type ReactNode, type RefObject, use, useMemo } from 'react';
 import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
 import type { AskReply } from '@/common/records/conversation';
 import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
+import type { ComposerHandle } from '@/src/components/composer/composer-field';
+import { keepUnsent } from '@/src/components/composer/unsent';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';
 import type { AskHistoryEntry } from '@/src/components/conversation/steps/ask-history.pure';
 import { groupBy } from '@/src/components/conversation/steps/work-log.pure';
@@ -28,11 +29,14 @@ const NOBODY = {};
 /** Whatever agents say in a thread can be answered and opened inside of this. */
 export function TaskTalk({
   entries,
+  composer,
   onSent,
   children,
 }: {
   /** The whole thread, its first task first. */
   entries: readonly Pick<ThreadEntry, 'task' | 'steps'>[];
+  /** Where the next words are written. */
+  composer: RefObject<ComposerHandle | null>;
   /** More was asked for. */
   onSent: () => void;
   children: ReactNode;
@@ -53,7 +57,7 @@ export function TaskTalk({
     [entries, onSent],
   );
   const openLinked = use(LinkedFiles);
-  const say = (text: string) => send(text).catch(({ message }: Error) => void toast.error(message));
+  const say = (text: string) => send(text).catch(keepUnsent(composer, text));
   return (
     <Asked value={asked}>
       <ThreadScopeProvider

@@ -1,5 +1,6 @@
 'use client';
 
+import type { ComponentProps } from 'react';
 import { KeepsState } from '@/src/components/common/kept-state';
 import { Conversation, ConversationContent } from '@/src/components/conversation/thread/conversation';
 import type { useAiTask } from '@/src/components/conversation/use-ai-task';
@@ -12,10 +13,12 @@ import { useThreadActions } from './use-thread-actions';
 /** All that happened in a thread, for a chat beside other work. What it made opens over the page, or `within` a card. */
 export function ThreadLog({
   thread: { task, entries, requests, stepsError, reload },
+  composer,
   within,
   className,
 }: {
   thread: ReturnType<typeof useAiTask>;
+  composer: ComponentProps<typeof TaskTalk>['composer'];
   within?: HTMLElement | null;
   className: string;
 }) {
@@ -26,7 +29,7 @@ export function ThreadLog({
         <Conversation label="What happened">
           <ConversationContent className={className}>
             <KeepsState>
-              <TaskTalk entries={entries} onSent={reload}>
+              <TaskTalk entries={entries} composer={composer} onSent={reload}>
                 {entries.map((entry) => (
                   <AiTaskEntry
                     key={entry.task.id}

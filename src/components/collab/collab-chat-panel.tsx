@@ -72,6 +72,7 @@ function NewTask({ uploads }: { uploads: Uploads }) {
 
 function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
   const thread = useAiTask(taskId);
+  const field = useRef<ComposerHandle>(null);
   const { task, entries, reload, error } = thread;
   const actions = useThreadActions(reload);
   const select = useCollabStore(({ setSelectedCollabTaskId }) => setSelectedCollabTaskId);
@@ -99,9 +100,14 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
   return (
     <div className="flex h-full flex-col">
       <Header title={taskTitle(task)} />
-      <ThreadLog thread={thread} className="mx-auto w-full max-w-[46rem] space-y-6 px-4 pt-4" />
+      <ThreadLog
+        thread={thread}
+        composer={field}
+        className="mx-auto w-full max-w-[46rem] space-y-6 px-4 pt-4"
+      />
       <div className="mx-auto w-full max-w-[46rem] shrink-0">
         <ChatComposer
+          ref={field}
           uploads={uploads}
           projectId={task.project_id}
           primaryTask={task}

@@ -114,7 +114,7 @@ export function DeckPanel({
       ? navigate(quarnAppHref(appId, { projectId }))
       : openWork({ taskId, taskTitle: taskTitle || title });
   const ask = (text: string) => {
-    setDraft(text);
+    setDraft((written) => [written, text].filter((part) => part.trim()).join('\n'));
     onView('chat');
   };
   const openAsk = ({ id, href }: ConsoleAsk) => (href ? navigate(href) : setAnswering(id));

@@ -13,3 +13,27 @@ export function forgetDrafts(places: string): void {
 export function keepDraft(place: string | undefined, text: string): void {
   if (place) remember(PREFIX + place, text.trim() ? text : null);
 }
+
+type Change = (change: (written: string) => string) => void;
+
+/** Fields on screen, by the place whose text they show. */
+const fields = new Map<string, Change>();
+
+/** For a field that keeps its text for a place: what comes back there is shown in it. The answer ends that. */
+export function showDraft(place: string | undefined, change: Change): () => void {
+  if (!place) return () => {};
+  fields.set(place, change);
+  return () => {
+    if (fields.get(place) === change) fields.delete(place);
+  };
+}
+
+/** What couldn't be sent is there again where it was written, above what was written there since. */
+export function returnToDraft(place: string | undefined, text: string): void {
+  const above = (written: string) =>
+    written === text ? text : [text, written].filter((part) => part.trim()).join('\n');
+  if (!place) return;
+  // The page may go away before its fields are drawn.
+  keepDraft(place, above(readDraft(place)));
+  fields.get(place)?.(above);
+}

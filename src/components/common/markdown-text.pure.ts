@@ -47,9 +47,19 @@ function tidyFence(block: string): string {
   return [lines[0], ...body, ...(closed ? [lines.at(-1)!] : [])].join('\n');
 }
 
+/** A link to a file by its name, or code in a line. */
+const LINK_TO_FILE = /`[^`\n]*`|\]\(([^\n<>"]{1,300}?\.\w{1,8}(?::\d+)*)\)/g;
+
+/** Names of files are written as they are. A blank in one would end its address. */
+const wholeNames = (text: string) =>
+  text.replace(LINK_TO_FILE, (whole, name?: string) => {
+    const isWhole = name?.split('(').length === name?.split(')').length;
+    return name?.trim().includes(' ') && isWhole ? `](<${name}>)` : whole;
+  });
+
 /** Agents and people leave out the blank lines that end a list, a heading or a quote. */
 function tidyProse(text: string): string {
-  return text
+  return wholeNames(text)
     .replace(/\n\s*\n/g, '\n\n')
     .replace(/(\n[*-] [^\n]*)\n(?=[^*\-\n\s])/g, '$1\n\n')
     .replace(/(\n#{1,6} [^\n]*)\n(?=[^#\n])/g, '$1\n\n')

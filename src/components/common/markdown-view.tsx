@@ -33,7 +33,10 @@ export const LinkedFiles = createContext<((path: string) => void) | null>(null);
 
 /** "src/a%20b.ts:12" names line 12 of a file. */
 function pathOfLink(address: string): string {
-  const path = address.replace(/[?#].*$/, '').replace(/(?::\d+){1,2}$/, '');
+  const path = address
+    .replace(/[?#].*$/, '')
+    .replace(/(?::\d+){1,2}$/, '')
+    .replace(/^\/(?=[a-z]:)/i, '');
   try {
     return decodeURIComponent(path);
   } catch {

@@ -12,6 +12,13 @@ test.each([
   ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
   ['a <script>alert(1)</script><b onclick="x()">b</b>', '<p>a <b>b</b></p>'],
   ['[x](javascript:alert(1))', '<p><a>x</a></p>'],
+  [
+    'Put List<String> in a <script> tag.\n\nEnd',
+    '<p>Put List&#x3C;String> in a &#x3C;script> tag.</p>\n<p>End</p>',
+  ],
+  ['<title> is wrong\n**now**', '<p>&#x3C;title> is wrong<br>\n<strong>now</strong></p>'],
+  ['[x](C:\\My report (1).md:12)', '<p><a href="/C:%5CMy%20report%20(1).md:12">x</a></p>'],
+  ['[x](file:///home/a.pdf) `[x](b c.md)`', '<p><a href="/home/a.pdf">x</a> <code>[x](b c.md)</code></p>'],
   ['', ''],
 ])('%j becomes clean HTML', async (text, html) => {
   expect(await processMarkdown(text)).toBe(html);

@@ -33,9 +33,55 @@ const SCHEMA = {
 
 interface Node {
   type: string;
+  value?: string;
   tagName?: string;
   properties?: Record<string, unknown>;
   children?: Node[];
+}
+
+const EMPTY_TAG = /^(?:br|hr|img|input|source|wbr)$/i;
+
+const reader = unified().use(remarkParse).use(remarkGfm).use(remarkBreaks).freeze();
+
+/** Whether what looks like a tag has its other end beside it, or needs none. */
+function isTag(children: Node[], at: number): boolean {
+  const [, end, name] = /^\s*<(\/?)([a-z][\w:-]*)/i.exec(children[at]?.value ?? '') ?? [];
+  if (!name || EMPTY_TAG.test(name)) return true;
+  const other = new RegExp(`<${end ? '' : '/'}${name}(?![\\w:-])`, 'i');
+  const others = end ? children.slice(0, at) : children.slice(at);
+  return others.some(({ type, value }) => type === 'html' && other.test(value ?? ''));
+}
+
+/**
+ * "List<String>", "write to <name>", "a <script> tag": what looks like a tag and has no other end is a word. Read as a tag it
+ * would be missing, with all that stands behind it.
+ */
+function keepWords() {
+  const visit = (node: Node) => {
+    const { type, children } = node;
+    if (children)
+      node.children = children.flatMap((child, at) => {
+        if (child.type !== 'html' || isTag(children, at)) return visit(child);
+        if (type !== 'root') return { type: 'text', value: child.value };
+        const words = reader.parse(`\\${child.value?.trimStart()}`);
+        return visit(reader.runSync(words) as Node).children ?? [];
+      });
+    return node;
+  };
+  return (root: Node) => void visit(root);
+}
+
+/** Files are named by their place on this computer, too, which isn't an address of the web. */
+function linkFiles() {
+  const visit = ({ properties, children }: Node) => {
+    const { href } = properties ?? {};
+    if (typeof href === 'string')
+      properties!.href = href
+        .replace(/^file:\/\/(?:localhost)?(?=\/)/i, '')
+        .replace(/^[a-z]:(?=\/|%5C)/i, '/$&');
+    children?.forEach(visit);
+  };
+  return visit;
 }
 
 /**
@@ -80,8 +126,10 @@ const pipeline = unified()
   .use(remarkParse)
   .use(remarkGfm)
   .use(remarkBreaks)
+  .use(keepWords)
   .use(remarkRehype, { allowDangerousHtml: true })
   .use(rehypeRaw)
+  .use(linkFiles)
   .use(colourCode)
   .use(rehypeSanitize, SCHEMA)
   .use(linkPictures)

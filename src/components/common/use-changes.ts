@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
+import { useUnsavedEdits } from './use-entered';
 
 /** What somebody changed of a record that others change, too: as it was when they did, and as they left it. */
 export interface Edits<T> {
@@ -22,8 +23,16 @@ export function changesTo<T extends object>(record: Partial<T>, mine: Partial<T>
 }
 
 /** A form over a record as it was last read. */
-export function useChanges<T extends object>(record: T) {
-  const [edits, setEdits] = useState<Edits<T> | null>(null);
+export const useChanges = <T extends object>(record: T) =>
+  changesOver(record, useState<Edits<T> | null>(null));
+
+/** The same for a page: what was changed there and not saved is still there after a look at another one. */
+export const useKeptChanges = <T extends object>(key: string, record: T) =>
+  changesOver(record, useUnsavedEdits<Edits<T> | null>('typed', key, null));
+
+type Held<T> = [T, (next: (known: T) => T) => void];
+
+function changesOver<T extends object>(record: T, [edits, setEdits]: Held<Edits<T> | null>) {
   const change = (next: (shown: T) => T) =>
     setEdits((known) => editsOf(record, next(withEdits(record, known))));
   return {
@@ -31,7 +40,7 @@ export function useChanges<T extends object>(record: T) {
     edits,
     change,
     set: (fields: Partial<T>) => change((shown) => ({ ...shown, ...fields })),
-    /** Once they are stored, or not wanted any more. */
-    forget: () => setEdits(null),
+    /** Once they are stored. What was changed meanwhile still waits. */
+    forget: () => setEdits((latest) => (latest === edits ? null : latest)),
   };
 }

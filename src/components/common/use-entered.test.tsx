@@ -1,12 +1,31 @@
 // @vitest-environment jsdom
-import { renderHook } from '@testing-library/react';
+import { act, renderHook } from '@testing-library/react';
 import { expect, test } from 'vitest';
+import { belongTo } from '@/src/quarn-client/remembered-person';
 import { keepDraft } from './drafts';
-import { useEntered } from './use-entered';
+import { useEntered, useUnsavedEdits } from './use-entered';
 
 test('what was entered is there again, and what nobody can read of it is as if it weren’t', () => {
   keepDraft('whole', '{"name":"Shop"}');
   keepDraft('half', '{"name":"Sh');
   const entered = (key: string) => renderHook(() => useEntered(key, { name: '' })).result.current[0];
   expect([entered('whole'), entered('half')]).toEqual([{ name: 'Shop' }, { name: '' }]);
+});
+
+test('who signs in next in the same window finds nothing of what somebody typed', () => {
+  belongTo('ada');
+  const message = () => renderHook(() => useEntered('support message', '')).result;
+  const name = () => renderHook(() => useUnsavedEdits<string | null>('typed', 'account name', null)).result;
+  const [ownMessage, ownName] = [message(), name()];
+  act(() => {
+    ownMessage.current[1]('Words of Ada');
+    ownName.current[1]('Ada L.');
+  });
+  act(() => {
+    belongTo(null);
+    belongTo('bob');
+  });
+  expect([message().current[0], name().current[0]]).toEqual(['', null]);
+  act(() => belongTo('ada'));
+  expect(message().current[0]).toBe('Words of Ada');
 });

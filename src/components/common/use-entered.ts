@@ -2,6 +2,7 @@ import { useLayoutEffect } from 'react';
 import { create } from 'zustand';
 import type { Unsaved } from '@/common/channels/shell';
 import { parseJson } from '@/common/daemon/json.pure';
+import { whenPersonLeaves } from '@/src/quarn-client/remembered-person';
 import { unsavedHolder } from '@/src/quarn-client/unsaved';
 import { keepDraft, readDraft } from './drafts';
 
@@ -40,6 +41,10 @@ export function useEntered<T>(key: string, initial: T, lasts = true): [T, Change
 }
 
 const tellers = new Map<string, ReturnType<typeof unsavedHolder>>();
+whenPersonLeaves(() => {
+  useAll.setState({}, true);
+  for (const tell of tellers.values()) tell(false);
+});
 
 /** For changes that wait to be saved and may hold secrets: whoever ends the application is asked about them. */
 export function useUnsavedEdits<T>(what: Unsaved, key: string, initial: T): [T, Change<T>] {

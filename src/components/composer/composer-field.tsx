@@ -18,7 +18,7 @@ import { usePromptInput } from './prompt-input';
 import { isEmployee, roleLabel, type Teammates } from './send-target.pure';
 
 export interface ComposerHandle {
-  /** Puts a text into the field, for the user to send or to change. */
+  /** Offers a text to send or to change, behind what is written there, in the place of what was offered before. */
   fill: (text: string) => void;
   /** Adds a mention behind what is written there. */
   insert: (mention: string) => void;
@@ -79,6 +79,7 @@ export function ComposerField({
     contextTags,
   });
 
+  const offered = useRef({ written: '', text: '' });
   const listId = useId();
   const chosen = mention.items.length > 0 ? optionId(listId, mention.selectedIndex) : undefined;
 
@@ -90,14 +91,19 @@ export function ComposerField({
       // What was kept from last time is gone on with.
       textarea.current?.setSelectionRange(text.length, text.length);
     };
-    const fill = (next: string) => {
+    const put = (next: string) => {
       setText(next);
       requestAnimationFrame(() => {
         focus();
         textarea.current?.setSelectionRange(next.length, next.length);
       });
     };
-    const insert = (token: string) => fill(`${[text.trimEnd(), token].filter(Boolean).join(' ')} `);
+    const fill = (offer: string) => {
+      const written = text === offered.current.text ? offered.current.written : text.trimEnd();
+      offered.current = { written, text: [written, offer].filter(Boolean).join('\n') };
+      put(offered.current.text);
+    };
+    const insert = (token: string) => put(`${[text.trimEnd(), token].filter(Boolean).join(' ')} `);
     return { focus, greet, fill, insert };
   });
 

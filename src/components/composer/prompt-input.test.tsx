@@ -1,10 +1,12 @@
 // @vitest-environment jsdom
 import { setTimeout as sleep } from 'node:timers/promises';
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { createRef } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { useOnceKnown } from '@/src/components/agents/use-default-model';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
+import { ComposerField, type ComposerHandle } from './composer-field';
 import type { PromptFile } from './prompt-files.pure';
 import { PromptInput, PromptInputProvider, PromptInputSubmit, usePromptInput } from './prompt-input';
 
@@ -122,4 +124,49 @@ test.each([false, true])('a message that still waits as its page is left is ther
   unmount();
   await sleep(0);
   expect([readDraft('here'), onSent.mock.calls]).toEqual(['A shop', []]);
+});
+
+test('what fails after its writer came back stands in the field that is there now', async () => {
+  let refuse = (_: Error) => {};
+  const send = () => new Promise<void>((_, reject) => (refuse = reject));
+  const page = (
+    <PromptInputProvider draft="there">
+      <PromptInput onSubmit={send}>
+        <Attached />
+        <PromptInputSubmit />
+      </PromptInput>
+    </PromptInputProvider>
+  );
+  keepDraft('there', 'A shop');
+  const { unmount } = render(page);
+  await userEvent.click(screen.getByRole('button', { name: 'Submit' }));
+  unmount();
+  render(page);
+  const field = screen.getByLabelText<HTMLInputElement>('Text');
+  await userEvent.type(field, 'A bakery');
+  refuse(new Error('No connection.'));
+  await waitFor(() => expect(readDraft('there')).toBe('A shop\nA bakery'));
+  // A field of one line shows no breaks.
+  expect(field.value).toBe('A shopA bakery');
+});
+
+test('an offered text leaves what is written, and gives way to the next one', async () => {
+  const field = createRef<ComposerHandle>();
+  render(
+    <PromptInput onSubmit={() => {}}>
+      <ComposerField ref={field} projectId="p" />
+      <Attached />
+    </PromptInput>,
+  );
+  const text = screen.getByLabelText<HTMLInputElement>('Text');
+  const offer = (words: string) => act(() => field.current!.fill(words));
+  offer('Add tests.');
+  offer('Explain it.');
+  expect(text.value).toBe('Explain it.');
+  await userEvent.clear(text);
+  await userEvent.type(text, 'Only the cart');
+  offer('Add tests.');
+  offer('Explain it.');
+  // A field of one line shows no break.
+  expect(text.value).toBe('Only the cartExplain it.');
 });

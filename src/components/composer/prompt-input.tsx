@@ -17,7 +17,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { keepDraft, readDraft } from '@/src/components/common/drafts';
+import { keepDraft, readDraft, returnToDraft, showDraft } from '@/src/components/common/drafts';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { cn, IconButton } from '@/src/components/kit';
 import { useEarlyFiles } from './early-files';
@@ -52,6 +52,7 @@ const release = (files: readonly AttachedFile[]) => {
 function usePromptStore(draft?: string): PromptStore {
   const [text, setText] = useState(() => readDraft(draft));
   useEffect(() => keepDraft(draft, text), [draft, text]);
+  useEffect(() => showDraft(draft, setText), [draft]);
   const [files, setFiles] = useState<readonly AttachedFile[]>([]);
   const current = useRef<TakenPrompt>({ text, files });
   current.current = { text, files };
@@ -89,14 +90,10 @@ function usePromptStore(draft?: string): PromptStore {
   }, []);
   const putBack = useCallback(
     (taken: TakenPrompt) => {
+      // Whoever left may be back already, at a field that is another one.
+      if (left.current) return returnToDraft(draft, taken.text);
       // What was written meanwhile stays, below.
-      const above = (written: string) => [taken.text, written].filter(Boolean).join('\n');
-      if (left.current) {
-        const kept = readDraft(draft);
-        // Some pages keep it themselves while it is sent.
-        return kept === taken.text ? undefined : keepDraft(draft, above(kept));
-      }
-      setText(above);
+      setText((written) => [taken.text, written].filter(Boolean).join('\n'));
       setFiles((known) => [...taken.files, ...known]);
     },
     [draft],

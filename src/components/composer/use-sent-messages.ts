@@ -4,6 +4,7 @@ import { useCallback, useMemo, useState } from 'react';
 import type { ConversationMessage } from '@/common/records/conversation';
 import type { MessageMention } from '@/common/records/mention';
 import { SENDING } from '@/common/steps/talk.pure';
+import { isKeptAs } from '@/common/text/masked.pure';
 
 interface Sent {
   message: ConversationMessage;
@@ -17,7 +18,7 @@ export function useSentMessages(messages: readonly ConversationMessage[]) {
   const shown = useMemo(() => {
     const open = sent.filter(({ message, after }) => {
       const later = messages.slice(messages.findIndex(({ id }) => id === after) + 1);
-      return !later.some(({ role, content }) => role === 'user' && content === message.content);
+      return !later.some(({ role, content }) => role === 'user' && isKeptAs(content, message.content));
     });
     return open.length > 0 ? [...messages, ...open.map(({ message }) => message)] : messages;
   }, [messages, sent]);

@@ -75,8 +75,11 @@ export function ConnectAppDialog({
       if (open.current) onClose();
     } else if (end === 'refused') {
       onConnected();
-      setStage({ at: 'choice' });
+      // What was typed can be corrected.
+      setStage((now) => (now.at === 'credentials' ? now : { at: 'choice' }));
       setError(`${connectionName(toolkit)} wasn’t connected: the sign-in was refused or broken off.`);
+    } else if (!redirectUrl) {
+      setError(`${connectionName(toolkit)} hasn’t answered yet. Look again later, or try once more.`);
     }
   };
   const askWhatItNeeds = async (toolkit: string) => {

@@ -35,13 +35,25 @@ export const askOf = (asks: readonly ConsoleAsk[], run: ConsoleAgent): ConsoleAs
   asks.find(({ runKey }) => runKey === run.runKey) ??
   asks.find(({ conversationId }) => conversationId && conversationId === run.conversationId);
 
+/** Whoever was watched and has ended gives way to one that waits for an answer, else to the first of the others. */
+export const watchedOf = (
+  live: readonly Watchable[],
+  asks: readonly ConsoleAsk[],
+  chosen: string | undefined,
+): Watchable | undefined =>
+  live.find(({ run }) => run.runKey === chosen) ?? live.find(({ run }) => askOf(asks, run)) ?? live[0];
+
 /** Where the daemon ends a run. A step is stopped as such, or its plan would start it again. */
 export function stopPath({
+  runKey,
+  taskId,
   subtaskId,
   conversationId,
   channelId,
-}: Pick<ConsoleAgent, 'subtaskId' | 'conversationId' | 'channelId'>) {
+}: Pick<ConsoleAgent, 'runKey' | 'taskId' | 'subtaskId' | 'conversationId' | 'channelId'>) {
   if (subtaskId) return to('/project-tasks/:taskId/stop', { taskId: subtaskId });
+  // What an agent was asked for directly is a run of its own.
+  if (taskId && taskId === runKey) return to('/tasks/:taskId/run/stop', { taskId });
   if (conversationId) return stopPathOf({ conversationId });
   return channelId ? stopPathOf({ channelId }) : null;
 }

@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest';
 import type { ConsoleAgent, ConsoleApp } from '@/common/daemon/console';
 import { analysisSummary, serviceSummary } from '@/src/components/apps/app-summary.pure';
-import { appStatusLine, askOf, consoleHeadline, planChart, stopPath, watchList } from './console.pure';
+import {
+  appStatusLine,
+  askOf,
+  consoleHeadline,
+  planChart,
+  stopPath,
+  watchedOf,
+  watchList,
+} from './console.pure';
 
 const run = (runKey: string, fields: Partial<ConsoleAgent> = {}): ConsoleAgent => ({
   runKey,
@@ -48,12 +56,17 @@ test('a question belongs to its run, or to the conversation that the run answers
   expect(askOf(asks, run('1', { conversationId: 'c' }))?.id).toBe('own');
   expect(askOf(asks, run('2', { conversationId: 'c' }))?.id).toBe('talk');
   expect(askOf([ask('nobody', {})], run('3'))).toBeUndefined();
+
+  const live = ['0', '1', '2'].map((key) => ({ run: run(key) }));
+  const watched = (chosen?: string, open = asks) => watchedOf(live, open, chosen)?.run.runKey;
+  expect([watched('2'), watched('ended'), watched(undefined, [])]).toEqual(['2', '1', '0']);
 });
 
 test('a run is stopped where it was started', () => {
   expect(stopPath(run('1', { subtaskId: 's/1', conversationId: 'c' }))).toBe('/project-tasks/s%2F1/stop');
   expect(stopPath(run('1', { conversationId: 'c' }))).toBe('/conversations/c/turn/stop');
-  expect(stopPath(run('1', { channelId: 'h' }))).toBe('/project-channels/h/turn/stop');
+  expect(stopPath(run('1', { taskId: '1' }))).toBe('/tasks/1/run/stop');
+  expect(stopPath(run('1', { taskId: 't', channelId: 'h' }))).toBe('/project-channels/h/turn/stop');
   expect(stopPath(run('1'))).toBeNull();
 });
 

@@ -247,6 +247,8 @@ export interface WorkPlace {
   taskId?: string;
   taskTitle?: string;
   channelId?: string;
+  /** Of the agent that is on it. */
+  runKey?: string;
 }
 
 export interface GuidanceActions {

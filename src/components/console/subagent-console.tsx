@@ -19,7 +19,7 @@ import {
 } from '@/src/components/kit';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { AppConsoleCard } from './app-console-card';
-import { askOf, consoleHeadline, watchList } from './console.pure';
+import { askOf, consoleHeadline, watchedOf, watchList } from './console.pure';
 import { hudElapsed } from './guidance.pure';
 import { PauseAll } from './pause-all';
 import { PlanSection } from './plan-section';
@@ -34,7 +34,16 @@ const APPS = 12;
 const UNREAD = { message: 'What goes on in this project can’t be read right now.' };
 
 /** Every agent of a project at work on this computer: what it does, on what, and one of them closely. */
-export function SubagentConsole({ projectId, embedded = false }: { projectId: string; embedded?: boolean }) {
+export function SubagentConsole({
+  projectId,
+  embedded = false,
+  first: firstWatched,
+}: {
+  projectId: string;
+  embedded?: boolean;
+  /** The run to look at from the start. */
+  first?: string;
+}) {
   const { data, error, loading, reload, setExpanded } = useConsoleFeed(projectId);
   useEffect(() => {
     setExpanded(true);
@@ -43,10 +52,12 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
   const { apps, unattached, asks } = data ?? { apps: [], unattached: [], asks: [] };
   const live = watchList({ apps, unattached });
   const now = useTick(live.length > 0);
-  const [chosen, setChosen] = useState<string | null>(null);
+  const [chosen, setChosen] = useState(firstWatched);
   const [inspected, setInspected] = useState<string | null>(null);
-  // Whoever was watched and has ended gives way to the first of the others.
-  const watched = live.find(({ run }) => run.runKey === chosen) ?? live[0];
+  const watched = watchedOf(live, asks, chosen);
+  const watchedKey = watched?.run.runKey;
+  // Nobody else takes its place while one reads.
+  useEffect(() => setChosen((known) => watchedKey ?? known), [watchedKey]);
   const up = apps.filter(({ server }) => server).length;
   const [first, more] = useFirstRows(apps, APPS);
   // Where something goes on is on screen in any case.
@@ -113,7 +124,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
                   now={now}
                   watched={app === watched?.app}
                   busy={live.length > 0}
-                  onWatch={() => setChosen(app.agent?.runKey ?? null)}
+                  onWatch={() => setChosen(app.agent?.runKey)}
                   onInspect={() => setInspected(app.appId)}
                 />
               ))}

@@ -4,7 +4,12 @@ import { usePathname, useRouter } from 'next/navigation';
 import { useCallback } from 'react';
 import { to } from '@/common/daemon/routes';
 import { TaskDetail } from '@/common/records/project-task';
-import { channelTaskHref, currentProjectChannelId, taskHref } from '@/src/components/common/page-links.pure';
+import {
+  aiTaskHref,
+  channelTaskHref,
+  currentProjectChannelId,
+  taskHref,
+} from '@/src/components/common/page-links.pure';
 import { usualChannel } from '@/src/components/conversation/usual-channel';
 import { useBusyWith } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -27,33 +32,35 @@ export function useOpenTask(
   const call = useQuarnAction();
   const [routing, during] = useBusyWith();
 
-  const findChannel = useCallback(
-    async (taskId: string): Promise<string | null> => {
+  const findPage = useCallback(
+    async ({ taskId, title }: OpenTask): Promise<string> => {
       const path = to('/project-tasks/:taskId', { taskId });
       // Not every list that a task is opened from tells its channel.
-      const { ok, data } = await call({ path, reads: TaskDetail });
-      if (!ok) return null;
-      if (data.channelId) return data.channelId;
+      const { ok, status, data } = await call({ path, reads: TaskDetail });
+      // What an agent was asked for directly is no task of the board.
+      if (status === 404) return aiTaskHref(taskId);
+      if (!ok) return taskHref({ id: taskId }, projectId);
+      if (data.channelId) return channelTaskHref(projectId, data.channelId, taskId, title);
       // Without one the task is shown on a page of its own.
       const channel = await usualChannel(projectId).catch(() => null);
-      if (!channel) return null;
+      if (!channel) return taskHref({ id: taskId }, projectId);
       await call({ path, method: 'PATCH', body: { channelId: channel.id } });
-      return channel.id;
+      return channelTaskHref(projectId, channel.id, taskId, title);
     },
     [projectId, call],
   );
 
   const openTask = useCallback(
-    async ({ taskId, channelId, title }: OpenTask) => {
-      const channel = channelId || (await during(taskId, findChannel(taskId)));
+    async (task: OpenTask) => {
+      const { taskId, channelId, title } = task;
+      const href = channelId
+        ? channelTaskHref(projectId, channelId, taskId, title)
+        : await during(taskId, findPage(task));
       onLeave?.();
-      const href = channel
-        ? channelTaskHref(projectId, channel, taskId, title)
-        : taskHref({ id: taskId }, projectId);
       if (navigate) navigate(href);
       else router.push(href);
     },
-    [projectId, router, findChannel, during, onLeave, navigate],
+    [projectId, router, findPage, during, onLeave, navigate],
   );
 
   return { openTask, routing, currentChannel: currentProjectChannelId(path, projectId) };

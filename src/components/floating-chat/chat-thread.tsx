@@ -1,7 +1,7 @@
 'use client';
 
 import { Bell } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
@@ -9,6 +9,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { modelOfTask } from '@/src/components/ai-tasks/start-ai-task';
 import { ThreadLog } from '@/src/components/ai-tasks/thread-log';
 import { useThreadActions } from '@/src/components/ai-tasks/use-thread-actions';
+import type { ComposerHandle } from '@/src/components/composer/composer-field';
 import { isWorking, type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
 import { ErrorNote, IconButton, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -41,6 +42,7 @@ export function ChatThread({
   composer: Pick<ChatComposerProps, 'uploads' | 'onWatch'>;
 }) {
   const thread = useAiTask(taskId);
+  const field = useRef<ComposerHandle>(null);
   const { task, entries, reload } = thread;
   const actions = useThreadActions(reload);
   const title = task && windowTitle(task);
@@ -81,9 +83,10 @@ export function ChatThread({
         <StatusPill label={label} tone={tone} />
         <Notifications entries={entries} card={card} />
       </ChatHeader>
-      <ThreadLog thread={thread} within={card} className="space-y-6 px-3 pt-3" />
+      <ThreadLog thread={thread} composer={field} within={card} className="space-y-6 px-3 pt-3" />
       <ChatComposer
         {...composer}
+        ref={field}
         projectId={task.project_id}
         primaryTask={task}
         usualModel={modelOfTask(latest)}

@@ -2,10 +2,12 @@
 
 import { useRouter } from 'next/navigation';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { isLocalAgentModel, localAgentModelValue } from '@/common/agents/model-ids.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
+import type { TaskRunner } from '@/common/records/project-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { trackIntentStarted } from '@/src/analytics/analytics';
-import { useModelToSend } from '@/src/components/agents/use-default-model';
+import { useModelToSend, useResolvedAgents } from '@/src/components/agents/use-default-model';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { useEntered } from '@/src/components/common/use-entered';
@@ -25,6 +27,9 @@ import { HOME_MODES, type HomeMode, isOffered, modeFor } from './home-modes';
 import { type AppChoice, submitHomePrompt } from './home-send';
 import { AppPicker, ProjectPicker } from './scope-pickers';
 import { DESTINATION_EXPLANATION, DESTINATION_LABEL, homeDraft, type WorkDestination } from './work-intent';
+
+const runnerModel = (runner: TaskRunner | undefined) =>
+  runner?.agentType ? localAgentModelValue(runner.agentType, runner.model, runner.effort) : null;
 
 interface HomeComposerProps {
   mode: HomeMode;
@@ -51,7 +56,13 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
   const field = useRef<ComposerHandle>(null);
   const upload = useUpload('task_file', "Couldn't upload");
   const [chosenModel, setModel] = useState<string | null>(null);
-  const [model, knownModel] = useModelToSend(chosenModel);
+  const { destination, placeholder } = mode;
+  const isOwnTask = destination === 'computer';
+  const [usual, knownModel] = useModelToSend(chosenModel);
+  // Software is the team's work, which no model of the cloud does.
+  const { data: team } = useResolvedAgents(isOwnTask ? null : projectId);
+  const chosenAgent = isLocalAgentModel(chosenModel) ? chosenModel : null;
+  const model = isOwnTask ? usual : (chosenAgent ?? runnerModel(team?.managerRunsOn));
   // What the text is about waits beside it. Apps belong to their project.
   const [tags, setTags] = useEntered<readonly ContextTag[]>(`${draft} tags`, []);
   const [app, setApp] = useEntered<AppChoice | null>(`${draft} app ${projectId}`, null);
@@ -59,7 +70,6 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
   const [suggested, setSuggested] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
-  const { destination, placeholder } = mode;
   const inferred = inferDestination(text);
 
   // Whoever came here, or chose what it is about, has something to say: from the moment the field is there.
@@ -127,7 +137,7 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
             name: filename,
             description: note,
           })),
-          model: destination === 'computer' ? await knownModel() : (chosenModel ?? ''),
+          model: isOwnTask ? await knownModel() : (chosenAgent ?? ''),
           app: destination === 'quarn' ? app : null,
         };
         await submitHomePrompt(request, (href) => {
@@ -184,7 +194,7 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
           {destination === 'automation' ? null : (
             <PromptModelPicker
               dropDirection="down"
-              withCloud={destination === 'computer'}
+              withCloud={isOwnTask}
               selectedModel={model ?? ''}
               onModelChange={setModel}
             />

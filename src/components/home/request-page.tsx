@@ -6,7 +6,7 @@ import { toast } from 'sonner';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { type CreateAppStep, CreateAppSteps } from '@/src/components/apps/create-app-steps';
-import { keepDraft } from '@/src/components/common/drafts';
+import { keepDraft, readDraft, returnToDraft } from '@/src/components/common/drafts';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -37,7 +37,7 @@ export function RequestPage({
 
 function Request({ intent }: { intent: WorkIntent }) {
   const router = useRouter();
-  const userId = useBrimletUserStore(({ id }) => id);
+  const place = useBrimletUserStore(({ id }) => homeDraft(id));
   const [error, setError] = useState<string | null>(null);
   const { reloadApps } = useRecentWork();
   const [step, setStep] = useState<CreateAppStep>('infra');
@@ -48,6 +48,9 @@ function Request({ intent }: { intent: WorkIntent }) {
   const start = useCallback(async () => {
     markWorkIntentHandled(intent);
     setError(null);
+    // Whatever ends this, also a page that is loaded anew, the text stands in the field it was written in.
+    const giveBack = () => returnToDraft(place, prompt);
+    window.addEventListener('pagehide', giveBack);
     try {
       const href = await (destination === 'quarn'
         ? startSoftware(intent, made.current, (next) => {
@@ -62,12 +65,13 @@ function Request({ intent }: { intent: WorkIntent }) {
       });
     } catch (failure) {
       const reason = messageOf(failure) || 'Your request couldn’t be started. Try again.';
-      // Whatever happens next, the text stands in the field it was written in.
-      keepDraft(homeDraft(userId), prompt);
+      giveBack();
       setError(reason);
       if (left.current) toast.error(reason, { description: 'What you wrote is back on the home screen.' });
+    } finally {
+      window.removeEventListener('pagehide', giveBack);
     }
-  }, [destination, intent, prompt, reloadApps, router, userId]);
+  }, [destination, intent, place, prompt, reloadApps, router]);
 
   useEffect(() => {
     left.current = false;
@@ -78,7 +82,9 @@ function Request({ intent }: { intent: WorkIntent }) {
   }, [intent, start]);
 
   const retry = () => {
-    keepDraft(homeDraft(userId), '');
+    // Out of that field again, but nothing else that stands there.
+    const kept = readDraft(place);
+    if (kept.startsWith(prompt)) keepDraft(place, kept.slice(prompt.length).replace(/^\n/, ''));
     void start();
   };
   return (

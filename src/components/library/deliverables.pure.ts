@@ -52,6 +52,19 @@ export function filesOfProjectTask(rows: readonly ConversationArtifact[]): Libra
   });
 }
 
+/** Each task once, as it was read last, the newest first. What is known `since` a time and wasn't read again is gone. */
+export const mergedGroups = (
+  known: readonly DeliverableGroup[],
+  read: readonly DeliverableGroup[],
+  since = Number.POSITIVE_INFINITY,
+): DeliverableGroup[] => {
+  const timeOf = ({ createdAt }: DeliverableGroup) => readTime(createdAt) || 0;
+  const kept = known.filter((group) => timeOf(group) < since);
+  return [...new Map([...kept, ...read].map((group) => [group.taskId, group])).values()].toSorted(
+    (a, b) => timeOf(b) - timeOf(a),
+  );
+};
+
 /** The groups with what passes the category and the search. */
 export function narrowGroups(
   groups: readonly DeliverableGroup[],

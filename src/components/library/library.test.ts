@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { deliverableSize, filesOfProjectTask, groupDate, narrowGroups } from './deliverables.pure';
+import {
+  deliverableSize,
+  filesOfProjectTask,
+  groupDate,
+  mergedGroups,
+  narrowGroups,
+} from './deliverables.pure';
 import { fileLabel } from './resource-summaries';
 
 test('takes the files out of what agents noted down, each once and with its real place', () => {
@@ -41,6 +47,18 @@ test('finds files by kind, name and description', () => {
     ['b', 'notes.md'],
   ]);
   expect(found('images', 'plan')).toEqual([]);
+});
+
+test('what a deleted task made goes, and what lies further back than was read stays', () => {
+  const made = (taskId: string, day: number) => ({
+    taskId,
+    title: taskId,
+    createdAt: `2026-03-0${day}T10:00:00Z`,
+    artifacts: [],
+  });
+  const known = [made('new', 4), made('deleted', 3), made('old', 1)];
+  const now = mergedGroups(known, [made('newest', 5), made('new', 4)], Date.parse('2026-03-02T00:00:00Z'));
+  expect(now.map(({ taskId }) => taskId)).toEqual(['newest', 'new', 'old']);
 });
 
 test('writes sizes, dates and keys short', () => {

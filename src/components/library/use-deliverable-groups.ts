@@ -15,7 +15,7 @@ import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useRetry } from '@/src/quarn-client/shared-read';
 import { type Log, useLog } from '@/src/quarn-client/use-log';
-import { type DeliverableGroup, filesOfProjectTask } from './deliverables.pure';
+import { type DeliverableGroup, filesOfProjectTask, mergedGroups } from './deliverables.pure';
 
 const PAGE = 20;
 
@@ -31,8 +31,10 @@ export interface Deliverables {
 
 interface Known {
   groups: readonly DeliverableGroup[];
-  /** Some files couldn't be read. */
+  /** Some files of the newest tasks couldn't be read. */
   partial: boolean;
+  /** The same of those that were looked through last: they are read again before any others. */
+  isShort?: boolean;
   pages: number;
   hasMore: boolean;
 }
@@ -61,7 +63,7 @@ export function useDeliverableGroups(projectId: string | null): Deliverables {
     groups: data?.groups ?? NOTHING,
     loading: loading || earlier === 'loading',
     failed: error !== null || earlier === 'failed' || (partial && data?.groups.length === 0),
-    partial,
+    partial: partial || data?.isShort === true,
     readEarlier: again ?? (data?.hasMore ? readEarlier : undefined),
   };
 }
@@ -79,7 +81,11 @@ function deliverablesOf(projectId: string): Log<Known> {
       return {
         add: (known) =>
           page.partial || known.groups.some(isKnown)
-            ? { ...known, partial: page.partial, groups: merged(known.groups, page.groups) }
+            ? {
+                ...known,
+                partial: page.partial,
+                groups: mergedGroups(known.groups, page.groups, page.partial ? undefined : page.since),
+              }
             : { ...page, pages: 1 },
       };
     },
@@ -87,22 +93,22 @@ function deliverablesOf(projectId: string): Log<Known> {
       if (!isThere) return undefined;
       const { groups, partial, hasMore } = await read(pages);
       return (known) => ({
-        groups: merged(known.groups, groups),
-        partial: known.partial || partial,
-        pages: pages + 1,
-        hasMore,
+        ...known,
+        groups: mergedGroups(known.groups, groups),
+        isShort: partial,
+        pages: partial ? pages : pages + 1,
+        hasMore: partial || hasMore,
       });
     },
   };
 }
 
-/** Each task once, as it was read last. */
-const merged = (known: readonly DeliverableGroup[], read: readonly DeliverableGroup[]) =>
-  [...new Map([...known, ...read].map((group) => [group.taskId, group])).values()].toSorted(
-    (a, b) => (readTime(b.createdAt) || 0) - (readTime(a.createdAt) || 0),
-  );
+interface Page extends Omit<Known, 'pages'> {
+  /** All that was made of tasks from then on is on this page. */
+  since: number;
+}
 
-async function readPage(project: string, page: number): Promise<Omit<Known, 'pages'>> {
+async function readPage(project: string, page: number): Promise<Page> {
   const window = { limit: PAGE, offset: page * PAGE };
   let partial = false;
   /** What can't be read hides nothing else. */
@@ -150,11 +156,15 @@ async function readPage(project: string, page: number): Promise<Omit<Known, 'pag
       return { taskId, title, createdAt: createdAt ?? '', artifacts: filesOfProjectTask(made.flat()) };
     }),
   ]);
+  const ends = [cloud.map(({ created_at }) => created_at), own.map(({ createdAt }) => createdAt)].map(
+    (times) => (times.length === PAGE ? readTime(times.at(-1)) : 0),
+  );
   return {
-    groups: merged(
+    groups: mergedGroups(
       [],
       groups.filter(({ artifacts }) => artifacts.length > 0),
     ),
+    since: Math.max(...ends),
     partial,
     hasMore: cloud.length === PAGE || own.length === PAGE,
   };

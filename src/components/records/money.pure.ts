@@ -14,6 +14,9 @@ export function toMinorUnits(typed: string | number): number | null {
   return sign === '-' && cents > 0 ? -cents : cents;
 }
 
+/** "1,000" and "1.5" are no whole number of things. Read as one, either would be 1. */
+export const isCutCount = (typed: string) => /^-?\d+(?!\.0*$)\D/.test(typed.trim());
+
 /** The amount as it is typed: "12.50", and nothing for a missing one. */
 export function amountText(amount: unknown): string {
   const cents = wholeAmount(amount);

@@ -113,7 +113,7 @@ export function DaemonMonitor() {
 
 function Run({ run, now, onStopped }: { run: ActiveRunSummary; now: number; onStopped: () => void }) {
   const call = useQuarnAction();
-  const path = stopPath({ ...run, channelId: run.projectChannelId });
+  const path = stopPath({ ...run, runKey: run.key, channelId: run.projectChannelId });
   const [stopping, stop] = useBusy(async () => {
     if (!path) return;
     await call({ path, method: 'POST' });

@@ -12,10 +12,13 @@ const SubagentConsole = dynamic(
 /** Every agent at work, over whatever page is open: for work that belongs to no task which could be opened. */
 export function AgentConsoleDialog({
   projectId,
+  first,
   onClose,
   onCloseAutoFocus,
 }: {
   projectId: string;
+  /** The run to look at from the start. */
+  first?: string;
   onClose: () => void;
   onCloseAutoFocus: (event: Event) => void;
 }) {
@@ -30,7 +33,7 @@ export function AgentConsoleDialog({
         className="block h-[86vh] overflow-hidden rounded-xl p-0 sm:w-[min(1600px,90vw)] sm:max-w-none"
       >
         <DialogTitle className="sr-only">Agent console</DialogTitle>
-        <SubagentConsole projectId={projectId} embedded />
+        <SubagentConsole projectId={projectId} first={first} embedded />
       </DialogContent>
     </Dialog>
   );

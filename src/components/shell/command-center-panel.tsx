@@ -41,7 +41,7 @@ export function CommandCenterPanel({
   now: number;
   onClose: () => void;
   /** Shows all agents at work, where work has no task of its own to open. */
-  onConsole: () => void;
+  onConsole: (runKey?: string) => void;
 }) {
   const router = useRouter();
   const { data, error, loading, reload } = feed;
@@ -57,13 +57,13 @@ export function CommandCenterPanel({
   const openWork = (work: WorkPlace) =>
     work.taskId
       ? void openTask({ taskId: work.taskId, channelId: work.channelId, title: work.taskTitle })
-      : onConsole();
+      : onConsole(work.runKey);
 
   /** An agent that works on an AI task asks on its page. */
-  const openAsk = ({ href, taskId }: ConsoleAsk) => {
+  const openAsk = ({ href, taskId, runKey }: ConsoleAsk) => {
     const page = href ?? (taskId && aiTaskHref(taskId));
     if (page) go(page);
-    else onConsole();
+    else onConsole(runKey);
   };
 
   // What no task asked for is about an app, and that has a page of its own.

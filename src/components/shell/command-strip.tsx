@@ -59,7 +59,7 @@ export function CommandStrip() {
   const projectId = useProjectStore(({ id }) => id);
   const available = useQuarnAvailable();
   const [open, setOpen] = useState(false);
-  const [showsConsole, setShowsConsole] = useState(false);
+  const [consoleOf, setConsoleOf] = useState<{ run?: string } | null>(null);
   const button = useRef<HTMLButtonElement>(null);
   const feed = useConsoleFeed(projectId);
   const { data, error, loading, setExpanded } = feed;
@@ -107,17 +107,18 @@ export function CommandStrip() {
             sessions={sessions}
             now={now}
             onClose={() => setOpen(false)}
-            onConsole={() => {
+            onConsole={(run) => {
               setOpen(false);
-              setShowsConsole(true);
+              setConsoleOf({ run });
             }}
           />
         </PopoverContent>
       </Popover>
-      {showsConsole ? (
+      {consoleOf ? (
         <AgentConsoleDialog
           projectId={projectId}
-          onClose={() => setShowsConsole(false)}
+          first={consoleOf.run}
+          onClose={() => setConsoleOf(null)}
           onCloseAutoFocus={(event) => {
             event.preventDefault();
             button.current?.focus();

@@ -35,6 +35,11 @@ test('a task is opened in its own channel, which stays its channel', async () =>
   await act(() => result.current.openTask({ taskId: 't' }));
   expect(push).toHaveBeenCalledWith('/projects/p/channel/c?task=t');
   expect(fetch.mock.calls.filter(([{ method }]) => method === 'PATCH')).toEqual([]);
+
+  // What an agent does on this computer is on no board.
+  fetch.mockResolvedValue({ ok: false, status: 404, error: { code: 'not_found', message: '' } });
+  await act(() => result.current.openTask({ taskId: 'own' }));
+  expect(push).toHaveBeenLastCalledWith('/dashboard?taskId=own');
 });
 
 test('a queued task is seen to begin, to end and to grow old, though nobody tells of it', async () => {

@@ -30,6 +30,7 @@ export function ReviewBox({
   steps,
   onOpenApp,
   onPost,
+  onReopened,
   onChanged,
 }: {
   projectId: string;
@@ -39,6 +40,8 @@ export function ReviewBox({
   onOpenApp: (appId: string) => void;
   /** Writes into the task's conversation; `starts`: the manager has to act on it. */
   onPost: (text: string, starts: boolean) => unknown;
+  /** Has the steps begin that are done again. */
+  onReopened: () => unknown;
   onChanged: () => void;
 }) {
   const { moveTask, sendBack } = useTaskActions();
@@ -68,6 +71,7 @@ export function ReviewBox({
       const count = reopened?.length ?? 0;
       toast.success(sentBackText(count));
       setText(null);
+      if (count > 0) void onReopened();
       // The team has the details with its steps; a manager who still has to choose them gets them here.
       await onPost(count === 0 ? message : (text ?? '').trim(), count === 0);
       return null;

@@ -71,7 +71,7 @@ export function TaskFoot({
 }
 
 function Review({ page }: { page: TaskPageState }) {
-  const { projectId, task, composer, thread, talk, say, progress, panel } = page;
+  const { projectId, task, composer, thread, talk, say, progress, plan, panel } = page;
   if (!task || !progress.finished || progress.live) return null;
   return (
     <ReviewBox
@@ -80,6 +80,7 @@ function Review({ page }: { page: TaskPageState }) {
       steps={talk.steps}
       onOpenApp={(appId) => panel.openTab(`target:app:${appId}`)}
       onChanged={talk.refresh}
+      onReopened={plan.dispatch.startReady}
       onPost={async (text, starts) => {
         if (starts) await say(text, { autonomy: 'auto' });
         else await talk.post(text).catch(keepUnsent(composer, text));

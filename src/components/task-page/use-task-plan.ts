@@ -55,6 +55,8 @@ export function useTaskPlan({
     const reply = await actions.decideTask(taskId, decision);
     onChange();
     if (!reply.ok) throw new Error(reply.error.message);
+    // Its owner may have left the page by now.
+    if (decision === 'approved') void dispatch.startReady();
   };
   useSelfStart(task, autonomy, filing, () => decide('approved'));
 

@@ -42,6 +42,13 @@ test('a choice of agent is saved without undoing what was changed elsewhere, or 
   await waitFor(() => expect(result.current.hasOverride).toBe(false));
   expect(result.current.agentType).toBe('codex');
 
+  // Their card may be switched off on the team page, and the choice counts all the same.
+  team.roles[0]!.enabled = false;
+  await act(() => result.current.setControl({ agentType: 'opencode', model: 'm', effort: '' }));
+  expect(team).toMatchObject({ mainAgent: 'opencode', mainAgentConfig: { model: 'm' } });
+  expect(team.roles[0]).toMatchObject({ agent: 'codex', enabled: false });
+  team.roles[0]!.enabled = true;
+
   refuses = true;
   await act(() => result.current.setControl({ agentType: 'cursor', model: '', effort: '' }));
   expect(result.current.agentType).toBe('codex');

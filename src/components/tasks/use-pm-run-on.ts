@@ -12,31 +12,50 @@ const NOBODY: TaskRunner = { agentType: null, model: null, effort: null };
 
 const isManager = ({ role }: RoleConfig) => role === 'pm';
 
-/** The manager's card with a change on it. Another agent starts from its own defaults. */
+type Runner = Pick<RoleConfig, 'model' | 'effort'> & { agent: RoleAgent };
+
+/** What a choice makes of what was set. Another agent starts from its own defaults. */
+function withChange(old: Runner, change: Partial<TaskRunner>): Runner {
+  const agent = change.agentType ? toRoleAgent(change.agentType) : old.agent;
+  const kept = agent === old.agent ? old : undefined;
+  return {
+    agent,
+    model: (change.model ?? kept?.model) || undefined,
+    effort: (change.effort ?? kept?.effort) || undefined,
+  };
+}
+
+/** The team with another runner for its manager. */
 function withManagerRunOn(
   config: AgentConfig,
   change: Partial<TaskRunner>,
   /** What a new card begins with. */
   skills?: readonly string[],
 ): AgentConfig {
-  const manager: RoleConfig = config.roles.find(isManager) ?? {
+  const card = config.roles.find(isManager);
+  const main = toRoleAgent(config.mainAgent);
+  // Switched off, their card says nothing: the manager runs on the project's main agent.
+  if (card && !card.enabled) {
+    const { agent, ...settings } = withChange({ ...config.mainAgentConfig, agent: main }, change);
+    return { ...config, mainAgent: agent, mainAgentConfig: { ...config.mainAgentConfig, ...settings } };
+  }
+  const manager: RoleConfig = card ?? {
     id: catalogueRoleId('pm'),
     role: 'pm',
-    agent: toRoleAgent(config.mainAgent),
+    agent: main,
     backupAgent: null,
     enabled: true,
     ...(skills && { skills: [...skills] }),
   };
-  const agent: RoleAgent = change.agentType ? toRoleAgent(change.agentType) : manager.agent;
-  const keeps = agent === manager.agent;
-  const next: RoleConfig = {
-    ...manager,
-    agent,
-    model: (change.model ?? (keeps ? manager.model : undefined)) || undefined,
-    effort: (change.effort ?? (keeps ? manager.effort : undefined)) || undefined,
-  };
   const others = config.roles.filter((role) => !isManager(role));
-  return { ...config, roles: [next, ...others] };
+  return { ...config, roles: [{ ...manager, ...withChange(manager, change) }, ...others] };
+}
+
+/** What was chosen for the manager, where it is kept. */
+function managerRunOn({ roles, mainAgent, mainAgentConfig }: AgentConfig): TaskRunner {
+  const card = roles.find(isManager);
+  const { agent, model, effort } = card?.enabled ? card : { ...mainAgentConfig, agent: mainAgent };
+  return { agentType: agent, model: model ?? null, effort: effort ?? null };
 }
 
 /**
@@ -79,11 +98,9 @@ export function usePmRunOn(projectId: string | null | undefined) {
   const clearOverride = useCallback(() => setChosen(null), []);
 
   return useMemo(() => {
-    const { agent, model, effort } = (own && config?.roles.find(isManager)) || {};
-    const chosen = agent && { agentType: agent, model: model ?? null, effort: effort ?? null };
     return {
       ...NOBODY,
-      ...(chosen ?? data?.managerRunsOn),
+      ...(own && config ? managerRunOn(config) : data?.managerRunsOn),
       config,
       hasOverride: own !== undefined,
       note: 'Your choice holds for the whole project.',

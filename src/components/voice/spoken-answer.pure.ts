@@ -8,7 +8,7 @@
 const PHRASES: readonly (readonly [RegExp, string])[] = [
   [/\b(of course|certainly|definitely|absolutely|surely|sure|yes) not\b/g, ' no '],
   [
-    /\b(no way|not at all|under no circumstances|by no means|not (now|yet|today)|hold on|hang on|(not|don’t) do (it|that|so)|don’t think so)\b/g,
+    /\b(no way|not at all|under no circumstances|by no means|not (right )?(now|yet|today)|hold on|hang on|(not|don’t) do (it|that|so)|don’t think so)\b/g,
     ' no ',
   ],
   [
@@ -20,7 +20,7 @@ const PHRASES: readonly (readonly [RegExp, string])[] = [
 
 /** Known words that come to something else together: a question back, a check first, a no that is refused. */
 const UNCLEAR = [
-  /^\W*((well|so|and|oh|then|um) )*(do|is|am|would|have) (i|you|we|it|that|this|the|my|our)\b/,
+  /^\W*((well|so|and|oh|then|um) )*(do|is|am|would|have|can|may) (i|you|we|it|that|this|the|my|our)\b/,
   /\b(to be|have to|let me|i’m (good|fine|okay?|alright)(?! with))\b/,
   /\b(not|never|cannot|[a-z]+n’t) ([a-z]+ )?(no|stop|cancel|wait|refuse|reject|deny|decline|disagree|forget)\b/,
 ];
@@ -29,7 +29,7 @@ const words = (text: string) => new Set(text.split(/\s+/));
 
 const YES = words(
   'yes yeah yep yup yea aye sure ok okay alright fine good sounds absolutely definitely certainly approve approved confirm confirmed ' +
-    'agree agreed accept accepted correct right exactly affirmative granted perfect great ' +
+    'agree agreed accept accepted correct right exactly affirmative granted proceed perfect great ' +
     'ja jawohl klar sí si sì claro vale oui d’accord sim certo tak oczywiście evet tamam да конечно так ναι ano áno ' +
     'igen kyllä joo نعم أجل כן हाँ हां iya vâng はい ええ 네 예 是 是的 对 對 好 好的 可以 同意 ใช่',
 );
@@ -41,7 +41,7 @@ const NO = words(
 /** Politeness and whatever else says neither. */
 const AROUND = words(
   'please thanks thank you um uh er hm hmm well oh so then and i we me us you it that this do want would like have my our is am ' +
-    'the a an now just very much really thing let’s let to be it’s that’s i’m i’d i’ll say with from all them by ' +
+    'the a an now just very much really thing let’s let to be it’s that’s i’m i’d i’ll say with from all of them by can may ' +
     'bitte gerne gern danke mach das por favor gracias s’il vous te plaît merci bien sûr graag proszę dziękuję lütfen ' +
     'пожалуйста спасибо grazie obrigado obrigada お願いします',
 );
@@ -51,14 +51,22 @@ const CHOOSING = words(
     'first place want give me bitte nimm nehme ich den die das 我要 我 要 的',
 );
 
+/** These are also what an agent asks about: "Shall I cancel it?" */
+const DEEDS = words('refuse reject deny decline stop cancel wait forget');
+
 const spoken = (text: string) => text.toLowerCase().replaceAll("'", '’');
 const wordsIn = (text: string): string[] => text.match(/[\p{L}\p{M}\p{N}’]+/gu) ?? [];
 
 /** `null`: neither is certain. `question` is what was asked: who repeats its words says nothing new. */
 export function verdictOf(text: string, question = ''): 'yes' | 'no' | null {
   if (text.includes('?')) return null;
-  const plain = PHRASES.reduce((said, [phrase, meaning]) => said.replace(phrase, meaning), spoken(text));
   const asked = new Set(wordsIn(spoken(question)));
+  // Where one of two is asked for, each word is an answer.
+  const isRepeated = (word: string) => DEEDS.has(word) && asked.has(word) && !asked.has('or');
+  const plain = PHRASES.reduce(
+    (said, [phrase, meaning]) => said.replace(phrase, meaning),
+    spoken(text),
+  ).replace(/[a-z]+/g, (word) => (isRepeated(word) ? 'it' : word));
   const said = wordsIn(plain);
   const isKnown = (word: string) => YES.has(word) || NO.has(word) || AROUND.has(word) || asked.has(word);
   if (!said.every(isKnown) || UNCLEAR.some((form) => form.test(plain))) return null;
@@ -96,6 +104,20 @@ export function chosenOf(text: string, choices: readonly { id: string; label: st
   const [named] = choices
     .filter(({ id, label }) => isNamed(label) || id.toLowerCase() === said)
     .sort((one, other) => other.label.length - one.label.length);
-  const place = /\d+/.exec(text)?.[0] ?? '';
-  return (named ?? (isNamed(place) ? choices[Number(place) - 1] : undefined))?.id ?? text;
+  return (named ?? choices[placeOf(said, isNamed)])?.id ?? text;
+}
+
+/** As many as are read out with their places. */
+const PLACES = ['1st first one', '2nd second two', '3rd third three', '4th fourth four', '5th fifth five'];
+const COUNTED = ['option', 'number', 'choice', 'answer'];
+
+/** The place that an answer names, from 0: "2", "the second" or "option two", but not "just a second" or "this one". */
+function placeOf(said: string, isNamed: (words: string) => boolean): number {
+  const digits = /\d+/.exec(said)?.[0] ?? '';
+  if (isNamed(digits)) return Number(digits) - 1;
+  return PLACES.findIndex((line) => {
+    const [short = '', long = '', number = ''] = line.split(' ');
+    const forms = [short, `the ${long}`, `${long} one`];
+    return [...forms, ...COUNTED.flatMap((what) => [`${long} ${what}`, `${what} ${number}`])].some(isNamed);
+  });
 }

@@ -39,6 +39,9 @@ test.each([
   ['confirmation', 'Ja, bitte!', { confirmed: true }],
   ['confirmation', 'Ja, aber nicht heute', { confirmed: false }],
   ['choice', 'option 2', { selected: ['c1'] }],
+  ['choice', 'the second one, please', { selected: ['c1'] }],
+  ['choice', 'option two', { selected: ['c1'] }],
+  ['choice', 'just a second', { selected: ['just a second'] }],
   ['choice', 'not 2, the green one', { selected: ['not 2, the green one'] }],
   ['choice', 'I want you to take anything but red', { selected: ['I want you to take anything but red'] }],
   ['choice', 'I’d like the red one, please', { selected: ['c0'] }],
@@ -105,6 +108,16 @@ test.each([
 ])('“Send the letter?”: a %s', (meaning, answers) => {
   const asked = { type: 'confirmation', title: 'Letter', message: 'Shall I send the letter?', options: null };
   for (const answer of answers) expect([answer, saysTo(asked, answer)]).toEqual([answer, meaning]);
+});
+
+test.each([
+  ['Yes, cancel it', 'yes'],
+  ['No, don’t cancel it', 'no'],
+  ['Cancel it', null],
+])('“Shall I cancel the order?”, “%s”: %s', (answer, meaning) => {
+  expect(saysTo({ type: 'confirmation', title: 'Shall I cancel the order?', message: '' }, answer)).toBe(
+    meaning,
+  );
 });
 
 test('what is told aloud stays short', () => {

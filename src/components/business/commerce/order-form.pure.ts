@@ -1,6 +1,6 @@
 import type { LineItem, Order, OrderMode } from '@/common/records/commerce';
 import { textForm } from '@/src/components/records/cell-format.pure';
-import { amountText, toMinorUnits, wholeAmount } from '@/src/components/records/money.pure';
+import { amountText, isCutCount, toMinorUnits, wholeAmount } from '@/src/components/records/money.pure';
 import type { BusinessRecord, Values } from '@/src/components/records/record-body.pure';
 
 /** What an order costs besides its goods, by the field that holds it. */
@@ -116,7 +116,9 @@ export function orderProblem({ values, lines }: OrderForm, creating: boolean): s
     ...named(lines).flatMap(({ price, discount, tax }) => [price, discount, tax]),
   ];
   const wrong = typed.find((text) => text.trim() && (toMinorUnits(text) ?? -1) < 0);
-  return wrong === undefined ? null : `“${wrong}” is no amount. Write it like 12.50.`;
+  if (wrong !== undefined) return `“${wrong}” is no amount. Write it like 12.50.`;
+  const cut = named(lines).find(({ quantity }) => isCutCount(quantity));
+  return cut ? `“${cut.quantity}” is no whole number. Write it like 1000.` : null;
 }
 
 const orNull = (text: string | undefined) => text?.trim() || null;

@@ -1,6 +1,6 @@
 import type { Product, ProductVariant } from '@/common/records/commerce';
 import { textForm } from '@/src/components/records/cell-format.pure';
-import { amountText, toMinorUnits } from '@/src/components/records/money.pure';
+import { amountText, isCutCount, toMinorUnits } from '@/src/components/records/money.pure';
 import type { BusinessRecord } from '@/src/components/records/record-body.pure';
 
 /** What both a product and each of its variants are sold by. Numbers are held as they are typed. */
@@ -77,10 +77,11 @@ export function parseOptions(text: string): Record<string, string> | null {
 /** Why a product can't be saved as it stands. */
 export function productProblem(form: ProductForm, variants: readonly VariantForm[]): string | null {
   if (!form.name.trim()) return 'Name is required.';
-  for (const { price } of [form, ...variants]) {
+  for (const { price, quantity } of [form, ...variants]) {
     const cents = toMinorUnits(price);
     if (price.trim() && cents === null) return `“${price}” is no price. Write it like 12.50.`;
     if (cents !== null && cents < 0) return 'Price cannot be negative.';
+    if (isCutCount(quantity)) return `“${quantity}” is no whole number. Write it like 1000.`;
   }
   return variants.every(({ name, options }) => name.trim() && parseOptions(options))
     ? null

@@ -1,11 +1,13 @@
 'use client';
 
 import { MessageCircleQuestion } from 'lucide-react';
-import { useState } from 'react';
+import { useId, useState } from 'react';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { isLocalAskId } from '@/common/cards/ai-request';
 import { messageOf } from '@/common/text/error-message.pure';
-import { ErrorNote } from '@/src/components/kit';
+import { forgetDrafts } from '@/src/components/common/drafts';
+import { useEntered } from '@/src/components/common/use-entered';
+import { ErrorNote, useBusy } from '@/src/components/kit';
 import {
   answersAsMessage,
   answerText,
@@ -27,7 +29,7 @@ import {
   QuestionnaireSkip,
   QuestionnaireSubmit,
 } from './questionnaire';
-import { type Answers, answerOf } from './questionnaire-state.pure';
+import { type Answers, answerOf, NO_ANSWER } from './questionnaire-state.pure';
 import { SecretPlaces } from './secret-places';
 
 export interface AskText {
@@ -35,14 +37,22 @@ export interface AskText {
   text: string;
 }
 
+const NO_ANSWERS: Answers = {};
+
 /** An agent's questions as one form. Where the answers go is the caller's business. */
 export function AgentAsksForm({
+  place,
   asks,
   disabled = false,
   onAnswer,
   onAnswerEach,
   onSecret,
 }: {
+  /**
+   * Names where it is asked. What was entered is still there when the form comes back into view, when another agent asks
+   * beside it, and but for secrets when the application starts again.
+   */
+  place?: string;
   asks: readonly AgentAsk[];
   disabled?: boolean;
   /** One text for all questions; `answers` says which part of it answers what. */
@@ -52,15 +62,23 @@ export function AgentAsksForm({
   /** Takes a secret to where it is kept, ahead of the other answers: these only say that it was given. */
   onSecret: (ask: AgentAsk, value: string, places: readonly SecretPlace[]) => Promise<unknown>;
 }) {
-  const [sent, setSent] = useState(false);
+  const own = useId();
+  const questions = asks.map(questionFromAsk);
+  const entries = `answers ${place ?? own}`;
+  const [answers, setAnswers] = useEntered(
+    entries,
+    NO_ANSWERS,
+    place !== undefined && !questions.some(hidesText),
+  );
+  /** The questions that are dealt with: others may come in their place. */
+  const [sentFor, setSentFor] = useState<string | null>(null);
+  const asked = asks.map(({ id }) => id).join(' ');
   const [error, setError] = useState<string | null>(null);
   const [places, setPlaces] = useState(SECRET_PLACES);
-  const questions = asks.map(questionFromAsk);
   /** Of the others, a command waits for the value itself. */
   const isKept = ({ secret, name }: (typeof questions)[number]) => secret && !isLocalAskId(name);
 
-  const send = async (answers: Answers) => {
-    if (disabled || sent) return;
+  const [sending, send] = useBusy(async (answers: Answers) => {
     const given = questions.flatMap((question) => {
       const text = answerText(question, answerOf(answers, question.name));
       return text ? [{ question, text }] : [];
@@ -69,7 +87,7 @@ export function AgentAsksForm({
     if (places.length === 0 && given.some(({ question }) => isKept(question))) {
       return setError('Choose where the app gets the value.');
     }
-    setSent(true);
+    setSentFor(asked);
     setError(null);
     try {
       for (const { question, text } of given) {
@@ -83,11 +101,15 @@ export function AgentAsksForm({
       const open = texts.filter((_, index) => !given[index]?.question.secret);
       if (!onAnswerEach) await onAnswer?.(answersAsMessage(questions, answers, places), texts);
       else if (open.length > 0) await onAnswerEach(open);
+      forgetDrafts(entries);
+      const secrets = questions.filter(hidesText).map(({ name }) => [name, NO_ANSWER]);
+      if (secrets.length > 0) setAnswers((known) => ({ ...known, ...Object.fromEntries(secrets) }));
     } catch (failure) {
       setError(messageOf(failure) || 'That couldn’t be sent. Try again.');
-      setSent(false);
+      setSentFor(null);
     }
-  };
+  });
+  const sent = sending || sentFor === asked;
 
   if (questions.length === 0) return null;
   return (
@@ -100,6 +122,8 @@ export function AgentAsksForm({
       }))}
       shortcuts="letters"
       disabled={disabled || sent}
+      answers={answers}
+      onAnswersChange={setAnswers}
       onSubmit={send}
       aria-label={
         questions.length === 1 ? 'Your agent has a question' : `${questions.length} questions for you`

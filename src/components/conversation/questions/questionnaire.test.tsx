@@ -94,3 +94,32 @@ test('whatever a question is called, it shows what it is about', () => {
     'http://b.test',
   ]);
 });
+
+test('what was entered stays while the form is out of view, and while another agent asks, too', async () => {
+  const user = userEvent.setup();
+  const onAnswerEach = vi.fn().mockRejectedValueOnce(new Error('The cloud is away.'));
+  const first: AgentAsk = { id: 'ask_local_1', kind: 'question', title: 'A name?', multiple: false };
+  const second: AgentAsk = { id: 'ask_local_2', kind: 'question', title: 'A colour?', multiple: false };
+  const form = (...asks: AgentAsk[]) => (
+    <AgentAsksForm place="here" asks={asks} onAnswerEach={onAnswerEach} onSecret={vi.fn()} />
+  );
+  const field = () => screen.getByRole<HTMLTextAreaElement>('textbox');
+  const { rerender, unmount } = render(form(first));
+  await user.type(field(), 'Cups');
+  rerender(form(first, second));
+  await user.type(field(), ' and more');
+  unmount();
+
+  render(form(first, second));
+  expect(field().value).toBe('Cups and more');
+  await user.type(field(), '{Enter}');
+  await user.type(field(), 'Blue{Enter}');
+  await screen.findByText('The cloud is away.');
+  await user.type(field(), '{Enter}');
+  await waitFor(() => expect(onAnswerEach).toHaveBeenCalledTimes(2));
+  expect(onAnswerEach).toHaveBeenLastCalledWith([
+    { askId: first.id, text: 'Cups and more' },
+    { askId: second.id, text: 'Blue' },
+  ]);
+  await waitFor(() => expect(localStorage).toHaveLength(0));
+});

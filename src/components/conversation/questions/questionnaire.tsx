@@ -66,6 +66,8 @@ export function Questionnaire({
   item: controlled,
   onItemChange,
   defaultItem,
+  answers,
+  onAnswersChange: setAnswers,
   onSubmit,
   disabled = false,
   shortcuts,
@@ -74,6 +76,8 @@ export function Questionnaire({
   ...rest
 }: Omit<ComponentProps<'form'>, 'onSubmit'> & {
   items: readonly QuestionItem[];
+  answers: Answers;
+  onAnswersChange: (change: (known: Answers) => Answers) => void;
   item?: string;
   onItemChange?: (name: string) => void;
   defaultItem?: string;
@@ -84,7 +88,6 @@ export function Questionnaire({
 }) {
   const form = useRef<HTMLFormElement>(null);
   const [active, setActive] = useState(defaultItem);
-  const [answers, setAnswers] = useState<Answers>({});
   const [invalid, setInvalid] = useState<string>();
   const [focuses, setFocuses] = useState(0);
   const position = positionOf(items, controlled ?? active);
@@ -124,7 +127,7 @@ export function Questionnaire({
   const skip = () => {
     if (!position.item || position.item.required || disabled) return;
     const given = { ...answers, [position.item.name]: { ...NO_ANSWER, skipped: true } };
-    setAnswers(given);
+    setAnswers(() => given);
     setInvalid(undefined);
     if (position.next) go(position.next);
     else submit(given);
@@ -158,7 +161,7 @@ export function Questionnaire({
       const value = status === 'unanswered' ? target.dataset.choice : undefined;
       if (value === undefined) return forward();
       const given = { ...answers, [position.item.name]: pickChoice(NO_ANSWER, value) };
-      setAnswers(given);
+      setAnswers(() => given);
       setInvalid(undefined);
       if (position.next) go(position.next);
       else submit(given);
@@ -201,7 +204,7 @@ export function Questionnaire({
         onReset={(event) => {
           rest.onReset?.(event);
           if (event.defaultPrevented) return;
-          setAnswers({});
+          setAnswers(() => ({}));
           setInvalid(undefined);
           setActive(defaultItem);
         }}

@@ -142,7 +142,7 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
 
   const renderAsks: TaskThreadProps['renderAsks'] = (asks, { sourceMessageId, disabled }) => (
     <AgentAsksForm
-      key={asks.map(({ id }) => id).join(' ')}
+      place={sourceMessageId ?? 'whoever waits'}
       asks={asks}
       disabled={disabled}
       onSecret={keepSecret}

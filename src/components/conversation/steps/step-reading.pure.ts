@@ -2,7 +2,7 @@ import { type VerifyView, verifyViewOf } from '@/common/apps/verify-result';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationStep } from '@/common/records/conversation';
-import { argsOf, basename, commandSegments, SHELLS } from '@/common/steps/shell-words.pure';
+import { argsOf, basename, commandSegments, scriptIn } from '@/common/steps/shell-words.pure';
 import { stepResource } from '@/common/steps/step-resource.pure';
 import { stripStepAnsi } from '@/common/text/terminal-text.pure';
 
@@ -61,9 +61,9 @@ const isFile = (word: string) => FILE.test(word) && !word.startsWith('-');
 function callsIn(command: string): string[][] {
   return commandSegments(command).flatMap((segment) => {
     const words = argsOf(segment);
-    const script = words[words.findIndex((word) => /^-[a-z]*c$/.test(word)) + 1];
-    const wrapped = SHELLS.has(basename(words[0] ?? '')) && script !== words[0];
-    return wrapped && script ? commandSegments(script).map(argsOf) : [words];
+    const [program = '', ...args] = words;
+    const script = scriptIn(basename(program), args);
+    return script ? commandSegments(script).map(argsOf) : [words];
   });
 }
 

@@ -1,10 +1,11 @@
 'use client';
 
-import { useId, useRef, useState } from 'react';
+import { useId, useState } from 'react';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { askTitle } from '@/common/cards/agent-blocks.pure';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
+import { useKeptState } from '@/src/components/common/kept-state';
 import { Button, ErrorNote, Input } from '@/src/components/kit';
 import type { NewApp } from './types';
 
@@ -25,13 +26,13 @@ export function AskCreateAppCard({
   const { appType = '', appFramework, appName, why } = ask;
   const title = askTitle(ask);
   const { label } = appTypeMeta(appType, appFramework);
-  const [name, setName] = useState(appName ?? '');
+  const [name, setName] = useKeptState(`new app:${ask.id}`, appName ?? '');
   const [state, setState] = useState<'open' | 'busy' | 'answered'>('open');
   const [error, setError] = useState<string | null>(null);
   const locked = disabled || state !== 'open';
 
   /** The app that was made here: an answer that didn't reach the agent is sent again without making another. */
-  const made = useRef<string>(null);
+  const [made, setMade] = useKeptState<string | null>(`made app:${ask.id}`, null);
 
   const settle = (act: () => Promise<unknown>) => async () => {
     setState('busy');
@@ -45,9 +46,9 @@ export function AskCreateAppCard({
     }
   };
   const create = settle(async () => {
-    const wanted = made.current ?? name.trim();
-    if (!made.current) await onCreateApp?.({ name: wanted, type: appType, framework: appFramework });
-    made.current = wanted;
+    const wanted = made ?? name.trim();
+    if (!made) await onCreateApp?.({ name: wanted, type: appType, framework: appFramework });
+    setMade(wanted);
     await onAnswer(onCreateApp ? `The app “${wanted}” is there now.` : `Yes, add the app “${wanted}”.`);
   });
   const decline = settle(async () => onAnswer('Don’t add this app.'));

@@ -232,7 +232,7 @@ export function ConversationRows<T>({
   const shown = useRef<readonly Key[]>([]);
   const keys = rows.map(keyOf);
   const first = list.current?.findItemIndex(list.current.scrollOffset) ?? 0;
-  const grewAtTop = growsBefore(shown.current, keys, readsBack.current ? keys.length : first + 1);
+  const grewAtTop = growsBefore(shown.current, keys, readsBack.current ? null : first + 1);
   useEffect(() => {
     shown.current = keys;
   });
@@ -265,17 +265,19 @@ export function ConversationRows<T>({
 }
 
 /**
- * Whether rows came in above what is read, at `latest` or before. Older messages can come in behind the first rows, too: the
- * steps of a plan stand where they began.
+ * Whether rows came in above what is read, at `latest` or before. Null: older messages were asked for. They can come in behind
+ * the first rows, too, because the steps of a plan stand where they began, and make a whole answer of the half that stood first.
  */
-function growsBefore(before: readonly Key[], now: readonly Key[], latest: number): boolean {
+function growsBefore(before: readonly Key[], now: readonly Key[], latest: number | null): boolean {
   if (before.length === 0 || now.length <= before.length) return false;
   let same = 0;
   while (same < before.length && before[same] === now[same]) same++;
+  if (same === before.length) return false;
+  if (latest === null) return true;
   const isInserted = before
     .slice(same)
     .every((key, index) => key === now[now.length - before.length + same + index]);
-  return isInserted && same < before.length && same <= latest;
+  return isInserted && same <= latest;
 }
 
 const Row = ({ children }: { children: ReactNode }) => children as ReactElement;

@@ -56,18 +56,22 @@ export function ConfigureStep({
       onNext={onNext}
     >
       <div className="space-y-6">
-        <div className="grid gap-3 sm:grid-cols-2">
+        <div role="radiogroup" aria-label="How you want to work" className="grid gap-3 sm:grid-cols-2">
           {WORK_TYPES.map(({ type, label, text }) => (
-            <button
+            <label
               key={type}
-              type="button"
-              aria-pressed={workType === type}
-              onClick={() => onChange({ workType: type })}
-              className="bm-focus rounded-lg border bg-raised p-4 text-left transition-colors hover:border-input aria-pressed:border-primary aria-pressed:ring-1 aria-pressed:ring-primary"
+              className="relative rounded-lg border bg-raised p-4 transition-colors hover:border-input has-checked:border-primary has-focus-visible:outline-2 has-focus-visible:outline-ring has-checked:ring-1 has-checked:ring-primary"
             >
+              <input
+                type="radio"
+                name="work-type"
+                checked={workType === type}
+                onChange={() => onChange({ workType: type })}
+                className="sr-only"
+              />
               <span className="block font-medium text-base">{label}</span>
               <span className="mt-0.5 block text-muted-foreground">{text}</span>
-            </button>
+            </label>
           ))}
         </div>
         <ModelEffortPicker agent={toRoleAgent(agent)} choice={model} onChange={onModel} />

@@ -14,21 +14,25 @@ const desktop = (api: Partial<DesktopApi>) => {
 };
 afterEach(cleanup);
 
-test('saves the policy as it was edited, with the keys that the page doesn’t offer', async () => {
+test('saves the policy as it was edited, also after a look at another page, with the keys that the page doesn’t offer', async () => {
   const saved: Partial<SecurityPolicy>[] = [];
   const policy = defaultSecurityPolicy('/home/ada', '/');
   desktop({
     bridgeGetSecurity: async () => ({ ...policy, requireApprovalFor: ['shell.runCommand', 'my.own'] }),
+    setUnsaved: async () => {},
+    onLeaving: () => () => {},
     bridgeUpdateSecurity: async (next) => {
       saved.push(next);
       return { success: true };
     },
   });
-  render(<SecurityTab />);
+  const page = render(<SecurityTab />);
   const paths = await screen.findByLabelText('Allowed Paths (one per line)');
   await userEvent.clear(paths);
   await userEvent.paste(' ~/Work/** \n\n  \n/srv/*');
-  const size = screen.getByLabelText('Max File Size (MB)');
+  page.unmount();
+  render(<SecurityTab />);
+  const size = await screen.findByLabelText('Max File Size (MB)');
   await userEvent.clear(size);
   await userEvent.paste('2');
   await userEvent.click(screen.getByLabelText('Run shell command shell.runCommand'));

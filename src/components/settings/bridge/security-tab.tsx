@@ -6,7 +6,7 @@ import { toast } from 'sonner';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
 import { APPROVAL_KEYS } from '@/common/bridge/operations.pure';
 import { approvalTitle } from '@/src/components/approvals/approval-decision.pure';
-import { useChanges } from '@/src/components/common/use-changes';
+import { useKeptChanges } from '@/src/components/common/use-changes';
 import {
   Button,
   Checkbox,
@@ -48,7 +48,7 @@ function PolicyForm({
   stored: SecurityPolicy;
   onSaved: (saved: SecurityPolicy) => void;
 }) {
-  const { shown: policy, set: change, forget } = useChanges(stored);
+  const { shown: policy, set: change, forget, edits } = useKeptChanges('bridge security', stored);
   const [phase, setPhase] = useState<'idle' | 'saving' | 'saved'>('idle');
 
   useEffect(() => {
@@ -135,6 +135,8 @@ function PolicyForm({
           <span role="status" className="text-success">
             Settings saved successfully
           </span>
+        ) : edits && phase === 'idle' ? (
+          <span className="text-muted-foreground">Not saved yet</span>
         ) : null}
       </div>
     </section>

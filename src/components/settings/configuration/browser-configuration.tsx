@@ -3,11 +3,11 @@
 import { Wand2 } from 'lucide-react';
 import type { BrowserConfig, DetectedBrowser } from '@/common/records/desktop-configuration';
 import { detectBrowsers, saveBrowserConfig } from '@/src/actions/desktop-configuration';
-import { useChanges } from '@/src/components/common/use-changes';
+import { useKeptChanges } from '@/src/components/common/use-changes';
 import { Button, Input, Select, Switch } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
-import { type AreaProps, ConfigurationPage, SaveBar, useSaving } from './configuration-page';
+import { type AreaProps, ConfigurationPage, keptAs, SaveBar, useSaving } from './configuration-page';
 
 const KINDS = [
   { value: 'chromium', label: 'Chrome and its relatives' },
@@ -56,7 +56,12 @@ function useProfiles(folder: string | undefined) {
 }
 
 function BrowserForm({ owner, view, onView }: AreaProps) {
-  const { shown: browser, set: change, forget } = useChanges<BrowserConfig>(view.browser);
+  const {
+    shown: browser,
+    set: change,
+    forget,
+    edits,
+  } = useKeptChanges<BrowserConfig>(keptAs('browser', owner), view.browser);
   const profiles = useProfiles(browser.userDataDirectory);
   const saving = useSaving('browser');
 
@@ -159,7 +164,7 @@ function BrowserForm({ owner, view, onView }: AreaProps) {
           />
         </SettingsRow>
       </SettingsGroup>
-      <SaveBar saving={saving} onSave={save} />
+      <SaveBar saving={saving} changed={edits !== null} onSave={save} />
       <p className="text-muted-foreground text-xs">
         A browser that is open now stays as it is until agents close it.
       </p>

@@ -82,6 +82,10 @@ export const useConfiguration = ({ userId, projectId }: ConfigurationOwner) =>
     { about: { kind: 'configuration' } },
   );
 
+/** What was changed and not saved waits under this name. */
+export const keptAs = (area: ConfigurationArea, { userId, projectId }: ConfigurationOwner) =>
+  `configuration ${area} ${userId} ${projectId}`;
+
 /** Saves a page's record, and tells how that went. */
 export function useSaving(area: string) {
   const [phase, setPhase] = useState<'idle' | 'saving' | 'saved'>('idle');
@@ -111,9 +115,11 @@ export function useSaving(area: string) {
 
 export function SaveBar({
   saving: { phase, error },
+  changed,
   onSave,
 }: {
   saving: Pick<ReturnType<typeof useSaving>, 'phase' | 'error'>;
+  changed: boolean;
   onSave: () => void;
 }) {
   return (
@@ -125,6 +131,8 @@ export function SaveBar({
         <span role="status" className="text-success">
           Configuration saved
         </span>
+      ) : changed && phase === 'idle' ? (
+        <span className="text-muted-foreground">Not saved yet</span>
       ) : null}
       {error ? <ErrorNote reason={error} /> : null}
     </div>

@@ -4,13 +4,13 @@ import { Accessibility, Mic, MonitorUp, ShieldQuestion } from 'lucide-react';
 import Link from 'next/link';
 import { useEffect } from 'react';
 import { readPermissions, saveDesktopConfig } from '@/src/actions/desktop-configuration';
-import { useChanges } from '@/src/components/common/use-changes';
+import { useKeptChanges } from '@/src/components/common/use-changes';
 import { Button, ErrorNote, StatusPill, Switch } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
-import { type AreaProps, ConfigurationPage, SaveBar, useSaving } from './configuration-page';
+import { type AreaProps, ConfigurationPage, keptAs, SaveBar, useSaving } from './configuration-page';
 
 const CONTROLS = [
   ['mouseControl', true, 'Mouse', 'Move the pointer, click, drag and scroll'],
@@ -56,7 +56,12 @@ export function DesktopConfigurationPage() {
 }
 
 function DesktopForm({ owner, view, onView }: AreaProps) {
-  const { shown: controls, set, forget } = useChanges(view.desktop.controls);
+  const {
+    shown: controls,
+    set,
+    forget,
+    edits,
+  } = useKeptChanges(keptAs('desktop', owner), view.desktop.controls);
   const saving = useSaving('desktop');
   const save = () =>
     saving.save(async () => {
@@ -76,7 +81,7 @@ function DesktopForm({ owner, view, onView }: AreaProps) {
           </SettingsRow>
         ))}
       </SettingsGroup>
-      <SaveBar saving={saving} onSave={save} />
+      <SaveBar saving={saving} changed={edits !== null} onSave={save} />
       <Permissions />
       <SettingsGroup>
         <SettingsRow label="Try it" hint="Whether agents can see the screen and move the mouse here">

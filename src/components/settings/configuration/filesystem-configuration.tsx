@@ -4,12 +4,19 @@ import { CircleAlert, CircleCheck, Eye, Folder, FolderOpen, Pencil, X } from 'lu
 import { type FormEvent, useState } from 'react';
 import type { FolderCheck } from '@/common/records/desktop-configuration';
 import { addAllowedFolder, checkFolders, saveFilesystemConfig } from '@/src/actions/desktop-configuration';
-import { useChanges } from '@/src/components/common/use-changes';
+import { useKeptChanges } from '@/src/components/common/use-changes';
 import { Button, IconButton, Input, Mono, StatusPill } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
-import { type AreaProps, ConfigurationPage, numberOr, SaveBar, useSaving } from './configuration-page';
+import {
+  type AreaProps,
+  ConfigurationPage,
+  keptAs,
+  numberOr,
+  SaveBar,
+  useSaving,
+} from './configuration-page';
 
 export function FilesystemConfigurationPage() {
   return (
@@ -25,7 +32,7 @@ export function FilesystemConfigurationPage() {
 
 function FilesystemForm({ owner, view, onView }: AreaProps) {
   const { filesystem } = view;
-  const { shown, set, forget } = useChanges({
+  const { shown, set, forget, edits } = useKeptChanges(keptAs('filesystem', owner), {
     folders: filesystem.allowedDirectories,
     storage: { ...filesystem.storage, maxFileSizeMb: String(filesystem.storage.maxFileSizeMb) },
   });
@@ -186,7 +193,7 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
           />
         </SettingsRow>
       </SettingsGroup>
-      <SaveBar saving={saving} onSave={save} />
+      <SaveBar saving={saving} changed={edits !== null} onSave={save} />
     </>
   );
 }

@@ -8,11 +8,18 @@ import {
   removeBlockedCommand,
   saveTerminalConfig,
 } from '@/src/actions/desktop-configuration';
-import { useChanges } from '@/src/components/common/use-changes';
+import { useKeptChanges } from '@/src/components/common/use-changes';
 import { Button, IconButton, Input, Mono, Switch } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { useSecurityPolicy } from '@/src/quarn-client/use-desktop-read';
-import { type AreaProps, ConfigurationPage, numberOr, SaveBar, useSaving } from './configuration-page';
+import {
+  type AreaProps,
+  ConfigurationPage,
+  keptAs,
+  numberOr,
+  SaveBar,
+  useSaving,
+} from './configuration-page';
 
 export function TerminalConfigurationPage() {
   return (
@@ -28,7 +35,7 @@ export function TerminalConfigurationPage() {
 
 function TerminalForm({ owner, view, onView }: AreaProps) {
   const { terminal } = view;
-  const { shown, set, forget } = useChanges({
+  const { shown, set, forget, edits } = useKeptChanges(keptAs('terminal', owner), {
     shell: {
       ...terminal.shell,
       commandTimeoutSeconds: String(terminal.shell.commandTimeoutSeconds),
@@ -216,7 +223,7 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
           />
         </SettingsRow>
       </SettingsGroup>
-      <SaveBar saving={saving} onSave={save} />
+      <SaveBar saving={saving} changed={edits !== null} onSave={save} />
     </>
   );
 }

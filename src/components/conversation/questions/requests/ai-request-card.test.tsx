@@ -86,6 +86,12 @@ test.each([
   },
 );
 
+test('a report that stays is put away by whoever has read it', async () => {
+  show('info', { result_summary: { stats: [{ label: 'Sent', value: '12' }] } });
+  await userEvent.click(screen.getByRole('button', { name: 'Got it' }));
+  expect(answers()).toEqual([{ action: 'auto_dismiss', value: 'acknowledged' }]);
+});
+
 test.each(['auth', 'decision', 'verification', 'sensitive', 'error', 'info'])(
   'a request of type %s shows whatever its agent left out or got wrong',
   (type) => {

@@ -2,12 +2,12 @@
 
 import { Check, ChevronDown, ChevronRight } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { CardPicture, useCardState } from '@/src/components/conversation/cards/card-kit';
+import { CardPicture, GenUIActions, useCardState } from '@/src/components/conversation/cards/card-kit';
 import { useOwnReply } from '@/src/components/conversation/questions/requests/reply';
 import { ACKNOWLEDGE_MS } from '@/src/components/conversation/questions/requests/request-lifecycle.pure';
 import type { RichOptions } from '@/src/components/conversation/questions/requests/request-options.pure';
 import { Badge, cn, Mono } from '@/src/components/kit';
-import { Note } from './body-parts';
+import { AnswerButton, Note } from './body-parts';
 import type { BodyProps } from './plain-bodies';
 import { type RichBodyProps, STRIP } from './rich-bodies';
 
@@ -34,10 +34,12 @@ function useCountdown(seconds: number): number {
   return left;
 }
 
+const ACKNOWLEDGED = { action: 'auto_dismiss', value: 'acknowledged' };
+
 export function InfoBody({ options, reply }: RichBodyProps) {
   const { auto_dismiss_seconds: seconds = 0, result_summary: result, follow_up_actions: followUps } = options;
   const left = useCountdown(seconds);
-  useOwnReply(seconds > 0 && left <= 0, { action: 'auto_dismiss', value: 'acknowledged' }, reply);
+  useOwnReply(seconds > 0 && left <= 0, ACKNOWLEDGED, reply);
   return (
     <>
       {left > 0 ? (
@@ -72,6 +74,13 @@ export function InfoBody({ options, reply }: RichBodyProps) {
           ))}
         </div>
       ) : null}
+      {seconds > 0 ? null : (
+        <GenUIActions>
+          <AnswerButton reply={reply} answer={ACKNOWLEDGED} name="read" variant="secondary">
+            Got it
+          </AnswerButton>
+        </GenUIActions>
+      )}
     </>
   );
 }

@@ -1,0 +1,253 @@
+import type { SyntaxNode } from '@lezer/common';
+import { CodeReader, unwrapped } from './code-reader';
+
+/** What code has a server answer, and what hangs below what. */
+export class RouteReader extends CodeReader {
+  /** The paths that it has a server answer by one of these methods, which are in upper case. */
+  routes(methods: readonly string[]): Route[] {
+    const verbs = new Set([...methods.map((method) => method.toLowerCase()), 'all']);
+    const declared = this.isPython
+      ? []
+      : this.nodes('CallExpression').flatMap((call) => this.routeOf(call, verbs));
+    const marked = this.nodes('Decorator').flatMap((mark) => this.markedRoute(mark, methods, verbs));
+    const compared = this.answersByHand(methods) ? this.comparesWith('url', 'pathname') : [];
+    return [
+      ...declared,
+      ...marked,
+      ...compared.flatMap((node) => this.pathsIn(node).map((path) => ({ path }))),
+    ];
+  }
+
+  private routeOf(call: SyntaxNode, verbs: ReadonlySet<string>): Route[] {
+    const callee = unwrapped(call.firstChild);
+    const on = callee?.name === 'MemberExpression' ? callee.firstChild : null;
+    const [first, ...others] = this.argumentsOf(call);
+    const verb = (callee && this.nameOf(callee)?.toLowerCase()) ?? '';
+    if (!on || !first || !this.isRouter(on)) return [];
+    const found = (paths: readonly string[]) => paths.map((path) => ({ path, on: this.routerOf(on) }));
+    // app.openapi(createRoute({ method: 'get', path: '/orders' }), answer)
+    if (verb === 'route' || verb === 'openapi') {
+      const about =
+        (unwrapped(first)!.name === 'VariableName' ? this.valuesOf(this.text(first))[0] : first) ?? first;
+      const said = (...names: string[]) => this.settingIn(about, ...names);
+      return verbs.has((this.stringIn(said('method')) ?? '').toLowerCase())
+        ? found(this.pathsIn(said('path', 'url')))
+        : [];
+    }
+    if (verb === 'on')
+      return verbs.has((this.stringIn(first) ?? '').toLowerCase()) ? found(this.pathsIn(others[0])) : [];
+    if (!verbs.has(verb)) return [];
+    // app.route('/orders').get(answer)
+    const isNamed = on.name === 'CallExpression' && this.nameOf(on.firstChild!) === 'route';
+    if (isNamed) return found(this.pathsIn(this.argumentsOf(on)[0]));
+    const handler = others.at(-1);
+    return handler !== undefined && !DATA.test(handler.name) ? found(this.pathsIn(first)) : [];
+  }
+
+  private markedRoute(mark: SyntaxNode, methods: readonly string[], verbs: ReadonlySet<string>): Route[] {
+    const call = mark.getChild('CallExpression') ?? mark;
+    const given = this.argumentsOf(call);
+    const names = mark.getChildren('VariableName').map(this.text);
+    const name = this.isPython ? names.at(-1) : call.firstChild && this.nameOf(call.firstChild);
+    if (!name) return [];
+    if (/^(api_)?route$/.test(name)) {
+      const listed = /\bmethods\s*=\s*[[(]([^\])]*)/.exec(this.text(call))?.[1] ?? "'GET'";
+      if (!methods.some((method) => new RegExp(`['"]${method}['"]`, 'i').test(listed))) return [];
+    } else if (!verbs.has(name.toLowerCase())) return [];
+    const paths = given.length > 0 ? this.pathsIn(given[0]) : [''];
+    if (this.isPython) return paths.map((path) => ({ path, on: names[0] }));
+    // A class of answers can have a path of its own.
+    const holder = mark.parent?.parent?.parent;
+    // In front of `export` they stand by themselves.
+    const places = [holder, holder?.parent?.name === 'ExportDeclaration' && holder.parent.prevSibling];
+    const marks = places.flatMap((place) => (place ? place.getChildren('Decorator') : []));
+    const [below = ''] = marks.flatMap((own) => {
+      const controller = own.getChild('CallExpression');
+      const [at] = controller ? this.argumentsOf(controller) : [];
+      return at ? this.pathsIn(this.settingIn(at, 'path') ?? at) : [];
+    });
+    return paths.map((path) => ({ path: joined(below, path) }));
+  }
+
+  /** Where it hangs routers below others, or below a path. */
+  mounts(): Mount[] {
+    const hung = this.nodes('CallExpression').flatMap((call): Mount[] => {
+      const callee = unwrapped(call.firstChild);
+      const on = callee?.name === 'MemberExpression' ? callee.firstChild : null;
+      if (!on || !MOUNTS.test(this.nameOf(callee!) ?? '')) return [];
+      const given = this.argumentsOf(call);
+      const prefix = this.prefixIn(call);
+      const [at = prefix] = this.pathsIn(given[0]);
+      const own = { at, on: this.routerOf(on) };
+      return given.flatMap((router) => {
+        const name = this.rootOf(router);
+        return name === undefined ? [] : [{ ...own, router: name, from: this.sourceOf(name, router) }];
+      });
+    });
+    // const api = app.basePath('/api')
+    const made = [...this.meanings.keys()].flatMap((router) =>
+      this.valuesOf(router).flatMap((value): Mount[] => {
+        const on = this.rootOf(value);
+        return on && on !== router && this.valuesOf(on).length > 0 ? [{ at: '', router, on, from: [] }] : [];
+      }),
+    );
+    return [...hung, ...made];
+  }
+
+  /** The path that a router was made with: `new Hono().basePath('/api')`, `APIRouter(prefix='/api')`. */
+  baseOf(router: string): string {
+    const [value] = this.valuesOf(router);
+    if (!value) return '';
+    const calls = this.nodesIn(value, 'CallExpression');
+    const base = calls.find((call) => this.nameOf(call.firstChild!) === 'basePath');
+    return base ? (this.pathsIn(this.argumentsOf(base)[0])[0] ?? '') : this.prefixIn(value);
+  }
+
+  /** The `prefix` that a call is given, in either language. */
+  private prefixIn(call: SyntaxNode): string {
+    const list = call.getChild('ArgList');
+    const named = list?.getChildren('VariableName').find((name) => /^(url_)?prefix$/.test(this.text(name)));
+    const said = this.isPython
+      ? named?.nextSibling?.nextSibling
+      : this.argumentsOf(call)
+          .map((given) => this.settingIn(given, 'prefix'))
+          .find(Boolean);
+    return this.pathsIn(said)[0] ?? '';
+  }
+
+  private settingIn(place: SyntaxNode, ...names: string[]): SyntaxNode | undefined {
+    const settings =
+      place.name === 'ObjectExpression' ? place.getChildren('Property') : this.nodesIn(place, 'Property');
+    return settings.find(({ firstChild }) => names.includes(this.text(firstChild!)))?.lastChild ?? undefined;
+  }
+
+  private pathsIn(node: SyntaxNode | null | undefined): string[] {
+    const named = node?.name === 'VariableName' ? this.valuesOf(this.text(node))[0] : undefined;
+    const texts = node?.name === 'ArrayExpression' ? node.getChildren('String') : [named ?? node];
+    return texts.flatMap((text) => {
+      const path = this.stringIn(text);
+      return path === undefined ? [] : [joined(path)];
+    });
+  }
+
+  /** The variable in which the router of a call stands. */
+  private routerOf(on: SyntaxNode): string | undefined {
+    const root = this.rootOf(on);
+    if (root && (this.meanings.has(root) || this.isPython)) return root;
+    let at: SyntaxNode | null = on;
+    while (at && /^(?:MemberExpression|CallExpression|NewExpression|ParenthesizedExpression)$/.test(at.name))
+      at = at.parent;
+    const holder = at?.name === 'VariableDeclaration' ? at.getChild('VariableDefinition') : null;
+    return holder ? this.text(holder) : root;
+  }
+
+  /** The first name of `a.b(c).d`. */
+  private rootOf(node: SyntaxNode): string | undefined {
+    let at = unwrapped(node);
+    while (at && /^(?:MemberExpression|CallExpression)$/.test(at.name)) at = unwrapped(at.firstChild);
+    return at?.name === 'VariableName' ? this.text(at) : undefined;
+  }
+
+  /** What a name was brought in from; in Python it can be a module itself, or of one. */
+  private sourceOf(name: string, used: SyntaxNode): string[] {
+    const calls = [used, ...this.valuesOf(name)].flatMap((place) => this.nodesIn(place, 'CallExpression'));
+    const required = calls.find((call) => /^(require|import)$/.test(this.text(call.firstChild!)));
+    if (required) return [this.stringIn(this.argumentsOf(required)[0]) ?? []].flat();
+    const bringsIn = this.nodes('ImportDeclaration', 'ImportStatement').find((node) =>
+      this.nodesIn(node, 'VariableDefinition', 'VariableName').some((one) => this.text(one) === name),
+    );
+    if (!bringsIn || !this.isPython) return [this.stringIn(bringsIn?.getChild('String')) ?? []].flat();
+    const module = /from\s+([\w.]+)/.exec(this.text(bringsIn))?.[1]?.replaceAll('.', '/');
+    return module === undefined ? [name] : [`${module}/${name}`, module];
+  }
+
+  /** A server without a framework looks at each request by itself, and takes any method unless it asks for one. */
+  private answersByHand(methods: readonly string[]): boolean {
+    const isServer = (call: SyntaxNode) => SERVER.test(this.nameOf(call.firstChild!) ?? '');
+    const taken = this.comparesWith('method').map((node) => this.stringIn(node));
+    return (
+      this.nodes('CallExpression').some(isServer) &&
+      (taken.length === 0 || taken.some((method) => method !== undefined && methods.includes(method)))
+    );
+  }
+
+  /** What something by one of these names is compared with. */
+  private comparesWith(...names: string[]): SyntaxNode[] {
+    const isOne = (node: SyntaxNode | null) => node !== null && names.includes(this.nameOf(node) ?? '');
+    const compared = this.nodes('BinaryExpression').flatMap((node) => {
+      const [left, right] = [node.firstChild, node.lastChild];
+      if (!right || !/^={2,3}$/.test(this.text(node.getChild('CompareOp') ?? right))) return [];
+      return isOne(left) ? right : isOne(right) ? left! : [];
+    });
+    const chosen = this.nodes('SwitchStatement').flatMap((node) => {
+      const asked = node.getChild('ParenthesizedExpression');
+      const labels = node.getChild('SwitchBody')?.getChildren('CaseLabel') ?? [];
+      return isOne(asked) ? labels.flatMap((label) => label.firstChild?.nextSibling ?? []) : [];
+    });
+    return [...compared, ...chosen];
+  }
+
+  /** Whether it hands out a function by one of these names. */
+  exports(names: readonly string[]): boolean {
+    return this.nodes('ExportDeclaration').some((node) => {
+      const declared = node.getChild('FunctionDeclaration') ?? node.getChild('VariableDeclaration');
+      const own = declared?.getChildren('VariableDefinition') ?? [];
+      const group = node.getChild('ExportGroup');
+      const handed = group
+        ? group.getChildren('VariableName').filter((name) => name.nextSibling?.name !== 'as')
+        : [];
+      return [...own, ...handed].some((name) => names.includes(this.text(name)));
+    });
+  }
+
+  /** Whatever makes requests is written the same way, so an object has to be known as one that answers them. */
+  private isRouter(given: SyntaxNode): boolean {
+    const node = unwrapped(given)!;
+    const callee = node.name === 'NewExpression' ? node.firstChild?.nextSibling : node.firstChild;
+    if (node.name === 'NewExpression' || node.name === 'CallExpression') {
+      if (!callee) return false;
+      // In a chain, each call gives back what it was made on.
+      return (
+        ROUTER.test(this.nameOf(callee) ?? '') ||
+        (callee.name === 'MemberExpression' && this.isRouter(callee.firstChild!))
+      );
+    }
+    const name = this.nameOf(node) ?? '';
+    if (node.name === 'VariableName' && this.meanings.get(name)?.includes('router')) return true;
+    const made = this.valuesOf(name);
+    return made.length > 0 && node.name === 'VariableName'
+      ? made.some((value) => this.isRouter(value))
+      : ROUTER.test(name);
+  }
+}
+
+export interface Route {
+  /** Without the slashes around it. */
+  path: string;
+  /** The variable of the router that has it, where that is known. */
+  on?: string;
+}
+
+export interface Mount {
+  at: string;
+  router: string;
+  /** The modules that the router may come from; none for one of this file. */
+  from: readonly string[];
+  /** What it hangs below. */
+  on?: string;
+}
+
+/** Pieces of a path as one, without the slashes around it. */
+export const joined = (...pieces: string[]) =>
+  pieces
+    .map((piece) => piece.replace(/^\/+|\/+$/g, ''))
+    .filter(Boolean)
+    .join('/');
+
+/** What its makers and everybody's examples call something that answers requests. */
+const ROUTER = /^(?!.*mock).*(?:app|router|routes|server|express|fastify|hono|koa|polka|elysia|restify)$/i;
+const MOUNTS = /^(?:use|route|register|mount|include_router|register_blueprint)$/;
+/** What begins to listen, with the function that answers. */
+const SERVER = /^(?:createServer|serve)$/;
+/** None of these answers anything. */
+const DATA = /^(?:ObjectExpression|ArrayExpression|String|TemplateString|Number|BooleanLiteral|null)$/;
