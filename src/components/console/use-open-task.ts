@@ -4,7 +4,12 @@ import { usePathname, useRouter } from 'next/navigation';
 import { useCallback } from 'react';
 import { to } from '@/common/daemon/routes';
 import { TaskDetail } from '@/common/records/project-task';
-import { channelTaskHref, currentProjectChannelId, taskHref } from '@/src/components/common/page-links.pure';
+import {
+  aiTaskHref,
+  channelTaskHref,
+  currentProjectChannelId,
+  taskHref,
+} from '@/src/components/common/page-links.pure';
 import { usualChannel } from '@/src/components/conversation/usual-channel';
 import { useBusyWith } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -15,7 +20,10 @@ export interface OpenTask {
   title?: string | null;
 }
 
-/** Leads to a task in its channel. A task that was filed straight onto the board gets one first. */
+/**
+ * Leads to a task in its channel. A task that was filed straight onto the board gets one first; one that the project doesn't
+ * know is an AI task, which has its own page.
+ */
 export function useOpenTask(
   projectId: string,
   onLeave?: () => void,
@@ -27,33 +35,32 @@ export function useOpenTask(
   const call = useQuarnAction();
   const [routing, during] = useBusyWith();
 
-  const findChannel = useCallback(
-    async (taskId: string): Promise<string | null> => {
+  const findPage = useCallback(
+    async ({ taskId, channelId, title }: OpenTask): Promise<string> => {
+      const inChannel = (id: string) => channelTaskHref(projectId, id, taskId, title);
+      if (channelId) return inChannel(channelId);
       const path = to('/project-tasks/:taskId', { taskId });
       // Not every list that a task is opened from tells its channel.
-      const { ok, data } = await call({ path, reads: TaskDetail });
-      if (!ok) return null;
-      if (data.channelId) return data.channelId;
+      const { ok, status, data } = await call({ path, reads: TaskDetail });
+      if (status === 404) return aiTaskHref(taskId);
+      if (ok && data.channelId) return inChannel(data.channelId);
       // Without one the task is shown on a page of its own.
-      const channel = await usualChannel(projectId).catch(() => null);
-      if (!channel) return null;
+      const channel = ok ? await usualChannel(projectId).catch(() => null) : null;
+      if (!channel) return taskHref({ id: taskId }, projectId);
       await call({ path, method: 'PATCH', body: { channelId: channel.id } });
-      return channel.id;
+      return inChannel(channel.id);
     },
     [projectId, call],
   );
 
   const openTask = useCallback(
-    async ({ taskId, channelId, title }: OpenTask) => {
-      const channel = channelId || (await during(taskId, findChannel(taskId)));
+    async (task: OpenTask) => {
+      const href = await during(task.taskId, findPage(task));
       onLeave?.();
-      const href = channel
-        ? channelTaskHref(projectId, channel, taskId, title)
-        : taskHref({ id: taskId }, projectId);
       if (navigate) navigate(href);
       else router.push(href);
     },
-    [projectId, router, findChannel, during, onLeave, navigate],
+    [router, findPage, during, onLeave, navigate],
   );
 
   return { openTask, routing, currentChannel: currentProjectChannelId(path, projectId) };
