@@ -157,11 +157,11 @@ const tellsOfError = ({ description }: TaskStep) =>
 /** Where a task stands, as far as its steps don't show it. */
 function Standing({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
   const { status, error_message: reason } = task;
+  const last = steps.findLast(isSaid);
   switch (status) {
     case 'failed':
-      // Brimlet says in the talk, too, why a turn failed, or puts it onto a card.
-      if (steps.some((step) => isSaid(step) && (step.description === reason || tellsOfError(step))))
-        return null;
+      // Brimlet says in the talk, too, why a turn failed, or puts it onto a card. What was said before is about an earlier try.
+      if (last && (last.description === reason || tellsOfError(last))) return null;
       return <ErrorNote reason={reason || 'The task failed, and nothing says why.'} />;
     case 'cancelled':
       return <p className="text-muted-foreground">Stopped</p>;
