@@ -29,6 +29,8 @@ export interface AIAgentTaskViewProps
   isLoadingFollowUps?: boolean;
   aiRequests?: readonly AiRequest[];
   hideInput?: boolean;
+  /** What was asked for here last. */
+  sent?: string;
 }
 
 /** Where the thread of an AI task stands, in one word. */
@@ -68,6 +70,8 @@ export function AIAgentTaskView({
   onOpenArtifact,
   activeArtifactId,
   onAnswered,
+  onSubtaskCreated,
+  sent,
   ...composer
 }: AIAgentTaskViewProps) {
   const live = [task, ...followUpTasks.map((followUp) => followUp.task)].some(isLive);
@@ -107,9 +111,13 @@ export function AIAgentTaskView({
         </div>
       </header>
       <Conversation label="What happened">
-        <ConversationContent className="space-y-8 pt-6">
+        <ConversationContent sent={sent} className="space-y-8 pt-6">
           <KeepsState>
-            <TaskTalk entries={entries} onSent={() => onAnswered?.()}>
+            <TaskTalk
+              entries={entries}
+              onSent={(followUp) => onSubtaskCreated?.(followUp)}
+              onBegun={() => onAnswered?.()}
+            >
               {isLoadingSteps ? <Spinner label="Loading..." /> : records({ task, steps, artifacts })}
               {stepsError ? <ErrorNote reason={stepsError} /> : null}
               {followUpTasks.map(records)}
@@ -127,6 +135,7 @@ export function AIAgentTaskView({
             directory={task.directory}
             running={live}
             usualModel={modelOfTask(followUpTasks.at(-1)?.task ?? task)}
+            onSubtaskCreated={onSubtaskCreated}
             {...composer}
           />
         </div>

@@ -11,7 +11,7 @@ import { useThreadActions } from './use-thread-actions';
 
 /** All that happened in a thread, for a chat beside other work. What it made opens over the page, or `within` a card. */
 export function ThreadLog({
-  thread: { task, entries, requests, stepsError, reload },
+  thread: { task, entries, requests, stepsError, reload, sent, onSent },
   within,
   className,
 }: {
@@ -24,9 +24,9 @@ export function ThreadLog({
     <FilePreviews task={task} within={within}>
       {(open, activeId) => (
         <Conversation label="What happened">
-          <ConversationContent className={className}>
+          <ConversationContent sent={sent} className={className}>
             <KeepsState>
-              <TaskTalk entries={entries} onSent={reload}>
+              <TaskTalk entries={entries} onSent={onSent} onBegun={reload}>
                 {entries.map((entry) => (
                   <AiTaskEntry
                     key={entry.task.id}
