@@ -28,7 +28,7 @@ import { AiTaskSteps, isNote } from './ai-task-steps';
 import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
 import type { PreviewedFile } from './file-preview-drawer';
 import { isRecording, RecordingCard } from './recording-card';
-import { RunsOn } from './runs-on';
+import { namesModel, RunsOn } from './runs-on';
 import { AskAgain } from './task-talk';
 import { WorkflowNodeCard } from './workflow-node-card';
 
@@ -46,7 +46,7 @@ export interface AiTaskEntryProps extends TaskRecords {
   activeArtifactId?: string | null;
   /** An answer to an agent's card was recorded. */
   onAnswered?: () => void;
-  /** Nothing else on the page says which model works on it. */
+  /** Nothing else on the page says which model works on it; its steps name the agent. */
   showsModel?: boolean;
 }
 
@@ -88,7 +88,7 @@ export function AiTaskEntry({
         )}
         <GivenFiles task={task} onOpen={onOpenArtifact} />
       </div>
-      {showsModel ? <RunsOn task={task} /> : null}
+      {showsModel && (steps.length === 0 || namesModel(task)) ? <RunsOn task={task} /> : null}
       <AiTaskSteps task={task} steps={steps} settled={!isLive(task)} onAnswered={onAnswered} />
       <Standing task={task} steps={steps} />
       {made.length > 0 ? (
