@@ -34,6 +34,7 @@ export interface RecentItem {
   subtitle?: string;
   appType?: string;
   appId?: string;
+  taskId?: string;
 }
 
 interface RecentWork {
@@ -87,6 +88,7 @@ function workItem(task: AiAgentTask, now?: number): RecentItem {
     status: TASK_STATUS[task.status] ?? 'idle',
     href: aiTaskHref(task.id),
     sortKey: readTime(task.created_at) || 0,
+    taskId: task.id,
   };
 }
 
