@@ -124,10 +124,13 @@ export function consoleNow(projectId: string): ConsolePayload | undefined {
   return part && join(projectId, part);
 }
 
-/** The task that a run's card opens: the plan, never the step that holds the agent. */
+/** The task that a run's card opens: the plan or the thread, never the step of it that holds the agent. */
 export const consoleRunTaskId = (
-  run: Pick<ActiveRunSummary, 'parentTaskId' | 'projectTaskId' | 'taskId'>,
-): string | undefined => run.parentTaskId || run.projectTaskId || run.taskId || undefined;
+  run: Pick<ActiveRunSummary, 'parentTaskId' | 'projectTaskId' | 'threadTaskId' | 'taskId'>,
+): string | undefined => run.parentTaskId || run.projectTaskId || run.threadTaskId || run.taskId || undefined;
+
+/** What an agent was asked for directly is no task of the board, and is called by what was asked. */
+const isOwnWork = (run: ActiveRunSummary) => run.key === run.taskId;
 
 /** A run that never said where it belongs is shown everywhere, so that it can be seen and stopped. */
 const runsOf = (projectId: string) =>
@@ -150,7 +153,7 @@ async function nameTasks(
   runs: readonly ActiveRunSummary[],
 ): Promise<void> {
   const listed = new Set(board.map(({ id }) => id));
-  const ids = new Set(runs.flatMap((run) => consoleRunTaskId(run) ?? []));
+  const ids = new Set(runs.filter((run) => !isOwnWork(run)).flatMap((run) => consoleRunTaskId(run) ?? []));
   const unknown = [...ids].filter((id) => !listed.has(id) && !tasks.has(id));
   await Promise.all(
     unknown.map(async (id) => {
@@ -220,7 +223,7 @@ function agentCard(run: ActiveRunSummary, { board, channels, tasks }: CloudPart)
     role,
     startedAt,
     taskId,
-    taskTitle: run.stepTitle || task?.title,
+    taskTitle: run.stepTitle || task?.title || (isOwnWork(run) ? headline : undefined),
     subtaskId,
     traceRunId,
     conversationId,

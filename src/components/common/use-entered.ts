@@ -33,11 +33,20 @@ export function useEntered<T>(key: string, initial: T, lasts = true): [T, Change
   }, [key, lasts]);
   const keep: Change<T> = (next) => {
     set(next);
-    if (!lasts) return;
-    const now = useAll.getState()[key];
-    keepDraft(key, isNothing(now) ? '' : JSON.stringify(now));
+    if (lasts) keepEntry(key);
   };
   return [value, keep];
+}
+
+function keepEntry(key: string): void {
+  const now = useAll.getState()[key];
+  keepDraft(key, isNothing(now) ? '' : JSON.stringify(now));
+}
+
+/** Enters something for a page that may not be on screen. */
+export function enter<T>(key: string, value: T): void {
+  useAll.setState({ [key]: value });
+  keepEntry(key);
 }
 
 const tellers = new Map<string, ReturnType<typeof unsavedHolder>>();

@@ -3,6 +3,7 @@ import type { ConsoleAgent, ConsoleApp, ConsoleAsk, ConsolePayload } from '@/com
 import { to } from '@/common/daemon/routes';
 import type { ProjectTask } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
+import { aiTaskHref, channelHref, channelTaskHref } from '@/src/components/common/page-links.pure';
 import { stopPathOf } from '@/src/quarn-client/talk-place.pure';
 
 /** What goes on in the project, in one sentence. */
@@ -43,17 +44,29 @@ export const watchedOf = (
 ): Watchable | undefined =>
   live.find(({ run }) => run.runKey === chosen) ?? live.find(({ run }) => askOf(asks, run)) ?? live[0];
 
+type RunNames = Pick<ConsoleAgent, 'runKey' | 'taskId'>;
+
+/** What an agent was asked for directly is a run of its own, and nobody's of the project's team. */
+const isOwnWork = ({ runKey, taskId }: RunNames) => taskId !== undefined && taskId === runKey;
+
+export const workerLabel = (run: RunNames & Pick<ConsoleAgent, 'role'>) =>
+  (!isOwnWork(run) && roleMeta(run.role || 'pm')?.label) || 'Agent';
+
+/** Where an agent answers that works on no step of a plan. */
+export function talkHref(projectId: string, run: ConsoleAgent): string | null {
+  const { taskId, taskTitle, channelId } = run;
+  if (taskId && isOwnWork(run)) return aiTaskHref(taskId);
+  if (!channelId) return null;
+  return taskId
+    ? channelTaskHref(projectId, channelId, taskId, taskTitle)
+    : channelHref(projectId, channelId);
+}
+
 /** Where the daemon ends a run. A step is stopped as such, or its plan would start it again. */
-export function stopPath({
-  runKey,
-  taskId,
-  subtaskId,
-  conversationId,
-  channelId,
-}: Pick<ConsoleAgent, 'runKey' | 'taskId' | 'subtaskId' | 'conversationId' | 'channelId'>) {
+export function stopPath(run: RunNames & Pick<ConsoleAgent, 'subtaskId' | 'conversationId' | 'channelId'>) {
+  const { runKey, subtaskId, conversationId, channelId } = run;
   if (subtaskId) return to('/project-tasks/:taskId/stop', { taskId: subtaskId });
-  // What an agent was asked for directly is a run of its own.
-  if (taskId && taskId === runKey) return to('/tasks/:taskId/run/stop', { taskId });
+  if (isOwnWork(run)) return to('/tasks/:taskId/run/stop', { taskId: runKey });
   if (conversationId) return stopPathOf({ conversationId });
   return channelId ? stopPathOf({ channelId }) : null;
 }

@@ -7,6 +7,7 @@ import {
   consoleHeadline,
   planChart,
   stopPath,
+  talkHref,
   watchedOf,
   watchList,
 } from './console.pure';
@@ -62,12 +63,14 @@ test('a question belongs to its run, or to the conversation that the run answers
   expect([watched('2'), watched('ended'), watched(undefined, [])]).toEqual(['2', '1', '0']);
 });
 
-test('a run is stopped where it was started', () => {
+test('a run is stopped, and read along, where it was started', () => {
   expect(stopPath(run('1', { subtaskId: 's/1', conversationId: 'c' }))).toBe('/project-tasks/s%2F1/stop');
   expect(stopPath(run('1', { conversationId: 'c' }))).toBe('/conversations/c/turn/stop');
   expect(stopPath(run('1', { taskId: '1' }))).toBe('/tasks/1/run/stop');
   expect(stopPath(run('1', { taskId: 't', channelId: 'h' }))).toBe('/project-channels/h/turn/stop');
   expect(stopPath(run('1'))).toBeNull();
+  expect(talkHref('p', run('1', { taskId: '1' }))).toBe('/dashboard?taskId=1');
+  expect(talkHref('p', run('1', { taskId: 't', channelId: 'h' }))).toBe('/projects/p/channel/h?task=t');
 });
 
 test.each([

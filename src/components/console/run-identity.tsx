@@ -1,7 +1,7 @@
 import type { ConsoleAgent } from '@/common/daemon/console';
-import { roleMeta } from '@/common/tasks/roles.pure';
 import { RoleAvatar } from '@/src/components/agents/role-avatar';
 import { RunnerLine } from '@/src/components/conversation/thread/runner-line';
+import { workerLabel } from './console.pure';
 
 /** Who works, on what, and on whose words; `compact`: without the words; `bare`: only who. */
 export function RunIdentity({
@@ -18,8 +18,8 @@ export function RunIdentity({
     <div className="flex min-w-0 items-center gap-3 overflow-hidden p-0.5">
       <RoleAvatar role={role} agentType={agent} />
       <div className="min-w-0">
-        <p className="flex items-center gap-2 whitespace-nowrap">
-          <span className="shrink-0 font-medium">{roleMeta(role)?.label ?? 'Agent'}</span>
+        <p className="flex flex-wrap items-center gap-x-2 whitespace-nowrap">
+          <span className="shrink-0 font-medium">{workerLabel(run)}</span>
           <RunnerLine agentType={agent} model={model} effort={effort} />
         </p>
         {!bare && (taskTitle || channelName) ? (

@@ -1,6 +1,7 @@
 'use client';
 
 import { Square } from 'lucide-react';
+import Link from 'next/link';
 import { toast } from 'sonner';
 import type { ConsoleApp, ConsoleAsk } from '@/common/daemon/console';
 import { firstText } from '@/common/daemon/json.pure';
@@ -17,7 +18,7 @@ import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
 import { Button, cn, useBusy } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AskAnswerCard } from './ask-answer-card';
-import { stopPath, type Watchable } from './console.pure';
+import { stopPath, talkHref, type Watchable } from './console.pure';
 import { hudElapsed } from './guidance.pure';
 import { PauseAll } from './pause-all';
 import { RunIdentity } from './run-identity';
@@ -59,6 +60,7 @@ export function WatchedAgentPanel({
 }) {
   const { traceRunId, taskTitle, startedAt } = run;
   const { steps, artifacts } = useAttempt(traceRunId);
+  const talk = talkHref(projectId, run);
   const files = new Set(
     steps.flatMap(({ type, input }) => (type === 'file_edit' ? stepFilePaths(input) : [])),
   );
@@ -110,6 +112,11 @@ export function WatchedAgentPanel({
                   ? 'It has just started. The first step shows up here as soon as it does something.'
                   : 'This one is answering in the thread rather than working a step, so there is no step list. What it says lands in the conversation.'}
               </p>
+            ) : null}
+            {talk && !traceRunId ? (
+              <Button asChild size="xs" variant="outline" className="mt-2">
+                <Link href={talk}>Open the conversation</Link>
+              </Button>
             ) : null}
           </section>
           <SubtaskArtifacts artifacts={artifacts} heading="Produced in this session" />

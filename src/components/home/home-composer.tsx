@@ -25,6 +25,7 @@ import { inferDestination } from './destination-phrases.pure';
 import { DestinationPicker } from './destination-picker';
 import { HOME_MODES, type HomeMode, isOffered, modeFor } from './home-modes';
 import { type AppChoice, submitHomePrompt } from './home-send';
+import { homeEntries } from './returned-request';
 import { AppPicker, ProjectPicker } from './scope-pickers';
 import { DESTINATION_EXPLANATION, DESTINATION_LABEL, homeDraft, type WorkDestination } from './work-intent';
 
@@ -64,8 +65,10 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
   const chosenAgent = isLocalAgentModel(chosenModel) ? chosenModel : null;
   const model = isOwnTask ? usual : (chosenAgent ?? runnerModel(team?.managerRunsOn));
   // What the text is about waits beside it. Apps belong to their project.
-  const [tags, setTags] = useEntered<readonly ContextTag[]>(`${draft} tags`, []);
-  const [app, setApp] = useEntered<AppChoice | null>(`${draft} app ${projectId}`, null);
+  const entries = homeEntries(draft, projectId);
+  const [tags, setTags] = useEntered<readonly ContextTag[]>(entries.tags, []);
+  const [app, setApp] = useEntered<AppChoice | null>(entries.app, null);
+  const [returned, setReturned] = useEntered<WorkDestination | null>(entries.returned, null);
   const [choosingProject, setChoosingProject] = useState(false);
   const [suggested, setSuggested] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -82,6 +85,11 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
     if (known) onModeChange(known);
     else keepDraft(modeDraft, '');
   }, [draft, modeDraft, onModeChange]);
+  useEffect(() => {
+    if (!returned) return;
+    setReturned(null);
+    onModeChange(modeFor(returned));
+  }, [returned, setReturned, onModeChange]);
   const shownMode = useRef(mode);
   useEffect(() => {
     if (shownMode.current === mode) return;

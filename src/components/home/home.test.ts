@@ -1,6 +1,10 @@
 // @vitest-environment jsdom
+import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { keepDraft, readDraft } from '@/src/components/common/drafts';
+import { useEntered } from '@/src/components/common/use-entered';
 import { inferDestination } from './destination-phrases.pure';
+import { returnRequest, takeRequest } from './returned-request';
 import {
   consumeWorkIntent,
   markWorkIntentHandled,
@@ -69,4 +73,29 @@ it.each<[string, WorkDestination | null]>([
   ['Rename the files in my Downloads folder', null],
 ])('tells where “%s” belongs', (text, destination) => {
   expect(inferDestination(text)).toBe(destination);
+});
+
+it('gives a request back as it was asked for, and never mixes it into another', () => {
+  const intent = {
+    id: 'i',
+    destination: 'quarn',
+    prompt: 'Sell tarts',
+    projectId: 'p',
+    createdAt: 7,
+  } as const;
+  const asked = { ...intent, contextIds: [], createApp: { name: 'Tarts', type: 'web' } };
+  const { result } = renderHook(() => useEntered('home:ada returned', null));
+  const home = () => [readDraft('home:ada'), result.current[0], readDraft('home:ada app p')];
+  const app = '{"kind":"new","wish":{"name":"Tarts","type":"web"}}';
+
+  act(() => returnRequest('home:ada', asked, false));
+  expect(home()).toEqual(['Sell tarts', 'quarn', app]);
+  act(() => takeRequest('home:ada', asked));
+  expect(home()).toEqual(['', null, '']);
+
+  keepDraft('home:ada', 'Sort my files');
+  act(() => returnRequest('home:ada', asked, false));
+  expect(home()).toEqual(['Sell tarts\nSort my files', null, '']);
+  act(() => takeRequest('home:ada', asked));
+  expect(home()).toEqual(['Sort my files', null, '']);
 });

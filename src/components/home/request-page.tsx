@@ -6,10 +6,10 @@ import { toast } from 'sonner';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { type CreateAppStep, CreateAppSteps } from '@/src/components/apps/create-app-steps';
-import { keepDraft, readDraft, returnToDraft } from '@/src/components/common/drafts';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { useBrimletUserStore } from '@/src/stores/user';
+import { returnRequest, takeRequest } from './returned-request';
 import { draftAutomation, type MadeApp, startSoftware } from './start-request';
 import {
   consumeWorkIntent,
@@ -49,7 +49,7 @@ function Request({ intent }: { intent: WorkIntent }) {
     markWorkIntentHandled(intent);
     setError(null);
     // Whatever ends this, also a page that is loaded anew, the text stands in the field it was written in.
-    const giveBack = () => returnToDraft(place, prompt);
+    const giveBack = () => returnRequest(place, intent, made.current.appId !== undefined);
     window.addEventListener('pagehide', giveBack);
     try {
       const href = await (destination === 'quarn'
@@ -71,7 +71,7 @@ function Request({ intent }: { intent: WorkIntent }) {
     } finally {
       window.removeEventListener('pagehide', giveBack);
     }
-  }, [destination, intent, place, prompt, reloadApps, router]);
+  }, [destination, intent, place, reloadApps, router]);
 
   useEffect(() => {
     left.current = false;
@@ -82,9 +82,7 @@ function Request({ intent }: { intent: WorkIntent }) {
   }, [intent, start]);
 
   const retry = () => {
-    // Out of that field again, but nothing else that stands there.
-    const kept = readDraft(place);
-    if (kept.startsWith(prompt)) keepDraft(place, kept.slice(prompt.length).replace(/^\n/, ''));
+    takeRequest(place, intent);
     void start();
   };
   return (

@@ -9,21 +9,22 @@ export interface ItemActivity {
 
 /** What is happening on a recent item right now; null when nothing is. */
 export function itemActivity(
-  item: { appId?: string },
+  { appId, taskId }: { appId?: string; taskId?: string },
   feed: ConsolePayload | null,
   now: number,
 ): ItemActivity | null {
-  if (!feed || !item.appId) return null;
-  const app = feed.apps.find(({ appId }) => appId === item.appId);
-  const run = app?.agent;
+  if (!feed || !(appId || taskId)) return null;
+  const run = appId
+    ? feed.apps.find((app) => app.appId === appId)?.agent
+    : feed.unattached.find((one) => one.taskId === taskId);
   const ask = run && feed.asks.find(({ runKey }) => runKey === run.runKey);
   if (ask) return { status: 'waiting', subtitle: ask.title || 'Waiting on you' };
   if (run) {
     const elapsed = run.startedAt ? ` · ${elapsedLabel(now - run.startedAt)}` : '';
     return { status: 'working', subtitle: `Working${elapsed}` };
   }
-  const done = feed.handedOver.find(({ appId }) => appId === item.appId);
-  const delivered = readTime(done?.deliveredAt);
+  const done = appId && feed.handedOver.find((item) => item.appId === appId);
+  const delivered = readTime(done ? done.deliveredAt : null);
   if (Number.isNaN(delivered)) return null;
   return { status: 'success', subtitle: `Finished · ${elapsedLabel(now - delivered)} ago` };
 }

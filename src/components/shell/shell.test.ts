@@ -1,7 +1,8 @@
 import { describe, expect, test } from 'vitest';
-import type { AttentionItem } from '@/common/daemon/console';
+import type { AttentionItem, ConsolePayload } from '@/common/daemon/console';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { activeDestination, pushedPath, sidebarProject } from '@/src/components/common/navigation.pure';
+import { itemActivity } from './item-activity.pure';
 import { searchGroups, searchIndex, taskGroups, workEntries } from './palette.pure';
 import { teamNews } from './team-news.pure';
 
@@ -127,4 +128,21 @@ test('what comes up in a project is said once, in words, unless its own page is 
   expect(teamNews(later, made, '/projects')).toEqual([]);
   expect(teamNews(made, waits, '/projects')).toEqual(['An agent has a question: Which day?', planned]);
   expect(teamNews(made, waits, `http://app${href}`)).toEqual([planned]);
+});
+
+test('recent work shows that its agent asks, whether it is on an app or was asked for directly', () => {
+  const run = (runKey: string, taskId?: string) => ({ runKey, taskId, startedAt: 0 });
+  const feed = {
+    apps: [{ appId: 'shop', agent: run('r') }],
+    unattached: [run('t', 't'), run('u', 'u')],
+    asks: [{ id: 'a', runKey: 't', title: 'Which folder?' }],
+    handedOver: [],
+  } as unknown as ConsolePayload;
+  const shown = [{ taskId: 't' }, { taskId: 'u' }, { taskId: 'other' }, { appId: 'shop' }];
+  expect(shown.map((item) => itemActivity(item, feed, 60_000)?.status)).toEqual([
+    'waiting',
+    'working',
+    undefined,
+    'working',
+  ]);
 });

@@ -15,6 +15,7 @@ import {
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { type RecentItem, useRecentWork } from '@/src/components/common/recent-work';
 import { useTick } from '@/src/components/common/use-tick';
+import { sessionsOf } from '@/src/components/console/guidance.pure';
 import { cn, Skeleton, StatusDot } from '@/src/components/kit';
 import { Tooltip } from '@/src/components/kit/popover';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
@@ -150,7 +151,7 @@ function RecentList({
   projectId: string;
 }) {
   const { data } = useConsoleFeed(projectId);
-  const now = useTick(Boolean(data?.apps.some(({ agent }) => agent)));
+  const now = useTick(sessionsOf(data).length > 0);
   useNumberKeys(items);
   return (
     <section aria-label="Recent" className={cn(FADING_LIST, 'gap-px')}>

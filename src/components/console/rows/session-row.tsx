@@ -1,7 +1,7 @@
 import { ArrowUpRight, CircleCheck, Square } from 'lucide-react';
 import { roleAgentName } from '@/common/agents/agent-catalogue';
 import { prettyModelName } from '@/common/agents/model-names.pure';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { workerLabel } from '@/src/components/console/console.pure';
 import { hudElapsed, type Session } from '@/src/components/console/guidance.pure';
 import { cn, IconButton } from '@/src/components/kit';
 import { ROW_BUTTON, RoleAgentMark, RowFrame, runnerText, type Variant } from './marks';
@@ -23,7 +23,7 @@ export function SessionRow({
   variant?: Variant;
 }) {
   const { role, agent, model, effort, taskTitle, appName, channelName, headline } = session;
-  const label = roleMeta(role || 'pm')?.label;
+  const label = workerLabel(session);
   const about = taskTitle || appName || channelName;
   const runner = runnerText(agent, model, effort, { agent: roleAgentName, model: prettyModelName });
   return (
@@ -34,7 +34,7 @@ export function SessionRow({
         <IconButton
           size="xs"
           variant="outline"
-          label={`Stop ${label ?? 'agent'}`}
+          label={`Stop ${label}`}
           title="Stop this run"
           onClick={onStop}
           loading={stopping}
@@ -50,7 +50,7 @@ export function SessionRow({
         className={cn(ROW_BUTTON, 'group/open')}
       >
         <span className="flex items-center gap-1 font-medium">
-          {label ?? 'Project Manager'}
+          {label}
           <ArrowUpRight
             aria-hidden="true"
             className="size-3.5 text-faint opacity-0 transition-opacity group-hover/open:opacity-100"
