@@ -86,6 +86,14 @@ it.each([
   ['a web app with a Python function', { type: 'web' }, PYTHON, 'web', undefined, undefined],
   ['Hono, offline', undefined, HONO, 'api', 'hono', 'hono_api'],
   ['Python, offline', undefined, PYTHON, 'api', 'fastapi', 'python_api'],
+  [
+    'scripts, offline',
+    undefined,
+    { ...PYTHON, 'requirements.txt': 'pandas' },
+    undefined,
+    undefined,
+    undefined,
+  ],
   ['anything, offline', undefined, { 'package.json': 'broken' }, undefined, undefined, undefined],
 ])('lays the contract of its kind into a folder: %s', async (_, row, files, appType, framework, contract) => {
   put(files);

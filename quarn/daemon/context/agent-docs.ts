@@ -99,8 +99,19 @@ const inferApiAppType = (localPath: string): 'api' | undefined => findService(lo
 
 function findService(folder: string): 'fastapi' | 'hono' | undefined {
   const has = (...names: string[]) => names.some((name) => existsSync(join(folder, name)));
-  if (has('requirements.txt') && has('api/index.py', 'main.py')) return 'fastapi';
+  if (has('requirements.txt') && (has('api/index.py') || (has('main.py') && requiresFastApi(folder)))) {
+    return 'fastapi';
+  }
   return has('api/index.ts', 'src/index.js') && dependsOnHono(folder) ? 'hono' : undefined;
+}
+
+/** Scripts that only work on files begin with a `main.py`, too. */
+function requiresFastApi(folder: string): boolean {
+  try {
+    return /^\s*fastapi\b/im.test(readFileSync(join(folder, 'requirements.txt'), 'utf8'));
+  } catch {
+    return false;
+  }
 }
 
 function dependsOnHono(folder: string): boolean {

@@ -4,8 +4,8 @@ import { ArrowLeft, FolderSearch } from 'lucide-react';
 import type { ArchitectureDecisionRow } from '@/common/records/project-memory';
 import { titleCase } from '@/common/text/title-case.pure';
 import { MarkdownView } from '@/src/components/common/markdown-view';
+import { revealArtifact } from '@/src/components/files/artifact-open';
 import { Button, Mono, StatusPill } from '@/src/components/kit';
-import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 const dateOf = (time: string) => {
   const date = new Date(time);
@@ -55,7 +55,7 @@ export function DecisionDetail({
           size="xs"
           title="Reveal in Finder"
           className="mt-6 max-w-full"
-          onClick={() => void desktopApi()?.collabOpenInFinder(`${folder}/${filePath}`)}
+          onClick={() => void revealArtifact({ href: filePath, local: true }, folder)}
         >
           <FolderSearch aria-hidden="true" />
           <Mono className="truncate">{filePath}</Mono>

@@ -37,14 +37,35 @@ function restOf(field: FormField): number {
   return Number.isNaN(wanted) ? min : Math.max(min, Math.min(max, wanted));
 }
 
+/** What a field stands at before anybody touches it: what one sees there, however its default was written. */
+function startOf(field: FormField): unknown {
+  const { type, default_value: given, options } = field;
+  if (type === 'slider') return restOf(field);
+  if (given === undefined || given === null) return undefined;
+  const offered = [given]
+    .flat()
+    .map(text)
+    .filter((value) => options.some((option) => option.value === value));
+  switch (type) {
+    case 'checkbox':
+    case 'toggle':
+      return String(given) === 'true';
+    case 'multi_select':
+      return offered;
+    case 'select':
+    case 'radio':
+      return offered[0];
+  }
+  return given;
+}
+
 /** What a form starts with. Secrets that were sent before don't come back. */
 export function initialValues(fields: readonly FormField[], sent?: unknown): FormValues {
   const given = isRecord(sent) ? sent : {};
   const secrets = new Set(fields.filter(({ type }) => type === 'password').map(({ name }) => name));
   return Object.fromEntries<unknown>([
     ...fields.flatMap((field) => {
-      // A slider always stands somewhere, and what one sees is what is sent.
-      const value = field.type === 'slider' ? restOf(field) : field.default_value;
+      const value = startOf(field);
       return value === undefined ? [] : [[field.name, value] as const];
     }),
     ...Object.entries(given).filter(([name]) => !secrets.has(name)),

@@ -27,6 +27,22 @@ function cellText(value: unknown): string {
 
 const cell = ({ cells }: TableRow, key: string) => cellText(Object.hasOwn(cells, key) ? cells[key] : null);
 
+/** One number: with its sign, its currency before it, commas between its thousands and its unit behind it. */
+const FIGURE = /^(-?)\p{Sc}?(-?)(\d{1,3}(?:,\d{3})+|\d+)(\.\d+)?(\D*)$/u;
+
+/** What each text amounts to. Null where one is no figure, or in another unit than the rest. */
+function figuresOf(texts: readonly string[]): number[] | null {
+  const units = new Set<string>();
+  const figures = texts.map((text) => {
+    if (!text) return Number.NEGATIVE_INFINITY;
+    const [, sign, innerSign, whole = '', decimals = '', unit = ''] = FIGURE.exec(text) ?? [];
+    units.add(unit.trim());
+    const size = Number.parseFloat(whole.replaceAll(',', '') + decimals);
+    return sign || innerSign ? -size : size;
+  });
+  return units.size > 1 || figures.some(Number.isNaN) ? null : figures;
+}
+
 export interface TableSort {
   key: string;
   descending: boolean;
@@ -46,9 +62,16 @@ export function arrangeRows<T extends TableRow>(
     : rows;
   if (!sort) return found;
   const direction = sort.descending ? -1 : 1;
-  return found.toSorted(
-    (a, b) => direction * cell(a, sort.key).localeCompare(cell(b, sort.key), undefined, { numeric: true }),
-  );
+  const texts = found.map((row) => cell(row, sort.key).trim());
+  const figures = figuresOf(texts);
+  const compare = (a: number, b: number) =>
+    figures
+      ? Math.sign(figures[a]! - figures[b]!) || 0
+      : texts[a]!.localeCompare(texts[b]!, undefined, { numeric: true });
+  return found
+    .map((_, at) => at)
+    .sort((a, b) => direction * compare(a, b))
+    .map((at) => found[at]!);
 }
 
 /** The same column again turns the order round. */

@@ -48,6 +48,14 @@ test('a form opens again with what was sent, but for its secrets', () => {
     { name: 'age', type: 'slider', max: 20, default_value: 50 },
   ]);
   expect(initialValues(sliders)).toEqual({ guests: 5, tip: 7, age: 20 });
+  const options = [{ value: 'a' }, { value: 2 }];
+  const choices = readFields([
+    { name: 'one', type: 'radio', options, default_value: 2 },
+    { name: 'gone', type: 'select', options, default_value: 'b' },
+    { name: 'some', type: 'multi_select', options, default_value: 'a' },
+    { name: 'on', type: 'toggle', default_value: 'true' },
+  ]);
+  expect(initialValues(choices)).toEqual({ one: '2', some: ['a'], on: true });
   const sent = { city: 'Oslo', code: '••••••', food: ['a', 'b'] };
   expect(initialValues(fields, sent)).toEqual({ city: 'Oslo', food: ['a', 'b'] });
   expect(fields.map((field) => summaryOf(field, sent))).toEqual(['Oslo', '••••••', 'a, b']);
@@ -68,4 +76,31 @@ test('a table is searched in all its cells, and sorted by what they say', () => 
     [3, 1, 2],
   ]);
   expect(sortBy('stock', sortBy('name', once)).descending).toBe(false);
+});
+
+test.each([
+  [
+    ['0.5', '0.25', -3, 10, '-20'],
+    ['-20', -3, '0.25', '0.5', 10],
+  ],
+  [
+    ['$1,200.50', '$950', '', '-$3'],
+    ['', '-$3', '$950', '$1,200.50'],
+  ],
+  [
+    ['12.5 %', '12.25 %', '9 %'],
+    ['9 %', '12.25 %', '12.5 %'],
+  ],
+  [
+    ['Room 10', 'Room 9', '8'],
+    ['8', 'Room 9', 'Room 10'],
+  ],
+  [
+    ['2026-10-01', '2026-09-30'],
+    ['2026-09-30', '2026-10-01'],
+  ],
+])('a column of %j is sorted by size', (cells, sorted) => {
+  const rows = cells.map((value) => ({ cells: { value } }));
+  const found = arrangeRows(rows, '', { key: 'value', descending: false });
+  expect(found.map((row) => row.cells.value)).toEqual(sorted);
 });
