@@ -1,6 +1,6 @@
 'use client';
 
-import { ErrorNote, SegmentedTabs, Spinner, StatusDot } from '@/src/components/kit';
+import { ConfirmDialog, ErrorNote, SegmentedTabs, Spinner, StatusDot } from '@/src/components/kit';
 import { HistoryTab } from './history-tab';
 import { ResultsTab } from './results-tab';
 import { RunTab } from './run-tab';
@@ -31,6 +31,18 @@ export function AnalysisPanel({ appId }: { appId: string }) {
       {tab === 'results' && !isUnread ? <ResultsTab run={analysis.shownRun} /> : null}
       {tab === 'history' && !isUnread ? <HistoryTab analysis={analysis} /> : null}
       {tab === 'workflows' ? <WorkflowsTab analysis={analysis} /> : null}
+      {analysis.isLeaving ? (
+        <ConfirmDialog
+          title={`Leave ${analysis.draft.name ? `“${analysis.draft.name}”` : 'this workflow'} without saving it?`}
+          description="What you changed there since it was last saved is lost."
+          action="Leave without saving"
+          onClose={analysis.stay}
+          onConfirm={async () => {
+            analysis.leave();
+            return null;
+          }}
+        />
+      ) : null}
     </div>
   );
 }

@@ -44,6 +44,9 @@ export function useAnalysis(appId: string) {
   const [problem, setProblem] = useState<string | null>(null);
   const [selectedRun, setSelectedRun] = useState<string | null>(null);
   const [lastRun, setLastRun] = useState<AnalysisRunRecord | null>(null);
+  /** What is to be opened once its owner has let go of the unsaved one. */
+  const [next, setNext] = useState<{ draft: AnalysisDraft; id: string | null } | null>(null);
+  const dirty = draft !== kept;
 
   const change = (next: AnalysisDraft) => {
     setDraft(next);
@@ -59,6 +62,11 @@ export function useAnalysis(appId: string) {
     setNaming(false);
     setProblem(null);
     setTab('run');
+  };
+  const turnTo = (next: AnalysisDraft, id: string | null) => {
+    const isWork = draft.steps.length + draft.inputs.length > 0;
+    if (dirty && isWork) setNext({ draft: next, id });
+    else begin(next, id);
   };
 
   const send = async (id: string | undefined) => {
@@ -113,7 +121,6 @@ export function useAnalysis(appId: string) {
     return null;
   };
 
-  const dirty = draft !== kept;
   useEffect(() => {
     const unfinished: Read<typeof Unfinished> = { draft, kept, savedId, values };
     keepDraft(place, dirty ? JSON.stringify(unfinished) : '');
@@ -149,8 +156,11 @@ export function useAnalysis(appId: string) {
     save,
     run,
     remove,
-    open: (workflow: AnalysisWorkflow) => begin(workflow, workflow.id),
-    startBlank: () => begin(BLANK, null),
+    open: (workflow: AnalysisWorkflow) => turnTo(workflow, workflow.id),
+    startBlank: () => turnTo(BLANK, null),
+    isLeaving: next !== null,
+    leave: () => next && begin(next.draft, next.id),
+    stay: () => setNext(null),
     shownRun:
       known.find(({ id }) => id === selectedRun) ??
       (lastRun?.id === selectedRun ? lastRun : undefined) ??

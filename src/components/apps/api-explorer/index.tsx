@@ -38,7 +38,7 @@ export function ApiExplorer({
   );
   const [chosen, setChosen] = useState<Chosen | null>(null);
   const [filled, setFilled] = useState<Filled>({ values: {}, typed: {}, bodies: {} });
-  const [result, setResult] = useState<ApiCallResult | null>(null);
+  const [sent, setSent] = useState<{ to: string; result: ApiCallResult | null } | null>(null);
 
   // A service that has just been started describes itself better than its files do.
   const { reload } = catalog;
@@ -60,11 +60,16 @@ export function ApiExplorer({
   const operation = operations.find(({ id }) => id === shown?.operation);
   const request = requests.find(({ id }) => id === shown?.saved);
 
+  // An answer may come when something else is on show.
+  const place = JSON.stringify([environment, shown]);
   const [sending, send] = useBusy(async (wish: Omit<ApiCallRequest, 'projectId' | 'environment'>) => {
-    setResult(null);
+    // What was on show by itself stays so, even if the service ends over it.
+    setWanted(environment);
+    setChosen(shown);
+    setSent({ to: place, result: null });
     const path = to('/apps/:appId/api/call', { appId });
     const reply = await call({ path, method: 'POST', body: { ...wish, projectId, environment } });
-    setResult(reply.ok ? reply.data : unsent(wish.path, reply.error.message));
+    setSent({ to: place, result: reply.ok ? reply.data : unsent(wish.path, reply.error.message) });
   });
 
   if (!saved.data) {
@@ -80,7 +85,7 @@ export function ApiExplorer({
     sending,
     base,
     onSend: send,
-    answer: sending || result ? <CallResult result={result} /> : null,
+    answer: sent?.to === place ? <CallResult result={sent.result} /> : null,
   };
   return (
     <div className="@container space-y-3">
@@ -89,10 +94,7 @@ export function ApiExplorer({
           aria-label="Where to send it"
           className="w-44"
           value={environment}
-          onChange={(id) => {
-            setWanted(id as ApiEnvironment);
-            setResult(null);
-          }}
+          onChange={(id) => setWanted(id as ApiEnvironment)}
           options={places.map(({ id, label, reason }) => ({
             value: id,
             label,
@@ -127,10 +129,7 @@ export function ApiExplorer({
             requests={requests}
             chosen={shown}
             note={service?.note}
-            onChoose={(next) => {
-              setChosen(next);
-              setResult(null);
-            }}
+            onChoose={setChosen}
           />
           <div className="min-w-0">
             {operation ? (

@@ -178,7 +178,7 @@ export function TaskArtifactContent({
       const appId = primaryApp(task.targets)?.appId;
       return appId ? (
         <div className="p-4">
-          <ReportPanel appId={appId} />
+          <ReportPanel key={appId} appId={appId} />
         </div>
       ) : (
         <Nothing>This task doesn’t touch an app, so there is nowhere for a report to live.</Nothing>
