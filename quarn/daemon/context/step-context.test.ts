@@ -18,10 +18,13 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 /** What a step in `folder` is handed over, given the cloud's documents and artifacts. */
 const handover = (documents: object[], artifacts: object[] = [], more: object = {}) => {
-  const call = async ({ path }: { path: string }) => ({
+  const call = async ({ path, query }: { path: string; query?: { kind?: string; limit?: number } }) => ({
     ok: true,
     status: 200,
-    data: path === '/documents' ? documents : artifacts,
+    data:
+      path === '/documents'
+        ? documents.filter((row) => 'doc_kind' in row && row.doc_kind === query?.kind).slice(0, query?.limit)
+        : artifacts,
   });
   return handoverBlock({ upstream: answeringCloud(call), taskId: 't', cwd: folder, ...more });
 };
@@ -34,7 +37,8 @@ const design = (id: string, text: string, more: object = {}) => {
 it('hands over the designs that concern a step, the nearest first, and only what is in its folder', async () => {
   const ofApp = design('1', 'The shop stores orders.', { web_app_id: 'shop' });
   const others = [design('2', 'All of it.'), design('3', 'The blog.', { web_app_id: 'blog' })];
-  const block = await handover([...others, ofApp, design('4', 'x', { doc_kind: 'plan' })], [], {
+  const plans = Array.from({ length: 50 }, () => design('4', 'x', { doc_kind: 'plan' }));
+  const block = await handover([...plans, ...others, ofApp], [], {
     webAppId: 'shop',
   });
   expect(block.indexOf('The shop stores')).toBeLessThan(block.indexOf('All of it.'));

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { docKindLabel, SHAPE_KINDS } from '@/common/memory/doc-kinds';
+import { type DocKind, docKindLabel, SHAPE_KINDS } from '@/common/memory/doc-kinds';
 import { DocumentRow } from '@/common/records/project-memory';
 import { listOf, record, text } from '@/common/records/schema';
 import { inOneLine } from '@/common/text/text-clamp.pure';
@@ -42,13 +42,16 @@ export async function handoverBlock(options: HandoverOptions): Promise<string> {
 }
 
 async function documentsPart({ upstream, projectId, cwd, webAppId }: HandoverOptions): Promise<string> {
-  const query = { project: projectId || undefined, limit: DOCUMENTS_ASKED };
-  const documents = await readRows(upstream, { path: '/documents', query, reads: listOf(DocumentRow) });
+  // By kind: among the notes of many cards an early design is never one of the latest documents.
+  const ofKind = async (kind: DocKind) => {
+    const query = { project: projectId || undefined, kind, limit: DOCUMENTS_ASKED };
+    const found = await readRows(upstream, { path: '/documents', query, reads: listOf(DocumentRow) });
+    return found.filter(({ docKind }) => docKind === kind);
+  };
+  const designs = (await Promise.all(SHAPE_KINDS.map(ofKind))).flat();
   const isOwn = (row: DocumentRow) => Boolean(webAppId) && row.webAppId === webAppId;
-  const rows = documents
-    .filter(
-      (row) => row.docKind && SHAPE_KINDS.includes(row.docKind) && (!webAppId || !row.webAppId || isOwn(row)),
-    )
+  const rows = designs
+    .filter((row) => !webAppId || !row.webAppId || isOwn(row))
     .sort((a, b) => Number(isOwn(b)) - Number(isOwn(a)) || compare(b.updatedAt, a.updatedAt));
 
   const sections: string[] = [];
