@@ -1,3 +1,5 @@
+import { pathOfFileAddress } from './path-text.pure';
+
 /** What an agent's output refers to, told from a path or address alone: name, kind, and whether it can be looked at. */
 export type ReferenceType =
   | 'Folder'
@@ -74,7 +76,7 @@ export function referenceMediaKind(
 /** The file on this computer whose own icon can be asked for. */
 export function nativeIconPath(reference: string): string | null {
   const value = reference.trim();
-  if (/^file:/i.test(value)) return pathOfAddress(value) ?? null;
+  if (/^file:/i.test(value)) return pathOfFileAddress(value) ?? pathOfAddress(value) ?? null;
   if (/^[a-z]:[\\/]/i.test(value)) return value;
   return value.startsWith('/') || value.startsWith('\\\\') ? value : null;
 }

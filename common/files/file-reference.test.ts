@@ -20,6 +20,10 @@ it('reads names and kinds from paths and addresses', () => {
 });
 
 it('asks for the own icon only of files on this computer', () => {
+  expect(['file:///C:/a%20b.png', 'file:///a #1.png'].map(nativeIconPath)).toEqual([
+    'C:/a b.png',
+    '/a #1.png',
+  ]);
   expect(
     ['file:///Users/me/a%20b.png', 'C:\\a.png', 'javascript:/a', 'a.png', ' /a.png '].map(nativeIconPath),
   ).toEqual(['/Users/me/a b.png', 'C:\\a.png', null, null, '/a.png']);

@@ -72,11 +72,15 @@ export function credentialPlaceholder(kind: ApiAuth['kind'], name: string): stri
   return kind === 'basic' ? 'Basic <base64 user:password>' : 'Bearer <token>';
 }
 
-/** JSON with its lines set in; anything else as it came. */
+const TEXT_OR_NUMBER = /"(?:\\.|[^"\\])*"|-?\d[\d.eE+-]*/g;
+
+/** JSON with its lines set in; anything else as it came. Long ids have more digits than a number here can hold. */
 export function formatBody(body: string, contentType = ''): string {
   if (!/json/i.test(contentType) && !/^\s*[[{]/.test(body)) return body;
   try {
-    return JSON.stringify(JSON.parse(body), null, 2);
+    JSON.parse(body);
+    const worded = body.replace(TEXT_OR_NUMBER, (part) => (part.startsWith('"') ? part : `"\\u0000${part}"`));
+    return JSON.stringify(JSON.parse(worded), null, 2).replace(/"\\u0000(-?\d[\d.eE+-]*)"/g, '$1');
   } catch {
     return body;
   }

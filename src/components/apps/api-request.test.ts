@@ -138,4 +138,7 @@ test('an answer in words', () => {
     '[not json',
     '{\n  "a": 1\n}',
   ]);
+  // Ids of other services are often longer than what a number can hold.
+  const exact = '{\n  "id": 1234567890123456789,\n  "price": -1.50,\n  "note": "\\"7\\" of 8"\n}';
+  expect(formatBody(exact.replaceAll('\n', ''))).toBe(exact);
 });
