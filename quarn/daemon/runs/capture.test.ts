@@ -197,6 +197,14 @@ describe('a step of a plan', () => {
         .slice(2)
         .map(({ data }) => data.localPath),
     ).toEqual(files);
+    const service = {
+      kind: 'service',
+      location: 'cloud',
+      title: 'Shop',
+      url: 'http://localhost:4000',
+    } as const;
+    await sink.createArtifact(service);
+    expect(bodies('/artifacts').at(-1)?.data).toEqual({ cloudUrl: service.url });
     expect(new Set(paths())).toEqual(new Set([`POST ${run}/artifacts`]));
   });
 });

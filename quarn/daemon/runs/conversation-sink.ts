@@ -119,16 +119,18 @@ function ofAttempt({
   promote,
 }: RunArtifact): TraceArtifact {
   const path = usableArtifactPath(localPath);
+  const cloudUrl = url ? redact(url) : null;
+  const place = path ? { localPath: path } : cloudUrl ? { cloudUrl } : null;
   return {
     kind,
     title: redact(title) || null,
     description: redact(description) || null,
     location: location === 'cloud' ? 'cloud' : 'local',
     localPath: path,
-    cloudUrl: url ? redact(url) : null,
+    cloudUrl,
     refType: refType ?? null,
-    // Pages tell by it that two records are of one file, or that two files of one name aren't.
-    data: path ? { localPath: path, ...masked(data) } : masked(data),
+    // Pages tell by it that two records are of one thing, or that two things of one name aren't.
+    data: place ? { ...place, ...masked(data) } : masked(data),
     promote: promote || shouldPromote(kind, refType) ? {} : undefined,
   };
 }

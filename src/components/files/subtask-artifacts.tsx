@@ -2,6 +2,7 @@
 
 import { ExternalLink, File, FileDiff, Globe, type LucideIcon, Rocket, ShieldCheck } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { fileNameOf, parentPathOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { cn } from '@/src/components/kit';
 import { useHasAppTab } from './app-tab';
@@ -42,6 +43,12 @@ export function SubtaskArtifacts({
   const present = rows.filter((row) => !(isPicture(row) && missing.has(row.card.id)));
   const pictures = present.filter(isPicture);
   const others = present.filter((row) => !isPicture(row));
+  /** Of two that are called alike, the folder tells which is which. */
+  const nameOf = ({ title, href, local }: Deliverable) => {
+    const isAlone = others.filter(({ card }) => card.title === title).length === 1;
+    const folder = local && !isAlone && parentPathOf(href ?? '');
+    return folder ? `${fileNameOf(folder)}/${title}` : title;
+  };
 
   const preview = openTogether(
     pictures.map(({ artifact }) => artifact),
@@ -67,6 +74,7 @@ export function SubtaskArtifacts({
             <ArtifactChip
               key={card.id}
               card={card}
+              name={nameOf(card)}
               promoted={Boolean(artifact.promoted_at)}
               wide={variant === 'cards'}
               onClick={() => choose(artifact)}
@@ -94,11 +102,13 @@ export function SubtaskArtifacts({
 
 function ArtifactChip({
   card,
+  name,
   promoted,
   wide,
   onClick,
 }: {
   card: Deliverable;
+  name: string;
   promoted: boolean;
   wide: boolean;
   onClick: () => void;
@@ -116,7 +126,7 @@ function ArtifactChip({
       )}
     >
       {deliverableIcon(card)}
-      <span className="truncate">{card.title}</span>
+      <span className="truncate">{name}</span>
       {!wide && leaves ? <ExternalLink aria-hidden="true" className="size-3 shrink-0 text-faint" /> : null}
     </button>
   );
