@@ -7,7 +7,7 @@ const WHOLE = { minutes: 60, hours: 24, days: 1 };
 const MS = { minutes: 60_000, hours: 3_600_000, days: 86_400_000 };
 
 /** The cron expression of "every 15 minutes"; nothing where an interval makes no sense. */
-export function intervalToCron(value: number, unit: string): string | undefined {
+function intervalToCron(value: number, unit: string): string | undefined {
   if (!Number.isInteger(value) || value <= 0) return undefined;
   if (unit === 'minutes') return `*/${value} * * * *`;
   if (unit === 'hours') return `0 */${value} * * *`;

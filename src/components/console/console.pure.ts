@@ -47,7 +47,7 @@ export const watchedOf = (
 type RunNames = Pick<ConsoleAgent, 'runKey' | 'taskId'>;
 
 /** What an agent was asked for directly is a run of its own, and nobody's of the project's team. */
-const isOwnWork = ({ runKey, taskId }: RunNames) => taskId !== undefined && taskId === runKey;
+export const isOwnWork = ({ runKey, taskId }: RunNames) => taskId !== undefined && taskId === runKey;
 
 export const workerLabel = (run: RunNames & Pick<ConsoleAgent, 'role'>) =>
   (!isOwnWork(run) && roleMeta(run.role || 'pm')?.label) || 'Agent';

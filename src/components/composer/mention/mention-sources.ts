@@ -5,6 +5,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { isOldAfter } from '@/common/daemon/kinds';
 import { to } from '@/common/daemon/routes';
+import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { AppRecord } from '@/common/records/app';
@@ -311,7 +312,7 @@ export function useFolderFiles(folders: readonly string[], isOpen: boolean) {
               id: `file-${group.folder}-${relativePath}`,
               type: 'file',
               label: name,
-              description: inside || group.folder.split('/').filter(Boolean).at(-1) || group.folder,
+              description: inside || fileNameOf(group.folder),
               value: `${group.folder.replace(/\/+$/, '')}/${relativePath.replace(/^\/+/, '')}`,
             };
           }),
