@@ -13,6 +13,8 @@ interface Call {
 
 let calls: Call[];
 let answer: { status: number; text: string };
+/** What happens between a question and its answer. */
+let meanwhile: () => unknown;
 let config: BridgeConfig;
 let saved: BridgeConfig[];
 let auth: BridgeAuth;
@@ -25,6 +27,7 @@ const server = createServer(async (request, response) => {
     token: request.headers.authorization,
     body: JSON.parse(text),
   });
+  if (request.url === '/bridge/login') await meanwhile();
   response.writeHead(request.url === '/bridge/login' ? answer.status : 200).end(answer.text);
 });
 
@@ -33,6 +36,7 @@ beforeEach(async () => {
   vi.spyOn(console, 'log').mockReturnValue();
   calls = [];
   saved = [];
+  meanwhile = () => {};
   config = {
     ...getDefaultBridgeConfig(),
     coreApiUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
@@ -108,4 +112,17 @@ test('signing out forgets the sign-in, also when the cloud is away', async () =>
   expect(saved[0]).toMatchObject({ enabled: true, autoConnect: false });
   expect(saved[0]).not.toHaveProperty('authToken');
   expect(saved[0]).not.toHaveProperty('projectId');
+});
+
+test('who signs out while a sign-in is under way stays signed out, here and in the cloud', async () => {
+  answers(200, { token: 'late-token', user: { id: 'u' }, project: { id: 'p' } });
+  meanwhile = () => auth.logout();
+  expect(await auth.login('u', 'p', 'access')).toMatchObject({ success: false });
+  expect(config).not.toHaveProperty('authToken');
+  await vi.waitFor(() =>
+    expect(calls.map(({ token }) => token)).toEqual(['Bearer access', 'Bearer late-token']),
+  );
+  // The next one counts again.
+  meanwhile = () => {};
+  expect(await auth.login('u', 'p', 'access')).toEqual({ success: true });
 });

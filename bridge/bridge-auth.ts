@@ -18,6 +18,9 @@ type SignIn = Pick<
  * that the client uses, so a change counts there at once.
  */
 export class BridgeAuth {
+  /** A sign-in that was asked for before the last one of these must not undo it. */
+  private signOuts = 0;
+
   constructor(
     private config: BridgeConfig,
     private readonly saveConfig: SaveConfig,
@@ -37,11 +40,15 @@ export class BridgeAuth {
 
   async login(userId: string, projectId: string, accessToken: string): Promise<BridgeResult> {
     if (!accessToken) return { success: false, error: 'No access token provided for bridge login' };
+    const { signOuts } = this;
     try {
-      const response = await this.requestLogin(userId, projectId, accessToken);
-      const text = await response.text();
-      if (!response.ok) return { success: false, error: `Login failed: ${response.status} ${text}` };
+      const { ok, status, text } = await this.requestLogin(userId, projectId, accessToken);
+      if (!ok) return { success: false, error: `Login failed: ${status} ${text}` };
       const signIn = readSignIn(text, this.config.serverUrl);
+      if (signOuts !== this.signOuts) {
+        void this.tellSignOut({ ...this.config, ...signIn });
+        return { success: false, error: 'You signed out before this computer was connected.' };
+      }
       // Choosing another project signs in again. That is no reason to undo what the owner has switched off.
       const enabled = this.config.enabled || !this.isAuthenticated();
       Object.assign(this.config, signIn, { platform: process.platform, enabled, autoConnect: true });
@@ -56,15 +63,8 @@ export class BridgeAuth {
 
   /** Tells the cloud when it can be reached; this computer forgets the sign-in in every case. */
   async logout(): Promise<void> {
-    const { authToken, userId = '', projectId = '', deviceId } = this.config;
-    if (authToken) {
-      const body = { userId, projectId, deviceId };
-      // A cloud that never answers must not keep the owner signed in.
-      const limit = AbortSignal.timeout(LOGOUT_TIMEOUT_MS);
-      await this.send('POST', '/bridge/logout', authToken, body, limit).catch((error) =>
-        console.warn('[BridgeAuth] Logout request failed:', error),
-      );
-    }
+    this.signOuts += 1;
+    await this.tellSignOut(this.config);
     await this.clearToken();
   }
 
@@ -97,8 +97,19 @@ export class BridgeAuth {
     }
   }
 
-  /** The limit holds until the answer begins; reading it may take longer. */
-  private async requestLogin(userId: string, projectId: string, accessToken: string): Promise<Response> {
+  private async tellSignOut(signIn: BridgeConfig): Promise<void> {
+    const { authToken, userId = '', projectId = '', deviceId } = signIn;
+    if (!authToken) return;
+    const body = { userId, projectId, deviceId };
+    // A cloud that never answers must not keep the owner signed in.
+    const limit = AbortSignal.timeout(LOGOUT_TIMEOUT_MS);
+    await this.send('POST', '/bridge/logout', authToken, body, limit).catch((error) =>
+      console.warn('[BridgeAuth] Logout request failed:', error),
+    );
+  }
+
+  /** The limit holds until the answer begins, and once more until it is there: it can break off in between. */
+  private async requestLogin(userId: string, projectId: string, accessToken: string) {
     const { deviceId, deviceName } = this.config;
     const { platform } = process;
     // In both spellings, so that either convention of the backend finds them.
@@ -116,7 +127,10 @@ export class BridgeAuth {
     const limit = new AbortController();
     const timer = setTimeout(() => limit.abort(new Error('Bridge login timed out')), LOGIN_TIMEOUT_MS);
     try {
-      return await this.send('POST', '/bridge/login', accessToken, body, limit.signal);
+      const response = await this.send('POST', '/bridge/login', accessToken, body, limit.signal);
+      timer.refresh();
+      const { ok, status } = response;
+      return { ok, status, text: await response.text() };
     } finally {
       clearTimeout(timer);
     }

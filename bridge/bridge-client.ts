@@ -188,6 +188,8 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   async logout(): Promise<void> {
     this.disconnect();
     await this.auth.logout();
+    // A sign-in that was just being stored may have connected meanwhile.
+    this.disconnect();
     await this.reloadConfig();
     this.emit('loggedOut');
   }

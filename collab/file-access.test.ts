@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -110,6 +111,14 @@ test('another folder opens up when its owner chose it or says yes, and is known 
   expect(box.asked).toHaveLength(1);
   forgetApprovedRoots();
   await expect(validatePath(app)).rejects.toThrow('Access denied');
+});
+
+test.skipIf(process.platform === 'win32')('a pipe nobody writes to keeps no one waiting', async () => {
+  const { readText, readAsDataUrl } = await files();
+  const pipe = join(app, 'pipe');
+  execFileSync('mkfifo', [pipe]);
+  await expect(readText(pipe)).rejects.toThrow('not a file that can be read');
+  await expect(readAsDataUrl(pipe, 100)).rejects.toThrow('not a file that can be read');
 });
 
 test('reads text up to its limit, and creates files without replacing any', async () => {

@@ -38,7 +38,7 @@ export async function writeText(target: string, text: string): Promise<Done> {
 }
 
 /** What another encoding wrote is read with marks in place of letters, and saving those would lose the letters. */
-const holdsUtf8 = (path: string) => readFile(path).then(isUtf8, () => true);
+const holdsUtf8 = (path: string) => readUpTo(path, Number.POSITIVE_INFINITY).then(isUtf8, () => true);
 
 /** For pictures, fonts and all else that turning into text would spoil. */
 export async function writeBase64(target: string, base64: string): Promise<Done> {
@@ -99,10 +99,12 @@ async function readBeginning(path: string, most: number): Promise<Buffer> {
 }
 
 async function sizeOf(path: string): Promise<number> {
-  const { size } = await stat(path).catch((error: NodeJS.ErrnoException) => {
+  const found = await stat(path).catch((error: NodeJS.ErrnoException) => {
     throw error.code === 'ENOENT' ? new Error(`There is no file ${path} on this computer any more.`) : error;
   });
-  return size;
+  // Reading a pipe waits for whoever writes to it, and a few of those keep the whole app from its files.
+  if (!found.isFile()) throw new Error(`${path} is not a file that can be read.`);
+  return found.size;
 }
 
 async function write(path: string, bytes: Buffer, what: string): Promise<Done> {

@@ -56,6 +56,9 @@ test('checks soon and then every hour, downloads only when asked, and tells ever
   expect(pushed.at(-2)).toEqual({ status: 'available', info: { version: '2.0.0' } });
   expect(updater.getUpdateState()).not.toHaveProperty('info');
   expect(await updater.downloadUpdate()).toEqual({ success: false, error: 'Please check update first' });
+  facility.emit('update-downloaded', { version: '2.0.0' });
+  await vi.advanceTimersByTimeAsync(2 * 60 * 60_000);
+  expect(facility.checkForUpdates, 'one that is there already').toHaveBeenCalledTimes(2);
   // The answer has to travel to a page.
   expect(structuredClone(await answered.get('updater:checkForUpdates')!())).toBeTruthy();
 

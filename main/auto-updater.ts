@@ -60,7 +60,11 @@ export class AutoUpdater {
     facility.on('update-downloaded', (info) => this.change({ status: 'downloaded', info }));
     facility.on('error', (error) => this.change({ status: 'error', error: error.message }));
 
-    const check = () => this.checkForUpdates();
+    const check = () => {
+      // Pages would offer it once more, or say that it failed, and it would be installed all the same.
+      if (this.state.status === 'downloading' || this.state.status === 'downloaded') return;
+      void this.checkForUpdates();
+    };
     this.timers = [setTimeout(check, FIRST_CHECK_MS), setInterval(check, CHECK_INTERVAL_MS)];
     console.log('Auto-updater initialized');
   }

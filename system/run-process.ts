@@ -82,6 +82,9 @@ export const NOT_RUN: Readonly<RunResult> = {
   truncated: false,
 };
 
+/** The end of a text that is longer than `most`. Cutting copies it, so whoever goes on writing lets it grow in between. */
+const lastOf = (text: string, most: number, left = most) => (text.length > most ? text.slice(-left) : text);
+
 /** How long the last words of a program are waited for when something it left running keeps its outputs open. */
 const LAST_WORDS_MS = 1_000;
 
@@ -112,9 +115,9 @@ export function runProcess(
       const take = (text: string) => {
         if (text === '' || settled) return;
         onOutput?.(text, from);
-        const all = result[from] + text;
-        if (all.length > maxChars) result.truncated = true;
-        result[from] = keep === 'head' ? all.slice(0, maxChars) : all.slice(-maxChars);
+        result.truncated ||= result[from].length + text.length > maxChars;
+        if (keep === 'head') result[from] += text.slice(0, maxChars - result[from].length);
+        else result[from] = lastOf(result[from] + text, maxChars * 2, maxChars);
       };
       child[from].on('data', (chunk: Buffer) => take(decoder.write(chunk)));
       child[from].on('end', () => take(decoder.end()));
@@ -130,7 +133,8 @@ export function runProcess(
       clearTimeout(timer);
       clearTimeout(lastWords);
       signal?.removeEventListener('abort', stop);
-      done({ ...result, ...end });
+      const { stdout, stderr } = result;
+      done({ ...result, stdout: lastOf(stdout, maxChars), stderr: lastOf(stderr, maxChars), ...end });
     };
     let ending: Promise<void> | undefined;
     const stop = () => {

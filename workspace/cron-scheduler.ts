@@ -13,7 +13,7 @@ import type {
 } from '@/common/records/workspace-agent';
 import { type AiTaskRequest, aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
 import { failureInWords, messageOf, wordsOfRefusal } from '@/common/text/error-message.pure';
-import { dividesEvenly, intervalMs, intervalToCron } from '@/common/text/interval-cron.pure';
+import { intervalMs, nextInterval, nextTurn } from '@/common/text/interval-cron.pure';
 import { announceChange } from '@/system/changes';
 import * as store from './schedule-store';
 
@@ -45,27 +45,7 @@ interface Clock {
 }
 
 /** When it is due next, by the time it is now. */
-type Due = (now: number) => Date;
-
-/** Every whole interval after a moment, which makes the times independent of when the app was started. */
-const inIntervals =
-  (ms: number, since: number): Due =>
-  (now) => {
-    const passed = Math.max(0, Math.floor((now - since) / ms));
-    return new Date(since + (passed + 1) * ms);
-  };
-
-/** At midnight, every so many days after the first. Days in which the clocks change are longer or shorter. */
-const atMidnights = (days: number, since: number): Due => {
-  const midnight = (time: number, later = 0) => {
-    const day = new Date(time);
-    return new Date(day.getFullYear(), day.getMonth(), day.getDate() + later);
-  };
-  return (now) => {
-    const passed = Math.round((midnight(now).getTime() - midnight(since).getTime()) / intervalMs(1, 'days'));
-    return midnight(since, (Math.max(0, Math.floor(passed / days)) + 1) * days);
-  };
-};
+type Due = (now: number) => Date | undefined;
 
 /** What was due while the app didn't run isn't made up for. */
 function every(due: Due, run: () => void): Clock {
@@ -73,7 +53,7 @@ function every(due: Due, run: () => void): Clock {
   const wait = () => {
     const next = due(Date.now());
     // Of an interval that is longer than all calendars.
-    if (Number.isNaN(next.getTime())) return;
+    if (!next || Number.isNaN(next.getTime())) return;
     timer = new Cron(next, () => {
       wait();
       run();
@@ -110,16 +90,14 @@ export class CronScheduler {
     this.unscheduleJob(job.id);
     if (!job.enabled) return;
     const { intervalValue: value, intervalUnit: unit } = job;
-    const expression = unit && intervalToCron(value, unit);
-    if (!expression) {
+    const since = Date.parse(job.createdAt) || Date.now();
+    const due = (now: number) => nextTurn({ value, unit, since }, now);
+    if (!due(since)) {
       console.error(`${TAG} Invalid interval for job:`, job.id);
       return;
     }
     const run = () => void this.takeTurn(job).catch((error) => console.error(`${TAG} Not recorded:`, error));
-    const since = Date.parse(job.createdAt) || Date.now();
-    const due = unit === 'days' ? atMidnights(value, since) : inIntervals(intervalMs(value, unit), since);
-    const clock = dividesEvenly(value, unit) ? new Cron(expression, run) : every(due, run);
-    this.tasks.set(job.id, clock);
+    this.tasks.set(job.id, every(due, run));
     console.log(`${TAG} Scheduled job:`, `${job.name} (every ${value} ${unit})`);
   }
 
@@ -137,7 +115,11 @@ export class CronScheduler {
     const beat = () =>
       void this.executeGoalHeartbeat(goal).catch((error) => console.error(`${TAG} Not recorded:`, error));
     const waits = Date.now() - last < ms;
-    this.goalTasks.set(goal.id, every(inIntervals(ms, waits ? last : Date.now()), beat));
+    const since = waits ? last : Date.now();
+    this.goalTasks.set(
+      goal.id,
+      every((now) => nextInterval(ms, since, now), beat),
+    );
     console.log(`${TAG} Scheduled goal heartbeat:`, goal.name, `(every ${minutes} min)`);
     if (!waits) beat();
   }

@@ -10,7 +10,7 @@ import { requiredText } from './params.pure';
 import { cliOutput } from './platform/cli-runner';
 import { act } from './platform/desktop-automation';
 import { withCopied } from './platform/desktop-services';
-import { acceptButton, isFileDialogInFront, isOfBrowser } from './platform/file-dialog';
+import { acceptButton, isFileDialogInFront, isOfBrowser, x11FileDialogs } from './platform/file-dialog';
 import { isPeekabooAvailable, peekabooPress } from './platform/macos-desktop';
 import { powershell } from './platform/powershell';
 import { x11Windows } from './platform/x11-windows';
@@ -68,8 +68,8 @@ const WINDOWS_STEPS = {
 /** Completion in the path field keeps up with this. */
 const TYPING_PAUSE_MS = 20;
 
-/** A dialog takes a moment to open. */
-const DIALOG_PATIENCE_MS = 2_000;
+/** A dialog takes a moment to open, and on a busy computer several. */
+const DIALOG_PATIENCE_MS = 5_000;
 
 async function fill(kind: 'file' | 'folder', path: string): Promise<string> {
   const until = Date.now() + DIALOG_PATIENCE_MS;
@@ -231,7 +231,7 @@ const MAC_DIALOGS = `tell application "System Events"
   return dialogCount
 end tell`;
 
-/** Whether a file dialog seems to be open, by what windows are called. Never fails. */
+/** Whether a file dialog seems to be open. Never fails. */
 export async function isNativeDialogOpen() {
   if (process.platform === 'darwin') return macDialogs();
   const method = process.platform === 'win32' ? 'powershell' : 'xdotool';
@@ -239,8 +239,7 @@ export async function isNativeDialogOpen() {
     const matchingWindows =
       process.platform === 'win32'
         ? Number(await powershell(WINDOWS_DIALOGS, { timeout: 10_000 })) || 0
-        : (await x11Windows.list()).filter(({ title }) => /Open File|Save File|Choose|Select/i.test(title))
-            .length;
+        : await x11FileDialogs();
     return { dialogOpen: matchingWindows > 0, method, matchingWindows };
   } catch {
     return { dialogOpen: false, method, error: 'detection failed' };

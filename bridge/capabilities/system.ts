@@ -4,7 +4,7 @@ import * as os from 'node:os';
 import { messageOf } from '@/common/text/error-message.pure';
 import { envWithAgentPath } from '@/quarn/cli/agent-path';
 import { menuEntries } from './linux-menu';
-import { textOr } from './params.pure';
+import { requiredText } from './params.pure';
 import { cliOutput, runCli } from './platform/cli-runner';
 import { powershell } from './platform/powershell';
 import { processLines } from './process-manager';
@@ -55,8 +55,8 @@ export const system = {
   },
 
   async openApplication(params) {
-    const appName = textOr(params.appName, '');
     try {
+      const appName = requiredText(params, 'appName');
       await startApplication(appName);
       return { success: true, appName };
     } catch (error) {

@@ -5,6 +5,8 @@ export interface ActiveRunSummary {
   projectTaskId?: string;
   parentTaskId?: string;
   taskId?: string;
+  /** For an AI task, the first one of its thread. */
+  threadTaskId?: string;
   subtaskId?: string;
   stepTitle?: string;
   /** The open record of the step's attempt. */

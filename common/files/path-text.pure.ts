@@ -35,6 +35,18 @@ export function localArtifactPath(
   return folder ? joinPath(folder, path.replace(/^\.?[\\/]+/, '')) : null;
 }
 
+/** Where a link in a document leads: it begins in the document's own folder. */
+export function linkedPath(link: string, document: string): string {
+  if (isAbsolutePath(link)) return link;
+  const path: string[] = [];
+  for (const name of [...toSlashes(parentPathOf(document)).split('/'), ...link.split(SEPARATORS)]) {
+    if (name === '..') path.pop();
+    else if (name && name !== '.') path.push(name);
+  }
+  const [root = ''] = /^[\\/]*/.exec(document) ?? [];
+  return toSlashes(root) + path.join('/');
+}
+
 /** The path that a "file:" address stands for; null for any other address. */
 export function pathOfFileAddress(address: string | null | undefined): string | null {
   const text = /^file:\/\/(.*)$/is.exec(address ?? '')?.[1];

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import {
   fileAddressOf,
   fileNameOf,
+  linkedPath,
   localArtifactPath,
   parentPathOf,
   pathOfFileAddress,
@@ -39,4 +40,19 @@ it('reads a path back out of its address', () => {
     expect(pathOfFileAddress(new URL(fileAddressOf(path)).href)).toBe(path);
   }
   expect(['file:///100%.png', 'https://a.example/x'].map(pathOfFileAddress)).toEqual(['/100%.png', null]);
+});
+
+it('follows a link from the document that it stands in', () => {
+  const links = [
+    ['chart.png', '/a/out/report.md', '/a/out/chart.png'],
+    ['./../b c.md', '/a/out/report.md', '/a/b c.md'],
+    ['../img/a.png', 'docs/a.md', 'img/a.png'],
+    ['a.png', 'README.md', 'a.png'],
+    ['a.png', 'C:\\proj\\a.md', 'C:/proj/a.png'],
+    ['a.png', '\\\\share\\docs\\a.md', '//share/docs/a.png'],
+    ['/x/a.png', '/a/b.md', '/x/a.png'],
+  ] as const;
+  expect(links.map(([link, document]) => linkedPath(link, document))).toEqual(
+    links.map(([, , path]) => path),
+  );
 });

@@ -19,10 +19,16 @@ export const addressIn = (text: string): string | undefined =>
 
 const LABEL = /^[a-z0-9](?:[a-z0-9-]*[a-z0-9])?$/;
 
-/** Whether a name can be bought and pointed somewhere: "cakes.example.com", in any script. */
-export function isDomainName(name: string): boolean {
+/**
+ * A name that can be bought and pointed somewhere, as the internet knows it: "bäckerei.example" is there
+ * "xn--bckerei-5wa.example". Nothing when it is no such name.
+ */
+export function domainNameOf(name: string): string | undefined {
   const url = `https://${name}`;
-  if (/[\s/:@?#]/.test(name) || !URL.canParse(url)) return false;
-  const labels = new URL(url).hostname.split('.');
-  return labels.length > 1 && labels.every((label) => LABEL.test(label)) && !/^\d+$/.test(labels.at(-1)!);
+  if (/[\s/:@?#]/.test(name) || !URL.canParse(url)) return undefined;
+  const { hostname } = new URL(url);
+  const labels = hostname.split('.');
+  const isName =
+    labels.length > 1 && labels.every((label) => LABEL.test(label)) && !/^\d+$/.test(labels.at(-1)!);
+  return isName ? hostname : undefined;
 }

@@ -5,14 +5,15 @@ import { setTimeout as sleep } from 'node:timers/promises';
  * the keyboard, and some desktops bring it back.
  */
 export interface SystemWindow {
-  show(): Promise<void>;
+  /** Only an active one takes the keyboard. */
+  show(isActive: boolean): Promise<void>;
   /** It is gone, and the keyboard is where it was before. */
   hide(): Promise<void>;
 }
 
 interface Display {
   root: number;
-  ask<T = void>(request: string, ...args: (number | string)[]): Promise<T>;
+  ask<T = void>(request: string, ...args: (number | string | number[])[]): Promise<T>;
 }
 
 /** A new window is there a moment after its page. */
@@ -93,9 +94,13 @@ function systemWindow(display: Display, id: number, previous: number | undefined
   const { ask, root } = display;
   let before = previous;
   return {
-    async show() {
+    async show(isActive) {
       const focus = await focusOf(display);
       if (focus !== id) before = focus;
+      // A window manager gives the keyboard to each new window, but for those that say that nobody asked for them.
+      const userTime = await ask<number>('InternAtom', 0, '_NET_WM_USER_TIME');
+      if (isActive) await ask('DeleteProperty', id, userTime);
+      else await ask('ChangeProperty', REPLACE, id, userTime, CARDINAL, 32, [0]);
       await ask('MapWindow', id);
     },
     async hide() {
@@ -109,3 +114,5 @@ function systemWindow(display: Display, id: number, previous: number | undefined
   };
 }
 const REVERT_TO_PARENT = 2;
+const REPLACE = 0;
+const CARDINAL = 6;

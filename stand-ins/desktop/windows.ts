@@ -406,7 +406,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
         // One that was never hidden needs nothing of the desktop.
         const own = this.#visible && !this.#withdrawn ? undefined : await systemWindow;
         this.#withdrawn = !this.#visible;
-        await (this.#withdrawn ? own?.hide() : own?.show());
+        await (this.#withdrawn ? own?.hide() : own?.show(focused === this));
         await set({ windowState: 'normal' });
         if (this.#visible && this.#state !== 'normal') await set({ windowState: this.#state });
         else await set({ left: this.#visible || own ? x : OUT_OF_SIGHT, top: y, width, height });

@@ -60,6 +60,13 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await editor.getByText('cake.ts').waitFor();
   await app.screenshot('collab');
 
+  await page.getByRole('treeitem', { name: 'made-here.txt' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Rename' }).click();
+  await page.getByRole('textbox', { name: 'Rename...' }).and(page.locator(':focus')).fill('list.txt');
+  await page.keyboard.press('Enter');
+  // The keyboard goes on from what it has named.
+  await page.getByRole('treeitem', { name: 'list.txt' }).and(page.locator(':focus')).waitFor();
+
   await page.getByRole('textbox', { name: 'Message' }).fill('What is in here?');
   await page.getByRole('button', { name: 'Submit' }).click();
   const log = page.getByRole('log', { name: 'What happened' });

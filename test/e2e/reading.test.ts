@@ -38,6 +38,8 @@ test('a task’s conversation can be read: what was said, done and made, also lo
     await say(`Question ${index}`);
     await say(`Answer ${index}`, agent);
   }
+  // With it, what is read first begins between a question and its answer.
+  await say('That was all.', agent);
   await say('Put the opening hours on the start page.');
   await step('tool_call', 'Read hours.csv', { tool: 'Read', file_path: 'hours.csv' });
   await step('file_edit', 'Edit footer.tsx', {

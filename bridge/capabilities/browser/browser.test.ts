@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
 import { freePort } from '@/system/loopback';
@@ -97,6 +98,8 @@ test('of elements that are called the same, a ref means its own or none', async 
   await call('click', { ref: bob });
   expect(await textOf('ul')).toMatch(/^Ann DELETE\s+Cem DELETE$/);
   await expect(call('click', { ref: ann })).rejects.toThrow('The page has changed');
+  for (const ref of ['@e999', 'e999'])
+    await expect(call('click', { ref })).rejects.toThrow(`last snapshot is ${ref}`);
   expect(await textOf('ul')).toMatch(/^Ann DELETE\s+Cem DELETE$/);
 });
 
@@ -186,6 +189,10 @@ test('tells what a page did that its text does not show', async () => {
     })
     .toEqual([expect.stringContaining('new tab: "http')]);
   await call('closeTab', { index: 1 });
+  // What nobody was told of goes with its browser.
+  await call('evalJs', { code: 'setTimeout(() => alert("Late"), 50); 0' });
+  await sleep(300);
+  expect((await call('launchBrowser')).pageEvents).toBeUndefined();
 });
 
 test('its owner sees a frame around the page, and an agent the page alone', async () => {

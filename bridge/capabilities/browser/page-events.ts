@@ -6,10 +6,13 @@ import type { BrowserContext, Dialog } from 'playwright-core';
  */
 let untold: string[] = [];
 
+/** Nobody can follow up what happened in a browser that is gone. */
+export function forgetPageEvents(): void {
+  untold = [];
+}
+
 /** For a browser that was started for agents. In their own one, owners see all of this themselves. */
 export function listenToPages(context: BrowserContext): void {
-  // Nobody can follow up what happened in the browser before this one.
-  untold = [];
   context.on('dialog', (dialog) => void answerDialog(dialog).catch(() => {}));
   context.on('page', async (page) => {
     if (await page.opener())

@@ -155,7 +155,8 @@ const stopScript = (page: Page): Promise<unknown> =>
  */
 export async function resolveTarget(page: Page, target: string): Promise<Locator> {
   const entry = session.refMap.get(target.replace(/^@/, ''));
-  if (!entry && target.startsWith('@'))
+  // No page has elements of such a name.
+  if (!entry && /^@|^e\d+$/.test(target))
     throw new Error(
       `No element of the last snapshot is ${target}. Take a new snapshot, or use a CSS selector.`,
     );

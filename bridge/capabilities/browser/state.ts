@@ -1,5 +1,6 @@
 import type { Browser, BrowserContext, CDPSession, Page } from 'playwright-core';
 import type { RefEntry } from './ax-tree.pure';
+import { forgetPageEvents } from './page-events';
 
 export type Engine = 'chromium' | 'firefox' | 'webkit';
 
@@ -73,6 +74,7 @@ export function beginSession({ browser, context, page, isOwners = false, farewel
 }
 
 export function forgetBrowser(): void {
+  forgetPageEvents();
   session.borderNavigationCleanup = undefined;
   session.browserInstance = undefined;
   session.browserContext = undefined;

@@ -16,10 +16,28 @@ async function onX11(): Promise<boolean> {
   const front = (await x11Windows.list()).find(({ active }) => active);
   if (!front) return false;
   const x = await connectX11();
-  const role = (await propertyOf(x, front.id, 'WM_WINDOW_ROLE')).toString('latin1');
-  if (role) return /FileChooser|FileDialog/.test(role);
+  const role = await roleOf(x, front.id);
+  if (role) return FILE_DIALOG.test(role);
   const kinds = await numbersOf(x, front.id, '_NET_WM_WINDOW_TYPE');
   return kinds.includes(await atomOf(x, '_NET_WM_WINDOW_TYPE_DIALOG'));
+}
+
+const FILE_DIALOG = /FileChooser|FileDialog/;
+const roleOf = async (x: X11, window: number) =>
+  (await propertyOf(x, window, 'WM_WINDOW_ROLE')).toString('latin1');
+
+/** How many file dialogs are open on X11. Those that don't say what they are count by their English names. */
+export async function x11FileDialogs(): Promise<number> {
+  const windows = await x11Windows.list();
+  const x = await connectX11();
+  const areDialogs = await Promise.all(
+    windows.map(
+      async ({ id, title }) =>
+        /Open File|Save File|Choose|Select/i.test(title) ||
+        FILE_DIALOG.test(await roleOf(x, id).catch(() => '')),
+    ),
+  );
+  return areDialogs.filter(Boolean).length;
 }
 
 /**
@@ -28,7 +46,7 @@ async function onX11(): Promise<boolean> {
  */
 export async function acceptButton(dialog: number): Promise<Point | undefined> {
   const x = await connectX11();
-  const role = (await propertyOf(x, dialog, 'WM_WINDOW_ROLE')).toString('latin1');
+  const role = await roleOf(x, dialog);
   if (!role.startsWith('GtkFileChooser')) return undefined;
   const place = await placeOfButton(x, dialog);
   // Without a window manager a dialog can be larger than the screen.
@@ -73,7 +91,7 @@ export async function isOfBrowser(dialog: number): Promise<boolean> {
   const x = await connectX11();
   const [owner] = await numbersOf(x, dialog, 'WM_TRANSIENT_FOR');
   if (!owner) return false;
-  return /^(browser|pop-up)$/.test((await propertyOf(x, owner, 'WM_WINDOW_ROLE')).toString('latin1'));
+  return /^(browser|pop-up)$/.test(await roleOf(x, owner));
 }
 
 /** The window in front, or the sheet on it, by the name that the system gives its own panels. */

@@ -28,6 +28,8 @@ interface TurnInConversation extends ChosenRunner {
   projectTaskId?: string;
   webAppId?: string;
   autonomy?: string;
+  /** Which plans start as soon as they are filed: "smart" or "auto"; otherwise their owner approves each. */
+  planStarts?: string;
   verify?: boolean;
   mentions?: readonly MessageMention[];
   resumeSessionId?: string;

@@ -135,6 +135,8 @@ export type RunErrorCode =
   | 'no_capacity'
   /** The installed version is too old for the options it is given. */
   | 'outdated'
+  /** What it has to read, with all that its session holds, is more than the model takes. */
+  | 'too_long'
   | 'failed';
 
 /** Why a run failed, in the owner's terms. */

@@ -144,7 +144,7 @@ const RULES: readonly Rule[] = [
     // Waiting doesn't help against this limit.
     says(/\bcontext (window|length|limit)|maximum context|(prompt|input|conversation|request) is too long/i),
     (_id, name) => ({
-      code: 'failed',
+      code: 'too_long',
       summary: `There is more to read here than ${name} can take in at once.`,
       fix: fix('Ask for it in a new conversation, or in smaller pieces.'),
     }),

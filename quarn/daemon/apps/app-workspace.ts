@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { anyText, textOf } from '@/common/daemon/json.pure';
@@ -165,6 +165,10 @@ export function defaultAppFolder(home: Home, names: FolderNames): string {
   );
 }
 
+/** The same beside it, under the app's whole id. */
+export const spareAppFolder = (home: Home, names: FolderNames): string =>
+  join(resolveProjectFolder(home, names), namedSegment(names.appName, segment(names.appId, 'app')));
+
 function findAppFolder(projectFolder: string, appId: string | null | undefined): string | undefined {
   if (!projectFolder || !appId) return undefined;
   return subfolders(projectFolder).find((folder) => readAppMarker(folder)?.appId === appId);
@@ -180,6 +184,9 @@ export function findMarkedApp(home: Home, appId: string): string | undefined {
   }
   return undefined;
 }
+
+/** A folder that an app had before: what lies in it is older than the app's code, and must never be taken for that. */
+export const releaseAppFolder = (folder: string): void => rmSync(join(folder, APP_MARKER), { force: true });
 
 export const appFolderState = (target: string) => targetState(target, APP_MARKER);
 

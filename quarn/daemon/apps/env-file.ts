@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { isEnvKey, parseEnvText, removeEnvKey, setEnvLine } from '@/common/apps/env-lines.pure';
 import type { LocalVariable } from '@/common/apps/local-env';
 import { protectSettings } from '@/quarn/daemon/server/redact.pure';
@@ -94,7 +94,11 @@ export function writeAppEnv(
 }
 
 function write(path: string, updates: readonly EnvUpdate[]): void {
-  const before = existsSync(path) ? readFileSync(path, 'utf8') : '';
+  const there = statSync(path, { throwIfNoEntry: false });
+  if (there && !there.isFile()) {
+    throw new Error(`${basename(path)} is filled in by another program. Change the settings there.`);
+  }
+  const before = there ? readFileSync(path, 'utf8') : '';
   const text = updates.reduce((text, { key, value }) => setEnvLine(text, key, value), before);
   // Only its owner may read it, also when it was there before with wider rights.
   writeWholeFileSync(path, text.endsWith('\n') ? text : `${text}\n`, { mode: 0o600 });
@@ -114,9 +118,10 @@ export function deleteAppEnv(folder: string, key: string): { removedFrom: string
   return { removedFrom };
 }
 
+/** Some password managers put a pipe there: reading it would keep this whole process waiting until they answer. */
 function readIfPossible(path: string): string {
   try {
-    return readFileSync(path, 'utf8');
+    return statSync(path).isFile() ? readFileSync(path, 'utf8') : '';
   } catch {
     return '';
   }

@@ -1,9 +1,6 @@
-import { rmSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { anyText } from '@/common/daemon/json.pure';
 import { AppRecord } from '@/common/records/app';
-import { APP_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import {
   appFolderState,
@@ -15,6 +12,8 @@ import {
   prepareAgentFolder,
   prepareAppFolder,
   readAppMarker,
+  releaseAppFolder,
+  spareAppFolder,
 } from './app-workspace';
 import { type FolderTargetState, HOLDS_FILES } from './folder-target.pure';
 import { ensureProjectFolder, type FolderMaker, projectTarget } from './project-folder';
@@ -42,7 +41,14 @@ export async function proposeAppFolder(
   const project = await projectTarget(daemon, app.projectId, app.projectName);
   if (!project.ok) return project;
   const names = await appNames(daemon, app, project.names);
-  return { ok: true, target: appFolderState(defaultAppFolder({ home: homedir() }, names)) };
+  return { ok: true, target: appFolderState(usualFolder(names)) };
+}
+
+/** In its usual place there may still be what the app was before its owner gave it another folder. */
+function usualFolder(names: FolderNames): string {
+  const home = { home: homedir() };
+  const usual = defaultAppFolder(home, names);
+  return appFolderState(usual).state === 'occupied' ? spareAppFolder(home, names) : usual;
 }
 
 export interface ChosenFolder {
@@ -66,7 +72,7 @@ export async function makeAppFolder(
     const ready = await ensureProjectFolder(daemon, app.projectId, app.projectName);
     if (!ready.ok) return ready;
   }
-  const target = localPath || defaultAppFolder({ home: homedir() }, names);
+  const target = localPath || usualFolder(names);
   const taken = await whyTaken(daemon, target, app.webAppId, adopt);
   if (taken) return { ok: false, ...taken };
   const prepared = prepareAppFolder(target, names, adopt);
@@ -95,7 +101,7 @@ export async function whyTaken(
   }
   // Until the owner has said yes, it stays as it is: it may be an app's of another account.
   if (!adopt) return { message: HOLDS_FILES, adoptable: true };
-  rmSync(join(folder, APP_MARKER), { force: true });
+  releaseAppFolder(folder);
   return undefined;
 }
 

@@ -124,10 +124,10 @@ export function consoleNow(projectId: string): ConsolePayload | undefined {
   return part && join(projectId, part);
 }
 
-/** The task that a run's card opens: the plan, never the step that holds the agent. */
+/** The task that a run's card opens: the plan or the thread, never the step of it that holds the agent. */
 export const consoleRunTaskId = (
-  run: Pick<ActiveRunSummary, 'parentTaskId' | 'projectTaskId' | 'taskId'>,
-): string | undefined => run.parentTaskId || run.projectTaskId || run.taskId || undefined;
+  run: Pick<ActiveRunSummary, 'parentTaskId' | 'projectTaskId' | 'threadTaskId' | 'taskId'>,
+): string | undefined => run.parentTaskId || run.projectTaskId || run.threadTaskId || run.taskId || undefined;
 
 /** What an agent was asked for directly is no task of the board, and is called by what was asked. */
 const isOwnWork = (run: ActiveRunSummary) => run.key === run.taskId;

@@ -1,4 +1,5 @@
 /** The planner, as its callers know it. */
+export { startFiledPlan } from './filed-plan';
 export { heldAmong, holdLocally, releaseLocally, stopRuns, stopStep } from './owner-stops';
 export type { DispatchContext, RunnerContext } from './plan-context';
 export { getTask, moveTask } from './plan-context';

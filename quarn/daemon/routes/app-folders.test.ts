@@ -85,6 +85,22 @@ test("a folder with somebody's files is only used once the owner says so", async
   expect(marker()).toContain(other);
 });
 
+test('the code that an app had before its owner chose another folder is never taken for the app', async () => {
+  const id = await newApp('Blog');
+  const usual = (await prepare(id)).body.data.localPath;
+  writeFileSync(join(usual, 'old.html'), '');
+  const localPath = join(home, 'code', 'blog');
+  mkdirSync(localPath, { recursive: true });
+  expect((await prepare(id, { localPath })).status).toBe(200);
+  // It is moved, or on a drive that was taken out.
+  renameSync(localPath, join(home, 'code', 'moved'));
+  expect(await listed()).toContainEqual(expect.objectContaining({ web_app_id: id, exists: false }));
+  const { data } = (await prepare(id)).body;
+  expect([data.created, readdirSync(data.localPath).includes('old.html')]).toEqual([true, false]);
+  expect(readdirSync(usual)).toContain('old.html');
+  expect((await prepare(id)).body.data).toMatchObject({ localPath: data.localPath, created: false });
+});
+
 test("an agent's workspace is to be filled until something lies in it", async () => {
   const ask = `/v1/app-folders/agent?projectId=${projectId}&agentId=a1&agentName=Ann`;
   const { path, ...state } = (await daemon.get(ask)).body.data;

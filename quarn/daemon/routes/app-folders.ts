@@ -1,10 +1,10 @@
 import type { ServerResponse } from 'node:http';
-import { isAbsolute } from 'node:path';
+import { isAbsolute, resolve } from 'node:path';
 import { firstText } from '@/common/daemon/json.pure';
 import { AppFolders } from '@/common/records/app-folder';
 import { messageOf } from '@/common/text/error-message.pure';
 import { linkAppFolder, linkedAppFolder, listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
-import { appFolderOwner, workspaceIsEmpty } from '@/quarn/daemon/apps/app-workspace';
+import { appFolderOwner, releaseAppFolder, workspaceIsEmpty } from '@/quarn/daemon/apps/app-workspace';
 import { ensureDependencies, type InstallResult, missingProgram } from '@/quarn/daemon/apps/dev-installs';
 import { getBegunDevServer, stopDevServer } from '@/quarn/daemon/apps/dev-servers';
 import {
@@ -90,7 +90,8 @@ async function prepare(call: Call<'POST /app-folders/prepare'>): Promise<void> {
   const chosen = firstText(body.localPath);
   if (!(await passFolder(call, chosen))) return;
   // Whoever only wants it to be there leaves it where its owner has put it.
-  const localPath = chosen ?? (await linkedAppFolder(upstream, projectId, webAppId));
+  const before = await linkedAppFolder(upstream, projectId, webAppId);
+  const localPath = chosen ?? before;
   const app = {
     projectId,
     projectName: firstText(body.projectName),
@@ -104,6 +105,7 @@ async function prepare(call: Call<'POST /app-folders/prepare'>): Promise<void> {
   const link = { projectId, webAppId, localPath: path };
   const linked = await linkAppFolder(upstream, link);
   if (!linked.ok) return relayUpstream(response, linked);
+  if (before && resolve(before) !== resolve(path)) releaseAppFolder(before);
   // What runs is the code of the folder that it had before.
   const server = getBegunDevServer(webAppId);
   if (server && server.cwd !== path) await stopDevServer(webAppId);

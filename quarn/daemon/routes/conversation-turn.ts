@@ -10,7 +10,7 @@ import { agentCommands } from '@/quarn/daemon/agents/agent-adapters';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
-import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
+import { startFiledPlan, stopRuns } from '@/quarn/daemon/planning/project-task-runner';
 import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
 import { conversationHasActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
@@ -94,6 +94,7 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
   const attached = mentions?.filter(
     (mention) => !otherFolders.some(({ folder }) => folder === recordOf(mention).value),
   );
+  const [taskId, planStarts] = [textOf(body.projectTaskId), textOf(body.planStarts)];
   return {
     ...who.runner,
     roles: team.roles,
@@ -103,7 +104,7 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
       otherFolders,
     ),
     projectId,
-    projectTaskId: textOf(body.projectTaskId),
+    projectTaskId: taskId,
     webAppId,
     appName,
     appType,
@@ -116,6 +117,10 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
     ...goesOnFrom(said, { ...who.runner, keepsSession: !isElsewhere }, textOf(body.resumeSessionId)),
     businessContext,
     connectedApps,
+    onFinished({ outcome }) {
+      if (outcome === 'completed' && taskId && planStarts && !agentRole)
+        return startFiledPlan(call.daemon, taskId, planStarts, cwd);
+    },
   };
 }
 

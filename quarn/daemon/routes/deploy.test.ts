@@ -212,6 +212,9 @@ test('where customers find an app changes only once the owner allows it', async 
   const domains = async () => (await daemon.get(`${path}/domains`)).body.data;
   for (const domain of ['bad domain!!', 'cakes', 'cakes.test/menu', '-a.test', '127.0.0.1'])
     expect((await daemon.post(`${path}/domains`, { domain })).body.error.message).toContain(domain);
+  const hostname = 'Süße Kuchen';
+  const unusable = await daemon.post(`${path}/deployments/publish`, { environment: 'production', hostname });
+  expect(unusable.body.error.message).toContain(hostname);
   const refused = daemon.post(`${path}/domains`, { domain: 'cakes.test' });
   expect(await decide(false)).toBe('Use cakes.test for this app');
   expect((await refused).status).toBe(423);
@@ -230,4 +233,7 @@ test('where customers find an app changes only once the owner allows it', async 
   expect((await daemon.get(`${path}/web-info`)).body.data.hostname).toBe('cakes');
   await allowed(daemon.remove(`${path}/domains/cakes.test`));
   expect(await domains()).toEqual([]);
+  // The internet knows such names by other letters.
+  await allowed(daemon.post(`${path}/domains`, { domain: 'bäckerei.test' }));
+  expect(await domains()).toMatchObject([{ domain: 'xn--bckerei-5wa.test' }]);
 });

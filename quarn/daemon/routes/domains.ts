@@ -1,5 +1,5 @@
 import type { GatedActionId } from '@/common/daemon/gated-actions.pure';
-import { isDomainName } from '@/common/text/web-address.pure';
+import { domainNameOf } from '@/common/text/web-address.pure';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { relay, relayed, sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal } from '@/quarn/daemon/server/respond';
@@ -40,11 +40,16 @@ function asked(action: GatedActionId, summary: (name: string) => string, field =
     const { method, projectId, appId, domain } = call;
     const fields = method === 'POST' ? await sentFields(call) : {};
     const name = String(domain ?? fields[field] ?? '');
+    const added = action === 'domain.set' ? domainNameOf(name) : undefined;
     // The owner isn't asked about what can't be.
-    if (action === 'domain.set' && !isDomainName(name)) {
+    if (action === 'domain.set' && !added) {
       throw new Refusal(`"${name}" isn't a domain. Write it like cakes.example.com.`);
     }
+    if (action === 'publish.subdomain' && /[^a-z0-9.-]/i.test(name)) {
+      throw new Refusal(`"${name}" can't be an address. Use letters, digits and hyphens, like cake-shop.`);
+    }
     const question = { action, projectId, summary: summary(name) };
-    if (await passGate(call, { ...question, where: placeOf(call, projectId, appId) })) await relay(call);
+    if (!(await passGate(call, { ...question, where: placeOf(call, projectId, appId) }))) return;
+    await relay(call, added ? { body: { ...fields, domain: added } } : undefined);
   };
 }

@@ -97,9 +97,10 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<Thre
 export function turnInThread(
   { daemon: { outbox }, upstream }: Call,
   thread: string,
-  turn: RunTurnOpts & { taskId: string },
+  asked: RunTurnOpts & { taskId: string },
   { choose, session }: { choose: () => Promise<Runner>; session?: string },
 ): ThreadTurn {
+  const turn = { ...asked, threadTaskId: thread };
   const { taskId, projectId, cwd = '', otherFolders = [] } = turn;
   const sink = makeAiAgentTaskSink(outbox, { taskId, sessionTaskId: thread });
   return {

@@ -1,12 +1,15 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import type { Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { cutText } from '@/common/text/text-clamp.pure';
 import type { AgentAdapter, ParsedEvent } from '@/quarn/daemon/agents/adapter-types';
 import { isAnswering, refusalIn } from '@/quarn/daemon/agents/agent-health.pure';
 import { eachEvent, eachLine } from '@/quarn/daemon/agents/agent-output';
 import { keepTail } from './run-errors.pure';
 
 const PATIENCE_MS = 250;
+/** One line must not push out all others, nor lose its own beginning. */
+const MAX_LINE = 8_000;
 
 /** Reads what an agent prints, from its start until nothing more comes. */
 export class AttemptOutput {
@@ -23,7 +26,7 @@ export class AttemptOutput {
     onEvent: (event: ParsedEvent) => Promise<void> | undefined,
   ) {
     const complaints = eachLine(child.stderr, (line) => {
-      this.stderr = keepTail(this.stderr, `${line}\n`);
+      this.stderr = keepTail(this.stderr, `${cutText(line, MAX_LINE)}\n`);
       this.refusal = refusalIn(line) ?? this.refusal;
     });
     const events = eachEvent(child.stdout, adapter, (event, value) => {

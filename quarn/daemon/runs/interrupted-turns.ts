@@ -1,25 +1,36 @@
 import { recordOf } from '@/common/daemon/json.pure';
 import { ChannelSteps } from '@/common/records/channel';
 import type { JobRun } from '@/common/records/job-run';
+import { notifyAgentRequest } from '@/quarn/daemon/server/local-work';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { CloudParts } from '@/quarn/daemon/server/types';
 import { makeAiAgentTaskSink } from './ai-task-sink';
 import { makeConversationSink } from './conversation-sink';
 import { tellEnd } from './live-turn';
 import { type ChannelSinkOptions, makeProjectChannelSink } from './project-channel-sink';
+import { runHeadline } from './run-identity.pure';
+import { agentRequestHref } from './run-notices.pure';
 import { isOpenStatus, type RunSink } from './run-sink';
 import type { TurnSnapshot } from './turn-options';
 
 const INTERRUPTED =
   'Interrupted: Brimlet was closed while this was running. What was done stays; ask again to go on from there.';
 
-/** Says so where the turns reported that ended with an app that died. */
+/** Says so where the turns reported that ended with an app that died, and leads their owner there. */
 export async function tellInterrupted(cloud: CloudParts, jobs: readonly JobRun[]): Promise<void> {
-  const sinks = jobs.flatMap(({ optsSnapshot }) => sinkOf(cloud, recordOf(optsSnapshot)) ?? []);
   await Promise.all(
-    sinks.map(async (sink) => {
+    jobs.map(async ({ optsSnapshot }) => {
+      const turn: Partial<TurnSnapshot> = recordOf(optsSnapshot);
+      const sink = sinkOf(cloud, turn);
+      if (!sink) return;
       await tellEnd({ sink }, INTERRUPTED);
       await sink.onRunEnd?.('failed', INTERRUPTED);
+      notifyAgentRequest({
+        projectId: turn.projectId,
+        title: 'A request broke off when Brimlet was closed',
+        body: runHeadline(turn.request ?? turn.prompt ?? '') ?? null,
+        href: agentRequestHref(turn),
+      });
     }),
   );
 }

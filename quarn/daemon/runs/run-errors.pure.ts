@@ -1,12 +1,16 @@
 import { toDetectorId } from '@/common/agents/agent-ids.pure';
+import { cutText } from '@/common/text/text-clamp.pure';
 import { addressIn } from '@/common/text/web-address.pure';
 import type { RunError, RunErrorCode } from '@/quarn/daemon/agents/adapter-types';
 import { classify } from '@/quarn/daemon/agents/agent-health.pure';
 
+/** Some tools hand on whole pages and requests; what is wrong stands at their beginning. */
+const MAX_DETAIL = 600;
+
 /** What an agent's own words mean for the owner, who also gets to read them. */
 export const diagnose = (agentId: string, words: string): RunError => ({
   ...classify(toDetectorId(agentId), words),
-  detail: words,
+  detail: cutText(words, MAX_DETAIL),
 });
 
 /** A failure in the owner's words. Pages find the command by "Run:" and offer to copy it. */
@@ -40,6 +44,7 @@ export type FinishReason = 'stop' | 'length' | 'content_filter' | 'error' | 'can
 
 const REASON_OF_CODE: Partial<Record<RunErrorCode, FinishReason>> = {
   timed_out: 'cancelled',
+  too_long: 'length',
   no_answer: 'error',
   not_signed_in: 'error',
   not_entitled: 'error',

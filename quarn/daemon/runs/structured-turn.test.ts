@@ -186,6 +186,30 @@ describe('an agent that fails', () => {
       sessions: ['claude_code'],
     },
     {
+      name: 'starts afresh when its session is full',
+      claude: [
+        [[{ type: 'result', is_error: true, result: 'Prompt is too long' }], 1],
+        [[say('Hello again.')]],
+      ],
+      opts: { resumeSessionId: 'old' },
+      outcome: 'completed',
+      texts: [/starting a fresh session/, 'Hello again.'],
+      starts: [2, 0],
+      sessions: ['claude_code'],
+    },
+    {
+      name: 'starts afresh when its session can no longer be read',
+      claude: [
+        [[{ type: 'result', is_error: true, result: 'API Error: 400 {"type":"invalid_request_error"}' }], 1],
+        [[say('Hello again.')]],
+      ],
+      opts: { resumeSessionId: 'old' },
+      outcome: 'completed',
+      texts: [/starting a fresh session/, 'Hello again.'],
+      starts: [2, 0],
+      sessions: ['claude_code'],
+    },
+    {
       name: 'gives up when the fresh session gives nothing either',
       claude: [[[], 1]],
       opts: { resumeSessionId: 'old' },
@@ -297,6 +321,7 @@ describe('an agent that fails', () => {
         },
       ],
     ],
+    ['codex', 'Error: no models.', [stderr(`Error: no models. ${'{"a": 1}, '.repeat(1_000)}`)]],
   ] as const)('%s: is explained by its reason, wherever that stands', async (agentType, reason, lines) => {
     agents.script(agentType, lines, { exitCode: 1 });
     const record = recordingSink();

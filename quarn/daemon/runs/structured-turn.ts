@@ -67,6 +67,7 @@ function register(daemon: DaemonParts, services: TurnServices, key: string, opts
     projectTaskId: opts.projectTaskId,
     parentTaskId: opts.parentTaskId,
     taskId: opts.taskId,
+    threadTaskId: opts.threadTaskId,
     subtaskId: opts.subtaskId,
     stepTitle: opts.stepTitle,
     conversationId: opts.conversationId,

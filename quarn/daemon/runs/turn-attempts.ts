@@ -13,6 +13,13 @@ const BROKE_OFF =
   'THIS WAS ASKED BEFORE AND BROKE OFF. Part of it may be done already: look first, go on from that, and do nothing twice.';
 
 /**
+ * Each request carries all that its session holds. One that is full, or broke off within a call, is refused from then on,
+ * whatever is asked in it.
+ */
+const isSessionRefused = (error?: RunError): boolean =>
+  error?.code === 'too_long' || /invalid_request/.test(error?.detail ?? '');
+
+/**
  * The agent of one turn, whichever it turns out to be. An agent that can't start, or that ends without having done
  * anything, is replaced: first by itself in a fresh session, then by the backup. One that did some work never is,
  * because the next would do it again.
@@ -49,7 +56,8 @@ export class TurnAgent {
     let mayStartAfresh = Boolean(this.session);
     for (;;) {
       const result = await this.attempt(isAgain ? `${prompt}\n\n${BROKE_OFF}` : prompt);
-      if (isHalted(turn.control) || result.hadOutput || result.worked) return result;
+      const isStuck = mayStartAfresh && isSessionRefused(result.error);
+      if (isHalted(turn.control) || result.worked || (result.hadOutput && !isStuck)) return result;
       if (await this.hasChanged(result)) {
         const isDone = result.error?.code === 'no_answer';
         return isDone ? { ...result, error: undefined, report: undefined } : asStoppedHalfway(result);

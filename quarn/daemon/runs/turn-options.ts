@@ -27,6 +27,8 @@ export interface RunTurnOpts extends RunIds {
   projectTaskId?: string;
   /** The plan that a step belongs to. */
   parentTaskId?: string;
+  /** For an AI task, the first one of its thread. */
+  threadTaskId?: string;
   projectChannelId?: string;
   projectChannelMessageId?: string;
   /** The app the turn is about, when it is one app. */

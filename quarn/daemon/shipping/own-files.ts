@@ -1,5 +1,5 @@
-import { accessSync, constants, existsSync } from 'node:fs';
-import { lstat } from 'node:fs/promises';
+import { constants, existsSync } from 'node:fs';
+import { access, lstat } from 'node:fs/promises';
 import { join, relative, resolve } from 'node:path';
 import { changeUserFile } from '@/quarn/cli/user-file';
 import { NEVER_BUNDLE, SECRETS } from '@/quarn/daemon/apps/app-source';
@@ -28,9 +28,17 @@ export const ownFiles = (root: string): string[] => [
   ...listProjectApps(root).map(({ path }) => `:(exclude,literal)${relative(root, path)}`),
 ];
 
+/** The rest of a folder that is a repository: what can be staged there and isn't its own. */
+export const foreignFiles = (root: string): string[] => [
+  '--',
+  ...anywhere(NEVER_BUNDLE, 'glob'),
+  ...listProjectApps(root).map(({ path }) => `:(literal)${relative(root, path)}`),
+];
+
 /**
- * Stages all that belongs to a folder; past `until` it begins nothing more, and the next try goes on from there. Many tools that generate code make a repository of it; git would only note the name
- * of such a folder, and refuse everything while it has no commit. To its owner it is code like any other.
+ * Stages all that belongs to a folder; past `until` it begins nothing more, and the next try goes on from there. Many tools
+ * that generate code make a repository of it; git would only note the name of such a folder, and refuse everything while it
+ * has no commit. To its owner it is code like any other.
  */
 export async function stageAll(
   folder: string,
@@ -50,13 +58,10 @@ export async function stageAll(
     .filter((entry) => entry.startsWith('160000 '))
     .map((entry) => `${entry.slice(entry.indexOf('\t') + 1)}/`)
     .filter((path) => existsSync(join(folder, path, '.git')));
-  const input = (await Promise.all([...unknown, ...named].map((path) => codeIn(folder, path)))).flat();
-  if (input.length > 0) {
-    const args = ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'];
-    await git(folder, args, { ...options, input: input.map((path) => `${path}\0`).join('') });
-  }
-  const codeFiles = changed.filter((path) => !isRepository(path));
-  if (!(await stageInPortions(folder, codeFiles, options, until))) return { ...NOT_RUN, timedOut: true };
+  const nested = (await Promise.all([...unknown, ...named].map((path) => codeIn(folder, path)))).flat();
+  const own = changed.filter((path) => !isRepository(path));
+  if (!(await stageInPortions(folder, { nested, own }, options, until)))
+    return { ...NOT_RUN, timedOut: true };
   const add = (...how: string[]) => git(folder, [...UNPACKED, 'add', '-A', ...how, ...files], options);
   let added = await add();
   // Programs write a file beside the one they mean and rename it. One that is gone when git reads it ends everything.
@@ -66,14 +71,23 @@ export async function stageAll(
   const partly = await add('--ignore-errors');
   if (partly.code !== SOME_LEFT) return partly;
   const left = await git(folder, ['diff', '--name-only', '--relative', '-z', ...files], options);
-  return { ...partly, ok: left.ok && !namesIn(left.stdout).some((path) => isLocked(join(folder, path))) };
+  const locked = await Promise.all(namesIn(left.stdout).map((path) => isLocked(join(folder, path))));
+  return { ...partly, ok: left.ok && !locked.includes(true) };
 }
 
 /** A film would be packed for longer than anybody waits, and be no smaller. */
 const UNPACKED = ['-c', 'pack.compression=0'];
 
+/** Thousands of small files become one: each takes long to make, and longer where something looks through all that is new. */
+const TOGETHER = ['-c', 'core.bigFileThreshold=1', '-c', 'pack.compression=1'];
+
 /** What git stages at once. It keeps nothing of what it has done when it is ended on the way. */
 const PORTION = { files: 5_000, bytes: 200_000_000 };
+/** After each portion git writes down all that is staged, so they grow where they go quickly. */
+const MOST_FILES = 20_000;
+const QUICK_MS = 5_000;
+/** A millisecond's work on a slow disk. A large file can't be staged in parts, so it gets the time that it needs. */
+const SLOW_BYTES = 20_000;
 
 /**
  * Stages many files, or large ones, so that whoever breaks off has got further than before. Answers whether there was time
@@ -81,68 +95,80 @@ const PORTION = { files: 5_000, bytes: 200_000_000 };
  */
 async function stageInPortions(
   folder: string,
-  paths: readonly string[],
+  { nested, own }: { nested: readonly string[]; own: readonly string[] },
   options: GitOptions,
   until: number,
 ): Promise<boolean> {
+  const most = { ...PORTION };
   let hasBegun = false;
-  for await (const portion of portionsOf(folder, paths)) {
+  for await (const { paths, bytes } of portionsOf(folder, [...nested, ...own], most)) {
+    const isLarge = bytes > PORTION.bytes;
     // So few are no work.
-    if (portion.length === paths.length) return true;
+    if (!isLarge && nested.length === 0 && paths.length === own.length) return true;
     if (hasBegun && Date.now() > until) return false;
     hasBegun = true;
-    const args = [...UNPACKED, 'update-index', '--add', '--remove', '--replace', '-z', '--stdin'];
+    const begin = Date.now();
+    const how = isLarge ? UNPACKED : TOGETHER;
+    const args = [...how, 'update-index', '--add', '--remove', '--replace', '-z', '--stdin'];
     const { timedOut } = await git(folder, args, {
       ...options,
-      input: portion.map((path) => `${path}\0`).join(''),
+      ...(options.timeoutMs && { timeoutMs: options.timeoutMs + bytes / SLOW_BYTES }),
+      input: paths.map((path) => `${path}\0`).join(''),
     });
     if (timedOut) return false;
+    if (Date.now() - begin < QUICK_MS) most.files = Math.min(most.files * 2, MOST_FILES);
   }
   return true;
 }
 
-/** The largest files come last, each by itself: one that can't be staged in time holds up no other. */
-async function* portionsOf(folder: string, paths: readonly string[]): AsyncGenerator<string[]> {
-  const large: string[] = [];
-  for (let start = 0; start < paths.length; start += PORTION.files) {
-    const some = paths.slice(start, start + PORTION.files);
-    const sizes = await Promise.all(
-      some.map((path) =>
-        lstat(join(folder, path)).then(
-          ({ size }) => size,
-          () => 0,
-        ),
-      ),
-    );
-    let portion: string[] = [];
-    let bytes = 0;
-    for (const [index, path] of some.entries()) {
-      const size = sizes[index]!;
-      if (size > PORTION.bytes) {
-        large.push(path);
-        continue;
-      }
-      if (bytes + size > PORTION.bytes) {
-        yield portion;
-        portion = [];
-        bytes = 0;
-      }
-      portion.push(path);
-      bytes += size;
-    }
-    if (portion.length > 0) yield portion;
-  }
-  for (const path of large) yield [path];
+interface Portion {
+  paths: string[];
+  bytes: number;
 }
 
-function isLocked(path: string): boolean {
-  try {
-    accessSync(path, constants.R_OK);
-    return false;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== 'ENOENT';
+/** The largest files come last, each by itself: one that can't be staged in time holds up no other. */
+async function* portionsOf(
+  folder: string,
+  paths: readonly string[],
+  most: Readonly<typeof PORTION>,
+): AsyncGenerator<Portion> {
+  const large: Portion[] = [];
+  for (let start = 0; start < paths.length; ) {
+    const some = paths.slice(start, start + most.files);
+    start += some.length;
+    const sizes = await Promise.all(some.map((path) => sizeOf(join(folder, path))));
+    let portion: Portion = { paths: [], bytes: 0 };
+    for (const [index, path] of some.entries()) {
+      const size = sizes[index];
+      // It would keep the others out.
+      if (size === undefined) continue;
+      if (size > most.bytes) {
+        large.push({ paths: [path], bytes: size });
+        continue;
+      }
+      if (portion.bytes + size > most.bytes) {
+        yield portion;
+        portion = { paths: [], bytes: 0 };
+      }
+      portion.paths.push(path);
+      portion.bytes += size;
+    }
+    if (portion.paths.length > 0) yield portion;
   }
+  yield* large;
 }
+
+/** Nothing for a file that can't be read, or that has become a folder; one that is gone has no size. */
+async function sizeOf(path: string): Promise<number | undefined> {
+  const found = await lstat(path).catch(() => null);
+  return found?.isDirectory() || (await isLocked(path)) ? undefined : (found?.size ?? 0);
+}
+
+const isLocked = (path: string): Promise<boolean> =>
+  access(path, constants.R_OK).then(
+    () => false,
+    (error: NodeJS.ErrnoException) => error.code !== 'ENOENT',
+  );
 
 const FATAL = 128;
 const SOME_LEFT = 1;

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { lstat, readFile, realpath, rm, stat } from 'node:fs/promises';
+import { lstat, readdir, readFile, realpath, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { RunResult } from '@/system/run-process';
@@ -53,17 +53,30 @@ const OLD_LOCK_MS = 10 * 60_000;
 /** Of one from before this start, which most likely ended with the app. */
 const LEFT_LOCK_MS = 20_000;
 
-const LOCKS = ['index.lock', 'HEAD.lock', 'config.lock', 'packed-refs.lock'];
+const INDEX_LOCK = 'index.lock';
+const LOCKS = [INDEX_LOCK, 'HEAD.lock', 'config.lock', 'packed-refs.lock'];
 
-/** A git that was killed leaves its locks behind, which would keep every later one out for ever. */
-export async function removeOldLocks(folder: string): Promise<void> {
-  for (const name of LOCKS) {
-    const lock = join(folder, '.git', name);
-    const { mtimeMs } = await stat(lock).catch(() => ({ mtimeMs: Number.POSITIVE_INFINITY }));
-    const patience = mtimeMs < STARTED_AT ? LEFT_LOCK_MS : OLD_LOCK_MS;
-    if (Date.now() - mtimeMs > patience) await rm(lock, { force: true });
-  }
+/**
+ * A git that was killed leaves its locks behind, which would keep every later one out for ever, and half a pack that may be as
+ * large as all it was to keep.
+ */
+export async function removeOldLocks(folder: string, patienceMs?: number): Promise<void> {
+  const packs = join(folder, '.git', 'objects', 'pack');
+  const halves = (await readdir(packs).catch((): string[] => [])).filter((name) => name.startsWith('tmp_'));
+  await Promise.all([
+    ...LOCKS.map((name) => removeOld(join(folder, '.git', name), patienceMs)),
+    ...halves.map((name) => removeOld(join(packs, name))),
+  ]);
 }
+
+async function removeOld(path: string, patienceMs?: number): Promise<void> {
+  const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: Number.POSITIVE_INFINITY }));
+  const patience = patienceMs ?? (mtimeMs < STARTED_AT ? LEFT_LOCK_MS : OLD_LOCK_MS);
+  if (Date.now() - mtimeMs >= patience) await rm(path, { force: true });
+}
+
+/** Whether another program is changing what is staged in the folder, or has left its lock there. */
+export const isInUse = (folder: string): boolean => existsSync(join(folder, '.git', INDEX_LOCK));
 
 const FALLBACK_IDENTITY = { name: 'Brimlet Quarn', email: 'brimlet@localhost' };
 

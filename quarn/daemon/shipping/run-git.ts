@@ -8,6 +8,12 @@ export interface GitOptions extends Omit<RunOptions, 'cwd' | 'env'> {
   env?: NodeJS.Dict<string>;
 }
 
+/**
+ * Git takes memory for each file and gives it back. On Linux that can cost more than all it does with the file, unless what
+ * was given back is kept for the next one.
+ */
+const MEMORY = { MALLOC_TRIM_THRESHOLD_: '100000000' };
+
 /** Runs git in a folder. Never rejects; writers of a repository also hold its folder lock. */
 export function runGit(cwd: string, args: readonly string[], options: GitOptions = {}): Promise<RunResult> {
   const { env, ...run } = options;
@@ -15,6 +21,6 @@ export function runGit(cwd: string, args: readonly string[], options: GitOptions
     timeoutMs: GIT_TIMEOUT_MS,
     ...run,
     cwd,
-    env: { ...gitEnv(), ...env },
+    env: { ...MEMORY, ...gitEnv(), ...env },
   });
 }

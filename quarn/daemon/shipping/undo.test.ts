@@ -175,3 +175,35 @@ test('saving a large folder that nobody has the time for gets further with every
   expect((await stageAll(app, {}, 0)).ok).toBe(true);
   expect(staged()).toBe(5_012);
 });
+
+test('nothing is read twice for a restore point, and what isn’t code stays out of it also where it is staged', async () => {
+  const app = appFolder('archive');
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: app, encoding: 'utf8' });
+  git('init', '-q');
+  const reads = join(root, 'reads');
+  git('config', 'filter.count.clean', `echo >> '${reads}'; cat`);
+  writeFileSync(join(app, '.git/info/attributes'), '*.txt filter=count');
+  // Git looks twice at what was written a moment ago.
+  utimesSync(join(app, 'page.txt'), 1, 1);
+  expect(await markRestorePoint(app, 'First')).not.toBeNull();
+  expect(readFileSync(reads, 'utf8')).toHaveLength(1);
+
+  writeFileSync(join(app, '.env'), 'KEY=1');
+  git('add', '-f', '.env');
+  writeFileSync(join(app, 'page.txt'), 'two');
+  const { ref } = (await markRestorePoint(app, 'Second'))!;
+  expect(git('ls-tree', '--name-only', ref).trim().split('\n')).toEqual(['.brimlet-app', 'page.txt']);
+});
+
+test('a folder is kept while another git holds it', async () => {
+  const app = appFolder('office');
+  await markRestorePoint(app, 'First');
+  writeFileSync(join(app, '.git/index.lock'), '');
+  writeFileSync(join(app, 'page.txt'), 'two');
+  const point = await markRestorePoint(app, 'Second');
+  expect(readdirSync(join(app, '.git'))).toContain('index.lock');
+  rmSync(join(app, '.git/index.lock'));
+  writeFileSync(join(app, 'page.txt'), 'three');
+  expect(await undoTo(app, point!.ref)).toMatchObject({ ok: true });
+  expect(readFileSync(join(app, 'page.txt'), 'utf8')).toBe('two');
+});

@@ -1,11 +1,13 @@
 import { existsSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import type { Restored, RestorePoint } from '@/common/apps/restore-point';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
+import type { RunResult } from '@/system/run-process';
 import { isInside } from '@/system/safe-path';
-import { ignoreLocalFiles, ownFiles, stageAll } from './own-files';
+import { foreignFiles, ignoreLocalFiles, ownFiles, stageAll } from './own-files';
 import {
   commitAt,
   git,
@@ -14,6 +16,7 @@ import {
   headSha,
   ignoredInTheWay,
   isGitRepo,
+  isInUse,
   namesIn,
   removeOldLocks,
   unfinishedWork,
@@ -196,7 +199,7 @@ export async function commitAll(root: string, message: string): Promise<Kept | n
 
 async function keepAll(root: string, message: string): Promise<Kept | Unkept> {
   const options = { timeoutMs: GIT_TIMEOUT_MS };
-  const git = (...args: string[]) => runGit(root, args, options);
+  const git = async (...args: string[]) => ended(root, await runGit(root, args, options));
   await removeOldLocks(root);
   const isOurs = isInside(appsRoot(), root);
   // A folder `.git` may have been left half made.
@@ -207,20 +210,20 @@ async function keepAll(root: string, message: string): Promise<Kept | Unkept> {
     isOwn = true;
   }
   if (isOwn) await ignoreLocalFiles(root);
-  if (await unfinishedWork(root)) return saveBeside(root, message).catch(() => 'failed');
-  const staged = await stageAll(root, options, Date.now() + PATIENCE_MS);
+  if ((await unfinishedWork(root)) || isInUse(root)) return saveBeside(root, message).catch(() => 'failed');
+  const staged = await ended(root, await stageAll(root, options, Date.now() + PATIENCE_MS));
   if (!staged.ok) return staged.timedOut ? 'unfinished' : 'failed';
   const files = ownFiles(root);
-  const status = await git('status', '--porcelain=v2', '--branch', ...files);
-  if (!status.ok) return 'failed';
-  const lines = status.stdout.trim().split('\n');
   // Two versions that were brought together become one commit with both histories, also where one of them won.
   const isMerging = isOwn && existsSync(join(root, '.git/MERGE_HEAD'));
-  if (!isMerging && !lines.some((line) => STAGED.test(line))) {
-    const ref = /^# branch\.oid ([0-9a-f]+)$/m.exec(status.stdout)?.[1];
+  // What of a change isn't staged by now lies in a repository of its own.
+  if (!isMerging && (await git('diff', '--cached', '--quiet', ...files)).ok) {
+    const ref = await headSha(root);
     return ref ? { ref, isNew: false } : 'nothing';
   }
-  if ((await git('commit', '-q', '-m', message, ...(isMerging ? [] : files))).ok) {
+  // For chosen files git reads each of them once more, which takes longer than anybody waits where there are many.
+  const isAll = isMerging || (isOwn && (await git('diff', '--cached', '--quiet', ...foreignFiles(root))).ok);
+  if ((await git('commit', '-q', '-m', message, ...(isAll ? [] : files))).ok) {
     const ref = await headSha(root);
     return ref ? { ref, isNew: true } : 'failed';
   }
@@ -230,13 +233,18 @@ async function keepAll(root: string, message: string): Promise<Kept | Unkept> {
   return beside && (await git('update-ref', 'HEAD', beside.ref)).ok ? beside : 'failed';
 }
 
-/** What of a change isn't staged by now lies in a repository of its own. */
-const STAGED = /^[12u] [^.]/;
+/** A git that was ended on the way can leave its lock. There was none when it began. */
+async function ended(root: string, result: RunResult): Promise<RunResult> {
+  if (result.timedOut) await removeOldLocks(root, 0);
+  return result;
+}
 
-/** A commit that git doesn't take for the end of what was begun. */
+/** A commit that git doesn't take for the end of what was begun, and that needs nothing of what somebody else is writing. */
 async function saveBeside(root: string, message: string): Promise<Kept> {
   const tree = await withOwnIndex(async (env) => {
-    await gitDo(root, ['read-tree', 'HEAD'], { env });
+    // With what git knows of the files, it needn't read them all again.
+    await copyFile(join(root, '.git', 'index'), env.GIT_INDEX_FILE).catch(() => {});
+    await gitDo(root, ['read-tree', '--reset', 'HEAD'], { env });
     await stageAll(root, { env });
     return gitDo(root, ['write-tree'], { env });
   });

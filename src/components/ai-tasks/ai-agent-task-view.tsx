@@ -29,6 +29,8 @@ export interface AIAgentTaskViewProps
   followUpTasks?: readonly TaskRecords[];
   isLoadingFollowUps?: boolean;
   aiRequests?: readonly AiRequest[];
+  /** What was asked for here last. */
+  sent?: string;
 }
 
 /** Where the thread of an AI task stands, in one word. */
@@ -67,6 +69,8 @@ export function AIAgentTaskView({
   onOpenArtifact,
   activeArtifactId,
   onAnswered,
+  onSubtaskCreated,
+  sent,
   ...composer
 }: AIAgentTaskViewProps) {
   const field = useRef<ComposerHandle>(null);
@@ -107,9 +111,14 @@ export function AIAgentTaskView({
         </div>
       </header>
       <Conversation label="What happened">
-        <ConversationContent className="space-y-8 pt-6">
+        <ConversationContent sent={sent} className="space-y-8 pt-6">
           <KeepsState>
-            <TaskTalk entries={entries} composer={field} onSent={() => onAnswered?.()}>
+            <TaskTalk
+              entries={entries}
+              composer={field}
+              onSent={(followUp) => onSubtaskCreated?.(followUp)}
+              onBegun={() => onAnswered?.()}
+            >
               {isLoadingSteps ? <Spinner label="Loading..." /> : records({ task, steps, artifacts })}
               {stepsError ? <ErrorNote reason={stepsError} /> : null}
               {followUpTasks.map(records)}
@@ -127,6 +136,7 @@ export function AIAgentTaskView({
           directory={task.directory}
           running={live}
           usualModel={modelOfTask(followUpTasks.at(-1)?.task ?? task)}
+          onSubtaskCreated={onSubtaskCreated}
           {...composer}
         />
       </div>

@@ -28,7 +28,7 @@ import { AiTaskSteps, isNote } from './ai-task-steps';
 import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
 import type { PreviewedFile } from './file-preview-drawer';
 import { isRecording, RecordingCard } from './recording-card';
-import { RunsOn } from './runs-on';
+import { namesModel, RunsOn } from './runs-on';
 import { AskAgain } from './task-talk';
 import { WorkflowNodeCard } from './workflow-node-card';
 
@@ -46,7 +46,7 @@ export interface AiTaskEntryProps extends TaskRecords {
   activeArtifactId?: string | null;
   /** An answer to an agent's card was recorded. */
   onAnswered?: () => void;
-  /** Nothing else on the page says which model works on it. */
+  /** Nothing else on the page says which model works on it; its steps name the agent. */
   showsModel?: boolean;
 }
 
@@ -88,7 +88,7 @@ export function AiTaskEntry({
         )}
         <GivenFiles task={task} onOpen={onOpenArtifact} />
       </div>
-      {showsModel ? <RunsOn task={task} /> : null}
+      {showsModel && (steps.length === 0 || namesModel(task)) ? <RunsOn task={task} /> : null}
       <AiTaskSteps task={task} steps={steps} settled={!isLive(task)} onAnswered={onAnswered} />
       <Standing task={task} steps={steps} />
       {made.length > 0 ? (
@@ -157,11 +157,11 @@ const tellsOfError = ({ description }: TaskStep) =>
 /** Where a task stands, as far as its steps don't show it. */
 function Standing({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
   const { status, error_message: reason } = task;
+  const last = steps.findLast(isSaid);
   switch (status) {
     case 'failed':
-      // Brimlet says in the talk, too, why a turn failed, or puts it onto a card.
-      if (steps.some((step) => isSaid(step) && (step.description === reason || tellsOfError(step))))
-        return null;
+      // Brimlet says in the talk, too, why a turn failed, or puts it onto a card. What was said before is about an earlier try.
+      if (last && (last.description === reason || tellsOfError(last))) return null;
       return <ErrorNote reason={reason || 'The task failed, and nothing says why.'} />;
     case 'cancelled':
       return <p className="text-muted-foreground">Stopped</p>;

@@ -85,7 +85,8 @@ function AiTask({ taskId }: { taskId: string }) {
           onRespondToRequest={actions.respond}
           onCancelRequest={actions.dismiss}
           onCancelTask={cancel}
-          onSubtaskCreated={reload}
+          onSubtaskCreated={thread.onSent}
+          sent={thread.sent}
           onAnswered={reload}
           onOpenArtifact={open}
           activeArtifactId={activeId}

@@ -72,12 +72,12 @@ export function FilePreviews({
     [folder],
   );
   return (
-    <>
-      <LinkedFiles value={openLinked}>{children(open, file?.id)}</LinkedFiles>
+    <LinkedFiles value={openLinked}>
+      {children(open, file?.id)}
       {file ? (
         <FilePreviewDrawer key={file.id} file={file} onClose={() => setFile(null)} within={within} />
       ) : null}
-    </>
+    </LinkedFiles>
   );
 }
 

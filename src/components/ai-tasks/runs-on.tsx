@@ -9,6 +9,12 @@ import { describeTaskRun } from '@/src/components/agents/agent-identity';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { ProviderAvatar } from '@/src/components/agents/provider-avatar';
 
+/** Whether more is known than which agent it is. */
+export function namesModel(task: AiAgentTask): boolean {
+  const { agent, model, effort } = describeTaskRun(task);
+  return !agent.isLocal || Boolean(model || effort);
+}
+
 /** Who works on a task, and on which model. */
 export function RunsOn({ task }: { task: AiAgentTask }) {
   if (!task.model) return null;

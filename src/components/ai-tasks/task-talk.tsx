@@ -31,6 +31,7 @@ export function TaskTalk({
   entries,
   composer,
   onSent,
+  onBegun,
   children,
 }: {
   /** The whole thread, its first task first. */
@@ -38,7 +39,9 @@ export function TaskTalk({
   /** Where the next words are written. */
   composer: RefObject<ComposerHandle | null>;
   /** More was asked for. */
-  onSent: () => void;
+  onSent: (task: AiAgentTask) => void;
+  /** What was asked before is tried again. */
+  onBegun: () => void;
   children: ReactNode;
 }) {
   const first = entries[0]!.task;
@@ -53,8 +56,8 @@ export function TaskTalk({
     [entries],
   );
   const unanswered = useMemo(
-    () => ({ ids: unansweredIn(entries.map(({ task }) => task)), onBegun: onSent }),
-    [entries, onSent],
+    () => ({ ids: unansweredIn(entries.map(({ task }) => task)), onBegun }),
+    [entries, onBegun],
   );
   const openLinked = use(LinkedFiles);
   const say = (text: string) => send(text).catch(keepUnsent(composer, text));
@@ -112,7 +115,7 @@ export function SaidStep({ step, isLast = false }: { step: TaskStep; isLast?: bo
 }
 
 /** Goes on in a thread with whoever worked on it last. */
-function useFollowUp(first: AiAgentTask, latest: AiAgentTask, onSent: () => void) {
+function useFollowUp(first: AiAgentTask, latest: AiAgentTask, onSent: (task: AiAgentTask) => void) {
   const userId = useBrimletUserStore(({ id }) => id);
   const knownModel = useOnceKnown(useDefaultModel(modelOfTask(latest)));
   return async (text: string, replies: AskReply[] = []) => {
@@ -125,10 +128,10 @@ function useFollowUp(first: AiAgentTask, latest: AiAgentTask, onSent: () => void
       directory: first.directory,
     };
     const employee = first.employee_ai_agent_id;
-    await requestTask(
+    const task = await requestTask(
       employee ? request : { ...request, model: await knownModel() },
       employee ? { id: employee, userId } : undefined,
     );
-    onSent();
+    onSent(task);
   };
 }

@@ -12,7 +12,7 @@ import { useThreadActions } from './use-thread-actions';
 
 /** All that happened in a thread, for a chat beside other work. What it made opens over the page, or `within` a card. */
 export function ThreadLog({
-  thread: { task, entries, requests, stepsError, reload },
+  thread: { task, entries, requests, stepsError, reload, sent, onSent },
   composer,
   within,
   className,
@@ -27,9 +27,9 @@ export function ThreadLog({
     <FilePreviews task={task} within={within}>
       {(open, activeId) => (
         <Conversation label="What happened">
-          <ConversationContent className={className}>
+          <ConversationContent sent={sent} className={className}>
             <KeepsState>
-              <TaskTalk entries={entries} composer={composer} onSent={reload}>
+              <TaskTalk entries={entries} composer={composer} onSent={onSent} onBegun={reload}>
                 {entries.map((entry) => (
                   <AiTaskEntry
                     key={entry.task.id}

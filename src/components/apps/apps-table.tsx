@@ -1,7 +1,7 @@
 'use client';
 
 import { Folder, FolderCheck } from 'lucide-react';
-import { appTypeMeta, resolveAppIframeUrl, statusBadge } from '@/common/apps/app-types.pure';
+import { appServesAPage, appTypeMeta, resolveAppIframeUrl, statusBadge } from '@/common/apps/app-types.pure';
 import type { AppRecord } from '@/common/records/app';
 import { Ago } from '@/src/components/common/ago';
 
@@ -27,7 +27,9 @@ export function AppsTable({
   /** An app was changed, or is gone. */
   onChanged: () => void;
 }) {
-  const pictured = apps.filter((app) => resolveAppIframeUrl(app)).slice(0, LIVE_PICTURES);
+  const pictured = apps
+    .filter((app) => appServesAPage(app.type) && resolveAppIframeUrl(app))
+    .slice(0, LIVE_PICTURES);
   return (
     <div className="overflow-x-auto rounded-lg border bg-surface">
       <table className="w-full min-w-[38rem] text-left text-sm">

@@ -18,11 +18,15 @@ export const wasPublished = (version: AppVersion, deployments: readonly Deployme
 /** What the app itself writes when it saves a version to publish it. */
 const SAVED_TO_PUBLISH = /^Brimlet Quarn deploy\b/;
 
-/** What a version is called: what was written when it was saved, else its number, if it was ever published. */
-export function versionTitle({ message = '' }: AppVersion, build?: Deployment): string {
+/**
+ * What a version is called: what was written when it was saved, else its number, if it was ever published. The builds may
+ * not reach back to it, or not be readable now; that it has an address tells as much.
+ */
+export function versionTitle({ message = '', url, deployed }: AppVersion, build?: Deployment): string {
   const words = message.trim();
   if (!SAVED_TO_PUBLISH.test(words)) return words || '(no message)';
-  return build?.version ? `Version ${build.version}` : 'Saved, not published';
+  if (build?.version) return `Version ${build.version}`;
+  return url || deployed ? 'Published' : 'Saved, not published';
 }
 
 /** Commits by their first letters, other names whole. */

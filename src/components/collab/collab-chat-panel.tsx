@@ -114,7 +114,7 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
           usualModel={modelOfTask(entries.at(-1)!.task)}
           running={Boolean(working)}
           onStop={stop}
-          onCreated={reload}
+          onCreated={thread.onSent}
         />
       </div>
     </div>

@@ -47,19 +47,27 @@ function tidyFence(block: string): string {
   return [lines[0], ...body, ...(closed ? [lines.at(-1)!] : [])].join('\n');
 }
 
-/** A link to a file by its name, or code in a line. */
-const LINK_TO_FILE = /`[^`\n]*`|\]\(([^\n<>"]{1,300}?\.\w{1,8}(?::\d+)*)\)/g;
+/** Code in a line, or where a link leads. */
+const CODE_OR_LINK = /`[^`\n]*`|\]\(((?:[^()\n<>"]|\([^()\n<>"]{0,99}\)){1,300})\)/g;
 
 /** Names of files are written as they are. A blank in one would end its address. */
 const wholeNames = (text: string) =>
-  text.replace(LINK_TO_FILE, (whole, name?: string) => {
-    const isWhole = name?.split('(').length === name?.split(')').length;
-    return name?.trim().includes(' ') && isWhole ? `](<${name}>)` : whole;
-  });
+  text.replace(CODE_OR_LINK, (whole, name = '') =>
+    /\S .*\.\w{1,8}(?::\d+)*$/.test(name) ? `](<${name.trim()}>)` : whole,
+  );
+
+/** Code in a line, or a path of Windows. */
+const CODE_OR_PATH = /`[^`\n]*`|(?<![\w\\])(?:[a-z]:\\|\\\\\w)[^\s`]*/gi;
+
+/** In "C:\.ssh\*" no backslash is there to hide what the dot and the star could mean. */
+const wholePaths = (text: string) =>
+  text.replace(CODE_OR_PATH, (whole) =>
+    whole.startsWith('`') ? whole : whole.replace(/\\|(?<=\\)[*_~[](?!\*)/g, '\\$&'),
+  );
 
 /** Agents and people leave out the blank lines that end a list, a heading or a quote. */
 function tidyProse(text: string): string {
-  return wholeNames(text)
+  return wholeNames(wholePaths(text))
     .replace(/\n\s*\n/g, '\n\n')
     .replace(/(\n[*-] [^\n]*)\n(?=[^*\-\n\s])/g, '$1\n\n')
     .replace(/(\n#{1,6} [^\n]*)\n(?=[^#\n])/g, '$1\n\n')
@@ -93,3 +101,16 @@ export function isTangled(text: string): boolean {
 }
 
 const marksIn = (text: string) => text.match(MARKS)?.length ?? 0;
+
+/** "src/a%20b.ts:12" and "src/a%20b.ts#L12" name a line of a file, "notes%20#2.md" none. */
+export function pathOfLink(address: string): string {
+  const path = address
+    .replace(/(?<=\.\w{1,8})[?#].*|[?#](?!.*\.\w+(?::\d+)*$).*/, '')
+    .replace(/(?::\d+){1,2}$/, '')
+    .replace(/^\/(?=[a-z]:)/i, '');
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}

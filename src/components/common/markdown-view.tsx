@@ -4,7 +4,7 @@ import './markdown.css';
 import { createContext, type MouseEvent, use, useEffect, useRef, useState } from 'react';
 import { cn } from '@/src/components/kit';
 import { addCodeHeaders, copyPressedCode } from './code-headers';
-import { isTangled } from './markdown-text.pure';
+import { isTangled, pathOfLink } from './markdown-text.pure';
 import { openExternalUrl } from './open-links';
 
 /** Texts that were shown before: a list that scrolls back draws them at once. */
@@ -30,19 +30,6 @@ type Rendered = { html: string } | { text: string } | null;
  * nothing opens them, such a link only shows.
  */
 export const LinkedFiles = createContext<((path: string) => void) | null>(null);
-
-/** "src/a%20b.ts:12" names line 12 of a file. */
-function pathOfLink(address: string): string {
-  const path = address
-    .replace(/[?#].*$/, '')
-    .replace(/(?::\d+){1,2}$/, '')
-    .replace(/^\/(?=[a-z]:)/i, '');
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
-  }
-}
 
 /** Markdown of people and agents, with code that can be copied. */
 export function MarkdownView({

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { addCodeHeaders } from './code-headers';
 import { processMarkdown } from './markdown';
-import { isTangled } from './markdown-text.pure';
+import { isTangled, pathOfLink } from './markdown-text.pure';
 
 const FENCE = '```';
 
@@ -12,12 +12,17 @@ test.each([
   ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
   ['a <script>alert(1)</script><b onclick="x()">b</b>', '<p>a <b>b</b></p>'],
   ['[x](javascript:alert(1))', '<p><a>x</a></p>'],
+  ['[x](javascript:alert(1)) [y](/a.md) (b c.md)', '<p><a>x</a> <a href="/a.md">y</a> (b c.md)</p>'],
   [
     'Put List<String> in a <script> tag.\n\nEnd',
     '<p>Put List&#x3C;String> in a &#x3C;script> tag.</p>\n<p>End</p>',
   ],
   ['<title> is wrong\n**now**', '<p>&#x3C;title> is wrong<br>\n<strong>now</strong></p>'],
   ['[x](C:\\My report (1).md:12)', '<p><a href="/C:%5CMy%20report%20(1).md:12">x</a></p>'],
+  [
+    '**C:\\a\\.ssh** C:\\_b\\*.c, C:\\b\\*.c or \\\\nas\\x `C:\\.x`',
+    '<p><strong>C:\\a\\.ssh</strong> C:\\_b\\*.c, C:\\b\\*.c or \\\\nas\\x <code>C:\\.x</code></p>',
+  ],
   ['[x](file:///home/a.pdf) `[x](b c.md)`', '<p><a href="/home/a.pdf">x</a> <code>[x](b c.md)</code></p>'],
   ['', ''],
 ])('%j becomes clean HTML', async (text, html) => {
@@ -81,4 +86,16 @@ test('what would hold up its window for seconds is not read as markdown', () => 
   ];
   for (const piece of ordinary) expect(isTangled(piece.repeat(piece.includes('\n') ? 2_000 : 1))).toBe(false);
   expect(isTangled(`${FENCE}\n${'*a_'.repeat(20_000)}\n${FENCE}`)).toBe(false);
+});
+
+test('a link names a file, also with a line or a place in it', () => {
+  const names = [
+    'a%20b.ts:12',
+    'a%20b.ts#L12',
+    'a%20b.ts?x=c.md',
+    '/C:/a%20b.ts',
+    'a%20#2.md:7',
+    'README#use',
+  ];
+  expect(names.map(pathOfLink)).toEqual(['a b.ts', 'a b.ts', 'a b.ts', 'C:/a b.ts', 'a #2.md', 'README']);
 });

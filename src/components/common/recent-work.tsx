@@ -7,6 +7,7 @@ import {
   resolveAppTypeKey,
   statusBadge,
 } from '@/common/apps/app-types.pure';
+import type { ConsolePayload } from '@/common/daemon/console';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AppRecord } from '@/common/records/app';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
@@ -15,6 +16,7 @@ import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { trackTaskCompleted, trackTaskFailed } from '@/src/analytics/analytics';
 import type { Status } from '@/src/components/kit';
+import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
@@ -79,6 +81,13 @@ const APP_STATUS: Record<string, Status> = {
   running: 'success',
 };
 
+/** The threads in which an agent works now, or waits for an answer: their first task may have ended long ago. */
+const threadsOf = (feed: ConsolePayload | null, waiting: boolean) =>
+  (feed?.unattached ?? [])
+    .filter(({ runKey }) => feed!.asks.some((ask) => ask.runKey === runKey) === waiting)
+    .map(({ taskId }) => taskId)
+    .join(' ');
+
 function workItem(task: AiAgentTask, now?: number): RecentItem {
   return {
     id: `work-${task.id}`,
@@ -116,12 +125,16 @@ export function RecentWorkProvider({ limit = 6, children }: { limit?: number; ch
   const quarnAvailable = useQuarnAvailable();
   const tasks = useProjectTasks(projectId, limit);
   const { apps, loading, error, reload } = useProjectApps(projectId);
+  const { data: feed } = useConsoleFeed(projectId);
+  const [working, waiting] = [threadsOf(feed, false), threadsOf(feed, true)];
   // Each item says how long ago it was.
   const now = useTick(true, 60_000);
 
   const value = useMemo(() => {
+    const statusNow = ({ id }: AiAgentTask): Partial<RecentItem> =>
+      waiting.includes(id) ? { status: 'waiting' } : working.includes(id) ? { status: 'working' } : {};
     const items = [
-      ...tasks.rows.map((task) => workItem(task, now)),
+      ...tasks.rows.map((task) => ({ ...workItem(task, now), ...statusNow(task) })),
       ...apps.slice(0, limit).map((app) => buildItem(app, projectId, now)),
     ];
     return {
@@ -134,7 +147,7 @@ export function RecentWorkProvider({ limit = 6, children }: { limit?: number; ch
       reloadApps: reload,
       reloadTasks: tasks.reload,
     };
-  }, [tasks, apps, loading, error, reload, projectId, quarnAvailable, limit, now]);
+  }, [tasks, apps, loading, error, reload, projectId, quarnAvailable, limit, now, working, waiting]);
 
   return <RecentWorkContext value={value}>{children}</RecentWorkContext>;
 }

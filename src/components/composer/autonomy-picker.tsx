@@ -1,6 +1,7 @@
 'use client';
 
 import { Check, Hand, type LucideIcon, Sparkles, Zap } from 'lucide-react';
+import { AUTONOMY_LEVELS, type AutonomyLevel } from '@/common/tasks/plan-autonomy.pure';
 import {
   Button,
   cn,
@@ -12,7 +13,7 @@ import {
   MenuTrigger,
   Tooltip,
 } from '@/src/components/kit';
-import { AUTONOMY_LEVELS, type AutonomyLevel, channelModeHint, channelModeLabel } from './autonomy.pure';
+import { channelModeHint, channelModeLabel } from './autonomy.pure';
 
 const ICON: Readonly<Record<AutonomyLevel, LucideIcon>> = { approve: Hand, smart: Sparkles, auto: Zap };
 

@@ -36,6 +36,8 @@ const TurnOptions = record({
   model: optionalText(),
   effort: optionalText(),
   autonomy: optionalText(),
+  /** Which plans start as soon as they are filed. */
+  planStarts: optionalText(),
   verify: optional(flag(true)),
   mentions: optional(listIn(MessageMention)),
 });
@@ -121,6 +123,7 @@ export async function startConversationTurn(
     ...(model !== undefined && { model }),
     ...(effort !== undefined && { effort }),
     ...(autonomy && { autonomy }),
+    ...(options.planStarts && { planStarts: options.planStarts }),
     ...(typeof options.verify === 'boolean' && { verify: options.verify }),
     ...(options.mentions?.length && { mentions: options.mentions }),
     waitingId,

@@ -20,7 +20,10 @@ export interface OpenTask {
   title?: string | null;
 }
 
-/** Leads to a task in its channel. A task that was filed straight onto the board gets one first. */
+/**
+ * Leads to a task in its channel. A task that was filed straight onto the board gets one first; one that the project doesn't
+ * know is an AI task, which has its own page.
+ */
 export function useOpenTask(
   projectId: string,
   onLeave?: () => void,
@@ -33,34 +36,31 @@ export function useOpenTask(
   const [routing, during] = useBusyWith();
 
   const findPage = useCallback(
-    async ({ taskId, title }: OpenTask): Promise<string> => {
+    async ({ taskId, channelId, title }: OpenTask): Promise<string> => {
+      const inChannel = (id: string) => channelTaskHref(projectId, id, taskId, title);
+      if (channelId) return inChannel(channelId);
       const path = to('/project-tasks/:taskId', { taskId });
       // Not every list that a task is opened from tells its channel.
       const { ok, status, data } = await call({ path, reads: TaskDetail });
-      // What an agent was asked for directly is no task of the board.
       if (status === 404) return aiTaskHref(taskId);
-      if (!ok) return taskHref({ id: taskId }, projectId);
-      if (data.channelId) return channelTaskHref(projectId, data.channelId, taskId, title);
+      if (ok && data.channelId) return inChannel(data.channelId);
       // Without one the task is shown on a page of its own.
-      const channel = await usualChannel(projectId).catch(() => null);
+      const channel = ok ? await usualChannel(projectId).catch(() => null) : null;
       if (!channel) return taskHref({ id: taskId }, projectId);
       await call({ path, method: 'PATCH', body: { channelId: channel.id } });
-      return channelTaskHref(projectId, channel.id, taskId, title);
+      return inChannel(channel.id);
     },
     [projectId, call],
   );
 
   const openTask = useCallback(
     async (task: OpenTask) => {
-      const { taskId, channelId, title } = task;
-      const href = channelId
-        ? channelTaskHref(projectId, channelId, taskId, title)
-        : await during(taskId, findPage(task));
+      const href = await during(task.taskId, findPage(task));
       onLeave?.();
       if (navigate) navigate(href);
       else router.push(href);
     },
-    [projectId, router, findPage, during, onLeave, navigate],
+    [router, findPage, during, onLeave, navigate],
   );
 
   return { openTask, routing, currentChannel: currentProjectChannelId(path, projectId) };

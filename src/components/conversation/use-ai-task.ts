@@ -1,6 +1,6 @@
 'use client';
 
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import type { Subject } from '@/common/daemon/kinds';
 import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
@@ -97,6 +97,7 @@ export function useAiTask(taskId: string) {
   const reload = () => {
     for (const read of [head, steps, thread, requests]) read.reload();
   };
+  const [sent, setSent] = useState<string>();
   const task = head.data;
   const own = steps.data ?? NOTHING;
   const artifacts = thread.data?.artifacts ?? NOTHING;
@@ -118,6 +119,12 @@ export function useAiTask(taskId: string) {
     requests: requests.data ?? (NOTHING as readonly AiRequest[]),
     isLoadingFollowUps: thread.loading,
     reload,
+    /** What was asked for here last. */
+    sent,
+    onSent: ({ id }: Pick<AiAgentTask, 'id'>) => {
+      setSent(id);
+      reload();
+    },
   };
 }
 

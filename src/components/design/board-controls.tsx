@@ -7,6 +7,7 @@ import { Button, cn, IconButton, useBusy } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { syncApp } from '@/src/quarn-client/sync-app';
 import { countUnsaved } from './edit-history.pure';
+import { changesWithoutPage } from './page-edits.pure';
 import type { ChangedApp, SaveStatus } from './save-status.pure';
 import type { PageEditing } from './use-page-edits';
 
@@ -91,6 +92,7 @@ export function SaveBar({
 }) {
   const { saving, status, history, setStatus } = edits;
   const unsaved = countUnsaved(edits.unsaved, pages);
+  const gone = changesWithoutPage(edits.unsaved, pages);
   const canUndo = history.index > 0;
   const canRedo = history.index < history.entries.length;
   const isDone = status?.tone === 'ok' && status.message !== '';
@@ -103,7 +105,7 @@ export function SaveBar({
     const timer = setTimeout(() => makeRoom(), 5000);
     return () => clearTimeout(timer);
   }, [isDone]);
-  if (unsaved === 0 && !status && !canRedo) return null;
+  if (unsaved === 0 && gone.length === 0 && !status && !canRedo) return null;
   return (
     <div
       // Beside a conversation the board has little room.
@@ -158,24 +160,53 @@ export function SaveBar({
           )}
         </div>
       ) : null}
+      {gone.map(({ pageId, reasons }) => (
+        <Remark
+          key={pageId}
+          tone="warn"
+          message="A page was moved or deleted before your changes of it were saved."
+          reasons={reasons}
+          closeLabel="Forget these changes"
+          onClose={() => edits.forget(pageId)}
+        />
+      ))}
       {status ? (
-        <div className="flex items-start gap-2 py-1 pr-1 pl-2">
-          <div className="min-w-0 flex-1">
-            {status.message ? <p className={cn('font-medium', TONE[status.tone])}>{status.message}</p> : null}
-            {status.reasons.map((reason) => (
-              <p key={reason} className="text-muted-foreground text-xs">
-                {reason}
-              </p>
-            ))}
-            {status.apps?.length ? (
-              <SendOn projectId={projectId} apps={status.apps} onSent={setStatus} />
-            ) : null}
-          </div>
-          <IconButton size="xs" className="-m-0.5" label="Close" onClick={() => setStatus(null)}>
-            <X />
-          </IconButton>
-        </div>
+        <Remark {...status} onClose={() => setStatus(null)}>
+          {status.apps?.length ? (
+            <SendOn projectId={projectId} apps={status.apps} onSent={setStatus} />
+          ) : null}
+        </Remark>
       ) : null}
+    </div>
+  );
+}
+
+function Remark({
+  tone,
+  message,
+  reasons,
+  closeLabel = 'Close',
+  onClose,
+  children,
+}: Pick<SaveStatus, 'tone' | 'message' | 'reasons'> & {
+  closeLabel?: string;
+  onClose: () => void;
+  children?: ReactNode;
+}) {
+  return (
+    <div className="flex items-start gap-2 py-1 pr-1 pl-2">
+      <div className="min-w-0 flex-1">
+        {message ? <p className={cn('font-medium', TONE[tone])}>{message}</p> : null}
+        {[...new Set(reasons)].map((reason) => (
+          <p key={reason} className="text-muted-foreground text-xs">
+            {reason}
+          </p>
+        ))}
+        {children}
+      </div>
+      <IconButton size="xs" className="-m-0.5" label={closeLabel} onClick={onClose}>
+        <X />
+      </IconButton>
     </div>
   );
 }

@@ -51,7 +51,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
     frame.current?.focus({ preventScroll: true });
   };
   const edits = usePageEdits({ projectId, board, frame, artboards, kept, mode, onPick: pick });
-  const edited = edits.selection ? pages.find(({ id }) => id === edits.selection?.pageId) : active;
+  const edited = pages.find(({ id }) => id === edits.selection?.pageId) ?? active;
 
   const gestures = useGestures(frame, board, view, tools, () => setActiveId(null));
   const changeMode = (next: CanvasMode) => {
@@ -173,7 +173,9 @@ export function DesignSurface({ projectId }: { projectId: string }) {
             ) : (
               <span />
             )}
-            <SaveBar projectId={projectId} pages={pages} inUse={mode === 'use'} edits={edits} />
+            {board.isRead ? (
+              <SaveBar projectId={projectId} pages={pages} inUse={mode === 'use'} edits={edits} />
+            ) : null}
             {pages.length > 0 ? <ShareButton projectId={projectId} /> : <span />}
           </div>
           {pages.length > 0 ? (

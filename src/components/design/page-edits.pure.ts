@@ -1,4 +1,4 @@
-import type { ElementPatch, InspectedNode } from '@/common/design/frame-messages';
+import type { InspectedNode } from '@/common/design/frame-messages';
 import { type PageOutline, sameElements } from '@/common/design/page-outline.pure';
 import type { ChangeMade } from './changes-underway';
 import {
@@ -11,6 +11,7 @@ import {
   type Places,
   record,
   type Unsaved,
+  type UnsavedElement,
   withoutPage,
 } from './edit-history.pure';
 import type { PageTree } from './inspector.pure';
@@ -81,17 +82,28 @@ export function withLoaded(
   return { edits: withLost(next, page, lost), places };
 }
 
+type LostChange = Pick<UnsavedElement, 'tag' | 'label' | 'after'>;
+
+/** Enough to find the element and make the change again. */
+const lossOf = ({ tag, label, after }: LostChange): string =>
+  `${label} (${tag})${after.text === undefined ? '' : `, which you changed to: ${after.text}`}`;
+
+/**
+ * The changes of pages that were moved or deleted elsewhere, which can't be saved: by page, in words. They stay remembered,
+ * because a page may come back.
+ */
+export const changesWithoutPage = (
+  unsaved: Unsaved,
+  pages: readonly { id: string }[],
+): { pageId: string; reasons: string[] }[] =>
+  Object.entries(unsaved)
+    .filter(([pageId]) => !pages.some(({ id }) => id === pageId))
+    .map(([pageId, elements]) => ({ pageId, reasons: Object.values(elements).map(lossOf) }));
+
 /** Says which changes no longer fit their page. */
-export function withLost(
-  edits: PageEdits,
-  { title }: Titled,
-  lost: readonly { tag: string; label: string; after: ElementPatch }[],
-): PageEdits {
+export function withLost(edits: PageEdits, { title }: Titled, lost: readonly LostChange[]): PageEdits {
   if (lost.length === 0) return edits;
-  const reasons = lost.map(
-    ({ tag, label, after }) =>
-      `${label} (${tag})${after.text === undefined ? '' : `, which you changed to: ${after.text}`}`,
-  );
+  const reasons = lost.map(lossOf);
   const status: SaveStatus = {
     tone: 'warn',
     message: `"${title}" was changed elsewhere, and not all of your changes fit it any more.`,

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { renderHook } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
-import { editsFrom, withLost, withSaved } from './page-edits.pure';
+import { changesWithoutPage, editsFrom, withLost, withSaved } from './page-edits.pure';
 import { NOTHING_TO_SAVE } from './save-status.pure';
 import { usePageFrames } from './use-page-frames';
 
@@ -42,4 +42,12 @@ test('changes that no longer fit their page are told, whatever the save after th
     message: 'Saved 1 change to 1 file.',
     reasons: [edits.status?.message, ...names],
   });
+});
+
+test('changes of a page that was moved or deleted elsewhere are told until it is there again', () => {
+  const heading = { tag: 'h1', label: 'Bread', before: {}, after: { text: 'Cake' } };
+  const unsaved = { shop: { '1.0': heading }, about: { '1.0': heading } };
+  const reasons = ['Bread (h1), which you changed to: Cake'];
+  expect(changesWithoutPage(unsaved, [{ id: 'about' }])).toEqual([{ pageId: 'shop', reasons }]);
+  expect(changesWithoutPage(unsaved, [{ id: 'about' }, { id: 'shop' }])).toEqual([]);
 });

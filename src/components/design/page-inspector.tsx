@@ -22,7 +22,9 @@ export function PageInspector({
   edits: PageEditing;
 }) {
   const [tab, setTab] = useState<InspectorTab>('simple');
-  const { selection, trees, saving } = edits;
+  const { trees, saving } = edits;
+  // Its page may have been deleted elsewhere.
+  const selection = edits.selection?.pageId === page?.id ? edits.selection : null;
   const node = selection?.node ?? null;
   const pictures = usePictureTools(projectId, page, selection, url);
   if (!open) return null;

@@ -1,11 +1,13 @@
 'use client';
 
 import { RefreshCw } from 'lucide-react';
-import { useState } from 'react';
-import { MarkdownView } from '@/src/components/common/markdown-view';
+import { use, useState } from 'react';
+import { linkedPath } from '@/common/files/path-text.pure';
+import { LinkedFiles, MarkdownView } from '@/src/components/common/markdown-view';
 import { Button, CopyButton, cn, Spinner } from '@/src/components/kit';
+import { openArtifact } from './artifact-open';
 import { PdfPages } from './pdf-pages';
-import { EMPTY, mediaAddress, readText, readWhole } from './preview-content';
+import { EMPTY, localPathOf, mediaAddress, readText, readWhole } from './preview-content';
 import { PreviewNote, type PreviewProps, Read, Unshown, usePreview } from './preview-state';
 
 export function ImagePreview(props: PreviewProps) {
@@ -48,12 +50,25 @@ export function PdfPreview(props: PreviewProps) {
 export function MarkdownPreview(props: PreviewProps) {
   const { artifact, brief, asked, className } = props;
   const reading = usePreview(props, () => readText(artifact, brief ? 2_000 : 150_000, { asked }));
+  const openHere = use(LinkedFiles);
+  const ownPath = localPathOf(artifact.url);
+  const open = (link: string) => {
+    const path = linkedPath(link, ownPath ?? '');
+    if (openHere) openHere(path);
+    else void openArtifact({ href: path, local: true });
+  };
   return (
     <Read reading={reading}>
       {({ text, whole }) => (
         <div className={cn('relative', brief && 'px-5 py-4', className)}>
           {brief ? null : <CopyButton text={text} className="absolute top-0 right-0" />}
-          {text.trim() ? <MarkdownView compact={brief} content={text} /> : <PreviewNote>{EMPTY}</PreviewNote>}
+          {text.trim() ? (
+            <LinkedFiles value={ownPath === null ? null : open}>
+              <MarkdownView compact={brief} content={text} />
+            </LinkedFiles>
+          ) : (
+            <PreviewNote>{EMPTY}</PreviewNote>
+          )}
           {brief || whole ? null : (
             <p className="pt-4 text-muted-foreground text-xs">
               This is the beginning of a long text. Open the file in its own app to read on.

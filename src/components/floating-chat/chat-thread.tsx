@@ -92,7 +92,7 @@ export function ChatThread({
         usualModel={modelOfTask(latest)}
         running={Boolean(working)}
         onStop={cancel}
-        onCreated={reload}
+        onCreated={thread.onSent}
       />
     </>
   );

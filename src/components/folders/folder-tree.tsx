@@ -1,7 +1,7 @@
 'use client';
 
 import { FilePlus, FolderOpen, FolderPlus, Pencil, Trash2, Upload } from 'lucide-react';
-import { type ReactNode, useMemo, useState } from 'react';
+import { type ReactNode, useCallback, useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import type { FileTreeEntry } from '@/common/channels/files';
 import { joinPath } from '@/common/files/path-text.pure';
@@ -67,6 +67,8 @@ export function FolderTree({
   const [rows, end] = useScrolledTo(shown);
   const [pointed, setPointed] = useState<FileTreeEntry | null>(null);
   const [renamingPath, setRenamingPath] = useState<string | null>(null);
+  const [focusedPath, setFocusedPath] = useState<string | null>(null);
+  const onFocused = useCallback(() => setFocusedPath(null), []);
   const [creatingIn, setCreatingIn] = useState<TreeActions['creatingIn']>(null);
   const [deleting, setDeleting] = useState<FileTreeEntry | null>(null);
 
@@ -103,10 +105,11 @@ export function FolderTree({
     });
   };
 
-  const rename = async (relativePath: string, name: string) => {
+  const rename = async (relativePath: string, name: string, byKey: boolean) => {
     setRenamingPath(null);
     const folder = folderOf(relativePath);
     const wanted = name.trim();
+    if (byKey) setFocusedPath(wanted ? within(folder, wanted) : relativePath);
     if (!wanted || within(folder, wanted) === relativePath) return;
     await change(() => onRename(relativePath, placeOf(folder, wanted)));
   };
@@ -126,8 +129,13 @@ export function FolderTree({
     creatingIn,
     onSelectFile: (path) => void onOpen(path),
     onContextMenu: (_event, node) => setPointed(node),
-    onRenameSubmit: (path, name) => void rename(path, name),
-    onRenameCancel: () => setRenamingPath(null),
+    focusedPath,
+    onFocused,
+    onRenameSubmit: (path, name, byKey) => void rename(path, name, byKey),
+    onRenameCancel: (path, byKey) => {
+      setRenamingPath(null);
+      if (byKey) setFocusedPath(path);
+    },
     onCreateSubmit: (name) => void create(name),
     onCreateCancel: () => setCreatingIn(null),
   };

@@ -16,8 +16,9 @@ export function TreeNameInput({
   placeholder: string;
   depth: number;
   isFile: boolean;
-  onSubmit: (name: string) => void;
-  onCancel: () => void;
+  /** `byKey`: the keyboard is still here, and goes on from what was named. */
+  onSubmit: (name: string, byKey: boolean) => void;
+  onCancel: (byKey: boolean) => void;
 }) {
   const field = useRef<HTMLInputElement>(null);
   const settled = useRef(false);
@@ -46,11 +47,11 @@ export function TreeNameInput({
         defaultValue={initial}
         placeholder={placeholder}
         onKeyDown={({ key, currentTarget }) => {
-          if (key === 'Enter') settle(() => onSubmit(currentTarget.value));
-          if (key === 'Escape') settle(onCancel);
+          if (key === 'Enter') settle(() => onSubmit(currentTarget.value, true));
+          if (key === 'Escape') settle(() => onCancel(true));
         }}
         onBlur={({ currentTarget: { value } }) =>
-          settle(() => (value.trim() && value !== initial ? onSubmit(value) : onCancel()))
+          settle(() => (value.trim() && value !== initial ? onSubmit(value, false) : onCancel(false)))
         }
         className="h-6 w-full rounded-sm border border-primary bg-surface px-1.5 text-sm outline-none"
       />

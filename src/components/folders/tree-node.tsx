@@ -1,6 +1,6 @@
 'use client';
 
-import { type MouseEvent, useEffect, useMemo, useState } from 'react';
+import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react';
 import type { FileTreeEntry } from '@/common/channels/files';
 import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 import { joinPath } from '@/common/files/path-text.pure';
@@ -18,8 +18,11 @@ export interface TreeActions {
   onSelectFile: (relativePath: string) => void;
   onContextMenu: (event: MouseEvent, node: FileTreeEntry) => void;
   renamingPath: string | null;
-  onRenameSubmit: (relativePath: string, name: string) => void;
-  onRenameCancel: () => void;
+  onRenameSubmit: (relativePath: string, name: string, byKey: boolean) => void;
+  onRenameCancel: (relativePath: string, byKey: boolean) => void;
+  /** Where the keyboard goes on, as soon as that is there. */
+  focusedPath: string | null;
+  onFocused: () => void;
   /** The folder that gets something new; an empty path for the open folder itself. */
   creatingIn: { parentPath: string; type: 'file' | 'directory' } | null;
   onCreateSubmit: (name: string) => void;
@@ -40,7 +43,14 @@ export function CollabTreeNode({
   actions: TreeActions;
 }) {
   const { name, relativePath, isDirectory, size } = node;
-  const { selectedPath, renamingPath, creatingIn } = actions;
+  const { selectedPath, renamingPath, creatingIn, focusedPath, onFocused } = actions;
+  const row = useRef<HTMLButtonElement>(null);
+  const isFocused = focusedPath === relativePath;
+  useEffect(() => {
+    if (!isFocused || !row.current) return;
+    row.current.focus();
+    onFocused();
+  }, [isFocused, onFocused]);
   const heavy = isHeavy(node);
   const [open, setOpen] = useState(depth === 0 && !heavy);
   const creating = creatingIn?.parentPath === relativePath ? creatingIn : null;
@@ -55,8 +65,8 @@ export function CollabTreeNode({
         placeholder="Rename..."
         depth={depth}
         isFile={!isDirectory}
-        onSubmit={(wanted) => actions.onRenameSubmit(relativePath, wanted)}
-        onCancel={actions.onRenameCancel}
+        onSubmit={(wanted, byKey) => actions.onRenameSubmit(relativePath, wanted, byKey)}
+        onCancel={(byKey) => actions.onRenameCancel(relativePath, byKey)}
       />
     );
   }
@@ -64,6 +74,7 @@ export function CollabTreeNode({
   return (
     <>
       <button
+        ref={row}
         type="button"
         role="treeitem"
         aria-level={depth + 1}

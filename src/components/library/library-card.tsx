@@ -37,7 +37,7 @@ export function LibrarySectionCard({
           <span className="flex-1 font-medium">{label}</span>
           {count ? <span className="text-muted-foreground text-xs tabular-nums">{count}</span> : null}
         </span>
-        <span className="block truncate text-muted-foreground text-xs" title={hint}>
+        <span className="line-clamp-2 text-muted-foreground text-xs" title={hint}>
           {hint}
         </span>
       </span>

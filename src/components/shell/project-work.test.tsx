@@ -42,6 +42,13 @@ test('a task is opened in its own channel, which stays its channel', async () =>
   expect(push).toHaveBeenLastCalledWith('/dashboard?taskId=own');
 });
 
+test('an AI task that an agent works on is opened on its own page', async () => {
+  fetch.mockResolvedValue({ ok: false, status: 404, error: { message: 'There is no such task.' } });
+  const { result } = renderHook(() => useOpenTask('p'));
+  await act(() => result.current.openTask({ taskId: 'ai' }));
+  expect(push).toHaveBeenCalledWith('/dashboard?taskId=ai');
+});
+
 test('a queued task is seen to begin, to end and to grow old, though nobody tells of it', async () => {
   delete window.quarnApi;
   vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('visible');

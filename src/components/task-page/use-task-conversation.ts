@@ -7,6 +7,7 @@ import { isQueued, queueMessage } from '@/src/components/composer/message-queue'
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
 import { refusalText, type TurnOptions } from '@/src/components/composer/task-send';
 import { useSentMessages } from '@/src/components/composer/use-sent-messages';
+import { usePlanAutonomy } from '@/src/components/tasks/use-plan-autonomy';
 import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTaskTurn } from '@/src/components/tasks/use-task-turn';
 import { useConversation } from '@/src/quarn-client/use-conversation';
@@ -40,6 +41,7 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
   const turn = useTaskTurn(conversationId, refresh);
   const cloud = useCloudRun(projectId, conversationId, conversation.messages, refresh);
 
+  const [planStarts] = usePlanAutonomy(projectId);
   const sendNow = async (message: ComposedMessage, more: Partial<TurnOptions> = {}) => {
     const { text, mentions, target } = message;
     if (!task || !conversationId) throw new Error('This task hasn’t loaded yet. Try again in a moment.');
@@ -62,6 +64,7 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
       model: (role ? role.model : runOn.model) ?? undefined,
       effort: (role ? role.effort : runOn.effort) ?? undefined,
       agentRole: role?.role,
+      planStarts,
       ...(asksOnly && { autonomy: 'plan', verify: false }),
       ...more,
     };

@@ -3,7 +3,7 @@
 import { useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import type { TaskDetail } from '@/common/records/project-task';
-import { type AutonomyLevel, startsByItself, toAutonomyLevel } from '@/src/components/composer/autonomy.pure';
+import { type AutonomyLevel, startsByItself, toAutonomyLevel } from '@/common/tasks/plan-autonomy.pure';
 import { useRemembered } from '@/src/quarn-client/remembered';
 
 const KEY = 'brimlet-plan-autonomy:';

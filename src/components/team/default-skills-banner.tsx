@@ -117,13 +117,7 @@ function Banner({
           {children} <span className="text-muted-foreground">{note}</span>
         </p>
         {more ? (
-          <ul
-            // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard, too
-            tabIndex={0}
-            className="bm-focus mt-1 grid max-h-28 gap-x-6 overflow-y-auto text-muted-foreground text-xs sm:grid-cols-2"
-          >
-            {more}
-          </ul>
+          <ul className="mt-1 grid gap-x-6 text-muted-foreground text-xs sm:grid-cols-2">{more}</ul>
         ) : null}
       </div>
       {action}

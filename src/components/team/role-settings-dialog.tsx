@@ -160,7 +160,11 @@ function RunsOn({ member, onChange }: PartProps) {
       </Section>
       <Section
         title="Steps in for it"
-        hint={backupAgent ? 'When the first one can’t work.' : 'None chosen: whichever agent is free.'}
+        hint={
+          backupAgent
+            ? 'When the first one can’t work.'
+            : 'None chosen: another agent begins where this one isn’t ready, but a step that fails waits for you.'
+        }
       >
         <span className="flex items-center gap-1">
           <ModelPicker

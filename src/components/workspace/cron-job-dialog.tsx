@@ -3,7 +3,7 @@ import type { WorkspaceCronJob } from '@/common/records/workspace-agent';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { Field, Input, Select, Textarea } from '@/src/components/kit';
 import { ModelField } from './model-field';
-import { type CronJobDraft, saveCronJob } from './standing-work';
+import { type CronJobDraft, nextTurnOf, saveCronJob, turnLabel } from './standing-work';
 import { WorkDialog } from './work-dialog';
 
 const BLANK: CronJobDraft = { name: '', agentMessage: '', intervalValue: 1, intervalUnit: 'hours' };
@@ -22,6 +22,7 @@ export function CronJobDialog({
 }) {
   const [draft, setDraft] = useState<CronJobDraft>(job ?? BLANK);
   const { name, agentMessage, intervalValue, intervalUnit } = draft;
+  const next = nextTurnOf({ ...job, ...draft });
   const usual = useDefaultModel();
   const model = draft.model ?? usual ?? undefined;
   return (
@@ -58,7 +59,12 @@ export function CronJobDialog({
         )}
       </Field>
       <ModelField model={model} onChange={(next) => setDraft({ ...draft, model: next })} />
-      <Field label="Every">
+      <Field
+        label="Every"
+        hint={
+          next && `Next on ${turnLabel(next)}. A turn that falls due while Brimlet is closed is left out.`
+        }
+      >
         {(control) => (
           <div className="flex gap-2">
             <Input

@@ -6,7 +6,7 @@ import { agoLabel } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { ConfirmDialog, Switch, useBusy } from '@/src/components/kit';
 import { CronJobDialog } from './cron-job-dialog';
-import { saveCronJob, useCronJobs, workspace } from './standing-work';
+import { nextTurnOf, saveCronJob, turnLabel, useCronJobs, workspace } from './standing-work';
 import {
   CardAction,
   Detail,
@@ -89,6 +89,7 @@ function JobCard({
 }) {
   const { id, projectId, name, enabled, intervalValue, intervalUnit, lastRunAt, runHistory } = job;
   const unit = intervalUnit?.slice(0, -1);
+  const next = nextTurnOf(job);
   const attempt = async (act: Promise<unknown>, failed: string) => {
     await act.catch((failure) => {
       console.error(failed, failure);
@@ -107,6 +108,7 @@ function JobCard({
       mark={<h2 className="min-w-0 truncate font-medium">{name}</h2>}
       facts={[
         !unit ? 'No valid interval' : `Every ${intervalValue === 1 ? unit : plural(intervalValue, unit)}`,
+        ...(enabled && next ? [`Next ${turnLabel(next)}`] : []),
         lastRunAt ? `Last run ${agoLabel(lastRunAt)}` : 'Not run yet',
         ...(runHistory[0]?.status === 'failed' ? ['Failed'] : []),
       ]}

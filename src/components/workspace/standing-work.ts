@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { GoalStatus, WorkspaceCronJob, WorkspaceGoal } from '@/common/records/workspace-agent';
+import { nextTurn } from '@/common/text/interval-cron.pure';
 import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
 import { startAiTask } from '@/src/components/ai-tasks/start-ai-task';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -35,6 +36,24 @@ export type GoalDraft = Pick<
   WorkspaceGoal,
   'name' | 'description' | 'successCriteria' | 'agentMessage' | 'model' | 'heartbeatIntervalMinutes'
 >;
+
+/** When a job begins next on this computer; one that isn't kept yet counts from now. */
+export const nextTurnOf = ({
+  intervalValue: value,
+  intervalUnit: unit,
+  createdAt,
+}: Pick<WorkspaceCronJob, 'intervalValue' | 'intervalUnit'> & { createdAt?: string }) =>
+  nextTurn({ value, unit, since: Date.parse(createdAt ?? '') || Date.now() });
+
+const turnTime = new Intl.DateTimeFormat('en-US', {
+  weekday: 'short',
+  month: 'short',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+});
+/** "Mon, Jan 4, 12:00 AM". */
+export const turnLabel = (time: Date) => turnTime.format(time);
 
 export const SHORTEST_HEARTBEAT = 30;
 

@@ -1,4 +1,4 @@
-import { ChevronDown, CircleCheck, CircleX, Plus } from 'lucide-react';
+import { ChevronDown, CircleCheck, CircleDashed, CircleSlash, CircleX, Plus } from 'lucide-react';
 import Link from 'next/link';
 import type { ReactNode } from 'react';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
@@ -136,19 +136,20 @@ export const CardAction = ({
   </IconButton>
 );
 
+const useTask = (taskId: string | null) =>
+  useCloudRead(taskId && `ai-agent-tasks/${taskId}`, () => getAiAgentTaskById(taskId!), {
+    about: { kind: 'ai-tasks', of: { taskId: taskId ?? '' } },
+  }).data;
+
 /** Leads to a task by its title; by its number where that can't be read. */
 export function TaskLink({ taskId, unnamed = '' }: { taskId: string; unnamed?: string }) {
-  const { data: title } = useCloudRead(
-    `ai-agent-tasks/${taskId}/title`,
-    async () => taskTitle(await getAiAgentTaskById(taskId)),
-    { about: { kind: 'ai-tasks', of: { taskId } } },
-  );
+  const task = useTask(taskId);
   return (
     <Link
       href={aiTaskHref(taskId)}
       className="bm-focus block w-fit max-w-full truncate rounded-sm text-link text-sm hover:underline"
     >
-      {title ?? `${unnamed}${taskId.slice(0, 8)}...`}
+      {task ? taskTitle(task) : `${unnamed}${taskId.slice(0, 8)}...`}
     </Link>
   );
 }
@@ -158,9 +159,24 @@ const SHOWN = 20;
 export interface PastTurn {
   id: string;
   time: string;
+  /** It began; what became of it stands in its task. */
   ok: boolean;
   taskId: string | null;
   note: string | null;
+}
+
+const MARKS = {
+  completed: { Mark: CircleCheck, label: 'Done', color: 'text-success' },
+  failed: { Mark: CircleX, label: 'Failed', color: 'text-danger' },
+  cancelled: { Mark: CircleSlash, label: 'Stopped', color: 'text-faint' },
+  live: { Mark: CircleDashed, label: 'Under way', color: 'text-link' },
+};
+type Ended = Exclude<keyof typeof MARKS, 'live'>;
+
+function TurnMark({ ok, taskId }: Pick<PastTurn, 'ok' | 'taskId'>) {
+  const status = useTask(taskId)?.status ?? 'completed';
+  const { Mark, label, color } = MARKS[ok ? (status as Ended) : 'failed'] ?? MARKS.live;
+  return <Mark aria-label={label} className={cn('mt-0.5 size-3.5 shrink-0', color)} />;
 }
 
 /** The latest times that it was this work's turn. */
@@ -169,11 +185,7 @@ export function PastTurns({ turns }: { turns: readonly PastTurn[] }) {
     <ul className="space-y-1 text-sm">
       {turns.slice(0, SHOWN).map(({ id, time, ok, taskId, note }) => (
         <li key={id} className="flex gap-2">
-          {ok ? (
-            <CircleCheck aria-label="Done" className="mt-0.5 size-3.5 shrink-0 text-success" />
-          ) : (
-            <CircleX aria-label="Failed" className="mt-0.5 size-3.5 shrink-0 text-danger" />
-          )}
+          <TurnMark ok={ok} taskId={taskId} />
           <span className="shrink-0 tabular-nums">{new Date(time).toLocaleString()}</span>
           {taskId ? <TaskLink taskId={taskId} /> : null}
           {note ? <span className="wrap-anywhere min-w-0 text-muted-foreground">{note}</span> : null}

@@ -138,9 +138,10 @@ function DetailsStep({
     ...typed,
   };
   const save = async () => {
-    const { bundleId, ...rest } = info;
+    const { name, version, bundleId } = info;
+    const shown = { name: name.trim(), version };
     // What is sent is for both stores, and an app that is in both may have another one in each.
-    const body = bundleId === own ? rest : info;
+    const body = bundleId === own ? shown : { ...shown, bundleId };
     const path = to('/apps/:appId/mobile/app-config', { appId: app.id });
     const answer = await send('details', askDaemon({ path, method: 'PUT', body }));
     if ('error' in answer) return;

@@ -4,6 +4,7 @@ import type { AppRecord } from '@/common/records/app';
 import { OwnPhone } from '@/src/components/apps/mobile-publish/own-phone';
 import { PhonePanel } from '@/src/components/apps/mobile-publish/phone-panel';
 import { ErrorNote } from '@/src/components/kit';
+import { explainPreviewError } from './preview-error.pure';
 import { RuntimeInstallCard } from './start-problem';
 import { useDevServer } from './use-dev-server';
 
@@ -26,7 +27,8 @@ export function AppPhone({
   return (
     <div className="space-y-4">
       {failure && !needsPackage ? (
-        <ErrorNote className="whitespace-pre-wrap" reason={failure.message} />
+        // The preview above has what it printed.
+        <ErrorNote reason={explainPreviewError(failure.message).message} />
       ) : null}
       {failure?.missingRuntime ? (
         <RuntimeInstallCard

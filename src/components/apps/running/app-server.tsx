@@ -2,6 +2,7 @@
 
 import type { AppRecord } from '@/common/records/app';
 import { ServerConsole } from '@/src/components/apps/server-console';
+import { explainPreviewError } from './preview-error.pure';
 import { useDevServer } from './use-dev-server';
 
 /** The server that an app runs on here, whoever started it. */
@@ -9,13 +10,15 @@ export function AppServer({ projectId, app }: { projectId: string; app: AppRecor
   const { server, output, busy, error, start, stop } = useDevServer(projectId, app);
   // One that is being started elsewhere prints already.
   const starting = !server && (busy === 'starting' || output !== '');
+  const problem = error ? explainPreviewError(error) : null;
   return (
     <ServerConsole
       running={server !== null}
       isElsewhere={server?.adopted}
       starting={starting}
-      output={output}
-      error={error}
+      // What it said before it ended stands where it says everything.
+      output={output || (problem?.detail ?? '')}
+      error={problem?.message ?? null}
       onStart={() => void start()}
       onStop={busy ? undefined : () => void stop()}
     />

@@ -14,7 +14,7 @@ import {
   ValueInput,
 } from '@/src/components/kit';
 import { texts } from './card-data.pure';
-import { type FormField, leastOf } from './form-rules.pure';
+import { type FormField, rangeOf } from './form-rules.pure';
 
 interface FieldProps {
   field: FormField;
@@ -95,16 +95,15 @@ function Control({ field, value, onChange, control }: FieldProps & { control: { 
       );
     }
     case 'slider': {
-      const least = leastOf(field);
+      const range = rangeOf(field);
       return (
         <span className="flex items-center gap-3">
           <Slider
             aria-label={field.label}
-            min={least}
-            max={max ?? 100}
+            {...range}
             step={step || 1}
             disabled={disabled}
-            value={[typeof value === 'number' ? value : least]}
+            value={[typeof value === 'number' ? value : range.min]}
             onValueChange={([moved]) => onChange(moved)}
           />
           <output htmlFor={control.id} className="w-10 shrink-0 text-right tabular-nums">

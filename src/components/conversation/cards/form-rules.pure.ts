@@ -27,8 +27,15 @@ export type FormValues = Readonly<Record<string, unknown>>;
 const valueAt = (values: FormValues, name: string) =>
   Object.hasOwn(values, name) ? values[name] : undefined;
 
-/** Where a slider rests. */
-export const leastOf = ({ min }: Pick<FormField, 'min'>): number => min ?? 0;
+/** The ends of a slider. */
+export const rangeOf = ({ min = 0, max = 100 }: Pick<FormField, 'min' | 'max'>) => ({ min, max });
+
+/** Where a slider rests: at its default, which may have been written as a text, or lie beyond its ends. */
+function restOf(field: FormField): number {
+  const { min, max } = rangeOf(field);
+  const wanted = Number(field.default_value ?? min);
+  return Number.isNaN(wanted) ? min : Math.max(min, Math.min(max, wanted));
+}
 
 /** What a form starts with. Secrets that were sent before don't come back. */
 export function initialValues(fields: readonly FormField[], sent?: unknown): FormValues {
@@ -37,7 +44,7 @@ export function initialValues(fields: readonly FormField[], sent?: unknown): For
   return Object.fromEntries<unknown>([
     ...fields.flatMap((field) => {
       // A slider always stands somewhere, and what one sees is what is sent.
-      const value = field.default_value ?? (field.type === 'slider' ? leastOf(field) : undefined);
+      const value = field.type === 'slider' ? restOf(field) : field.default_value;
       return value === undefined ? [] : [[field.name, value] as const];
     }),
     ...Object.entries(given).filter(([name]) => !secrets.has(name)),

@@ -44,9 +44,10 @@ test('a form opens again with what was sent, but for its secrets', () => {
   // A slider stands somewhere before anybody has moved it.
   const sliders = readFields([
     { name: 'guests', type: 'slider', min: 5 },
-    { name: 'tip', type: 'slider', min: 5, default_value: 7 },
+    { name: 'tip', type: 'slider', min: 5, default_value: '7' },
+    { name: 'age', type: 'slider', max: 20, default_value: 50 },
   ]);
-  expect(initialValues(sliders)).toEqual({ guests: 5, tip: 7 });
+  expect(initialValues(sliders)).toEqual({ guests: 5, tip: 7, age: 20 });
   const sent = { city: 'Oslo', code: '••••••', food: ['a', 'b'] };
   expect(initialValues(fields, sent)).toEqual({ city: 'Oslo', food: ['a', 'b'] });
   expect(fields.map((field) => summaryOf(field, sent))).toEqual(['Oslo', '••••••', 'a, b']);

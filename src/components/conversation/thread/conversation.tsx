@@ -181,9 +181,21 @@ export function Conversation({
 }
 
 /** The column that holds the rows. */
-export function ConversationContent({ className, children }: { className?: string; children: ReactNode }) {
-  const { onGrowth } = useLog();
+export function ConversationContent({
+  sent,
+  className,
+  children,
+}: {
+  /** What the reader has just sent; they want to see it, and what comes of it. */
+  sent?: string;
+  className?: string;
+  children: ReactNode;
+}) {
+  const { onGrowth, scrollToBottom } = useLog();
   const column = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (sent) scrollToBottom();
+  }, [sent, scrollToBottom]);
   useLayoutEffect(() => {
     const resized = new ResizeObserver(onGrowth);
     resized.observe(column.current!);
@@ -214,20 +226,14 @@ export function ConversationRows<T>({
   keyOf,
   children,
   top,
-  sent,
 }: {
   ref?: Ref<ConversationRowsHandle>;
   rows: readonly T[];
   keyOf: (row: T) => Key;
   children: (row: T) => ReactElement;
   top?: ReactNode;
-  /** What the reader has just sent; they want to see it, and what comes of it. */
-  sent?: string;
 }) {
   const { scroller, scrollToBottom, onReader, readsBack } = useLog();
-  useEffect(() => {
-    if (sent) scrollToBottom();
-  }, [sent, scrollToBottom]);
   const list = useRef<VirtualizerHandle>(null);
   const shown = useRef<readonly Key[]>([]);
   const keys = rows.map(keyOf);

@@ -56,9 +56,16 @@ export function retryOnAgent(
   return { agent: own || other || null, switched: Boolean(own && other && own !== other) };
 }
 
-/** How long nothing has happened, once that is long enough to wonder. */
-export function stalledFor(steps: readonly { created_at: string }[], now: number): number | null {
-  const last = Math.max(...steps.map(timeOf).filter((time) => !Number.isNaN(time)));
+/**
+ * How long nothing has happened, once that is long enough to wonder. Whoever begins anew after being stopped isn't blamed for the
+ * time until then.
+ */
+export function stalledFor(
+  steps: readonly Pick<ConversationStep, 'created_at' | 'status'>[],
+  now: number,
+): number | null {
+  const since = steps.slice(steps.findLastIndex(({ status }) => status === 'cancelled') + 1);
+  const last = Math.max(...since.map(timeOf).filter((time) => !Number.isNaN(time)));
   const silence = now - last;
   return Number.isFinite(silence) && silence >= STALL_AFTER_MS ? silence : null;
 }

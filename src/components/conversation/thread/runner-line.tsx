@@ -39,7 +39,9 @@ export function RunnerLine({
         className,
       )}
     >
-      {agentType ? <span className="shrink-0">{agentProductName(agentType)}</span> : null}
+      {agentType ? (
+        <span className={detail ? 'shrink-0' : 'truncate'}>{agentProductName(agentType)}</span>
+      ) : null}
       {agentType && detail ? <span aria-hidden="true">·</span> : null}
       {picture && detail ? (
         // biome-ignore lint/performance/noImgElement: a small file of this page server

@@ -45,12 +45,11 @@ export function ThreadLog<Row extends { key: string }>({
   return (
     <Conversation label={label} loading={loading}>
       {rows.length > 0 ? (
-        <ConversationContent>
+        <ConversationContent sent={messages.findLast(isSending)?.id}>
           <ConversationRows
             ref={list}
             rows={rows}
             keyOf={(row) => row.key}
-            sent={messages.findLast(isSending)?.id}
             top={earlier ? <ConversationScrollback {...earlier} /> : null}
           >
             {children}

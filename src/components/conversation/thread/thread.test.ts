@@ -279,10 +279,12 @@ it('knows what runs, what runs again, and what has gone silent', () => {
   const now = Date.parse(at(20));
   const silence = (...minutes: number[]) =>
     stalledFor(
-      minutes.map((minute) => ({ created_at: at(minute) })),
+      minutes.map((minute) => ({ created_at: at(minute), status: 'completed' })),
       now,
     );
   expect([silence(1, 15), silence(1, 16), silence()]).toEqual([300_000, null, null]);
+  // Tried again after it was stopped.
+  expect(stalledFor([{ created_at: at(1), status: 'cancelled' }], now)).toBeNull();
   expect(planIsOverUnannounced('working', [subtask, { ...subtask, status: 'ready' }], false)).toEqual({
     failed: 1,
     total: 2,

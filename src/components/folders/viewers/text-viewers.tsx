@@ -2,9 +2,9 @@
 
 import { ExternalLink } from 'lucide-react';
 import { useState } from 'react';
-import { fileNameOf } from '@/common/files/path-text.pure';
+import { fileNameOf, isAbsolutePath, linkedPath } from '@/common/files/path-text.pure';
 import { CodeEditor } from '@/src/components/common/code-editor';
-import { MarkdownView } from '@/src/components/common/markdown-view';
+import { LinkedFiles, MarkdownView } from '@/src/components/common/markdown-view';
 import { openArtifact } from '@/src/components/files/artifact-open';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { useOpenCollabFile } from '@/src/components/folders/collab-files';
@@ -40,6 +40,11 @@ export function MarkdownPreview({ file }: { file: CollabOpenFile }) {
   const [mode, setMode] = useState<ViewMode>('table');
   const saving = useSaving(file);
   const updateFileContent = useCollabStore((store) => store.updateFileContent);
+  const openFile = useOpenCollabFile();
+  const openLinked = (link: string) =>
+    void (isAbsolutePath(link)
+      ? openArtifact({ href: link, local: true })
+      : openFile(linkedPath(link, file.relativePath)));
   return (
     <div className="flex h-full flex-col">
       <ViewerBar>
@@ -55,7 +60,9 @@ export function MarkdownPreview({ file }: { file: CollabOpenFile }) {
         />
       ) : (
         <div className="min-h-0 flex-1 overflow-y-auto">
-          <MarkdownView content={file.content} className="mx-auto max-w-[46rem] px-6 py-5" />
+          <LinkedFiles value={openLinked}>
+            <MarkdownView content={file.content} className="mx-auto max-w-[46rem] px-6 py-5" />
+          </LinkedFiles>
         </div>
       )}
     </div>

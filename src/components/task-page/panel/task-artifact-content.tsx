@@ -2,10 +2,12 @@
 
 import dynamic from 'next/dynamic';
 import type { ReactNode } from 'react';
+import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import type { TaskDetail } from '@/common/records/project-task';
 import { primaryApp } from '@/common/tasks/project-task';
 import { LocalPagePreview } from '@/src/components/apps/local-page-preview';
+import { LinkedFiles } from '@/src/components/common/markdown-view';
 import {
   appsAmong,
   type PanelTab,
@@ -94,6 +96,10 @@ export function TaskArtifactContent({
   ...plan
 }: ArtifactContentProps & { tab: PanelTab }) {
   const project = useProjectStore(({ name }) => name);
+  const openLinked = (path: string) => {
+    const title = fileNameOf(path);
+    onOpenArtifactSet?.(path, title, [{ id: path, title, path }]);
+  };
   switch (tab.kind) {
     case 'delivered':
       return (
@@ -206,7 +212,11 @@ export function TaskArtifactContent({
         </div>
       );
     case 'set':
-      return <FilesPanel tab={tab} cwd={cwd} />;
+      return (
+        <LinkedFiles value={openLinked}>
+          <FilesPanel tab={tab} cwd={cwd} />
+        </LinkedFiles>
+      );
     case 'page':
       return tab.pagePath ? (
         <LocalPagePreview path={tab.pagePath} title={tab.title} />

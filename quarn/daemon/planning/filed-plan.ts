@@ -1,0 +1,33 @@
+import { startsByItself, toAutonomyLevel } from '@/common/tasks/plan-autonomy.pure';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
+import { getTask } from './plan-context';
+import { dispatchTask } from './plan-dispatch';
+import { taskRunnerContext } from './runner-context';
+
+/**
+ * Approves a plan that its manager has just filed, and starts it, where its owner has said so beforehand. They need not be
+ * on its page any more.
+ */
+export async function startFiledPlan(
+  daemon: DaemonParts,
+  taskId: string,
+  /** What the owner chose when they asked for the plan. */
+  level: string,
+  cwd: string,
+): Promise<void> {
+  const { upstream } = daemon;
+  const task = await getTask(upstream, taskId);
+  if (!task?.conversationId || task.approvalState !== 'awaiting') return;
+  if (!startsByItself(toAutonomyLevel(level), task.subtasks.length)) return;
+  const approved = await upstream.call({
+    path: upstreamPath('project-tasks', task.id, 'approval'),
+    method: 'POST',
+    body: { decision: 'approved' },
+    changes: [{ kind: 'tasks', of: { taskId: task.id } }],
+  });
+  if (!approved.ok) return;
+  const { projectId, conversationId } = task;
+  const runner = await taskRunnerContext(upstream, projectId ?? '');
+  await dispatchTask(task.id, { daemon, projectId: projectId ?? '', conversationId, cwd, ...runner });
+}
