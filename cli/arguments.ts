@@ -22,14 +22,31 @@ interface Option {
   takesValue: boolean;
 }
 
-function optionsOf(command: Command): Map<string, Option> {
+function optionsOf(command?: Command): Map<string, Option> {
   const options = new Map<string, Option>();
-  for (const spelling of Object.keys({ ...command.options, ...COMMON_OPTIONS })) {
+  for (const spelling of Object.keys({ ...command?.options, ...COMMON_OPTIONS })) {
     const flags = spelling.match(/(?<=^|, )-{1,2}[\w-]+/g) ?? [];
     const option = { name: flags.at(-1)!.replace(/^-+/, ''), takesValue: spelling.includes('<') };
     for (const flag of flags) options.set(flag, option);
   }
   return options;
+}
+
+const readFlag = (arg: string) => arg.split(/=(.*)/s) as [flag: string, attached?: string];
+
+/** What every command takes may also stand in front of one: here it moves behind the command's words. */
+export function wordsFirst(args: readonly string[]): readonly string[] {
+  const common = optionsOf();
+  let start = 0;
+  for (;;) {
+    const [flag, attached] = readFlag(args[start] ?? '');
+    const option = common.get(flag);
+    if (!option) break;
+    start += option.takesValue && attached === undefined ? 2 : 1;
+  }
+  const rest = args.slice(start);
+  const firstOption = rest.findIndex((arg) => arg.startsWith('-'));
+  return rest.toSpliced(firstOption < 0 ? rest.length : firstOption, 0, ...args.slice(0, start));
 }
 
 /** Reads what follows the command's words. */
@@ -48,12 +65,12 @@ export function readInput(command: Command, args: readonly string[]): Input {
       plain.push(...rest.slice(i + 1));
       break;
     }
-    // A lone dash and a negative number are values.
-    if (!/^-{1,2}[a-z]/i.test(arg)) {
+    // A lone dash, a negative number and a sentence that begins with an option are values.
+    if (!/^-{1,2}[a-z][^\s=]*(=|$)/i.test(arg)) {
       plain.push(arg);
       continue;
     }
-    const [flag = arg, attached] = arg.split(/=(.*)/s);
+    const [flag, attached] = readFlag(arg);
     const option = options.get(flag);
     if (!option) throw misuse(`\`${name}\` has no option ${flag}. ${hint}`);
     if (!option.takesValue) {

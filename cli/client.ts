@@ -14,6 +14,13 @@ class Shut extends Refusal {}
 const notRunning = () =>
   new Shut('not_connected', 'Brimlet is not running on this computer. Open the app, then try again.');
 
+/** It may have done what it was asked: nobody else is asked for the same. */
+const brokenOff = () =>
+  new Refusal(
+    'not_connected',
+    'Brimlet closed before it had answered. Open the app, and look whether it was done before you try again.',
+  );
+
 /** Agents that may only read are kept off every connection. */
 const shutOut = () =>
   new Refusal('not_connected', 'This shell may not connect to Brimlet: go on without the brimlet command.');
@@ -105,17 +112,16 @@ function send(options: RequestOptions, body: string | undefined): Promise<string
         text += part;
       });
       response.on('end', () => done(text));
-      response.on('error', () =>
-        fail(
-          new Refusal(
-            'not_connected',
-            'Brimlet closed before it had answered. Open the app, then try again.',
-          ),
-        ),
-      );
+      response.on('error', () => fail(brokenOff()));
     });
+    let isOpen = false;
+    sent.on('socket', (socket) =>
+      socket.once('connect', () => {
+        isOpen = true;
+      }),
+    );
     sent.on('error', ({ code }: NodeJS.ErrnoException) =>
-      fail(code === 'EPERM' || code === 'EACCES' ? shutOut() : notRunning()),
+      fail(isOpen ? brokenOff() : code === 'EPERM' || code === 'EACCES' ? shutOut() : notRunning()),
     );
     sent.end(body);
   });

@@ -394,6 +394,48 @@ test('stores a file of this computer, and blocks a user with a password that nob
   expect(out).not.toContain((calls[1]!.body as { password: string }).password);
 });
 
+test('what every command takes may stand in front of it, and a sentence may begin with an option', async () => {
+  answers['GET /projects'] = { body: { data: [] } };
+  const { out } = await run(['--json', '--project=p2', 'project', 'list'], {});
+  expect(JSON.parse(out!)).toEqual({ ok: true, data: [] });
+  await run(['--project', 'p2', 'memory', 'add', '--prod asks the owner first'], RUN);
+  expect(calls.at(-1)).toMatchObject({
+    at: 'POST /projects/p2/memory',
+    body: { content: '--prod asks the owner first' },
+  });
+});
+
+test.each([
+  ['verify --help', /--only[\s\S]*brimlet verify app/],
+  ['task subtask --help', /brimlet task subtask send-back/],
+  ['report --help', /brimlet report write/],
+  ['help checkpoint', /brimlet restore --list/],
+  ['--json task list -h', /--archived/],
+])('`brimlet %s` tells what can be done', async (line, told) => {
+  expect(await run(line.split(' '), {})).toEqual({ out: expect.stringMatching(told), exitCode: 0 });
+});
+
+test('what was asked for is not asked for again when the app closes over it', async () => {
+  const sent: string[] = [];
+  const closing = createServer((request) => {
+    sent.push(request.url!);
+    request.socket.destroy();
+  });
+  const socketPath = join(home, 'closing.sock');
+  await new Promise<void>((done) => closing.listen(socketPath, done));
+  const usual = join(home, '.brimlet/quarn.sock');
+  rmSync(usual, { force: true });
+  symlinkSync(join(home, 'quarn.sock'), usual);
+  const file = join(home, '.brimlet/session.json');
+  const before = readFileSync(file, 'utf8');
+  writeFileSync(file, JSON.stringify({ socketPath }));
+  const outcome = await run(['memory', 'add', 'Flour is low'], RUN);
+  writeFileSync(file, before);
+  closing.close();
+  expect(outcome).toEqual({ complaint: expect.stringContaining('look whether it was done'), exitCode: 3 });
+  expect([sent.length, calls]).toEqual([1, []]);
+});
+
 const firstWord = (usage: string) => `\`brimlet ${usage.split(' ', 1)}`;
 
 test('the texts that teach agents name every part of the tool, and commands that work as written', async () => {

@@ -47,12 +47,16 @@ export const groupHelp = ({ guide, commands }: Group) =>
     '\n`brimlet <command> --help` says what a command takes.',
   );
 
-export const commandHelp = (command: Command) =>
-  lines(
+/** With those that begin like it, such as `verify app` for `verify`. */
+export function commandHelp(command: Command, groups: readonly Group[]): string {
+  const below = commandsBelow(groups, wordsOf(command)).filter((other) => other !== command);
+  return lines(
     `brimlet ${command.usage}\n`,
     `${command.about}.\n`,
     indented(table(Object.entries({ ...command.options, ...COMMON_OPTIONS }), '')),
+    below.length > 0 && `\n${commandTable(below)}`,
   );
+}
 
 /** The commands whose words begin like this, for somebody who wrote only a part of one. */
 export const commandsBelow = (groups: readonly Group[], words: readonly string[]) =>

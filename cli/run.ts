@@ -1,7 +1,7 @@
 import { Whereabouts } from '@/common/records/whereabouts';
 import { messageOf } from '@/common/text/error-message.pure';
 import { version } from '@/package.json';
-import { findCommand, readInput } from './arguments';
+import { findCommand, readInput, wordsFirst, wordsOf } from './arguments';
 import { connect, readSession } from './client';
 import { type Command, type Daemon, type Group, misuse, Refusal, understood } from './command';
 import { GROUPS } from './commands';
@@ -19,7 +19,8 @@ export interface Printed {
 const say = (out: string, exitCode = 0): Printed => ({ out, exitCode });
 
 /** Does what the arguments say. Everything it does comes back as text and exit code. */
-export async function run(args: readonly string[], env: Environment): Promise<Printed> {
+export async function run(given: readonly string[], env: Environment): Promise<Printed> {
+  const args = wordsFirst(given);
   const asJson = args.includes('--json');
   try {
     return answerHelp(args) ?? (await runCommand(args, env, asJson));
@@ -39,7 +40,7 @@ async function runCommand(args: readonly string[], env: Environment, asJson: boo
   );
   if (!command) throw unknownCommand(args);
   const input = readInput(command, args);
-  if (input.has('help')) return say(commandHelp(command));
+  if (input.has('help')) return say(commandHelp(command, GROUPS));
 
   const place = findPlace(env, input.text('project'));
   refuseForeign(command, place);
@@ -72,16 +73,16 @@ function answerHelp(args: readonly string[]): Printed | undefined {
     return say(groupHelp(group));
   }
   const group = findGroup(first);
-  if (!group) return undefined;
-  const asksForHelp = rest[0] === '--help' || rest[0] === '-h';
-  const isCommand = findCommand(group.commands, [first]) !== undefined;
-  // `ask` is a command and a group of one: its help is the command's.
-  if (asksForHelp ? !isCommand || group.commands.length > 1 : rest.length === 0 && !isCommand)
-    return say(groupHelp(group));
-  return undefined;
+  // The help of a single command is its own.
+  if (!group || findCommand(group.commands, args)) return undefined;
+  const asksForHelp = rest.includes('--help') || rest.includes('-h');
+  return rest.length === 0 || asksForHelp ? say(groupHelp(group)) : undefined;
 }
 
-const findGroup = (name: string): Group | undefined => GROUPS.find((group) => group.name === name);
+/** By its name, or by the first word of one of its commands. */
+const findGroup = (name: string): Group | undefined =>
+  GROUPS.find((group) => group.name === name) ??
+  GROUPS.find(({ commands }) => commands.some((command) => wordsOf(command)[0] === name));
 
 function unknownCommand(args: readonly string[]): Refusal {
   const words = args.filter((arg) => !arg.startsWith('-'));

@@ -81,6 +81,9 @@ test('finds skills and files of a project, and nothing outside it', async () => 
     ['skills/pdf/SKILL.md', '---\nname: pdf-tools\ndescription: Reads PDFs\n---\n'],
     ['agents/a1/config.json', '{"id":"a1","name":"Research"}'],
     ['agents/a1/skills/web/notes.md', ''],
+    // Whose skills can't be listed takes nobody else's away.
+    ['agents/a2/config.json', '{"id":"a2","name":"Broken"}'],
+    ['agents/a2/skills', ''],
     ['.git/config.json', ''],
     ['../p2/config.json', ''],
   ] as const) {
@@ -95,7 +98,10 @@ test('finds skills and files of a project, and nothing outside it', async () => 
     items: [{ id: 'skill-0', label: 'web' }],
   });
   expect(await contextDiscovery.searchWorkspaceFiles({ projectId: 'p1', query: 'CONFIG' })).toMatchObject({
-    items: [{ id: 'file-0', value: join('agents', 'a1', 'config.json') }],
+    items: [
+      { id: 'file-0', value: join('agents', 'a1', 'config.json') },
+      { id: 'file-1', value: join('agents', 'a2', 'config.json') },
+    ],
   });
 
   const denied = { success: false, error: 'Access denied: path must be within the Brimlet workspace' };

@@ -205,7 +205,7 @@ async function skillsOf(projectId: string) {
   const agents = await listSubAgents(projectId);
   const theirs = await Promise.all(
     agents.map(async ({ id, name }) => {
-      const skills = await listLocalSkills(subAgentFolder(projectId, id));
+      const skills = await listLocalSkills(subAgentFolder(projectId, id)).catch(() => []);
       return skills.map((skill) => ({ ...skill, description: `[${name}] ${skill.description}`.trim() }));
     }),
   );

@@ -8,7 +8,7 @@ import { HOSTED_PARTS, HOSTED_RECORDS } from '@/common/agents/hosted-parts';
 import { parseEnvText } from '@/common/apps/env-lines.pure';
 import { to } from '@/common/daemon/routes';
 import { HostedAccess, HostedAgent, HostedRun, isHostedRunLive } from '@/common/records/hosted-agent';
-import { AnyRow, listOf, record, text } from '@/common/records/schema';
+import { AnyRow, listOf, readAs, record, text } from '@/common/records/schema';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { BODY, bodyOf } from './business';
 import { needProject } from './project';
@@ -88,7 +88,9 @@ async function tryOut(input: Input, desk: Desk): Promise<HostedRun> {
   let run = understood(HostedRun, begun);
   for (const until = Date.now() + PATIENCE_MS; isHostedRunLive(run) && Date.now() < until; ) {
     await sleep(LOOK_MS);
-    run = understood(HostedRun, await desk.get(to('/agent-cloud/runs/:runId', { runId: run.id }), project));
+    const path = to('/agent-cloud/runs/:runId', { runId: run.id });
+    // It is paid for and goes on, also while it can't be asked.
+    run = readAs(HostedRun, await desk.get(path, project).catch(() => undefined)) ?? run;
   }
   return run;
 }

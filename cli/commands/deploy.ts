@@ -59,7 +59,8 @@ async function follow(desk: Desk, sent: object, until: number): Promise<object> 
     // The app publishes on, also while it can't be asked.
     const log = readAs(BuildLog, await logOf(desk, id).catch(() => undefined));
     if (log && isFinalStatus(log.status)) {
-      const seen = (await listed(desk)).find((one) => readAs(Deployment, one)?.id === id);
+      const all = await listed(desk).catch(() => []);
+      const seen = all.find((one) => readAs(Deployment, one)?.id === id);
       const last = log.events.slice(-LAST_LINES).map(({ text }) => text);
       return {
         ...sent,

@@ -28,10 +28,12 @@ import { useRecordSearch } from './use-record-search';
 export function DecisionsPanel({
   projectId,
   first = null,
+  onOpen,
 }: {
   projectId: string;
   /** The decision to open with. */
   first?: string | null;
+  onOpen?: (id: string | null) => void;
 }) {
   const call = useQuarnAction();
   // What is recorded here also becomes a file in it.
@@ -46,6 +48,10 @@ export function DecisionsPanel({
   const [openId, setOpenId] = useState(first);
   const [asked, setAsked] = useState<ArchitectureDecisionRow | null>(null);
   const [busy, during] = useBusyWith();
+  const look = (id: string | null) => {
+    setOpenId(id);
+    onOpen?.(id);
+  };
   const listed = rows.find(({ id }) => id === openId);
   // An older one is in no list yet.
   const single = useQuarnFetch(
@@ -67,7 +73,7 @@ export function DecisionsPanel({
     else if (how === 'delete') list.remove(id);
     else list.restart();
   };
-  if (open) return <DecisionDetail decision={open} folder={folder} onBack={() => setOpenId(null)} />;
+  if (open) return <DecisionDetail decision={open} folder={folder} onBack={() => look(null)} />;
 
   const row = (decision: ArchitectureDecisionRow) => {
     const { id, title, context, labels, infraRefs, createdAt } = decision;
@@ -78,7 +84,7 @@ export function DecisionsPanel({
         title={title}
         preview={wordsOnly(context)}
         when={formatWhen(createdAt)}
-        onOpen={() => setOpenId(id)}
+        onOpen={() => look(id)}
         onDelete={() => setAsked(decision)}
         deleteLabel={`Delete the decision ${title}`}
         busy={busy === id}

@@ -33,23 +33,24 @@ export function DocsPanel({
   projectId,
   first = null,
   narrow,
+  onOpen,
 }: {
   projectId: string;
   /** It stands beside something else. */
   narrow?: boolean;
   /** The document to open with. */
   first?: string | null;
+  onOpen?: (id: string | null) => void;
 }) {
   const [openId, setOpenId] = useState(first);
+  const open = (id: string | null) => {
+    setOpenId(id);
+    onOpen?.(id);
+  };
   return openId ? (
-    <DocumentLoader
-      projectId={projectId}
-      narrow={narrow}
-      documentId={openId}
-      onBack={() => setOpenId(null)}
-    />
+    <DocumentLoader projectId={projectId} narrow={narrow} documentId={openId} onBack={() => open(null)} />
   ) : (
-    <DocumentList projectId={projectId} onOpen={setOpenId} />
+    <DocumentList projectId={projectId} onOpen={open} />
   );
 }
 
