@@ -28,6 +28,5 @@ export function parseSkillInstallInput(text: string, named = ''): SkillSource | 
   return source.repo ? { repo: source.repo, ...(skill && { skill }) } : null;
 }
 
-/** Repositories and addresses have no blanks, only folders do: anything else is a command that couldn't be read. */
-export const isUnreadCommand = (repo: string): boolean =>
-  /\s/.test(repo.trim()) && !/^\s*(?:[.~/\\]|[a-z]:[\\/])/i.test(repo);
+/** A command begins with the bare name of a program; a repository, an address or a folder has more in its first word. */
+export const isUnreadCommand = (repo: string): boolean => /^\s*(?:\$\s+)?[\w-]+\s+\S/.test(repo);

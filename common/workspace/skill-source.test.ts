@@ -15,12 +15,6 @@ test.each([
 });
 
 test('takes a command that names no repository for none', () => {
-  const sources = [
-    'npx skills add --all',
-    'acme/guides notes',
-    'https://a.example/guides',
-    './my skills',
-    'C:\\my skills',
-  ];
-  expect(sources.filter(isUnreadCommand)).toEqual(['npx skills add --all', 'acme/guides notes']);
+  const sources = ['npx skills add --all', '$ npx skills add', 'acme/guides', './my skills', 'C:\\my skills'];
+  expect(sources.filter(isUnreadCommand)).toEqual(sources.slice(0, 2));
 });
