@@ -1,3 +1,4 @@
+import type { Conversation } from '@/common/records/conversation';
 import type { FoundNotes, KeptNote } from '@/common/records/memory-note';
 import type {
   ArchitectureDecisionRow,
@@ -105,6 +106,10 @@ export const memoryLines = {
   'POST /projects/:projectId/work-items/:cardId/attachments': changes('cards')
     .takes<{ fileName: string; dataBase64: string; mimeType?: string }>()
     .gives<AttachmentRow>(),
+  /** In which an agent was last at work on the card. */
+  'GET /projects/:projectId/work-items/:cardId/conversation': shows(
+    'conversations',
+  ).gives<Conversation | null>(),
   'POST /projects/:projectId/work-items/:cardId/dispatch': changes('cards')
     .takes<{ autonomy?: string }>()
     .gives<{ started: true; conversationId: string; workItemId: string }>(),

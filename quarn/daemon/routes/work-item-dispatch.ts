@@ -1,7 +1,7 @@
 import { Conversation } from '@/common/records/conversation';
-import { listOf } from '@/common/records/schema';
 import type { WorkItemRow } from '@/common/records/work-item';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
+import { readList } from '@/quarn/daemon/cloud/lists';
 import { type UpstreamLike, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { updateWorkItem } from '@/quarn/daemon/memory/work-items-store';
@@ -14,6 +14,8 @@ import { goesOnFrom, readTalk } from './conversation-turn';
 import { teamOf, whoTakes } from './turn-team';
 
 const MAX_LABEL = 120;
+/** What the cloud gives whoever names no limit. */
+const USUAL = 50;
 
 /**
  * Hands a card of the board to an agent, in a conversation of its own. Nobody need be looking: the run's origin says so,
@@ -85,10 +87,16 @@ export async function dispatchWorkItem(
 }
 
 /** The conversations in which agents were at work on the card, the newest first. */
-async function talksAbout(upstream: UpstreamLike, { id, projectId }: WorkItemRow): Promise<Conversation[]> {
-  const query = { project: projectId, scope: 'project', limit: 200 };
-  const { data = [] } = await upstream.call({ path: '/conversations', query, reads: listOf(Conversation) });
-  return data
-    .filter(({ metadata }) => metadata?.workItemId === id)
-    .sort((a, b) => b.created_at.localeCompare(a.created_at));
+export async function talksAbout(
+  upstream: UpstreamLike,
+  { id, projectId }: WorkItemRow,
+): Promise<Conversation[]> {
+  const request = {
+    path: '/conversations',
+    query: { project: projectId, scope: 'project' },
+    reads: Conversation,
+  };
+  const keeps = ({ metadata }: Conversation) => metadata?.workItemId === id;
+  const { data } = await readList(upstream, request, { keeps, usual: USUAL });
+  return (data?.items ?? []).sort((a, b) => b.created_at.localeCompare(a.created_at));
 }

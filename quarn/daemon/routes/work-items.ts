@@ -28,7 +28,7 @@ import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { clearableField, noRecord, textsField } from './record-fields';
-import { dispatchWorkItem } from './work-item-dispatch';
+import { dispatchWorkItem, talksAbout } from './work-item-dispatch';
 
 type Fields = Record<string, unknown>;
 
@@ -55,6 +55,10 @@ export const workItemRoutes = routes({
   'POST /projects/:projectId/work-items/:cardId/attachments': {
     limit: MAX_ATTACHMENT_BYTES * 1.5,
     answer: attach,
+  },
+  async 'GET /projects/:projectId/work-items/:cardId/conversation'(call) {
+    const [latest] = await talksAbout(call.upstream, await find(call));
+    sendData(call.response, latest ?? null);
   },
   async 'POST /projects/:projectId/work-items/:cardId/dispatch'(call) {
     const { autonomy } = await sentFields(call);

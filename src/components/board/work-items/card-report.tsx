@@ -3,7 +3,7 @@
 import { useId } from 'react';
 import { readAgentText } from '@/common/cards/agent-text.pure';
 import { to } from '@/common/daemon/routes';
-import { Conversation, ConversationMessage, StepPage } from '@/common/records/conversation';
+import { ConversationMessage, StepPage } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import type { WorkItemRow } from '@/common/records/work-item';
 import { MessageText } from '@/src/components/conversation/thread/message-text';
@@ -13,11 +13,9 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 /** What the agent that was handed a card has to say about it. */
 export function CardReport({ projectId, item }: { projectId: string; item: WorkItemRow }) {
   const heading = useId();
-  const talks = useQuarnFetch('/conversations', {
-    reads: listOf(Conversation),
-    query: { project: projectId, scope: 'project', limit: '200' },
-  });
-  const talk = talks.data?.find(({ metadata }) => metadata?.workItemId === item.id);
+  const { data: talk } = useQuarnFetch(
+    to('/projects/:projectId/work-items/:cardId/conversation', { projectId, cardId: item.id }),
+  );
   const names = talk && { conversationId: talk.id };
   const { data: messages } = useQuarnFetch(names && to('/conversations/:conversationId/messages', names), {
     reads: listOf(ConversationMessage),

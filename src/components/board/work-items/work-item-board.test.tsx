@@ -103,11 +103,6 @@ test('labels that somebody else changed while a card was open stay so', async ()
 
 test('a card has its files, and tells what its own agent said', { timeout: 60_000 }, async () => {
   const card = { id: 'c', projectId: 'r', title: 'Paint the door', status: 'in-progress' };
-  const talk = (id: string, workItemId: string) => ({
-    id,
-    scope_label: card.title,
-    metadata: { workItemId },
-  });
   const at = (second: number) => `2026-05-04T10:00:0${second}Z`;
   const said = (second: number, role: string, content: string, message_type = 'text') => ({
     id: content,
@@ -121,7 +116,7 @@ test('a card has its files, and tells what its own agent said', { timeout: 60_00
     '/projects/r/work-items/c/attachments': [
       { id: 'f', fileName: 'door.png', storagePath: '/f/1-door.png', sizeBytes: 9 },
     ],
-    '/conversations': [talk('x', 'other'), talk('t', 'c')],
+    '/projects/r/work-items/c/conversation': { id: 't' },
     '/conversations/t/messages': [
       said(1, 'user', 'Work item: Paint the door'),
       said(2, 'assistant', 'It is **blue** now.'),
