@@ -74,7 +74,7 @@ export function referenceMediaKind(
 /** The file on this computer whose own icon can be asked for. */
 export function nativeIconPath(reference: string): string | null {
   const value = reference.trim();
-  if (/^file:/i.test(value)) return pathOfAddress(value) ?? null;
+  if (/^file:/i.test(value)) return pathOfAddress(value)?.replace(/^\/(?=[a-z]:\/)/i, '') ?? null;
   if (/^[a-z]:[\\/]/i.test(value)) return value;
   return value.startsWith('/') || value.startsWith('\\\\') ? value : null;
 }
