@@ -20,11 +20,11 @@ it('reads names and kinds from paths and addresses', () => {
 });
 
 it('asks for the own icon only of files on this computer', () => {
-  expect(['file:///C:/a%20b.png', 'file:///a #1.png'].map(nativeIconPath)).toEqual([
-    'C:/a b.png',
-    '/a #1.png',
-  ]);
+  // Some addresses were written without encoding.
+  expect(nativeIconPath('file:///a #1.png')).toBe('/a #1.png');
   expect(
-    ['file:///Users/me/a%20b.png', 'C:\\a.png', 'javascript:/a', 'a.png', ' /a.png '].map(nativeIconPath),
-  ).toEqual(['/Users/me/a b.png', 'C:\\a.png', null, null, '/a.png']);
+    ['file:///Users/me/a%20b.png', 'file:///C:/a.png', 'C:\\a.png', 'javascript:/a', 'a.png', ' /a.png '].map(
+      nativeIconPath,
+    ),
+  ).toEqual(['/Users/me/a b.png', 'C:/a.png', 'C:\\a.png', null, null, '/a.png']);
 });

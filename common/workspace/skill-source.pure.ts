@@ -15,7 +15,7 @@ function plainWord(token: string | undefined): string | undefined {
 
 /** The repository and skill of a command like `npx skills add owner/name --skill notes`. */
 export function readInstallCommand(text: string): SkillSource | null {
-  const repo = plainWord(/\bskills\s+add\s+(\S+)/.exec(text)?.[1]);
+  const repo = plainWord(/\bskills(?:@\S+)?\s+add\s+(\S+)/.exec(text)?.[1]);
   if (!repo) return null;
   const skill = plainWord(/\s--skill(?:=|\s+)(\S+)/.exec(text)?.[1]);
   return { repo, ...(skill && { skill }) };
@@ -27,3 +27,6 @@ export function parseSkillInstallInput(text: string, named = ''): SkillSource | 
   const skill = named.trim() || source.skill;
   return source.repo ? { repo: source.repo, ...(skill && { skill }) } : null;
 }
+
+/** A command begins with the bare name of a program; a repository, an address or a folder has more in its first word. */
+export const isUnreadCommand = (repo: string): boolean => /^\s*(?:\$\s+)?[\w-]+\s+\S/.test(repo);

@@ -231,6 +231,7 @@ export class Presser {
     const { mouse } = this.#page;
     const before = await this.#outside();
     if (spot) await mouse.move(spot.x, spot.y);
+    else await target.focus();
     await this.#page.evaluate(() => changes.start());
     if (spot) await mouse.down();
     if (spot) await mouse.up();

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import type { SkillCommandResult } from '@/common/channels/workspace';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
+import { isUnreadCommand } from '@/common/workspace/skill-source.pure';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
 import { runNpx, wasOffline } from '@/system/npx';
 import type { RunResult } from '@/system/run-process';
@@ -33,9 +34,13 @@ const LOOK_TIMEOUT_MS = 5_000;
 /** How long npm waits before it tries again; left alone, it is still waiting when we have given up. */
 const RETRY_MS = { npm_config_fetch_retry_mintimeout: '1000', npm_config_fetch_retry_maxtimeout: '3000' };
 
-/** Why these can't be installed: the command would take one of them for an option of its own. */
-export function optionAmong(...names: (string | undefined)[]): string | undefined {
-  const option = names.find((name) => name?.startsWith('-'));
+/** Why these can't be installed, which the command would only find out after a while, or not at all. */
+export function whyMisnamed(repo: string, skill?: string): string | undefined {
+  if (isUnreadCommand(repo)) {
+    return 'Could not parse repository from command. Expected format: npx skills add <owner/repo> [--skill <name>]';
+  }
+  // The command would take it for an option of its own.
+  const option = [repo, skill].find((name) => name?.startsWith('-'));
   return option && `"${option}" is not the name of a repository or skill.`;
 }
 
@@ -46,7 +51,7 @@ export async function installSkill({
   global = false,
   agent = 'claude-code',
 }: SkillInstall): Promise<SkillCommandOutcome> {
-  const misnamed = optionAmong(repo, skill);
+  const misnamed = whyMisnamed(repo, skill);
   if (misnamed) return refuse(misnamed);
   if (!(await stat(cwd).catch(() => undefined))?.isDirectory()) {
     return refuse(`There is no folder ${cwd} to install it in.`);

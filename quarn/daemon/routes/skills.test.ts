@@ -144,8 +144,10 @@ test('nothing is installed until the owner agrees', async () => {
   expect(readFileSync(log, 'utf8')).toBe(
     `skills|add|a/b'; touch x|--skill|c d|--agent|claude-code|-y|${project}\n`,
   );
-  const odd = await install({ repo: '--help', projectDir: project });
-  expect([odd.body.data.success, approvals.listPendingApprovals()]).toEqual([false, []]);
+  for (const repo of ['--help', 'npx skills add --all']) {
+    const odd = await install({ repo, projectDir: project });
+    expect([odd.body.data.success, approvals.listPendingApprovals()]).toEqual([false, []]);
+  }
 });
 
 test('packs are only read and installed', async () => {

@@ -3,7 +3,7 @@ import { firstText } from '@/common/daemon/json.pure';
 import type { DaemonLine } from '@/common/daemon/routes';
 import { packProgress, startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
 import { defaultSkillsFor, PACK_ROLES, PACK_VERSION } from '@/quarn/daemon/memory/skill-packs';
-import { installSkill, optionAmong } from '@/quarn/daemon/memory/skills-command';
+import { installSkill, whyMisnamed } from '@/quarn/daemon/memory/skills-command';
 import { discoverSkills, readSkillDetail, readSkillFile } from '@/quarn/daemon/memory/skills-store';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
@@ -100,7 +100,7 @@ async function install(call: Call<'POST /skills/install'>, fields: Fields) {
   const skill = firstText(fields.skill);
   const projectDir = firstText(fields.projectDir);
   const global = fields.global === true || !projectDir;
-  const misnamed = optionAmong(repo, skill);
+  const misnamed = whyMisnamed(repo, skill);
   // Nobody is asked about what can't be installed.
   if (misnamed) return sendData(response, { success: false, output: '', error: misnamed });
   const allowed = await passGate(call, {

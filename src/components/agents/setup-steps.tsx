@@ -8,7 +8,7 @@ import type { LocalAgent } from '@/common/agents/detection';
 import { prettyModelName } from '@/common/agents/model-names.pure';
 import type { AgentTool } from '@/common/agents/tools/agent-tool';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, ErrorNote, Spinner, type useBusyWith } from '@/src/components/kit';
+import { Button, ErrorNote, InlineStatus, Spinner, type useBusyWith } from '@/src/components/kit';
 import { effortsFor, freeModelLabel, modelRow } from '@/src/constants/model-options';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { AgentMark } from './agent-mark';
@@ -55,6 +55,8 @@ export function AgentSetupSteps({
   const [changed, setChanged] = useState<ModelChoice | null>(null);
   const choice = changed ?? known;
   const [error, setError] = useState<string | null>(null);
+  /** What the last look found, while the step still tells how to install it. */
+  const [isInstalled, setInstalled] = useState(false);
   const freeModel = useFreeModel(free && step !== 'install');
   const { name } = entry;
 
@@ -70,14 +72,19 @@ export function AgentSetupSteps({
       .catch(() => undefined);
     return all ? all.find(({ id }) => id === entry.id) : null;
   };
-  const afterInstall = async () => {
+  const findInstalled = async () => {
+    setInstalled(false);
     const now = await look();
     if (now === null) {
       setError('The agents of this computer couldn’t be looked for. Check again.');
     } else if (!now?.installed) {
       setError(`${name} isn’t found on this computer yet. Let its installation finish, then check again.`);
-    } else if (now.authed === true || !entry.loginCmd) go('connect');
-    else go('login');
+    } else return now;
+  };
+  const recheck = async () => setInstalled(Boolean(await findInstalled()));
+  const afterInstall = async () => {
+    const now = await findInstalled();
+    if (now) go(now.authed === true || !entry.loginCmd ? 'connect' : 'login');
   };
   const connect = async () => {
     if (step === 'login' && (await look())?.authed === false) {
@@ -143,6 +150,9 @@ export function AgentSetupSteps({
     <div className="space-y-4">
       <Commands key={step} step={step} entry={entry} free={free} />
       {step === 'login' ? how : null}
+      {step === 'install' && isInstalled ? (
+        <InlineStatus live status="success" label={`${name} is installed on this computer.`} />
+      ) : null}
       {error ? <ErrorNote reason={error} /> : null}
       <div className="flex items-center gap-2">
         {step === 'install' ? (
@@ -158,7 +168,7 @@ export function AgentSetupSteps({
               variant="outline"
               disabled={busy !== null}
               loading={busy === 'look'}
-              onClick={() => during('look', look())}
+              onClick={() => during('look', recheck())}
             >
               Re-check
             </Button>

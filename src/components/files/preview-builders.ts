@@ -81,7 +81,7 @@ export async function buildPreviewArtifact(artifact: ConversationArtifact): Prom
   const url = page === null ? await contentOf(path) : `data:text/html;base64,${toBase64(page)}`;
   if (!url) return null;
   const type = TYPES.includes(kind) ? kind : 'other';
-  const name = title?.trim() || path.split('/').at(-1) || 'file';
+  const name = title?.trim() || fileNameOf(path) || 'file';
   return record(id, name, url, { type, mime_type, file_size: size_bytes }, created_at ?? EPOCH);
 }
 

@@ -32,18 +32,21 @@ it('writes into a page what lies beside it, and nothing else', async () => {
     '<link rel="stylesheet" href="css/../site.css">',
     '<script defer src="app.js" type="module"></script><script src="app.js">own()</script>',
     '<img alt="a" src="a.png"><img src="gone.png"><img src="https://a.example/x.png"><img src="/root.png">',
+    '<img data-src="a.png" src="my%20b.png?v=2">',
   ];
   desktop({
     '/p/index.html': page.join('\n'),
     '/p/site.css': 'a{}</style>$&',
     '/p/app.js': 'run()',
     '/p/a.png': 'x',
+    '/p/my b.png': 'y',
   });
   const built = await buildPreviewArtifact({ id: '1', kind: 'html', local_path: '/p/index.html' });
   expect(textOf(built?.url).split('\n')).toEqual([
     '<style>a{}<\\/style>$&</style>',
     '<script type="module">run()</script><script src="app.js">own()</script>',
     '<img alt="a" src="data:;base64,eA=="><img src="gone.png"><img src="https://a.example/x.png"><img src="/root.png">',
+    '<img data-src="a.png" src="data:;base64,eQ==">',
   ]);
   expect(await buildPreviewArtifact({ id: '1', kind: 'html', local_path: '/p/gone.html' })).toBeNull();
 });

@@ -1,3 +1,5 @@
+import { pathOfLink } from '@/src/components/common/markdown-text.pure';
+
 /**
  * A page of this computer with the files beside it written into it, so that it looks right wherever its text goes.
  * Only what it names in quotes and by a path of its own: nothing is fetched from the web.
@@ -13,9 +15,9 @@ const LINK = /<link\b[^<>]{0,4000}>/gi;
 const SCRIPT = /<script\b[^<>]{0,4000}>\s{0,4000}<\/script\s{0,99}>/gi;
 const IMAGE = /<img\b[^<>]{0,4000}>/gi;
 
-/** The value of an attribute in quotes. */
+/** The value of an attribute in quotes; "data-src" is none of its business. */
 function attributeOf(tag: string, name: string): string | undefined {
-  const found = new RegExp(`\\b${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`, 'i').exec(tag);
+  const found = new RegExp(`(?<![\\w-])${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`, 'i').exec(tag);
   return found?.[1] ?? found?.[2];
 }
 
@@ -37,17 +39,18 @@ export function referencesOf(page: string): Map<string, ReferenceRole> {
   return found;
 }
 
-/** Where a reference of the page at `path` lies. */
+/** Where a reference of the page at `path` lies; "my%20styles.css?v=2" names "my styles.css". */
 export function resolveReference(path: string, reference: string): string {
   const end = Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'));
   const base = end > 0 ? path.slice(0, end) : '';
   const parts = base.split(/[\\/]/).filter(Boolean);
-  for (const segment of reference.trim().split('/')) {
+  for (const segment of pathOfLink(reference.trim()).split('/')) {
     if (segment === '..') parts.pop();
     else if (segment && segment !== '.') parts.push(segment);
   }
   const separator = base.includes('\\') && !base.includes('/') ? '\\' : '/';
-  return (base.startsWith('/') ? '/' : '') + parts.join(separator);
+  const [root] = /^[\\/]*/.exec(base)!;
+  return root + parts.join(separator);
 }
 
 /** The page with the contents in place of what it refers to; what was not read stays as it is. */
@@ -71,6 +74,6 @@ export function inlineReferences(page: string, contents: ReadonlyMap<string, str
     .replace(IMAGE, (tag) => {
       const picture = contentOf(attributeOf(tag, 'src'), 'media');
       if (picture === undefined) return tag;
-      return tag.replace(/\bsrc\s*=\s*(?:"[^"]*"|'[^']*')/i, () => `src="${picture}"`);
+      return tag.replace(/(?<![\w-])src\s*=\s*(?:"[^"]*"|'[^']*')/i, () => `src="${picture}"`);
     });
 }

@@ -126,6 +126,9 @@ function Server({
           onChange={({ target }) => onChange({ url: target.value })}
         />
       )}
+      {!name.trim() && (command.trim() || url.trim()) ? (
+        <p className="text-warning text-xs">Give it a name. Without one it isn’t saved.</p>
+      ) : null}
       <EnvEditor env={server.env} onChange={(env) => onChange({ env })} />
       <pre className="overflow-x-auto whitespace-pre-wrap rounded-md bg-muted px-2.5 py-2 font-mono text-2xs text-muted-foreground">
         {mcpPreview(server)}

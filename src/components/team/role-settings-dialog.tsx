@@ -195,10 +195,10 @@ function RunsOn({ member, onChange }: PartProps) {
   );
 }
 
-/** Without a choice it may use every connected app. */
+/** Without a choice it may use every connected app. They belong to a project, and there may be none yet. */
 function Apps({ member, projectId, onChange }: PartProps & { projectId: string }) {
   const { data, error, reload } = useCloudRead(
-    `composio/connections?project=${projectId}`,
+    projectId ? `composio/connections?project=${projectId}` : null,
     () => getAllUserConnections(projectId),
     { about: { kind: 'connections', of: { projectId } } },
   );

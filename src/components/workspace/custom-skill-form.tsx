@@ -1,7 +1,11 @@
 'use client';
 
 import { type FormEvent, useState } from 'react';
-import { parseSkillInstallInput, readInstallCommand } from '@/common/workspace/skill-source.pure';
+import {
+  isUnreadCommand,
+  parseSkillInstallInput,
+  readInstallCommand,
+} from '@/common/workspace/skill-source.pure';
 import { Button, ErrorNote, Field, Input, Mono, useBusy } from '@/src/components/kit';
 import { installSkill, type SkillTarget } from './skill-target';
 
@@ -20,8 +24,10 @@ export function CustomSkillForm({
   const [skill, setSkill] = useState('');
   const [message, setMessage] = useState<{ success: boolean; text: string } | null>(null);
   const source = parseSkillInstallInput(repository, skill);
+  /** Pressing says what is wrong with it. */
+  const isUnread = source !== null && isUnreadCommand(source.repo);
   // A command may ask for all skills of its repository.
-  const ready = Boolean(source?.skill || readInstallCommand(repository));
+  const ready = Boolean(source?.skill || isUnread || readInstallCommand(repository));
 
   const [busy, install] = useBusy(async (event: FormEvent) => {
     event.preventDefault();
@@ -65,7 +71,7 @@ export function CustomSkillForm({
           )}
         </Field>
       </div>
-      {source ? (
+      {source && !isUnread ? (
         <p className="rounded-md bg-muted px-3 py-2 text-muted-foreground text-xs">
           Will execute <Mono>{commandOf(source)}</Mono>
         </p>

@@ -183,7 +183,7 @@ export function SkillRegistryBrowser({
 }
 
 /** A command that does something else is no way to install a skill, whatever its words are. */
-const RUNS_SKILLS = /^\s*(?:npx|bunx|pnpm)\s(?:.*\s)?skills\s+add\s/;
+const RUNS_SKILLS = /^\s*(?:\$\s+)?(?:npx|bunx|pnpm)\s(?:.*\s)?skills(?:@\S+)?\s+add\s/;
 
 /** Answers why it couldn't be installed. */
 async function installFromRegistry(

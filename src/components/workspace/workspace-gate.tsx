@@ -78,7 +78,7 @@ export function WorkspaceGate({ children }: { children: ReactNode }) {
   }
 
   return (
-    <div className="mx-auto max-w-md px-6 py-16">
+    <div className="mx-auto max-w-lg px-6 py-16">
       <h1 className="font-semibold text-xl">Initialize Workspace</h1>
       <p className="mt-1.5 text-muted-foreground">
         Project workspace for {name || id} has not been set up yet.
