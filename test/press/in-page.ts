@@ -16,6 +16,8 @@ export function spotOf(element: Element, behind: string): { x: number; y: number
       if (!hit) continue;
       if (element.contains(hit) || hit.closest('label')?.control === element) return spot;
       if (hit.closest(floating) && !element.closest(floating)) return behind;
+      // Whatever is pressed beside a list that is open closes it.
+      if (hit.matches('button[tabindex="-1"]')) return behind;
       over = `under ${(hit.cloneNode() as Element).outerHTML.slice(0, 200)}`;
     }
   }
