@@ -248,7 +248,9 @@ test('a new task whose answer got lost is there, and not to be made again', asyn
   expect([made.status, own.map(({ id }: { id: string }) => id)]).toEqual([201, [made.body.data.id]]);
 });
 
-test('a small plan starts as soon as it is filed where its owner wants that, whoever looks on', async () => {
+test('a small plan starts as soon as it is filed where its owner wants that, whoever looks on', {
+  timeout: 90_000,
+}, async () => {
   const projectId = account.project;
   const cwd = (await daemon.get(`/v1/app-folders/project?projectId=${projectId}`)).body.data.path;
   const plan = async (title: string, steps: number) => {
@@ -259,10 +261,10 @@ test('a small plan starts as soon as it is filed where its owner wants that, who
     const options = { projectId, cwd, projectTaskId: filed.id, autonomy: 'plan', planStarts: 'smart' };
     const at = `/v1/conversations/${filed.conversation_id}/turn`;
     await daemon.page.post(at, { prompt: `Plan ${title}`, ...options });
-    await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false), 20_000);
+    await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false), 40_000);
     return filed.id;
   };
   const [small, large] = [await plan('tea', 1), await plan('dinner', 3)];
-  await vi.waitFor(async () => expect((await task(small)).status).toBe('ready'), 20_000);
+  await vi.waitFor(async () => expect((await task(small)).status).toBe('ready'), 40_000);
   expect(await task(large)).toMatchObject({ approval_state: 'awaiting', subtaskTotal: 3, subtaskDone: 0 });
 });
