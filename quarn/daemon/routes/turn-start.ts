@@ -108,10 +108,18 @@ export type TurnFields<C> = C extends Starting<infer T> ? Fields<T> : never;
  */
 const sentFile = () => brimletFile('sent-messages.json');
 const SENT_KEPT = 200;
-const readSent = (stored: unknown) => readAs(listOf(id()), stored) ?? [];
-const wasSent = async (waitingId: string) => readSent(await readJsonFile(sentFile())).includes(waitingId);
-const noteSent = (waitingId: string) =>
-  updateJsonFile(sentFile(), (stored) => [...readSent(stored), waitingId].slice(-SENT_KEPT));
+const idsIn = (stored: unknown) => readAs(listOf(id()), stored) ?? [];
+/** Read once: of two requests the one that came first goes on first. */
+let sent: Promise<Set<string>> | undefined;
+const readSent = () => {
+  sent ??= readJsonFile(sentFile()).then((stored) => new Set(idsIn(stored)));
+  return sent;
+};
+
+async function noteSent(waitingId: string): Promise<void> {
+  (await readSent()).add(waitingId);
+  await updateJsonFile(sentFile(), (stored) => [...idsIn(stored), waitingId].slice(-SENT_KEPT));
+}
 
 /** Answers a page that asks for a turn. The request ends as soon as the turn runs. */
 export async function startTurnUnder<T>(
@@ -122,7 +130,7 @@ export async function startTurnUnder<T>(
   const { response } = call;
   const body = await sentFields(call);
   const waitingId = textOf(recordOf(body).waitingId);
-  const isBegun = waitingId !== undefined && (await wasSent(waitingId));
+  const isBegun = waitingId !== undefined && (await readSent()).has(waitingId);
   const start = isBegun ? 'started' : await startOnce(call.daemon, key, () => prepare(body));
   if (start === 'started' && waitingId && !isBegun) await noteSent(waitingId);
   if (start === 'busy') refuseTurn(response, 'agent_busy');
