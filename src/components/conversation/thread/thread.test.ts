@@ -120,6 +120,12 @@ it('shows the words of an agent, and its blocks as cards', () => {
     say('o', 'assistant'),
   ]);
   expect(cardsOf(turns[0]!).map(({ title }) => title)).toEqual(['Cups']);
+
+  const brokeOff = '```brimlet-card\n{"kind":"error","title":"Broke off","message":"Ask again."}\n```';
+  const tried = [say('u', 'user'), say('e', 'assistant', { content: brokeOff, created_at: '2026-01-01' })];
+  const answer = say('a', 'assistant', { created_at: '2026-01-02' });
+  const titles = (messages: ConversationMessage[]) => cardsOf(groupIntoTurns(messages)[0]!).length;
+  expect([titles(tried), titles([...tried, answer])]).toEqual([1, 0]);
   expect(asksOf(turns[0]!).map(({ messageId }) => messageId)).toEqual(['p']);
   const asks = (...messages: ConversationMessage[]) => openAsks(messages).length;
   expect([
