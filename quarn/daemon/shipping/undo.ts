@@ -233,9 +233,12 @@ async function keepAll(root: string, message: string): Promise<Kept | Unkept> {
   return beside && (await git('update-ref', 'HEAD', beside.ref)).ok ? beside : 'failed';
 }
 
-/** A git that was ended on the way can leave its lock. There was none when it began. */
+/**
+ * A git that was ended on the way can leave its lock. There was none when it began; but in a folder of their own, somebody may
+ * have begun something since.
+ */
 async function ended(root: string, result: RunResult): Promise<RunResult> {
-  if (result.timedOut) await removeOldLocks(root, 0);
+  if (result.timedOut && isInside(appsRoot(), root)) await removeOldLocks(root, 0);
   return result;
 }
 
