@@ -211,10 +211,16 @@ function describe(paused: Paused, page: WebContents | undefined): RequestDetails
         : (TYPES[resourceType] ?? 'other'),
     webContentsId: page?.id,
     frame,
-    initiatorOrigin: frame?.origin,
+    initiatorOrigin: askerOf(request.headers, frame?.origin),
     referrer: request.headers.Referer ?? '',
     timestamp: Date.now(),
   };
+}
+
+/** A page can ask before its frame has told where it has come to, and then says itself whose it is. */
+function askerOf({ Origin, Referer = '' }: Protocol.Network.Headers, told?: string): string | undefined {
+  if (Origin && Origin !== 'null') return Origin;
+  return told === 'null' ? (URL.parse(Referer)?.origin ?? told) : told;
 }
 
 /** What Chromium adds only in its network, which a request that the process answers never reaches. */

@@ -57,11 +57,10 @@ export function noteChanges(): void {
   addEventListener('pointerdown', onPress, true);
   const hasChanged = () => {
     const { activeElement } = document;
-    // Whatever is pressed gets the focus; only a field does something with it.
+    // Whatever is pressed gets the focus; only a field does something with it, also one that had it before.
+    const isPressed = activeElement?.contains(pressed as Element);
     const isField = activeElement?.matches('input, textarea, [contenteditable]');
-    return (
-      latest > since || (activeElement !== focus && (isField || !activeElement?.contains(pressed as Element)))
-    );
+    return latest > since || (isPressed ? isField === true : activeElement !== focus);
   };
   globalThis.changes = {
     start() {
