@@ -1,7 +1,8 @@
 import type { Dirent } from 'node:fs';
-import { readdir, realpath, stat } from 'node:fs/promises';
+import { lstat, readdir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FileTreeEntry } from '@/common/channels/files';
+import { inListing } from '@/common/files/listing-order.pure';
 import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 import { validatePath } from './access-roots';
 
@@ -40,26 +41,34 @@ async function listInto(listed: FileTreeEntry[], root: string, path: string, abo
 }
 
 type Entry = Omit<FileTreeEntry, 'relativePath'> & { link: boolean };
-
-const byName = new Intl.Collator().compare;
+type Kind = Pick<Dirent, 'isDirectory' | 'isFile' | 'isSymbolicLink'>;
 
 /** Asking for the size of every single file is most of what a listing costs; of so many nobody looks at it. */
 const MOST_SIZED = 5_000;
 
-/** Folders first. */
+/** Those of a folder's entries that have one of these names. */
+export async function listNamed(folder: string, names: readonly string[]): Promise<FileTreeEntry[]> {
+  const found = await Promise.all(
+    names.map(async (name) => {
+      const kind = await lstat(join(folder, name)).catch(() => undefined);
+      return kind ? [await examine(folder, name, kind, true)] : [];
+    }),
+  );
+  return found.flat().map(({ link, ...entry }) => ({ relativePath: entry.name, ...entry }));
+}
+
 async function readSorted(folder: string): Promise<Entry[]> {
   const entries = await readdir(folder, { withFileTypes: true });
   const isSized = entries.length <= MOST_SIZED;
-  const examined = await Promise.all(entries.map((entry) => examine(folder, entry, isSized)));
-  return examined.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || byName(a.name, b.name));
+  const examined = await Promise.all(entries.map((entry) => examine(folder, entry.name, entry, isSized)));
+  return examined.sort(inListing);
 }
 
 /** A link counts as what it leads to; one that leads nowhere as a file without a size. */
-async function examine(folder: string, entry: Dirent, isSized: boolean): Promise<Entry> {
-  const { name } = entry;
-  const link = entry.isSymbolicLink();
-  if (entry.isDirectory()) return { name, isDirectory: true, size: null, link };
-  if (!isSized && entry.isFile()) return { name, isDirectory: false, size: null, link };
+async function examine(folder: string, name: string, kind: Kind, isSized: boolean): Promise<Entry> {
+  const link = kind.isSymbolicLink();
+  if (kind.isDirectory()) return { name, isDirectory: true, size: null, link };
+  if (!isSized && kind.isFile()) return { name, isDirectory: false, size: null, link };
   const target = await stat(join(folder, name)).catch(() => undefined);
   const isDirectory = target?.isDirectory() ?? false;
   return { name, isDirectory, size: isDirectory ? null : (target?.size ?? null), link };

@@ -1,22 +1,28 @@
-import type { Done } from '@/common/channels/files';
-import { parentPathOf } from '@/common/files/path-text.pure';
+import { join, parse, sep } from 'node:path';
+import type { Done, FolderChange } from '@/common/channels/files';
 import { messageOf } from '@/common/text/error-message.pure';
 import { pageChannels } from '@/system/page-channels';
+import { serialQueue } from '@/system/serial-queue';
 import { validatePath } from './access-roots';
+import { listNamed } from './folder-listing';
 import { watchTree } from './tree-watch';
 
 const QUIET_MS = 300;
 /** Who writes on and on is followed all the same. */
 const LONGEST_MS = 1_000;
+/** Where more has changed in a folder, pages read the whole of it again. */
+const MOST_NAMED = 100;
 
 /** Ends the one that is there, also while it still begins. */
 let activeWatch: AbortController | undefined;
 /** Counts who asked for one, or for none: pages can be left while their folder is still looked at. */
 let asked = 0;
 let quiet: NodeJS.Timeout | undefined;
-/** The folders that hold something else than what pages know, by their path from the watched one. */
-const changedFolders = new Set<string>();
+/** What pages know otherwise: names by the path of their folder from the watched one. */
+const changes = new Map<string, Set<string>>();
 let changedSince = 0;
+/** What was looked at later is told later. */
+const inTurn = serialQueue();
 
 /** Tells every window about changes in one folder, the last one asked for. Many changes at once are told as one. */
 export async function watchDirectory(target: string): Promise<Done> {
@@ -35,15 +41,22 @@ export async function watchDirectory(target: string): Promise<Done> {
   };
   const changed = (eventType: string, fileName: string) => {
     if (mine.signal.aborted) return;
-    if (changedFolders.size === 0) changedSince = Date.now();
-    changedFolders.add(parentPathOf(fileName));
+    if (changes.size === 0) changedSince = Date.now();
+    const { dir, base } = parse(fileName);
+    const path = dir.split(sep).join('/');
+    changes.set(path, (changes.get(path) ?? new Set()).add(base));
     clearTimeout(quiet);
-    const tell = () => {
-      const folders = [...changedFolders];
-      changedFolders.clear();
-      pageChannels().broadcast('collab:fileChanged', { eventType, fileName, folders });
+    const tell = async () => {
+      const changed = [...changes];
+      changes.clear();
+      const folders = await Promise.all(changed.map(([path, names]) => changeIn(folder, path, [...names])));
+      if (!mine.signal.aborted)
+        pageChannels().broadcast('collab:fileChanged', { eventType, fileName, folders });
     };
-    quiet = setTimeout(tell, Math.min(QUIET_MS, Math.max(0, changedSince + LONGEST_MS - Date.now())));
+    quiet = setTimeout(
+      () => inTurn(folder, tell),
+      Math.min(QUIET_MS, Math.max(0, changedSince + LONGEST_MS - Date.now())),
+    );
   };
   try {
     await watchTree(folder, changed, failed, mine.signal);
@@ -53,6 +66,13 @@ export async function watchDirectory(target: string): Promise<Done> {
   }
   console.log(`[Collab] Watching directory: ${folder}`);
   return { success: true };
+}
+
+async function changeIn(root: string, path: string, names: string[]): Promise<FolderChange> {
+  // Some systems know a file by its new name and its old one, where these differ in their case alone.
+  const isClear = new Set(names.map((name) => name.toLowerCase())).size === names.length;
+  const isFew = isClear && names.length <= MOST_NAMED;
+  return { path, names, entries: isFew ? await listNamed(join(root, path), names) : null };
 }
 
 /** Answers whether there was anything to stop. */
@@ -65,7 +85,7 @@ export function stopWatching(): boolean {
 
 function endWatch(): void {
   clearTimeout(quiet);
-  changedFolders.clear();
+  changes.clear();
   activeWatch?.abort();
   activeWatch = undefined;
 }

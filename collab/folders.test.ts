@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -99,17 +99,26 @@ test('tells a burst of changes as one, and none of heavy folders', async () => {
     broadcast: (...push) => told.push(push),
     sendTo: () => {},
   });
+  const changed = (name: string, size?: number) => ({
+    path: '',
+    names: [name],
+    entries: size === undefined ? [] : [{ name, relativePath: name, isDirectory: false, size }],
+  });
   expect(await watchDirectory(folder)).toEqual({ success: true });
   await sleep(200);
   for (let index = 0; index < 10; index++) writeFileSync(join(folder, 'a.txt'), String(index));
   await expect
     .poll(() => told)
-    .toEqual([['collab:fileChanged', { eventType: 'change', fileName: 'a.txt', folders: [''] }]]);
+    .toEqual([
+      ['collab:fileChanged', { eventType: 'change', fileName: 'a.txt', folders: [changed('a.txt', 1)] }],
+    ]);
   writeFileSync(join(folder, '.git/index'), 'x');
   await sleep(500);
   expect(told).toHaveLength(1);
+  rmSync(join(folder, 'a.txt'));
+  await expect.poll(() => told.at(-1)).toMatchObject(['collab:fileChanged', { folders: [changed('a.txt')] }]);
   mkdirSync(join(folder, 'new/deep'), { recursive: true });
-  await expect.poll(() => told).toHaveLength(2);
+  await expect.poll(() => told).toHaveLength(3);
   writeFileSync(join(folder, 'new/deep/b.txt'), '');
   await expect.poll(() => JSON.stringify(told.at(-1))).toContain('new/deep/b.txt');
   expect([stopWatching(), stopWatching()]).toEqual([true, false]);
@@ -135,7 +144,7 @@ test('a closed folder below is passed over; what can’t all be watched gives ba
   expect(outcome).toEqual({ success: true });
   writeFileSync(join(folder, 'z/deep/b.txt'), 'x');
   writeFileSync(join(folder, 'src/a.txt'), 'x');
-  await expect.poll(() => told[0]?.[1]).toMatchObject({ folders: ['z/deep', 'src'] });
+  await expect.poll(() => told[0]?.[1]).toMatchObject({ folders: [{ path: 'z/deep' }, { path: 'src' }] });
 
   // A new folder is one too many.
   watches.most = watches.held;

@@ -11,6 +11,15 @@ export interface FileTreeEntry {
   size: number | null;
 }
 
+export interface FolderChange {
+  /** From the watched folder; empty for that one itself. */
+  path: string;
+  /** The names of what came into it, left it or was changed. */
+  names: string[];
+  /** What is there of these now. Null where so much has changed that the folder is better read again. */
+  entries: FileTreeEntry[] | null;
+}
+
 export interface SearchOptions {
   regex?: boolean;
   caseSensitive?: boolean;
@@ -97,8 +106,7 @@ export interface FilesPushes {
   'collab:fileChanged': {
     eventType: string;
     fileName: string;
-    /** Those that something came into or left, by their path from the watched one; empty for that one itself. */
-    folders: string[];
+    folders: FolderChange[];
   };
   /** The system doesn't tell of changes in this folder any more. */
   'collab:watchEnded': { folder: string };

@@ -1,12 +1,14 @@
 'use client';
 
+import type { Query } from '@tanstack/react-query';
 import { useCallback, useEffect, useState } from 'react';
-import type { FileTreeEntry } from '@/common/channels/files';
+import type { FileTreeEntry, FolderChange } from '@/common/channels/files';
+import { inListing } from '@/common/files/listing-order.pure';
 import { joinPath } from '@/common/files/path-text.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { readAgain, readOf, reads } from '@/src/quarn-client/reads';
-import { useSharedRead } from '@/src/quarn-client/shared-read';
+import { changeKept, useSharedRead } from '@/src/quarn-client/shared-read';
 
 /**
  * A folder is read when somebody looks into it, and again when something in it has changed. What lies elsewhere costs
@@ -31,13 +33,23 @@ async function readFolder(folder: string): Promise<FileTreeEntry[]> {
   return entries;
 }
 
+/** How much longer it rests. */
+const restOf = (folder: string, read?: Query) =>
+  (read?.state.dataUpdatedAt ?? 0) + (rest.get(folder) ?? 0) - Date.now();
+
 /** What lies directly in a folder, folders first. */
 export const useFolder = (folder: string | null) =>
   useSharedRead(folder && keyOf(folder), () => readFolder(folder!), { about: null });
 
-/** Something came into the folder or left it. */
-export function folderChanged(folder: string): void {
-  void readAgain(readOf(keyOf(folder)), rest.get(folder));
+/** Something came into the folder, left it or was changed. */
+export function folderChanged(folder: string, { names, entries }: FolderChange): void {
+  const read = readOf(keyOf(folder));
+  // An answer that is on its way may be older than this.
+  if (!entries || read?.state.fetchStatus !== 'idle') return void readAgain(read, restOf(folder, read));
+  const changed = new Set(names);
+  changeKept<FileTreeEntry[]>(keyOf(folder), (known) =>
+    [...known.filter(({ name }) => !changed.has(name)), ...entries].sort(inListing),
+  );
 }
 
 const openBelow = (root: string) =>
@@ -95,7 +107,7 @@ export function useLooks(root: string | null, alsoLook?: () => void): void {
       if (document.visibilityState !== 'visible') return;
       for (const read of openBelow(root)) {
         const folder = String(read.queryKey[0]).slice(keyOf('').length);
-        if (Date.now() - read.state.dataUpdatedAt > (rest.get(folder) ?? 0)) void readAgain(read);
+        if (restOf(folder, read) <= 0) void readAgain(read);
       }
       alsoLook?.();
     };

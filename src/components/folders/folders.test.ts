@@ -1,10 +1,14 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test } from 'vitest';
+import type { FileTreeEntry } from '@/common/channels/files';
 import type { DesktopApi } from '@/common/channels/window-api';
 import { draggedRight, fitPanels } from '@/src/components/collab/panel-sizes.pure';
+import { reads } from '@/src/quarn-client/reads';
+import { keptData } from '@/src/quarn-client/shared-read';
 import { refreshOpenFiles, renameEntry, saveFile } from './collab-files';
 import { type CollabOpenFile, useCollabStore } from './collab-store';
 import { findFiles } from './find-files.pure';
+import { folderChanged } from './folder-reads';
 import { closeFolder, hasUnsavedFiles, openFolder, switchFolder, unsavedIn } from './folders';
 import { detectProjectType } from './project-type.pure';
 
@@ -153,4 +157,19 @@ test('Names tell the kind of project; panels leave room for the talk', () => {
   const both = { sidebar: true, right: true };
   expect(fitPanels({ sidebar: 240, right: 500 }, both, 900)).toEqual({ sidebar: 150, right: 380 });
   expect(fitPanels({ sidebar: 240, right: 500 }, { sidebar: true, right: false }, 600).right).toBe(500);
+});
+
+test('What changes in a folder is put into what is known of it, however large that is', () => {
+  const entry = (name: string, isDirectory = false) => ({
+    name,
+    relativePath: name,
+    isDirectory,
+    size: null,
+  });
+  reads.setQueryData(
+    ['folder /a'],
+    ['old', 'b', 'd'].map((name) => entry(name)),
+  );
+  folderChanged('/a', { path: '', names: ['old', 'c', 'src'], entries: [entry('c'), entry('src', true)] });
+  expect(keptData<FileTreeEntry[]>('folder /a')?.map(({ name }) => name)).toEqual(['src', 'b', 'c', 'd']);
 });

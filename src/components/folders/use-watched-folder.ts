@@ -15,8 +15,8 @@ export function useWatchedFolder(root: string | null): void {
     let isCurrent = true;
     const stops = [
       desktop.onCollabFileChanged(({ folders }) => {
-        for (const folder of folders) folderChanged(folder ? joinPath(root, folder) : root);
-        void refreshOpenFiles(folders);
+        for (const change of folders) folderChanged(change.path ? joinPath(root, change.path) : root, change);
+        void refreshOpenFiles(folders.map(({ path }) => path));
       }),
       desktop.onCollabWatchEnded(({ folder }) => folder === root && setWatched(false)),
     ];
