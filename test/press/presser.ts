@@ -227,7 +227,7 @@ export class Presser {
     return true;
   }
 
-  async #act(target: Locator, spot: { x: number; y: number } | null) {
+  async #act(target: Locator, spot: { x: number; y: number } | null, isAgain = false): Promise<void> {
     const { mouse } = this.#page;
     const before = await this.#outside();
     if (spot) await mouse.move(spot.x, spot.y);
@@ -240,7 +240,10 @@ export class Presser {
     while (Date.now() < until) {
       if ((await this.#changes(300)) || (await this.#outside()) !== before) return this.#rest(0);
     }
-    this.#report('nothing happened');
+    // What still loads may have moved it away from under the mouse.
+    const now = isAgain ? GONE : await target.evaluate(spotOf, BEHIND, { timeout: 2_000 }).catch(String);
+    if (typeof now === 'string') this.#report('nothing happened');
+    else await this.#act(target, now, true);
   }
 
   async #answerBoxes(): Promise<void> {

@@ -86,28 +86,31 @@ export function ModeToolbar({
     <div className="flex flex-col items-center gap-2" data-board-panel>
       {mode === 'draw' ? (
         <div className={BAR} role="toolbar" aria-label="Ink">
-          {INK_COLORS.map((ink, i) => (
-            <button
-              key={ink}
-              type="button"
-              title={INK_NAMES[i]}
-              aria-label={INK_NAMES[i]}
-              aria-pressed={ink === color && !erasing}
-              className="bm-focus grid size-8 place-items-center rounded-md"
-              onClick={() => {
-                setColor(ink);
-                setErasing(false);
-              }}
-            >
-              <span
-                className={cn(
-                  'size-4 rounded-full ring-1 ring-border transition-transform',
-                  ink === color && !erasing && 'scale-140 ring-2 ring-foreground/40',
-                )}
-                style={{ background: ink }}
-              />
-            </button>
-          ))}
+          <div className="flex gap-0.5" role="radiogroup" aria-label="Color">
+            {INK_COLORS.map((ink, i) => (
+              <label
+                key={ink}
+                title={INK_NAMES[i]}
+                className="relative grid size-8 place-items-center rounded-md has-focus-visible:outline-2 has-focus-visible:outline-ring"
+              >
+                <input
+                  type="radio"
+                  name="ink"
+                  aria-label={INK_NAMES[i]}
+                  checked={ink === color && !erasing}
+                  onChange={() => {
+                    setColor(ink);
+                    setErasing(false);
+                  }}
+                  className="peer sr-only"
+                />
+                <span
+                  className="size-4 rounded-full ring-1 ring-border transition-transform peer-checked:scale-140 peer-checked:ring-2 peer-checked:ring-foreground/40"
+                  style={{ background: ink }}
+                />
+              </label>
+            ))}
+          </div>
           <span className="mx-1 h-5 w-px bg-border" />
           <button
             type="button"
