@@ -18,8 +18,8 @@ let activeWatch: AbortController | undefined;
 /** Counts who asked for one, or for none: pages can be left while their folder is still looked at. */
 let asked = 0;
 let quiet: NodeJS.Timeout | undefined;
-/** What pages know otherwise: names by the path of their folder from the watched one. */
-const changes = new Map<string, Set<string>>();
+/** What pages know otherwise: names by the path of their folder from the watched one, and whether one may be new. */
+const changes = new Map<string, Map<string, boolean>>();
 let changedSince = 0;
 /** What was looked at later is told later. */
 const inTurn = serialQueue();
@@ -44,14 +44,15 @@ export async function watchDirectory(target: string): Promise<Done> {
     if (changes.size === 0) changedSince = Date.now();
     const { dir, base } = parse(fileName);
     const path = dir.split(sep).join('/');
-    changes.set(path, (changes.get(path) ?? new Set()).add(base));
+    const names = changes.get(path) ?? new Map<string, boolean>();
+    changes.set(path, names.set(base, names.get(base) || eventType === 'rename'));
     clearTimeout(quiet);
     const tell = async () => {
       const changed = [...changes];
       changes.clear();
-      const folders = await Promise.all(changed.map(([path, names]) => changeIn(folder, path, [...names])));
+      const folders = await Promise.all(changed.map(([path, names]) => changesIn(folder, path, names)));
       if (!mine.signal.aborted)
-        pageChannels().broadcast('collab:fileChanged', { eventType, fileName, folders });
+        pageChannels().broadcast('collab:fileChanged', { eventType, fileName, folders: folders.flat() });
     };
     quiet = setTimeout(
       () => inTurn(folder, tell),
@@ -68,11 +69,18 @@ export async function watchDirectory(target: string): Promise<Done> {
   return { success: true };
 }
 
-async function changeIn(root: string, path: string, names: string[]): Promise<FolderChange> {
+async function changesIn(root: string, path: string, changed: Map<string, boolean>): Promise<FolderChange[]> {
+  const names = [...changed.keys()];
   // Some systems know a file by its new name and its old one, where these differ in their case alone.
   const isClear = new Set(names.map((name) => name.toLowerCase())).size === names.length;
-  const isFew = isClear && names.length <= MOST_NAMED;
-  return { path, names, entries: isFew ? await listNamed(join(root, path), names) : null };
+  if (!isClear || names.length > MOST_NAMED) return [{ path, names, entries: null }];
+  const entries = await listNamed(join(root, path), names);
+  // Another folder can have taken the place of one that pages have looked into.
+  const replaced = entries.filter(({ name, isDirectory }) => isDirectory && changed.get(name));
+  return [
+    { path, names, entries },
+    ...replaced.map(({ name }) => ({ path: path ? `${path}/${name}` : name, names: [], entries: null })),
+  ];
 }
 
 /** Answers whether there was anything to stop. */

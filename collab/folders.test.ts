@@ -119,6 +119,10 @@ test('tells a burst of changes as one, and none of heavy folders', async () => {
   await expect.poll(() => told.at(-1)).toMatchObject(['collab:fileChanged', { folders: [changed('a.txt')] }]);
   mkdirSync(join(folder, 'new/deep'), { recursive: true });
   await expect.poll(() => told).toHaveLength(3);
+  expect(told.at(-1)).toMatchObject([
+    'collab:fileChanged',
+    { folders: [{ path: '' }, { path: 'new', entries: null }] },
+  ]);
   writeFileSync(join(folder, 'new/deep/b.txt'), '');
   await expect.poll(() => JSON.stringify(told.at(-1))).toContain('new/deep/b.txt');
   expect([stopWatching(), stopWatching()]).toEqual([true, false]);

@@ -16,7 +16,7 @@ export interface FolderChange {
   path: string;
   /** The names of what came into it, left it or was changed. */
   names: string[];
-  /** What is there of these now. Null where so much has changed that the folder is better read again. */
+  /** What is there of these now. Null where so much has changed that the folder and all below it are better read again. */
   entries: FileTreeEntry[] | null;
 }
 

@@ -15,27 +15,18 @@ import { changeKept, useSharedRead } from '@/src/quarn-client/shared-read';
  * nothing, however much that is.
  */
 
-/** While an agent goes on filling a large folder, it rests so many times as long as reading it takes. */
-const REST_TIMES = 8;
-const LONGEST_REST_MS = 8_000;
+/** While an agent goes on filling a large folder, it rests after each reading: so long for every entry. */
+const REST_MS = 0.04;
 /** Where nobody tells of changes. */
 const LOOK_MS = 5_000;
 
 const keyOf = (folder: string) => `folder ${folder}`;
 
-/** How long a folder rests after it was read. */
-const rest = new Map<string, number>();
+const readFolder = async (folder: string) => (await desktopApi()?.collabListDirectoryShallow(folder)) ?? [];
 
-async function readFolder(folder: string): Promise<FileTreeEntry[]> {
-  const start = performance.now();
-  const entries = (await desktopApi()?.collabListDirectoryShallow(folder)) ?? [];
-  rest.set(folder, Math.min(LONGEST_REST_MS, (performance.now() - start) * REST_TIMES));
-  return entries;
-}
-
-/** How much longer it rests. */
-const restOf = (folder: string, read?: Query) =>
-  (read?.state.dataUpdatedAt ?? 0) + (rest.get(folder) ?? 0) - Date.now();
+/** How much longer the read of a folder rests. */
+const restOf = ({ state: { data, dataUpdatedAt } }: Query) =>
+  dataUpdatedAt + ((data as FileTreeEntry[] | null)?.length ?? 0) * REST_MS - Date.now();
 
 /** What lies directly in a folder, folders first. */
 export const useFolder = (folder: string | null) =>
@@ -45,7 +36,10 @@ export const useFolder = (folder: string | null) =>
 export function folderChanged(folder: string, { names, entries }: FolderChange): void {
   const read = readOf(keyOf(folder));
   // An answer that is on its way may be older than this.
-  if (!entries || read?.state.fetchStatus !== 'idle') return void readAgain(read, restOf(folder, read));
+  if (!entries || read?.state.fetchStatus !== 'idle') {
+    for (const each of openBelow(folder)) void readAgain(each, restOf(each));
+    return;
+  }
   const changed = new Set(names);
   changeKept<FileTreeEntry[]>(keyOf(folder), (known) =>
     [...known.filter(({ name }) => !changed.has(name)), ...entries].sort(inListing),
@@ -106,8 +100,7 @@ export function useLooks(root: string | null, alsoLook?: () => void): void {
     const look = () => {
       if (document.visibilityState !== 'visible') return;
       for (const read of openBelow(root)) {
-        const folder = String(read.queryKey[0]).slice(keyOf('').length);
-        if (restOf(folder, read) <= 0) void readAgain(read);
+        if (restOf(read) <= 0) void readAgain(read);
       }
       alsoLook?.();
     };
