@@ -44,6 +44,21 @@ test('a shortcut is the same key on keyboards of other alphabets', () => {
   expect(pressed.map(shortcutKey)).toEqual(['k', ',', 'z', 'ö', 'arrowup']);
 });
 
+test('Escape closes what lies in front of a drawer before the drawer', async () => {
+  const onClose = vi.fn();
+  render(
+    <OverlayDrawer open onClose={onClose} label="Details">
+      <RenameFromMenu />
+    </OverlayDrawer>,
+  );
+  await userEvent.click(screen.getByText('Options'));
+  await userEvent.keyboard('{Escape}');
+  expect(screen.queryByRole('menu')).toBeNull();
+  expect(onClose).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Escape}');
+  expect(onClose).toHaveBeenCalledOnce();
+});
+
 test('a drawer takes the focus, keeps it, and gives it back', async () => {
   const onClose = vi.fn();
   const view = (open: boolean) => (
