@@ -82,11 +82,16 @@ const APP_STATUS: Record<string, Status> = {
 };
 
 /** The threads in which an agent works now, or waits for an answer: their first task may have ended long ago. */
-const threadsOf = (feed: ConsolePayload | null, waiting: boolean) =>
-  (feed?.unattached ?? [])
-    .filter(({ runKey }) => feed!.asks.some((ask) => ask.runKey === runKey) === waiting)
-    .map(({ taskId }) => taskId)
-    .join(' ');
+function threadsOf(feed: ConsolePayload | null): [working: string, waiting: string] {
+  const { unattached = [], asks = [] } = feed ?? {};
+  const isAsking = ({ runKey }: { runKey: string }) => asks.some((ask) => ask.runKey === runKey);
+  const threads = (runs: typeof unattached) => runs.map(({ taskId }) => taskId);
+  return [
+    threads(unattached.filter((run) => !isAsking(run))).join(' '),
+    // Questions that agents wrote down as they ended name the page of their thread.
+    [...threads(unattached.filter(isAsking)), ...asks.map(({ href }) => href)].join(' '),
+  ];
+}
 
 function workItem(task: AiAgentTask, now?: number): RecentItem {
   return {
@@ -126,7 +131,7 @@ export function RecentWorkProvider({ limit = 6, children }: { limit?: number; ch
   const tasks = useProjectTasks(projectId, limit);
   const { apps, loading, error, reload } = useProjectApps(projectId);
   const { data: feed } = useConsoleFeed(projectId);
-  const [working, waiting] = [threadsOf(feed, false), threadsOf(feed, true)];
+  const [working, waiting] = threadsOf(feed);
   // Each item says how long ago it was.
   const now = useTick(true, 60_000);
 

@@ -9,7 +9,7 @@ export interface ItemActivity {
 
 /** What is happening on a recent item right now; null when nothing is. */
 export function itemActivity(
-  { appId, taskId }: { appId?: string; taskId?: string },
+  { appId, taskId, href }: { appId?: string; taskId?: string; href?: string },
   feed: ConsolePayload | null,
   now: number,
 ): ItemActivity | null {
@@ -17,7 +17,8 @@ export function itemActivity(
   const run = appId
     ? feed.apps.find((app) => app.appId === appId)?.agent
     : feed.unattached.find((one) => one.taskId === taskId);
-  const ask = run && feed.asks.find(({ runKey }) => runKey === run.runKey);
+  // A question that was written down waits on the item's page, and its agent no longer works.
+  const ask = feed.asks.find((one) => (run ? one.runKey === run.runKey : href && one.href === href));
   if (ask) return { status: 'waiting', subtitle: ask.title || 'Waiting on you' };
   if (run) {
     const elapsed = run.startedAt ? ` · ${elapsedLabel(now - run.startedAt)}` : '';

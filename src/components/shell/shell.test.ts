@@ -135,11 +135,16 @@ test('recent work shows that its agent asks, whether it is on an app or was aske
   const feed = {
     apps: [{ appId: 'shop', agent: run('r') }],
     unattached: [run('t', 't'), run('u', 'u')],
-    asks: [{ id: 'a', runKey: 't', title: 'Which folder?' }],
+    asks: [
+      { id: 'a', runKey: 't', title: 'Which folder?' },
+      { id: 'b', title: 'Which colour?', href: '/dashboard?taskId=ended' },
+    ],
     handedOver: [],
   } as unknown as ConsolePayload;
   const shown = [{ taskId: 't' }, { taskId: 'u' }, { taskId: 'other' }, { appId: 'shop' }];
-  expect(shown.map((item) => itemActivity(item, feed, 60_000)?.status)).toEqual([
+  const ended = { taskId: 'ended', href: '/dashboard?taskId=ended' };
+  expect([ended, ...shown].map((item) => itemActivity(item, feed, 60_000)?.status)).toEqual([
+    'waiting',
     'waiting',
     'working',
     undefined,
