@@ -41,6 +41,8 @@ export function AccountMenu({ collapsed }: { collapsed: boolean }) {
   const [unsaved, setUnsaved] = useState<readonly Unsaved[]>([]);
   const logOut = async () => {
     const left = await saveHeld();
+    // The menu has to have given the focus back by then: it is where the dialog returns it to.
+    await new Promise((done) => setTimeout(done));
     if (left.length > 0) setUnsaved(left);
     else await signOut();
   };
