@@ -1,6 +1,7 @@
 import type { ConsolePayload } from '@/common/daemon/console';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
+import { sessionsOf } from '@/src/components/console/guidance.pure';
 
 export interface ItemActivity {
   status: 'waiting' | 'working' | 'success';
@@ -16,7 +17,7 @@ export function itemActivity(
   if (!feed || !(appId || taskId)) return null;
   const run = appId
     ? feed.apps.find((app) => app.appId === appId)?.agent
-    : feed.unattached.find((one) => one.taskId === taskId);
+    : sessionsOf(feed).find((one) => one.taskId === taskId);
   // A question that was written down waits on the item's page, and its agent no longer works.
   const ask = feed.asks.find((one) => (run ? one.runKey === run.runKey : href && one.href === href));
   if (ask) return { status: 'waiting', subtitle: ask.title || 'Waiting on you' };
