@@ -25,12 +25,7 @@ export class DesktopAuth {
   }
 
   private async start(): Promise<DesktopAuthTransaction> {
-    const base = signInBaseUrl();
-    const response = await fetch(`${base}/desktop-auth/transactions`, { method: 'POST' }).catch(() => {
-      throw new Error(
-        `Could not reach the sign-in service at ${base}. Check that it is running and that you are online.`,
-      );
-    });
+    const response = await reach('', { method: 'POST' });
     const { clientSecret, ...transaction } = await read<DesktopAuthTransaction & { clientSecret: string }>(
       response,
     );
@@ -65,11 +60,24 @@ export class DesktopAuth {
   private ask(id: string, path: '' | '/consume' | '/cancel', init: RequestInit = {}): Promise<Response> {
     const secret = this.desktopAuthSecrets.get(id);
     if (!secret) throw new Error('Desktop sign-in request is unavailable');
-    return fetch(`${signInBaseUrl()}/desktop-auth/transactions/${encodeURIComponent(id)}${path}`, {
+    return reach(`/${encodeURIComponent(id)}${path}`, {
       ...init,
       headers: { ...init.headers, 'x-desktop-auth-secret': secret },
     });
   }
+}
+
+/** A service that is silent for this long can't be reached. */
+const SILENT_MS = 20_000;
+
+async function reach(path: string, init: RequestInit): Promise<Response> {
+  const base = signInBaseUrl();
+  const signal = AbortSignal.timeout(SILENT_MS);
+  return fetch(`${base}/desktop-auth/transactions${path}`, { ...init, signal }).catch(() => {
+    throw new Error(
+      `Could not reach the sign-in service at ${base}. Check that it is running and that you are online.`,
+    );
+  });
 }
 
 async function read<T>(response: Response): Promise<T> {

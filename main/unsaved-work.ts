@@ -1,9 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Unsaved, UnsavedRequests } from '@/common/channels/shell';
+import { leaveQuestion } from '@/common/text/leave-question.pure';
 import { type BrowserWindow, dialog } from '@/desktop/runtime';
 import { answerPages } from '@/system/page-channels';
 import { push } from './channels/register';
-import { leaveQuestion } from './leave-question.pure';
 import type { Quit } from './quit';
 
 /** Longer than saving takes while the cloud answers. */

@@ -13,9 +13,32 @@ export function portOfUrl(url: URL): number {
   return Number(url.port) || (url.protocol === 'https:' ? 443 : 80);
 }
 
-/** The first address in a text, without what ends its sentence. */
-export const addressIn = (text: string): string | undefined =>
-  /https?:\/\/\S+/.exec(text)?.[0].replace(/(?<![).,])[).,]+$/, '');
+/** Quotes and the marks of Chinese and Japanese, which are written without blanks; behind a port, also their words. */
+const WORDS = /[\u3000-\u303f\uff00-\uffef“”„«»]|(?<=^https?:\/\/[^/?#]*:\d+)[^ -~]/i;
+
+/**
+ * What belongs to the address that a text without blanks begins with. What ends its sentence doesn't; a bracket does, when it
+ * was opened there.
+ */
+export function addressOf(run: string): string {
+  const words = run.search(WORDS);
+  const link = words < 0 ? run : run.slice(0, words);
+  let end = link.length;
+  let open = link.split(')').length - link.split('(').length;
+  while (end > 0) {
+    const last = link[end - 1]!;
+    if (last === ')' && open > 0) open--;
+    else if (!'.,;:!?"\'*_~'.includes(last)) break;
+    end--;
+  }
+  return link.slice(0, end);
+}
+
+/** The first address in a text. */
+export function addressIn(text: string): string | undefined {
+  const [run] = /https?:\/\/\S+/.exec(text) ?? [];
+  return run && addressOf(run);
+}
 
 const LABEL = /^[a-z0-9](?:[a-z0-9-]*[a-z0-9])?$/;
 

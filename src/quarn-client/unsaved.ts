@@ -47,10 +47,19 @@ function watch(): void {
   window.addEventListener('pagehide', () => {
     if (holders.size > 0) void desktopApi()?.setUnsaved([]);
   });
-  desktopApi()?.onLeaving(async () => {
+  desktopApi()?.onLeaving(async () => void desktopApi()?.readyToLeave(await saveHeld()));
+}
+
+/** Longer than saving takes while the cloud answers. */
+const SAVE_MS = 4_000;
+
+/** Saves what can be saved at once; answers what is left. */
+export async function saveHeld(): Promise<Unsaved[]> {
+  const save = async () => {
     // What stands in a field is saved into its record first, and then the record.
     for (let round = 0; round < 2; round++)
-      await Promise.allSettled([...holders].map(({ save }) => save?.()));
-    void desktopApi()?.readyToLeave(held());
-  });
+      await Promise.allSettled([...holders].map((holder) => holder.save?.()));
+  };
+  await Promise.race([save(), new Promise((done) => setTimeout(done, SAVE_MS))]);
+  return held();
 }

@@ -1,10 +1,13 @@
 import { createClient, type Session } from '@supabase/supabase-js';
 import { CloudError } from '@/src/actions/cloud-error';
-import { authServiceKey, authServiceUrl } from '@/src/auth/service';
+import { askAuthService, authServiceKey, authServiceUrl } from '@/src/auth/service';
 
 /** Keeps nothing: the page that asked takes the session over and stores it. */
 function service() {
-  const options = { auth: { persistSession: false, autoRefreshToken: false } };
+  const options = {
+    auth: { persistSession: false, autoRefreshToken: false },
+    global: { fetch: askAuthService },
+  };
   return createClient(authServiceUrl(), authServiceKey(), options).auth;
 }
 

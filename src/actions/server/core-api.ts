@@ -45,6 +45,7 @@ export async function cloudRequest<T>(path: string, options: CloudRequest<T> = {
   if (body instanceof FormData) delete headers['Content-Type'];
 
   let answer: Response;
+  let text: string;
   try {
     answer = await fetch(`${base}${path}${queryText(query)}`, {
       method,
@@ -53,10 +54,10 @@ export async function cloudRequest<T>(path: string, options: CloudRequest<T> = {
       cache: 'no-store',
       signal: AbortSignal.timeout(timeoutMs),
     });
+    text = await answer.text();
   } catch (error) {
     throw unreachable(error);
   }
-  const text = await answer.text();
   const reply = readJson(text);
   if (!answer.ok) throw refusal(answer.status, reply, between);
   const answered = reads ? readAs(reads, reply) : (reply as T);

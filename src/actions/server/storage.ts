@@ -28,18 +28,36 @@ function form(part: string, upload: Upload, fields: (keyof Owner)[]): FormData {
   return data;
 }
 
+/** A slow line takes a second for 50 KB. */
+const timeFor = ({ file }: Upload): number => 60_000 + Math.round(file.length / 50);
+
 export function uploadImage(upload: Upload): Promise<SentFile> {
   const body = form('image', upload, ['prefix', 'organization_id', 'uploaded_by_user_id']);
-  return cloudRequest('/storage/upload-image', { reads: SentFile, method: 'POST', body });
+  return cloudRequest('/storage/upload-image', {
+    reads: SentFile,
+    method: 'POST',
+    body,
+    timeoutMs: timeFor(upload),
+  });
 }
 
 export function uploadFileMultipart(upload: Upload): Promise<SentFile> {
   const body = form('file', upload, ['prefix', 'organization_id']);
-  return cloudRequest('/storage/upload', { reads: SentFile, method: 'POST', body });
+  return cloudRequest('/storage/upload', {
+    reads: SentFile,
+    method: 'POST',
+    body,
+    timeoutMs: timeFor(upload),
+  });
 }
 
 export function uploadFile(upload: Omit<Upload, 'tags'>): Promise<SentFile> {
-  return cloudRequest('/storage/upload-file', { reads: SentFile, method: 'POST', body: upload });
+  return cloudRequest('/storage/upload-file', {
+    reads: SentFile,
+    method: 'POST',
+    body: upload,
+    timeoutMs: timeFor(upload),
+  });
 }
 
 export function createPresignedUpload(request: {

@@ -14,13 +14,16 @@ export async function signInThroughBrowser(signal: AbortSignal): Promise<Desktop
   const { transactionId, verificationUri, expiresAt, intervalSeconds } = await desktop.desktopAuthStart();
   openExternalUrl(verificationUri);
   const expires = Date.parse(expiresAt);
+  const leaveIfCancelled = () => {
+    if (!signal.aborted) return;
+    desktop.desktopAuthCancel(transactionId).catch(() => {});
+    throw new Error(CANCELLED);
+  };
   while (Date.now() < expires) {
     await pause(intervalSeconds * 1000, signal);
-    if (signal.aborted) {
-      desktop.desktopAuthCancel(transactionId).catch(() => {});
-      throw new Error(CANCELLED);
-    }
+    leaveIfCancelled();
     const { status, consumeToken } = await desktop.desktopAuthPoll(transactionId);
+    leaveIfCancelled();
     if (status === 'approved' && consumeToken) return desktop.desktopAuthConsume(transactionId, consumeToken);
     if (status === 'cancelled' || status === 'expired') {
       throw new Error('Desktop sign-in expired or was cancelled');

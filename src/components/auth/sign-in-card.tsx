@@ -1,6 +1,6 @@
 'use client';
 
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { useBusy } from '@/src/components/kit';
@@ -74,6 +74,8 @@ export function SignInCard() {
 
 function GoogleSignIn() {
   const attempt = useRef<AbortController | null>(null);
+  // Whoever signed in by email meanwhile isn't to be taken to another account.
+  useEffect(() => () => attempt.current?.abort(), []);
 
   const [busy, start] = useBusy(async () => {
     const controller = new AbortController();

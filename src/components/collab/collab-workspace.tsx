@@ -7,6 +7,7 @@ import { hasUnsavedFiles } from '@/src/components/folders/folders';
 import { NewProjectFolderDialog } from '@/src/components/folders/new-project-folder-dialog';
 import { detectProjectType } from '@/src/components/folders/project-type.pure';
 import { QuickOpenDialog } from '@/src/components/folders/quick-open';
+import { shortcutKey } from '@/src/components/kit/shortcut';
 import { unsavedHolder } from '@/src/quarn-client/unsaved';
 import { CollabChatPanel } from './collab-chat-panel';
 import { CollabRightPanel } from './collab-right-panel';
@@ -133,7 +134,7 @@ function useWorkspaceKeys(toggleQuickOpen: () => void): void {
       if (event.code === 'Backquote') {
         event.preventDefault();
         setShowTerminal(!showTerminal);
-      } else if (event.key === 'p') {
+      } else if (shortcutKey(event) === 'p') {
         // Nobody wants to print the workspace.
         event.preventDefault();
         if (rootPath) toggle();

@@ -1,3 +1,5 @@
+import { speak } from '@/src/components/kit/speak';
+
 const COPY_ICON =
   '<rect width="14" height="14" x="8" y="8" rx="2" ry="2"/><path d="M4 16c-1.1 0-2-.9-2-2V4c0-1.1.9-2 2-2h10c1.1 0 2 .9 2 2"/>';
 const CHECK_ICON = '<path d="M20 6 9 17l-5-5"/>';
@@ -32,8 +34,11 @@ export function copyPressedCode(target: EventTarget | null): boolean {
   const button = target instanceof Element ? target.closest<HTMLElement>('.code-copy-btn') : null;
   const block = button?.closest('pre');
   if (!button || !block) return false;
-  void copyText((block.querySelector('code') ?? block).textContent).then(() => {
+  // The last line's end is none of the code's: in a terminal it would run what is only pasted.
+  const text = (block.querySelector('code') ?? block).textContent.replace(/\n$/, '');
+  void copyText(text).then(() => {
     button.innerHTML = face(CHECK_ICON, 'Copied!');
+    speak('Copied.');
     setTimeout(() => {
       button.innerHTML = face(COPY_ICON, 'Copy');
     }, 2000);

@@ -1,3 +1,8 @@
+import { addressOf } from '@/common/text/web-address.pure';
+
+/** The sanitizer puts it before all names that a text gives its parts: none can pass for a part of the page. */
+export const OWN_NAMES = 'user-content-';
+
 /** A run of text, or a fenced code block with its fences. */
 interface Piece {
   code: boolean;
@@ -65,9 +70,20 @@ const wholePaths = (text: string) =>
     whole.startsWith('`') ? whole : whole.replace(/\\|(?<=\\)[*_~[](?!\*)/g, '\\$&'),
   );
 
+/** Code in a line, or an address that stands by itself. */
+const CODE_OR_ADDRESS = /`[^`\n]*`|(?<![(<["'=\w])https?:\/\/[^\s<>`]+/gi;
+
+/** Where no blank is written behind an address, all that follows would be taken for a part of it. */
+const wholeAddresses = (text: string) =>
+  text.replace(CODE_OR_ADDRESS, (whole) => {
+    const address = addressOf(whole);
+    const rest = whole.slice(address.length);
+    return whole.startsWith('`') || !/[^ -~]/.test(rest) ? whole : `<${address}>${rest}`;
+  });
+
 /** Agents and people leave out the blank lines that end a list, a heading or a quote. */
 function tidyProse(text: string): string {
-  return wholeNames(wholePaths(text))
+  return wholeAddresses(wholeNames(wholePaths(text)))
     .replace(/\n\s*\n/g, '\n\n')
     .replace(/(\n[*-] [^\n]*)\n(?=[^*\-\n\s])/g, '$1\n\n')
     .replace(/(\n#{1,6} [^\n]*)\n(?=[^#\n])/g, '$1\n\n')

@@ -4,7 +4,7 @@ import './markdown.css';
 import { createContext, type MouseEvent, use, useEffect, useRef, useState } from 'react';
 import { cn } from '@/src/components/kit';
 import { addCodeHeaders, copyPressedCode } from './code-headers';
-import { isTangled, pathOfLink } from './markdown-text.pure';
+import { isTangled, OWN_NAMES, pathOfLink } from './markdown-text.pure';
 import { openExternalUrl } from './open-links';
 
 /** Texts that were shown before: a list that scrolls back draws them at once. */
@@ -71,7 +71,11 @@ export function MarkdownView({
   const onClick = (event: MouseEvent) => {
     if (copyPressedCode(event.target)) return;
     const address = (event.target as Element).closest('a')?.getAttribute('href');
-    if (!address || address.startsWith('#')) return;
+    if (!address) return;
+    if (address.startsWith('#')) {
+      event.preventDefault();
+      return goTo(root.current!, address.slice(1));
+    }
     // Followed as it stands, a link would lead this window away.
     event.preventDefault();
     if (/^[a-z][a-z\d+.-]+:/i.test(address)) openExternalUrl(address);
@@ -104,6 +108,13 @@ export function MarkdownView({
       dangerouslySetInnerHTML={{ __html: rendered.html }}
     />
   );
+}
+
+/** A text's footnotes and the way back from them. Other texts of the page number theirs as well. */
+function goTo(text: HTMLElement, name: string): void {
+  const place = [...text.querySelectorAll<HTMLElement>('[id]')].find(({ id }) => id === OWN_NAMES + name);
+  if (place && place.tabIndex < 0) place.tabIndex = -1;
+  place?.focus();
 }
 
 function readKnown(content: string): Rendered {

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { addCodeHeaders } from './code-headers';
 import { processMarkdown } from './markdown';
-import { isTangled, pathOfLink } from './markdown-text.pure';
+import { isTangled, OWN_NAMES, pathOfLink } from './markdown-text.pure';
 
 const FENCE = '```';
 
@@ -24,9 +24,25 @@ test.each([
     '<p><strong>C:\\a\\.ssh</strong> C:\\_b\\*.c, C:\\b\\*.c or \\\\nas\\x <code>C:\\.x</code></p>',
   ],
   ['[x](file:///home/a.pdf) `[x](b c.md)`', '<p><a href="/home/a.pdf">x</a> <code>[x](b c.md)</code></p>'],
+  [
+    '**http://a.test:3000**，看 “http://a.test/b”。`http://a.test，`',
+    '<p><strong><a href="http://a.test:3000">http://a.test:3000</a></strong>，看 “<a href="http://a.test/b">http://a.test/b</a>”。<code>http://a.test，</code></p>',
+  ],
+  [
+    'http://a.test/größe http://a.test:80を',
+    '<p><a href="http://a.test/gr%C3%B6%C3%9Fe">http://a.test/größe</a> <a href="http://a.test:80">http://a.test:80</a>を</p>',
+  ],
   ['', ''],
 ])('%j becomes clean HTML', async (text, html) => {
   expect(await processMarkdown(text)).toBe(html);
+});
+
+test('a footnote and the way back are found under the names that their links give', async () => {
+  const page = document.createElement('div');
+  page.innerHTML = await processMarkdown('Sold out[^a].\n\n[^a]: Since May.');
+  const links = [...page.querySelectorAll('a')].map((link) => link.getAttribute('href')!.slice(1));
+  expect(links).toHaveLength(2);
+  expect(links.map((name) => page.querySelector(`[id="${OWN_NAMES}${name}"]`))).not.toContain(null);
 });
 
 test('code is shown exactly as it was written', async () => {

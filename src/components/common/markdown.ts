@@ -7,7 +7,7 @@ import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
 import remarkRehype from 'remark-rehype';
 import { unified } from 'unified';
-import { tidyMarkdown } from './markdown-text.pure';
+import { OWN_NAMES, tidyMarkdown } from './markdown-text.pure';
 
 const HIGHLIGHTS = (
   'addition attr attribute built_in bullet char code comment deletion doctag emphasis formula keyword link ' +
@@ -21,6 +21,7 @@ const HIGHLIGHTS = (
 /** What the sanitizer lets through by default, and the classes that colour code. */
 const SCHEMA = {
   ...defaultSchema,
+  clobberPrefix: OWN_NAMES,
   attributes: {
     ...defaultSchema.attributes,
     code: [
@@ -127,7 +128,7 @@ const pipeline = unified()
   .use(remarkGfm)
   .use(remarkBreaks)
   .use(keepWords)
-  .use(remarkRehype, { allowDangerousHtml: true })
+  .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: '' })
   .use(rehypeRaw)
   .use(linkFiles)
   .use(colourCode)

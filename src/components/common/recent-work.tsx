@@ -7,7 +7,6 @@ import {
   resolveAppTypeKey,
   statusBadge,
 } from '@/common/apps/app-types.pure';
-import type { ConsolePayload } from '@/common/daemon/console';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AppRecord } from '@/common/records/app';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
@@ -21,6 +20,7 @@ import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { aiTaskHref, quarnAppHref } from './page-links.pure';
+import { stateNow, underWay } from './under-way.pure';
 import { useTick } from './use-tick';
 
 export interface RecentItem {
@@ -81,13 +81,6 @@ const APP_STATUS: Record<string, Status> = {
   running: 'success',
 };
 
-/** The threads in which an agent works now, or waits for an answer: their first task may have ended long ago. */
-const threadsOf = (feed: ConsolePayload | null, waiting: boolean) =>
-  (feed?.unattached ?? [])
-    .filter(({ runKey }) => feed!.asks.some((ask) => ask.runKey === runKey) === waiting)
-    .map(({ taskId }) => taskId)
-    .join(' ');
-
 function workItem(task: AiAgentTask, now?: number): RecentItem {
   return {
     id: `work-${task.id}`,
@@ -126,15 +119,16 @@ export function RecentWorkProvider({ limit = 6, children }: { limit?: number; ch
   const tasks = useProjectTasks(projectId, limit);
   const { apps, loading, error, reload } = useProjectApps(projectId);
   const { data: feed } = useConsoleFeed(projectId);
-  const [working, waiting] = [threadsOf(feed, false), threadsOf(feed, true)];
+  const { working, waiting } = underWay(feed);
   // Each item says how long ago it was.
   const now = useTick(true, 60_000);
 
   const value = useMemo(() => {
-    const statusNow = ({ id }: AiAgentTask): Partial<RecentItem> =>
-      waiting.includes(id) ? { status: 'waiting' } : working.includes(id) ? { status: 'working' } : {};
     const items = [
-      ...tasks.rows.map((task) => ({ ...workItem(task, now), ...statusNow(task) })),
+      ...tasks.rows.map((task) => {
+        const item = workItem(task, now);
+        return { ...item, status: stateNow({ working, waiting }, task.id) ?? item.status };
+      }),
       ...apps.slice(0, limit).map((app) => buildItem(app, projectId, now)),
     ];
     return {

@@ -1,5 +1,6 @@
 import type { DesignPage } from '@/common/design/design-records';
 import type { CanvasMode } from '@/common/design/frame-messages';
+import { shortcutKey } from '@/src/components/kit/shortcut';
 import { toBoard } from './board-view.pure';
 import { MODES } from './canvas-tools';
 import type { Board } from './use-board';
@@ -97,14 +98,16 @@ const KEYS: readonly BoardKey[] = [
 
 /** What a key does on the board now; undefined leaves it to whoever else wants it. */
 export function actionOf(
-  { key, ctrlKey, metaKey, shiftKey: shift }: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey'>,
+  event: Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'shiftKey'>,
   board: KeyedBoard,
   onBoard: boolean,
 ): (() => void) | undefined {
-  const press = { shift, onBoard };
+  const key = shortcutKey(event);
+  const commands = event.ctrlKey || event.metaKey;
+  const press = { shift: event.shiftKey, onBoard };
   const found = KEYS.find(
     ({ keys, command = false, when }) =>
-      keys.includes(key.toLowerCase()) && command === (ctrlKey || metaKey) && (when?.(board, press) ?? true),
+      keys.includes(key) && command === commands && (when?.(board, press) ?? true),
   );
   return found && (() => found.run(board, press));
 }

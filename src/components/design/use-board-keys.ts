@@ -7,6 +7,7 @@ import {
   useEffect,
   useEffectEvent,
 } from 'react';
+import { shortcutKey } from '@/src/components/kit/shortcut';
 import { isFocusFree } from '@/src/components/kit/use-return-focus';
 import { actionOf, type KeyedBoard } from './board-keys';
 
@@ -23,7 +24,7 @@ export function useBoardKeys(
   const press = (event: KeyboardEvent) => {
     const at = event.target as HTMLElement;
     const { key } = event;
-    if ((event.ctrlKey || event.metaKey) && key.toLowerCase() === 's') {
+    if ((event.ctrlKey || event.metaKey) && shortcutKey(event) === 's') {
       event.preventDefault();
       // A field tells what was typed when it is left. The next keys are for the board.
       frame.current?.focus({ preventScroll: true });

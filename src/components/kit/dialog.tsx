@@ -4,7 +4,7 @@ import { X } from 'lucide-react';
 import { Dialog as Primitive, Slot } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { cn } from './cn';
-import { inFront } from './front-dialog';
+import { inFront, keepShortcuts } from './front-dialog';
 
 export function Dialog(props: ComponentProps<typeof Primitive.Root>) {
   return <Primitive.Root data-slot="dialog" {...props} />;
@@ -33,6 +33,7 @@ export function DialogContent({
       <div className="pointer-events-none fixed inset-0 z-50 grid place-items-center overflow-y-auto p-4">
         <Primitive.Content
           ref={inFront}
+          onKeyDown={keepShortcuts}
           data-slot="dialog-content"
           data-theme="dark"
           className={cn(

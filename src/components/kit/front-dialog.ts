@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react';
+import { type KeyboardEvent, useSyncExternalStore } from 'react';
 
 /** Dialogs that are open, the one in front last. It keeps pointer, keyboard and screen readers from all else in the window. */
 const open = new Set<HTMLElement>();
@@ -21,6 +21,11 @@ export function inFront(dialog: HTMLElement | null) {
     open.delete(dialog);
     tell();
   };
+}
+
+/** The `onKeyDown` of a dialog: what the frame does on a shortcut would happen behind it. */
+export function keepShortcuts(event: KeyboardEvent): void {
+  if (event.ctrlKey || event.metaKey) event.stopPropagation();
 }
 
 /** Where something has to be that can't wait until the dialog is closed. */

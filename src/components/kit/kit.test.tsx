@@ -13,6 +13,7 @@ import { IconRenderer } from './icon-renderer';
 import { Modal } from './modal';
 import { OverlayDrawer } from './overlay-drawer';
 import { Menu, MenuCheckboxItem, MenuContent, MenuItem, MenuTrigger } from './popover';
+import { shortcutKey } from './shortcut';
 import { LEAVING, useBusyWith } from './use-busy';
 import { clampPane, largestPane, storedRatio } from './use-resizable-pane';
 import { useTry } from './use-try';
@@ -30,6 +31,32 @@ test('no shortcut changes the page behind a dialog', () => {
   fireEvent.keyDown(screen.getByLabelText('Wish'), { key: 'n', ctrlKey: true });
   expect(onKey).not.toHaveBeenCalled();
   window.removeEventListener('keydown', onKey);
+});
+
+test('a shortcut is the same key on keyboards of other alphabets', () => {
+  const pressed = [
+    { key: 'л', code: 'KeyK' },
+    { key: 'б', code: 'Comma' },
+    { key: 'Z', code: 'KeyY' },
+    { key: 'ö', code: 'Semicolon' },
+    { key: 'ArrowUp', code: 'ArrowUp' },
+  ];
+  expect(pressed.map(shortcutKey)).toEqual(['k', ',', 'z', 'ö', 'arrowup']);
+});
+
+test('Escape closes what lies in front of a drawer before the drawer', async () => {
+  const onClose = vi.fn();
+  render(
+    <OverlayDrawer open onClose={onClose} label="Details">
+      <RenameFromMenu />
+    </OverlayDrawer>,
+  );
+  await userEvent.click(screen.getByText('Options'));
+  await userEvent.keyboard('{Escape}');
+  expect(screen.queryByRole('menu')).toBeNull();
+  expect(onClose).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Escape}');
+  expect(onClose).toHaveBeenCalledOnce();
 });
 
 test('a drawer takes the focus, keeps it, and gives it back', async () => {

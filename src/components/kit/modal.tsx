@@ -6,7 +6,7 @@ import { type FormEvent, type ReactNode, useCallback, useEffect, useRef, useStat
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { Button } from './button';
 import { cn } from './cn';
-import { inFront } from './front-dialog';
+import { inFront, keepShortcuts } from './front-dialog';
 import { useKeptText } from './use-kept-text';
 import { useReturnFocus } from './use-return-focus';
 
@@ -126,10 +126,7 @@ export function Modal({
             // A stray click doesn't throw away what was written.
             onPointerDownOutside={(event) => holds && !keeps && event.preventDefault()}
             onChange={onChange}
-            // What the frame does on a shortcut would happen behind the dialog.
-            onKeyDown={(event) => {
-              if (event.ctrlKey || event.metaKey) event.stopPropagation();
-            }}
+            onKeyDown={keepShortcuts}
             // React also tells the form that the dialog was opened from, which would send itself.
             onSubmit={(event) => event.stopPropagation()}
           >

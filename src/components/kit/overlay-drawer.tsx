@@ -3,7 +3,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { cn } from './cn';
-import { inFront } from './front-dialog';
+import { inFront, keepShortcuts } from './front-dialog';
 
 const FOCUSABLE = [
   'a[href]',
@@ -44,17 +44,20 @@ export function OverlayDrawer({
     const before = document.activeElement;
     panel.current?.focus();
     const onKey = (event: KeyboardEvent) => {
+      // A menu, a list or a dialog that was opened from here lies in front, and has taken the key for itself.
+      if (event.defaultPrevented || event.isComposing) return;
       if (event.key === 'Escape') {
+        event.preventDefault();
         event.stopPropagation();
         close();
       } else if (event.key === 'Tab' && panel.current) {
         keepFocusInside(event, panel.current);
       }
     };
-    document.addEventListener('keydown', onKey, true);
+    document.addEventListener('keydown', onKey);
     return () => {
       leaveFront?.();
-      document.removeEventListener('keydown', onKey, true);
+      document.removeEventListener('keydown', onKey);
       if (before instanceof HTMLElement) before.focus();
     };
   }, [open]);
@@ -75,6 +78,7 @@ export function OverlayDrawer({
         aria-modal="true"
         aria-label={label}
         tabIndex={-1}
+        onKeyDown={keepShortcuts}
         className={cn(
           'absolute inset-y-0 flex flex-col overflow-y-auto bg-surface shadow-lg',
           within ? 'max-w-full' : 'max-w-[90vw]',

@@ -1,4 +1,13 @@
 export const isApple = () => typeof navigator !== 'undefined' && /mac|iphone|ipad/i.test(navigator.platform);
 
+/**
+ * What a key means in a shortcut, in lower case. Where the keyboard writes other letters than Latin ones, it is the key that
+ * stands there on one that does.
+ */
+export function shortcutKey({ key, code = '' }: { key: string; code?: string }): string {
+  const place = code === 'Comma' ? ',' : /^Key(.)$/.exec(code)?.[1];
+  return (/[^ -~]/.test(key) && place ? place : key).toLowerCase();
+}
+
 /** The keys of a shortcut as this computer writes them: "⌘N" on a Mac, "Ctrl+N" elsewhere. */
 export const shortcutLabel = (key: string) => (isApple() ? `⌘${key}` : `Ctrl+${key}`);

@@ -1,6 +1,7 @@
 'use client';
 
 import { Square } from 'lucide-react';
+import { toast } from 'sonner';
 import { roleAgentName } from '@/common/agents/agent-catalogue';
 import type { DaemonDiagnostics } from '@/common/channels/quarn';
 import type { ActiveRunSummary } from '@/common/daemon/active-run';
@@ -116,7 +117,8 @@ function Run({ run, now, onStopped }: { run: ActiveRunSummary; now: number; onSt
   const path = stopPath({ ...run, runKey: run.key, channelId: run.projectChannelId });
   const [stopping, stop] = useBusy(async () => {
     if (!path) return;
-    await call({ path, method: 'POST' });
+    const { ok, error } = await call({ path, method: 'POST' });
+    if (!ok) toast.error(error.message);
     onStopped();
   });
   const who = [run.agent && roleAgentName(run.agent), run.model, roleMeta(run.role)?.label];

@@ -95,7 +95,9 @@ function Danger({ project }: { project: ProjectState }) {
       toast.success('The project is empty again');
     } else {
       await deleteProject(project.id);
-      project.id && useProjectStore.getState().clearProjectStore();
+      const { id, clearProjectStore } = useProjectStore.getState();
+      // A notice may have led to another project meanwhile.
+      if (id === project.id) clearProjectStore();
       toast.success(`${project.name} was deleted`);
       router.push('/projects');
     }

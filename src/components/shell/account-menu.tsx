@@ -3,12 +3,15 @@
 import { Activity, BookOpen, Coins, LogOut, MessageCircle, RotateCw, Settings } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
+import type { Unsaved } from '@/common/channels/shell';
 import { textOf } from '@/common/daemon/json.pure';
+import { leaveQuestion } from '@/common/text/leave-question.pure';
+import { initialsFor } from '@/common/text/title-case.pure';
 import { getOrganizationCredit } from '@/src/actions/usage';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { signOut, useAuth } from '@/src/auth/auth-context';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { cn } from '@/src/components/kit';
+import { ConfirmDialog, cn } from '@/src/components/kit';
 import {
   Menu,
   MenuChoices,
@@ -21,16 +24,11 @@ import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
 import { OUTSIDE_PAGES } from '@/src/constants/outside-pages';
 import { hasPage } from '@/src/constants/pages';
+import { saveHeld } from '@/src/quarn-client/unsaved';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 
 const VERSION = (process.env.NEXT_PUBLIC_BRIMLET_VERSION || '').replace(/^v/i, '');
-
-function initials(name: string): string {
-  const words = name.trim().split(/\s+/).filter(Boolean);
-  const letters = [words[0], words.length > 1 ? words.at(-1) : ''].map((word) => word?.[0] ?? '');
-  return letters.join('').toUpperCase() || '?';
-}
 
 export function AccountMenu({ collapsed }: { collapsed: boolean }) {
   const router = useRouter();
@@ -40,6 +38,14 @@ export function AccountMenu({ collapsed }: { collapsed: boolean }) {
   const name = stored.full_name || textOf(user?.user_metadata.full_name) || 'You';
   const email = stored.email || user?.email || '';
   const go = (href: string) => () => router.push(href);
+  const [unsaved, setUnsaved] = useState<readonly Unsaved[]>([]);
+  const logOut = async () => {
+    const left = await saveHeld();
+    // The menu has to have given the focus back by then: it is where the dialog returns it to.
+    await new Promise((done) => setTimeout(done));
+    if (left.length > 0) setUnsaved(left);
+    else await signOut();
+  };
 
   return (
     <Menu open={open} onOpenChange={setOpen}>
@@ -100,11 +106,27 @@ export function AccountMenu({ collapsed }: { collapsed: boolean }) {
           </div>
         ) : null}
         <MenuSeparator />
-        <MenuItem onSelect={() => void signOut()}>
+        <MenuItem onSelect={() => void logOut()}>
           <LogOut /> Log out
         </MenuItem>
       </MenuContent>
+      {unsaved.length > 0 ? <LeaveDialog unsaved={unsaved} onClose={() => setUnsaved([])} /> : null}
     </Menu>
+  );
+}
+
+function LeaveDialog({ unsaved, onClose }: { unsaved: readonly Unsaved[]; onClose: () => void }) {
+  const { message, detail } = leaveQuestion(unsaved);
+  const leave = async () => {
+    await signOut();
+    return null;
+  };
+  return (
+    <ConfirmDialog title="Log out?" action="Log out" onConfirm={leave} onClose={onClose}>
+      <p className="text-muted-foreground">
+        {message} {detail}
+      </p>
+    </ConfirmDialog>
   );
 }
 
@@ -117,7 +139,7 @@ function Avatar({ name, image }: { name: string; image?: string | null }) {
       aria-hidden="true"
       className="grid size-6.5 shrink-0 place-items-center rounded-full bg-secondary font-semibold text-2xs text-muted-foreground"
     >
-      {initials(name)}
+      {initialsFor(name)}
     </span>
   );
 }

@@ -63,10 +63,9 @@ export function BridgeBanner() {
         <>
           <CloudOff aria-hidden="true" className="size-4 shrink-0 text-warning" />
           <span className="min-w-0 flex-1">
-            {error ??
-              (phase === 'offline'
-                ? 'This computer is offline. Agents in the cloud can’t reach it.'
-                : 'This computer isn’t connected to your project yet.')}
+            {phase === 'offline'
+              ? 'This computer is offline. Agents in the cloud can’t reach it.'
+              : (error ?? 'This computer isn’t connected to your project yet.')}
           </span>
           <Button
             size="xs"

@@ -18,7 +18,7 @@ import { projectHref } from '@/src/components/common/page-links.pure';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import { RecentWorkProvider } from '@/src/components/common/recent-work';
 import { cn } from '@/src/components/kit';
-import { isApple, shortcutLabel } from '@/src/components/kit/shortcut';
+import { isApple, shortcutKey, shortcutLabel } from '@/src/components/kit/shortcut';
 import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { FirstRunQuestionnaire } from '@/src/components/onboarding/first-run-questionnaire';
 import { ProjectSwitcher } from '@/src/components/organization/project-switcher';
@@ -218,7 +218,7 @@ function useShellKeys(setPalette: Dispatch<SetStateAction<PaletteTab | null>>): 
         n: () => go(projectId ? projectHref(projectId) : '/projects'),
         ',': () => go('/settings/general'),
       };
-      const action = actions[event.key.toLowerCase()];
+      const action = actions[shortcutKey(event)];
       if (!action) return;
       event.preventDefault();
       action();

@@ -1,6 +1,7 @@
 import type { ConsolePayload } from '@/common/daemon/console';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
+import { sessionsOf } from '@/src/components/console/guidance.pure';
 
 export interface ItemActivity {
   status: 'waiting' | 'working' | 'success';
@@ -9,15 +10,16 @@ export interface ItemActivity {
 
 /** What is happening on a recent item right now; null when nothing is. */
 export function itemActivity(
-  { appId, taskId }: { appId?: string; taskId?: string },
+  { appId, taskId, href }: { appId?: string; taskId?: string; href?: string },
   feed: ConsolePayload | null,
   now: number,
 ): ItemActivity | null {
   if (!feed || !(appId || taskId)) return null;
   const run = appId
     ? feed.apps.find((app) => app.appId === appId)?.agent
-    : feed.unattached.find((one) => one.taskId === taskId);
-  const ask = run && feed.asks.find(({ runKey }) => runKey === run.runKey);
+    : sessionsOf(feed).find((one) => one.taskId === taskId);
+  // A question that was written down waits on the item's page, and its agent no longer works.
+  const ask = feed.asks.find((one) => (run ? one.runKey === run.runKey : href && one.href === href));
   if (ask) return { status: 'waiting', subtitle: ask.title || 'Waiting on you' };
   if (run) {
     const elapsed = run.startedAt ? ` · ${elapsedLabel(now - run.startedAt)}` : '';

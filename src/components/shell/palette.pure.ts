@@ -12,6 +12,7 @@ import {
   quarnAppHref,
   taskHref,
 } from '@/src/components/common/page-links.pure';
+import { stateNow, type UnderWay, underWay } from '@/src/components/common/under-way.pure';
 import { quarnDashboardHref } from '@/src/components/console/deck-tools.pure';
 import { settingsSections } from '@/src/components/settings/settings-navigation.pure';
 import { QUARN_RESOURCES, type QuarnResource } from '@/src/constants/project-resources';
@@ -57,18 +58,22 @@ export function readQuery(text: string): string {
 
 const OUTCOME_ICON: Readonly<Record<string, string>> = { failed: 'failed', cancelled: 'stopped' };
 
-function taskEntry(task: TaskHead): PaletteEntry {
+const STATUS_NOW = { waiting: 'waiting_human', working: 'in_progress' } as const;
+
+function taskEntry(task: TaskHead, now: UnderWay): PaletteEntry {
   const title = taskTitle(task);
-  const status = TASK_STATUS_LABEL[task.status];
-  const waiting = task.status === 'waiting_human';
+  const state = stateNow(now, task.id);
+  const current = state ? STATUS_NOW[state] : task.status;
+  const status = TASK_STATUS_LABEL[current];
+  const waiting = current === 'waiting_human';
   return {
     id: `task-${task.id}`,
     title,
-    icon: OUTCOME_ICON[task.status] ?? 'task',
+    icon: OUTCOME_ICON[current] ?? 'task',
     href: aiTaskHref(task.id),
     status,
     work: {
-      live: waiting || task.status === 'pending' || task.status === 'in_progress',
+      live: waiting || current === 'pending' || current === 'in_progress',
       waiting,
       at: readTime(task.created_at) || 0,
     },
@@ -81,11 +86,15 @@ function conversationEntry(
   conversation: Conversation,
   projectId: string,
   keys: TaskKeys,
+  now: UnderWay,
 ): PaletteEntry | null {
   const { id, scope_label, project_task_id, web_app_id } = conversation;
-  if (!project_task_id && !web_app_id) return null;
+  const about = project_task_id || web_app_id;
+  if (!about) return null;
   const title = conversation.title || (scope_label ? `${scope_label} conversation` : 'Untitled conversation');
-  const status = conversation.status === 'ended' ? 'Ended' : 'Open';
+  const state = stateNow(now, about);
+  const own = conversation.status === 'ended' ? 'Ended' : 'Open';
+  const status = state ? TASK_STATUS_LABEL[STATUS_NOW[state]] : own;
   const key = keys.get(project_task_id ?? '');
   return {
     id: `conversation-${id}`,
@@ -97,8 +106,8 @@ function conversationEntry(
       : quarnAppHref(web_app_id!, { projectId }),
     status,
     work: {
-      live: false,
-      waiting: false,
+      live: state !== null,
+      waiting: state === 'waiting',
       at: readTime(conversation.last_message_at ?? conversation.created_at) || 0,
     },
     texts: found(title, key, scope_label, status),
@@ -115,10 +124,13 @@ export function workEntries(
   conversations: readonly Conversation[],
   projectId: string,
   keys = NO_KEYS,
+  now = underWay(null),
 ): PaletteEntry[] {
   return [
-    ...tasks.filter(({ trigger_id }) => !trigger_id).map((task) => taskEntry(task)),
-    ...conversations.flatMap((row) => (row.archived ? [] : (conversationEntry(row, projectId, keys) ?? []))),
+    ...tasks.filter(({ trigger_id }) => !trigger_id).map((task) => taskEntry(task, now)),
+    ...conversations.flatMap((row) =>
+      row.archived ? [] : (conversationEntry(row, projectId, keys, now) ?? []),
+    ),
   ].sort((a, b) => b.work!.at - a.work!.at);
 }
 

@@ -14,7 +14,7 @@ vi.mock('next/navigation', () => ({ useRouter: () => ({ push }), usePathname: ()
 
 const fetch = vi.fn<(request: { path: string; method?: string }) => Promise<unknown>>();
 beforeEach(() => {
-  window.quarnApi = { fetch } as never;
+  window.quarnApi = { fetch, console: { subscribe: () => () => {} } } as never;
 });
 afterEach(cleanup);
 

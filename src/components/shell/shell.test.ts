@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { AttentionItem, ConsolePayload } from '@/common/daemon/console';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { activeDestination, pushedPath, sidebarProject } from '@/src/components/common/navigation.pure';
+import { underWay } from '@/src/components/common/under-way.pure';
 import { itemActivity } from './item-activity.pure';
 import { searchGroups, searchIndex, taskGroups, workEntries } from './palette.pure';
 import { teamNews } from './team-news.pure';
@@ -77,6 +78,28 @@ describe('palette', () => {
     ]);
   });
 
+  test('a task that ended is at work again with its agent, and waits with its questions', () => {
+    const ended = ['old', 'asked', 'again'].map((id) => task(0, 'completed', { id }));
+    const talks = ['plan', 'other'].map((id) => ({ ...talk, project_task_id: id }));
+    const now = underWay({
+      apps: [{ appId: 'shop', agent: { runKey: 'r', taskId: 'again' } }],
+      unattached: [],
+      asks: [{ id: 'a', href: '/dashboard?taskId=asked' }],
+      attention: [{ taskId: 'plan' }],
+    } as unknown as ConsolePayload);
+    const entries = workEntries(ended, [...talks, { ...talk, web_app_id: 'shop' }], 'p', undefined, now);
+    const { counts } = taskGroups(entries, '', 'All', project);
+    expect(entries.map(({ status }) => status)).toEqual([
+      'Waiting on you',
+      'Ended',
+      'Working',
+      'Done',
+      'Waiting on you',
+      'Working',
+    ]);
+    expect(counts).toEqual({ All: 6, 'Needs you': 2, Working: 2, Recent: 2 });
+  });
+
   test('a search finds whatever holds the letters, in the order of the groups', () => {
     const channels = [{ id: 'c1', name: 'bread-talk' }];
     const index = searchIndex({ project, projects: [project], channels, apps: [], work });
@@ -135,11 +158,16 @@ test('recent work shows that its agent asks, whether it is on an app or was aske
   const feed = {
     apps: [{ appId: 'shop', agent: run('r') }],
     unattached: [run('t', 't'), run('u', 'u')],
-    asks: [{ id: 'a', runKey: 't', title: 'Which folder?' }],
+    asks: [
+      { id: 'a', runKey: 't', title: 'Which folder?' },
+      { id: 'b', title: 'Which colour?', href: '/dashboard?taskId=ended' },
+    ],
     handedOver: [],
   } as unknown as ConsolePayload;
   const shown = [{ taskId: 't' }, { taskId: 'u' }, { taskId: 'other' }, { appId: 'shop' }];
-  expect(shown.map((item) => itemActivity(item, feed, 60_000)?.status)).toEqual([
+  const ended = { taskId: 'ended', href: '/dashboard?taskId=ended' };
+  expect([ended, ...shown].map((item) => itemActivity(item, feed, 60_000)?.status)).toEqual([
+    'waiting',
     'waiting',
     'working',
     undefined,

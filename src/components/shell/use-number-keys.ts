@@ -8,7 +8,9 @@ export function useNumberKeys(rows: readonly { href: string }[]): void {
   const router = useRouter();
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     if (!(event.metaKey || event.ctrlKey) || event.altKey || event.shiftKey) return;
-    const row = rows[Number(event.key) - 1];
+    // Some keyboards write digits only together with Shift.
+    const digit = /^Digit(.)$/.exec(event.code)?.[1] ?? event.key;
+    const row = rows[Number(digit) - 1];
     if (!row) return;
     event.preventDefault();
     router.push(row.href);

@@ -5,8 +5,10 @@ import { Conversation } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import { getTaskHeads } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { underWay } from '@/src/components/common/under-way.pure';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import type { ReadOptions } from '@/src/quarn-client/shared-read';
+import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { workEntries } from './palette.pure';
 
@@ -34,10 +36,11 @@ export function useProjectWork(projectId: string) {
     { kind: 'conversations', of: { projectId } },
   );
   const board = useBoardTasks(projectId);
+  const { working, waiting } = underWay(useConsoleFeed(projectId).data);
   const work = useMemo(() => {
     const keys = new Map(board.tasks.flatMap(({ id, key }) => (key ? [[id, key] as const] : [])));
-    return workEntries(tasks.rows, conversations.rows, projectId, keys);
-  }, [tasks.rows, conversations.rows, projectId, board.tasks]);
+    return workEntries(tasks.rows, conversations.rows, projectId, keys, { working, waiting });
+  }, [tasks.rows, conversations.rows, projectId, board.tasks, working, waiting]);
   return {
     work,
     loading: tasks.loading || conversations.loading,

@@ -112,7 +112,7 @@ function Notices({ page, hasStopped }: { page: TaskPageState; hasStopped: boolea
         onRestart={plan.restart}
       />
       {workspaces.preparing ? <Spinner label={workspaces.preparing} className="px-2 py-1 text-xs" /> : null}
-      {workspaces.error ? <ErrorNote compact className="px-2 py-1" reason={workspaces.error} /> : null}
+      {workspaces.error ? <ErrorNote reason={workspaces.error} onRetry={workspaces.retry} /> : null}
       <WaitingMessages messages={waiting} onTakeBack={(written) => composer.current?.insert(written)} />
     </>
   );

@@ -27,9 +27,11 @@ export function useAppWorkspaces(
 ): State & {
   /** Ends when nothing is made ready any more, also where that failed. */
   settled: () => Promise<unknown>;
+  retry: () => void;
 } {
   const [state, setState] = useState<State>({ ready: apps.length === 0 });
   const work = useRef<Promise<unknown>>(null);
+  const [attempt, setAttempt] = useState(0);
   const key = apps
     .map(({ appId }) => appId)
     .sort()
@@ -63,6 +65,10 @@ export function useAppWorkspaces(
       left = true;
       clearTimeout(slow);
     };
-  }, [projectId, key]);
-  return { ...state, settled: useCallback(async () => work.current, []) };
+  }, [projectId, key, attempt]);
+  return {
+    ...state,
+    settled: useCallback(async () => work.current, []),
+    retry: () => setAttempt(attempt + 1),
+  };
 }

@@ -17,6 +17,7 @@ import { FolderTree } from '@/src/components/folders/folder-tree';
 import { QuickOpenDialog } from '@/src/components/folders/quick-open';
 import { ToolButton } from '@/src/components/folders/tool-button';
 import { cn, EmptyState } from '@/src/components/kit';
+import { shortcutKey } from '@/src/components/kit/shortcut';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { moveDrafts, useCodeDrafts } from './code-drafts';
 import { FileEditor, type Place } from './file-editor';
@@ -56,7 +57,7 @@ export function FolderFiles({ folder }: { folder: string }) {
       className="@container flex min-h-0 flex-1 flex-col overflow-hidden rounded-lg border bg-surface"
       // Before the editor takes them for its own search.
       onKeyDownCapture={(event) => {
-        const key = event.metaKey || event.ctrlKey ? event.key.toLowerCase() : '';
+        const key = event.metaKey || event.ctrlKey ? shortcutKey(event) : '';
         const open = key === 'p' ? setGoing : key === 'f' && event.shiftKey ? setSearching : null;
         if (!open) return;
         event.preventDefault();

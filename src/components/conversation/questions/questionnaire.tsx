@@ -13,6 +13,7 @@ import {
   useState,
 } from 'react';
 import { Button, cn, Kbd } from '@/src/components/kit';
+import { shortcutKey } from '@/src/components/kit/shortcut';
 import {
   type Answer,
   type Answers,
@@ -140,7 +141,7 @@ export function Questionnaire({
     const at = fields.indexOf(target);
     const move = moveForKey(
       {
-        key: event.key,
+        key: event.key.length === 1 ? shortcutKey(event) : event.key,
         metaKey: event.metaKey,
         ctrlKey: event.ctrlKey,
         altKey: event.altKey,

@@ -1,3 +1,5 @@
+import { addressOf } from '@/common/text/web-address.pure';
+
 const MOST = 2;
 const LINK = /https?:\/\/[^\s<>()[\]"'`]+[^\s<>"'`]*/gi;
 const CODE = /```[\s\S]*?```|`[^`\n]*`/g;
@@ -8,23 +10,10 @@ export function extractLinks(text: string | null | undefined): string[] {
   const prose = (text ?? '').replace(CODE, (code) => ' '.repeat(code.length));
   const found = new Map<string, string>();
   for (const [match] of prose.matchAll(LINK)) {
-    const link = withoutPunctuation(match);
+    const link = addressOf(match);
     const key = link.replace(/\/+$/, '').toLowerCase();
     if (!FILES.test(link) && !found.has(key)) found.set(key, link);
     if (found.size === MOST) break;
   }
   return [...found.values()];
-}
-
-/** What ends the sentence isn't part of the address; a bracket is, when it was opened there. */
-function withoutPunctuation(link: string): string {
-  let end = link.length;
-  let open = link.split(')').length - link.split('(').length;
-  while (end > 0) {
-    const last = link[end - 1]!;
-    if (last === ')' && open > 0) open--;
-    else if (!'.,;:!?"\''.includes(last)) break;
-    end--;
-  }
-  return link.slice(0, end);
 }

@@ -366,6 +366,7 @@ it('gives cards to the first two links that lead to pages', () => {
       '(see https://a.example/wiki/Cup_(sport)) or https://a.example/a.PDF',
       ['https://a.example/wiki/Cup_(sport)'],
     ],
+    ['**https://a.example** 和https://b.example/c，再见', ['https://a.example', 'https://b.example/c']],
     ['javascript:alert(1) <https://a.example/?q=1>!', ['https://a.example/?q=1']],
     [`https://a.example/${')'.repeat(50_000)}`, ['https://a.example/']],
   ];

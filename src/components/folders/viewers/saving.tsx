@@ -7,6 +7,7 @@ import { reloadFile, saveFile } from '@/src/components/folders/collab-files';
 import type { CollabOpenFile } from '@/src/components/folders/collab-store';
 import type { SaveOutcome } from '@/src/components/folders/disk-files';
 import { Button, ErrorNote } from '@/src/components/kit';
+import { shortcutKey } from '@/src/components/kit/shortcut';
 
 export interface Saving {
   outcome: SaveOutcome | null;
@@ -31,7 +32,7 @@ export function useSaving({ id }: CollabOpenFile): Saving {
   const save = useInTurn(async (overwrite) => setOutcome(await saveFile(id, overwrite)));
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== 's') return;
+      if (!(event.metaKey || event.ctrlKey) || shortcutKey(event) !== 's') return;
       event.preventDefault();
       void save();
     };
