@@ -1,10 +1,10 @@
 import { realpath, stat } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import type { Done } from '@/common/channels/files';
-import { messageOf } from '@/common/text/error-message.pure';
 import { appsRoot } from '@/system/home-paths';
 import { resolveInside } from '@/system/safe-path';
 import { askOwner } from './ask-owner';
+import { done } from './done';
 import { pathMemory } from './path-memory';
 import { isGrantedForRead } from './read-grants';
 
@@ -18,21 +18,22 @@ const chosenFolders = pathMemory('chosen-folders.json', 'chosen folders');
 /** The owner chose this folder outside the pages, so that a page may ask for it without a question. */
 export const rememberChosenFolder = (folder: string): void => chosenFolders.add(folder);
 
-export async function approveDirectory(folder: string): Promise<Done> {
-  const path = resolve(folder);
-  try {
-    if (!(await stat(path)).isDirectory()) return { success: false, error: 'Path is not a directory' };
+export const approveDirectory = (folder: string): Promise<Done> =>
+  done(async () => {
+    const path = resolve(folder);
+    const found = await stat(path).catch((error: NodeJS.ErrnoException) => {
+      throw error.code === 'ENOENT'
+        ? new Error(`There is no folder ${path} on this computer any more.`)
+        : error;
+    });
+    if (!found.isDirectory()) throw new Error('Path is not a directory');
     if (!(await isApproved(path)) && !chosenFolders.has(path) && !(await askFor(path))) {
-      return { success: false, error: `Brimlet was not allowed to work in ${path}.` };
+      throw new Error(`Brimlet was not allowed to work in ${path}.`);
     }
-  } catch (error) {
-    return { success: false, error: messageOf(error) };
-  }
-  chosenFolders.add(path);
-  approvedRoots.add(path);
-  console.log(`[Collab] Approved directory: ${path}`);
-  return { success: true };
-}
+    chosenFolders.add(path);
+    approvedRoots.add(path);
+    console.log(`[Collab] Approved directory: ${path}`);
+  });
 
 export const forgetApprovedRoots = (): void => approvedRoots.clear();
 

@@ -1,5 +1,5 @@
 import type { Done } from '@/common/channels/files';
-import { messageOf } from '@/common/text/error-message.pure';
+import { failureInWords, messageOf } from '@/common/text/error-message.pure';
 
 /** Turns a failure into an answer, for pages that show its words. */
 export async function done(work: () => unknown): Promise<Done> {
@@ -7,6 +7,6 @@ export async function done(work: () => unknown): Promise<Done> {
     await work();
     return { success: true };
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: failureInWords(messageOf(error)) };
   }
 }

@@ -60,6 +60,11 @@ test('pages stay in the app folders, whatever dots and links say', async () => {
   expect(await renameEntry(note, theirs)).toEqual({ success: false, error: 'File already exists' });
   expect(await readText(theirs)).toBe('theirs');
   expect(await renameEntry(theirs, join(app, 'docs/Theirs.txt'))).toEqual({ success: true });
+  const docs = join(app, 'docs');
+  expect(await renameEntry(docs, join(docs, 'old/docs'))).toMatchObject({
+    error: expect.stringMatching(/^docs can’t be put into itself/),
+  });
+  expect(existsSync(join(docs, 'old'))).toBe(false);
 
   // A link goes, what it leads to stays.
   await deleteEntry(link);
@@ -95,7 +100,10 @@ test('another folder opens up when its owner chose it or says yes, and is known 
   const work = join(home, 'work');
   let { approveDirectory, rememberChosenFolder, validatePath, forgetApprovedRoots } = await roots();
   expect(await approveDirectory(secret)).toEqual({ success: false, error: 'Path is not a directory' });
-  expect(await approveDirectory(join(home, 'gone'))).toMatchObject({ success: false });
+  expect(await approveDirectory(join(home, 'gone'))).toEqual({
+    success: false,
+    error: `There is no folder ${join(home, 'gone')} on this computer any more.`,
+  });
   expect(await approveDirectory(work)).toMatchObject({ success: false });
   expect(box.asked).toEqual([expect.stringContaining(work)]);
   await expect(validatePath(work)).rejects.toThrow('Access denied');

@@ -3,6 +3,7 @@ import { lstat, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:
 import { basename, dirname } from 'node:path';
 import type { Done } from '@/common/channels/files';
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
+import { isInside } from '@/system/safe-path';
 import { createWholeFile, writeWholeFile } from '@/system/whole-file';
 import { validateEntry, validatePath, validateReadPath } from './access-roots';
 
@@ -59,6 +60,9 @@ export async function createDirectory(target: string): Promise<Done> {
 
 export async function renameEntry(from: string, to: string): Promise<Done> {
   const [path, wanted] = await Promise.all([validateEntry(from), validateEntry(to)]);
+  if (path !== wanted && isInside(path, wanted)) {
+    return { success: false, error: `${basename(path)} can’t be put into itself. Choose another place.` };
+  }
   if (await isAnother(path, wanted)) return { success: false, error: 'File already exists' };
   await mkdir(dirname(wanted), { recursive: true });
   await rename(path, wanted);

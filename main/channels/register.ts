@@ -1,6 +1,6 @@
 import type { PagePushes, PushChannel } from '@/common/channels';
 import type { ChannelReply } from '@/common/channels/reply';
-import { messageOf } from '@/common/text/error-message.pure';
+import { failureInWords, messageOf } from '@/common/text/error-message.pure';
 import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from '@/desktop/runtime';
 import { windowOf } from '@/desktop/windows';
 import type { PageAnswer, PageChannels } from '@/system/page-channels';
@@ -48,6 +48,6 @@ async function reply(
   try {
     return { value: await answer({ pageId: event.sender.id, url }, ...(args as never)) };
   } catch (error) {
-    return { failure: messageOf(error) };
+    return { failure: failureInWords(messageOf(error)) };
   }
 }

@@ -25,10 +25,25 @@ export const isArriving = () => recall(ARRIVING, plainText) !== '';
 
 export const haveArrived = () => remember(ARRIVING, null);
 
-const forgetting = new Set<() => void>();
+const followers = new Set<(from: string, to: string) => void>();
 
 /** For what a window holds of somebody only as long as it is open: it goes when they do. */
-export const whenPersonLeaves = (forget: () => void) => forgetting.add(forget);
+export const whenPersonLeaves = (forget: () => void) => followers.add(forget);
+
+/**
+ * For what somebody has under way and that lies nowhere but in this window: while another person is here, it waits for them.
+ * Answers all that waits.
+ */
+export function waitForPerson<T>(leave: () => T, enter: (theirs: T | undefined) => void): () => T[] {
+  const waiting = new Map<string, T>();
+  followers.add((from, to) => {
+    waiting.set(from, leave());
+    const theirs = waiting.get(to);
+    waiting.delete(to);
+    enter(theirs);
+  });
+  return () => [...waiting.values()];
+}
 
 /** From now on this browser is that of the user with this id, or of nobody. */
 export function belongTo(id: string | null): void {
@@ -38,10 +53,10 @@ export function belongTo(id: string | null): void {
   // What an earlier version has left is that of whoever signs in next: mostly they are still signed in.
   if (owner !== null) {
     putApart(owner);
-    for (const forget of forgetting) forget();
     if (id) bringBack(id);
   }
   remember(OWNER, id ?? '');
+  if (owner !== null) for (const follow of followers) follow(owner, id ?? '');
   // Windows hear by this event what others remember. In this one nobody would say it.
   window.dispatchEvent(new Event('storage'));
 }

@@ -99,7 +99,7 @@ function androidWithOnePhone(folder: string): string {
     writeFileSync(join(folder, path), `#!/bin/sh\n${text}\n`);
     chmodSync(join(folder, path), 0o755);
   };
-  const running = String.raw`devices) printf 'List\nemulator-5554\tdevice\n' ;; *'avd name') echo Pixel_6 ;;`;
+  const running = String.raw`devices) printf 'List\nemulator-5554\tdevice\n' ;; *'avd name') echo Pixel_6 ;; *boot_completed) echo 1 ;;`;
   program('emulator/emulator', 'echo Pixel_6');
   program('platform-tools/adb', `case "$*" in ${running} esac`);
   return folder;

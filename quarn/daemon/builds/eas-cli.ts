@@ -88,7 +88,10 @@ export function lastMeaningfulLine(output: string, what = 'Expo’s build tool')
 }
 
 /** The handle of an account, whatever notices stand around it. "Not logged in" is none. */
-export const parseWhoami = (output: string) => saidLines(output).findLast((line) => /^[\w.-]+$/.test(line));
+export const parseWhoami = (output: string) =>
+  saidLines(output)
+    .map((line) => line.replace(' (authenticated using EXPO_TOKEN)', ''))
+    .findLast((line) => /^[\w.-]+$/.test(line));
 
 /** Whoever belongs to several accounts has to say which one owns the app. */
 export function extractAccountChoices(output: string): string[] | undefined {

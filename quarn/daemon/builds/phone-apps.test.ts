@@ -156,6 +156,7 @@ describe('what Expo’s tool says', () => {
     );
     expect(lastMeaningfulLine(`npm error No such package\n${log}`)).toBe('npm error No such package');
     expect(parseWhoami('★ A new version is there\n\x1b[32mjane.doe-1\x1b[39m\n')).toBe('jane.doe-1');
+    expect(parseWhoami('jane (authenticated using EXPO_TOKEN)\njane@cakes.test\n')).toBe('jane');
     expect(parseWhoami('Not logged in')).toBeUndefined();
     const refusal =
       'You must say which.\nAccounts you can create projects in: jane, cakes\nError: init command failed.';

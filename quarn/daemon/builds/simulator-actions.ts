@@ -96,20 +96,19 @@ async function openOnAndroid(device: SimulatorDevice, url: string): Promise<Open
   const tools = androidTools();
   if (!tools.adb) return refuse(TOOLS_GONE);
   const { adb } = tools;
-  let serial = (await runningAvds(adb)).get(device.id);
-  if (!serial) {
+  if (!(await runningAvds(adb)).has(device.id)) {
     const problem = await startEmulator(tools, device.id);
     if (problem) return { ...refuse("Couldn't start the Android emulator."), detail: problem };
-    // It is listed long before it can take anything.
-    serial = await until(async () => {
-      const found = (await runningAvds(adb)).get(device.id);
-      const asked = ['-s', found ?? '', 'shell', 'getprop', 'sys.boot_completed'];
-      return found && (await runTool(adb, asked, { timeoutMs: 8_000 })).stdout.trim() === '1'
-        ? found
-        : undefined;
-    });
-    if (!serial) return refuse("The Android emulator didn't finish starting up.");
   }
+  // It is listed long before it can take anything, whoever has started it.
+  const serial = await until(async () => {
+    const found = (await runningAvds(adb)).get(device.id);
+    const asked = ['-s', found ?? '', 'shell', 'getprop', 'sys.boot_completed'];
+    return found && (await runTool(adb, asked, { timeoutMs: 8_000 })).stdout.trim() === '1'
+      ? found
+      : undefined;
+  });
+  if (!serial) return refuse("The Android emulator didn't finish starting up.");
   const to = (args: string[], timeoutMs: number) => runTool(adb, ['-s', serial, ...args], { timeoutMs });
   const port = loopbackPortOf(url);
   if (port) await to(['reverse', `tcp:${port}`, `tcp:${port}`], 10_000);

@@ -314,6 +314,8 @@ describe('a desktop app', () => {
 test('an app opens on a phone of this computer, and one address can’t give that phone other commands', async () => {
   const sdk = join(home, 'sdk');
   const log = join(home, 'adb.log');
+  // Somebody has only just started it: it is listed, and can't take anything yet.
+  const started = join(home, 'started');
   const program = (path: string, text: string) => {
     mkdirSync(join(sdk, path, '..'), { recursive: true });
     writeFileSync(join(sdk, path), `#!/bin/sh\n${text}\n`);
@@ -326,6 +328,7 @@ test('an app opens on a phone of this computer, and one address can’t give tha
 case "$*" in
   devices) printf 'List of devices attached\\nemulator-5554\\tdevice\\n' ;;
   *"avd name") printf 'Pixel_6\\nOK\\n' ;;
+  *boot_completed) cat '${started}' && exit; printf 1 > '${started}' ;;
 esac`,
   );
   vi.stubEnv('ANDROID_HOME', sdk);

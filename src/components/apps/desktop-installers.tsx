@@ -76,7 +76,10 @@ export function DesktopInstallers({ app, onAsk }: { app: AppRecord; onAsk: (text
         <Button
           variant={job?.status === 'succeeded' ? 'outline' : 'default'}
           size="sm"
-          disabled={Boolean(reason) || !data.linked || busy !== null || job?.status === 'running'}
+          // A new one would take the place of the file that is on its way.
+          disabled={
+            Boolean(reason ?? uploading) || !data.linked || busy !== null || job?.status === 'running'
+          }
           onClick={build}
           loading={busy === 'build'}
           icon={<Hammer aria-hidden="true" />}

@@ -37,7 +37,7 @@ export function BrandPanel({ projectId }: { projectId: string }) {
   };
 
   if (loading || files.loading) return <Spinner className="p-1" />;
-  if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  if (error && !settings) return <ErrorNote reason={error.message} onRetry={reload} />;
   return (
     <div className="flex flex-col gap-6">
       {brand ? (

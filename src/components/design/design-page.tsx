@@ -28,7 +28,7 @@ function Sections({ projectId }: { projectId: string }) {
       <TabsContent value="board" forceMount hidden={tab !== 'board'}>
         <DesignSurface projectId={projectId} />
       </TabsContent>
-      <TabsContent value="brand" className="overflow-y-auto">
+      <TabsContent value="brand" forceMount hidden={tab !== 'brand'} className="overflow-y-auto">
         <div className={COLUMN}>
           <BrandPanel projectId={projectId} />
         </div>

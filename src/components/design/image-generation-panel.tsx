@@ -6,6 +6,7 @@ import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { type GeneratedImage, GeneratedImages } from '@/common/records/generated-images';
 import { type ImageBrand, promptWithBrand } from '@/src/components/common/image-generation.pure';
+import { useWindowState } from '@/src/components/common/use-entered';
 import { Button, Card, Checkbox, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { Notice } from './notice';
@@ -14,10 +15,11 @@ import { Notice } from './notice';
 export function ImageGenerationPanel({ projectId, brand }: { projectId: string; brand: ImageBrand | null }) {
   const call = useQuarnAction();
   const matchId = useId();
-  const [prompt, setPrompt] = useState('');
+  // Drawing takes its time, and nobody has to stay for it.
+  const [prompt, setPrompt] = useWindowState(`images prompt ${projectId}`, '');
   const [matching, setMatching] = useState(true);
   const [note, setNote] = useState<string | null>(null);
-  const [images, setImages] = useState<readonly GeneratedImage[]>([]);
+  const [images, setImages] = useWindowState<readonly GeneratedImage[]>(`images ${projectId}`, []);
   const [copied, setCopied] = useState<string | null>(null);
   useEffect(() => {
     if (!copied) return;

@@ -59,12 +59,12 @@ export function usePictureTools(
           reads: GeneratedImages,
           path,
           method: 'POST',
-          body: { prompt },
+          body: { prompt, inline: true },
         });
         if (!answer.ok) throw new Error(answer.error.message || "Couldn't generate that image.");
         const [image] = answer.data.images;
         if (!image) throw new Error(answer.data.texts.join(' ') || 'The model returned no image.');
-        // Beside its page it travels along, and needs no network. Some hosts let no page read it.
+        // Beside its page it travels along, and needs no network.
         const picture = await fetch(image.publicUrl)
           .then((reply) => (reply.ok ? reply.blob() : null))
           .catch(() => null);

@@ -3,6 +3,7 @@ import { persist } from 'zustand/middleware';
 import type { FileTreeEntry } from '@/common/channels/files';
 import { fileNameOf, joinPath } from '@/common/files/path-text.pure';
 import { type FilePreviewType, getFilePreviewType } from '@/common/files/preview-kind.pure';
+import { waitForPerson } from '@/src/quarn-client/remembered-person';
 
 export interface CollabTab {
   id: string;
@@ -260,6 +261,8 @@ export const useCollabStore = create<CollabState & CollabActions>()(
     },
     {
       name: 'brimlet-collab',
+      // Read again for somebody else, it holds nothing of whoever was here before.
+      merge: (kept, current) => ({ ...current, ...START, ...(kept as Partial<CollabState> | undefined) }),
       partialize: (state) => ({
         rootPath: state.rootPath,
         rootName: state.rootName,
@@ -272,6 +275,12 @@ export const useCollabStore = create<CollabState & CollabActions>()(
     },
   ),
 );
+
+/** The workspaces of people who have signed out. */
+export const workspacesOfOthers = waitForPerson(useCollabStore.getState, (theirs) => {
+  if (theirs) useCollabStore.setState(theirs, true);
+  else void useCollabStore.persist.rehydrate();
+});
 
 export const activeFile = ({ openFiles, activeFileId }: Pick<CollabState, 'openFiles' | 'activeFileId'>) =>
   openFiles.find(({ id }) => id === activeFileId);

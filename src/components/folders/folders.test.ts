@@ -2,8 +2,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { FileTreeEntry } from '@/common/channels/files';
 import type { DesktopApi } from '@/common/channels/window-api';
+import { keepDraft, useCodeDrafts } from '@/src/components/apps/code-panel/code-drafts';
 import { draggedRight, fitPanels } from '@/src/components/collab/panel-sizes.pure';
 import { reads } from '@/src/quarn-client/reads';
+import { belongTo } from '@/src/quarn-client/remembered-person';
 import { keptData } from '@/src/quarn-client/shared-read';
 import { refreshOpenFiles, renameEntry, saveFile } from './collab-files';
 import { type CollabOpenFile, useCollabStore } from './collab-store';
@@ -98,6 +100,32 @@ test('Unsaved text and running shells are back when their folder is', () => {
   expect(closeFolder(a!.id)).toMatchObject([{ id: 't' }]);
   expect(hasUnsavedFiles()).toBe(false);
   expect(store().terminals.map(({ id }) => id)).toEqual(['u']);
+});
+
+test('Whoever signs in next finds none of it, and who comes back finds theirs', () => {
+  belongTo('ada');
+  openFolder('/a', 'a');
+  store().addOpenFile(file('written'));
+  store().updateFileContent('written', 'new');
+  store().addTerminal({ id: 't', name: 'Terminal 1' });
+  openFolder('/b', 'b');
+  keepDraft('/app/x', 'typed', 'read');
+  for (const somebodyElse of [null, 'bob']) {
+    belongTo(somebodyElse);
+    expect(store()).toMatchObject({ rootPath: null, collabTabs: [], openFiles: [], terminals: [] });
+    expect(useCodeDrafts.getState()).toEqual({});
+    // The window still holds it.
+    expect(hasUnsavedFiles()).toBe(true);
+  }
+  openFolder('/c', 'c');
+
+  belongTo('ada');
+  expect(store()).toMatchObject({ rootPath: '/b', collabTabs: [{ rootPath: '/a' }, { rootPath: '/b' }] });
+  expect(useCodeDrafts.getState()).toHaveProperty(['/app/x', 'text'], 'typed');
+  switchFolder(store().collabTabs[0]!.id);
+  expect(store()).toMatchObject({ openFiles: [{ content: 'new' }], terminals: [{ id: 't' }] });
+  belongTo('bob');
+  expect(store().rootPath).toBe('/c');
 });
 
 test('Saving never overwrites what others wrote, nor calls saved what was typed meanwhile', async () => {

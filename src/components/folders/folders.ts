@@ -1,4 +1,5 @@
-import { type CollabOpenFile, type CollabTerminal, useCollabStore } from './collab-store';
+import { waitForPerson } from '@/src/quarn-client/remembered-person';
+import { type CollabOpenFile, type CollabTerminal, useCollabStore, workspacesOfOthers } from './collab-store';
 
 /**
  * The ways from one folder to another. The store starts each folder afresh; what is still being written in a folder
@@ -8,7 +9,13 @@ interface PutAside {
   files: readonly CollabOpenFile[];
   terminals: readonly CollabTerminal[];
 }
-const aside = new Map<string, PutAside>();
+let aside = new Map<string, PutAside>();
+const asideOfOthers = waitForPerson(
+  () => aside,
+  (theirs = new Map()) => {
+    aside = theirs;
+  },
+);
 
 export const openFolder = (path: string, name: string) =>
   leaveFor(() => useCollabStore.getState().setRootPath(path, name));
@@ -37,8 +44,10 @@ export const unsavedIn = (folder: string) => workIn(folder).files;
 
 /** Whether anything would be lost if the page went away now. */
 export const hasUnsavedFiles = () =>
-  useCollabStore.getState().openFiles.some(({ isDirty }) => isDirty) ||
-  [...aside.values()].some(({ files }) => files.length > 0);
+  [useCollabStore.getState(), ...workspacesOfOthers()].some(({ openFiles }) =>
+    openFiles.some(({ isDirty }) => isDirty),
+  ) ||
+  [aside, ...asideOfOthers()].some((folders) => [...folders.values()].some(({ files }) => files.length > 0));
 
 function workIn(folder: string | null | undefined): PutAside {
   const { rootPath, openFiles, terminals } = useCollabStore.getState();

@@ -1,7 +1,7 @@
 'use client';
 
 import { Clapperboard, ExternalLink, Folder, FolderPen, RotateCw } from 'lucide-react';
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { framedAddress } from '@/common/apps/preview-address.pure';
 import { to } from '@/common/daemon/routes';
 import type { VideoPreviewStart } from '@/common/records/video-workspace';
@@ -10,6 +10,7 @@ import { openExternalUrl, openInlineMention } from '@/src/components/common/open
 import { PointButton, PreviewAddress, usePointing } from '@/src/components/composer/use-pointing';
 import { EmptyState, ErrorNote, IconButton, Spinner } from '@/src/components/kit';
 import { ProjectComposer } from '@/src/components/projects/project-composer';
+import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** Seen with every message that is sent from here. */
@@ -28,28 +29,34 @@ export function VideoPreview({
   onMove: () => void;
 }) {
   const call = useQuarnAction();
-  const [started, setVideoPreviewStart] = useState<VideoPreviewStart | null>(null);
+  const {
+    data: started,
+    refreshing,
+    reload,
+  } = useSharedRead<VideoPreviewStart>(
+    `video preview ${kind} ${folder}`,
+    async () => {
+      const path = to('/projects/:projectId/creative/preview', { projectId });
+      const reply = await call({ path, method: 'POST', body: { kind, workspacePath: folder } });
+      return reply.ok ? reply.data : { url: null, error: reply.error.message };
+    },
+    // An agent may have begun the video, or mended what kept it from showing.
+    { about: { kind: 'app-files', of: { projectId } } },
+  );
   const [shows, setShows] = useState(0);
   const framed = started?.url ? framedAddress(started.url, 'videos') : undefined;
   const { setFrame, ...point } = usePointing(framed);
 
-  const start = useCallback(async () => {
-    setVideoPreviewStart(null);
-    const path = to('/projects/:projectId/creative/preview', { projectId });
-    const reply = await call({ path, method: 'POST', body: { kind, workspacePath: folder } });
-    setVideoPreviewStart(reply.ok ? reply.data : { url: null, error: reply.error.message });
+  const again = () => {
+    reload();
     setShows((count) => count + 1);
-  }, [call, projectId, kind, folder]);
-  useEffect(() => {
-    void start();
-  }, [start]);
-
+  };
   const about = useMemo(
     () => [{ type: 'folder', label: 'Videos', value: folder, note: FOR_AGENTS }],
     [folder],
   );
   const tools = [
-    { label: 'Load it again', icon: <RotateCw />, run: start },
+    { label: 'Load it again', icon: <RotateCw />, run: again },
     { label: 'Open in your browser', icon: <ExternalLink />, run: () => openExternalUrl(started?.url) },
     { label: 'Open the folder', icon: <Folder />, run: () => openInlineMention('folder', folder) },
     { label: 'Use another folder', icon: <FolderPen />, run: onMove },
@@ -75,8 +82,8 @@ export function VideoPreview({
         <PreviewFrame ref={setFrame} key={shows} url={framed} title="Videos" className="min-h-0 flex-1" />
       ) : (
         <div className="grid min-h-0 flex-1 place-items-center overflow-y-auto p-8">
-          {started ? (
-            <NotShown {...started} onRetry={start} />
+          {started && (isEmpty(started) || !refreshing) ? (
+            <NotShown {...started} onRetry={again} />
           ) : (
             <Spinner label="Getting the preview ready…" />
           )}
@@ -94,8 +101,11 @@ export function VideoPreview({
   );
 }
 
-function NotShown({ error, detail, onRetry }: VideoPreviewStart & { onRetry: () => void }) {
-  if (detail?.includes('No composition found')) {
+const isEmpty = ({ detail }: VideoPreviewStart) => Boolean(detail?.includes('No composition found'));
+
+function NotShown({ onRetry, ...started }: VideoPreviewStart & { onRetry: () => void }) {
+  const { error, detail } = started;
+  if (isEmpty(started)) {
     return (
       <EmptyState icon={<Clapperboard />} title="No video yet">
         Say below what it should show. Once your team has begun, you watch it here.

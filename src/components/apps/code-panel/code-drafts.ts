@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { waitForPerson } from '@/src/quarn-client/remembered-person';
 import { unsavedHolder } from '@/src/quarn-client/unsaved';
 
 /** A text as it is being written, and what the file held when somebody began to write. */
@@ -10,8 +11,11 @@ export interface CodeDraft {
 /** What isn't saved yet, by the path of its file. It waits here while other files or pages are shown. */
 export const useCodeDrafts = create<Readonly<Record<string, CodeDraft>>>()(() => ({}));
 
+const ofOthers = waitForPerson(useCodeDrafts.getState, (theirs = {}) => useCodeDrafts.setState(theirs, true));
 const tellUnsaved = unsavedHolder('files');
-useCodeDrafts.subscribe((drafts) => tellUnsaved(Object.keys(drafts).length > 0));
+useCodeDrafts.subscribe((drafts) =>
+  tellUnsaved([drafts, ...ofOthers()].some((all) => Object.keys(all).length > 0)),
+);
 
 /** A text that is what the file holds needs no draft. */
 export function keepDraft(path: string, text: string, read: string): void {

@@ -29,7 +29,8 @@ export function DrawIcon({
       reads: GeneratedImages,
       path: to('/projects/:projectId/images/generate', { projectId }),
       method: 'POST',
-      body: { prompt: iconPrompt(idea, name) },
+      // Some hosts let no page read what lies there.
+      body: { prompt: iconPrompt(idea, name), inline: true },
     });
     if (!answer.ok) return answer.error.message || 'The icon couldn’t be drawn. Try again.';
     const [image] = answer.data.images;

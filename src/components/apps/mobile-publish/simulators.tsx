@@ -14,8 +14,10 @@ import {
   PanelCaption,
   Select,
   Spinner,
+  useBusy,
   useBusyWith,
 } from '@/src/components/kit';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { PLATFORMS } from './publishRoutes.pure';
 
@@ -39,6 +41,11 @@ export function Simulators({
   const { data, error, refreshing, reload } = useQuarnFetch('/simulators', {
     // Setting one up takes so long that nobody stays: whoever comes back sees how it ends.
     refreshMs: (support) => (support?.android.making || support?.ios.making ? 5_000 : undefined),
+  });
+  // The daemon would answer as it did a moment ago.
+  const [looking, lookAgain] = useBusy(async () => {
+    await askDaemon({ path: '/simulators', query: { refresh: '1' } });
+    reload();
   });
   if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
   if (!data) return <Spinner label="Looking for phones on this computer…" />;
@@ -70,7 +77,7 @@ export function Simulators({
           onChanged={reload}
         />
       ))}
-      <Button size="xs" variant="ghost" disabled={refreshing} onClick={reload}>
+      <Button size="xs" variant="ghost" disabled={looking || refreshing} onClick={lookAgain}>
         <RotateCw aria-hidden="true" />
         Look again
       </Button>
