@@ -14,7 +14,7 @@ export interface PanelTab {
   files?: readonly PanelFile[];
   /** Of a tab about something that the task changes. */
   target?: TaskTarget;
-  /** What of a list, or of the files, to open first. */
+  /** What of a list, or of the files, to open first; the folder, where a project's files are shown. */
   record?: string;
 }
 
@@ -115,15 +115,15 @@ export const isPanelTab = (kind: string) =>
   [...FIRST_TABS.tabs, WALKTHROUGH, ...COMMON_TABS].some((tab) => tab.kind === kind);
 
 /**
- * Brings a tab forward by its kind or its id, behind a slash with a record to open in it; unchanged when there is no
- * such tab.
+ * Brings a tab forward by its kind or its id, behind a slash with a record or a folder to open in it; unchanged when there
+ * is no such tab.
  */
 export function focusTab(state: PanelTabs, wanted: string, offered: readonly PanelTab[]): PanelTabs {
-  const [name, record] = wanted.split('/', 2);
+  const [name, ...rest] = wanted.split('/');
   const tab = [...state.tabs, DELIVERED, ...offered, WALKTHROUGH].find(
     ({ id, kind }) => id === name || kind === name,
   );
-  return tab ? openTab(state, record ? { ...tab, record } : tab) : state;
+  return tab ? openTab(state, { ...tab, record: rest.join('/') || undefined }) : state;
 }
 
 export const pageTab = (path: string, title: string): PanelTab => ({

@@ -59,6 +59,12 @@ export function placeOf(
 /** The tab of reports shows an app's own; what else is called a report, such as a PDF, is looked at by itself. */
 const isReport = (href: string | null | undefined) => /[\\/]reports[\\/][^\\/]+\.json$/.test(href ?? '');
 
+/** The files of a project begin at the folder that was pressed, or at the one in which a file lies. */
+function tabAt(tab: string, { kind, href, local }: Pick<Deliverable, 'kind' | 'href' | 'local'>): string {
+  const folder = tab === 'files' && local && href && (isFolderKind(kind) ? href : parentPathOf(href));
+  return folder ? `${tab}/${folder}` : tab;
+}
+
 /** Shows a thing inside Brimlet, at the first place that this screen has for it. */
 export function openArtifactRow(
   deliverable: Deliverable,
@@ -68,7 +74,7 @@ export function openArtifactRow(
 ): void {
   const { id, onOpenTab, onOpenPage, onOpenArtifactSet, onDialog } = handlers;
   const { href, local, title } = deliverable;
-  if (place.where === 'tab' && onOpenTab) onOpenTab(place.tab);
+  if (place.where === 'tab' && onOpenTab) onOpenTab(tabAt(place.tab, deliverable));
   else if (onOpenPage && viewer === 'page' && local && href) onOpenPage(href, title);
   else if (onOpenArtifactSet && local && href && viewerRenders(viewer)) {
     onOpenArtifactSet(id, title, [{ id, title, path: href }]);

@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest';
 import type { ConversationArtifact } from '@/common/records/conversation';
+import { FIRST_TABS, focusTab, offeredTabs } from '@/src/components/common/panel-tabs.pure';
 import { groupArtifacts } from './artifact-groups.pure';
+import { openArtifactRow } from './artifact-open';
 import { dedupeArtifacts, orderDeliverables, toDeliverable } from './deliverables.pure';
 
 const row = (more: Partial<ConversationArtifact>): ConversationArtifact => ({
@@ -78,4 +80,18 @@ it('tells pictures, links and files of a turn apart', () => {
     ['site'],
     ['handed over', 'report'],
   ]);
+});
+
+it.each([
+  ['folder', 'out/site', 'out/site'],
+  ['file', '/bakery/out/site.zip', '/bakery/out'],
+  ['file', 'site.zip', undefined],
+])('shows a %s at %s among the files of %s', (kind, local_path, folder) => {
+  const asked: string[] = [];
+  const card = toDeliverable(row({ kind, local_path }));
+  const place = { where: 'tab', tab: 'files' } as const;
+  openArtifactRow(card, 'file', place, { id: '1', onOpenTab: (tab) => asked.push(tab), onDialog: () => {} });
+  const elsewhere = focusTab(FIRST_TABS, 'files/old', offeredTabs([]));
+  const { tabs, active } = focusTab(elsewhere, asked[0]!, offeredTabs([]));
+  expect(tabs.find(({ id }) => id === active)).toMatchObject({ kind: 'files', record: folder });
 });

@@ -2,7 +2,7 @@
 
 import dynamic from 'next/dynamic';
 import type { ReactNode } from 'react';
-import { fileNameOf } from '@/common/files/path-text.pure';
+import { fileNameOf, localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import type { TaskDetail } from '@/common/records/project-task';
 import { primaryApp } from '@/common/tasks/project-task';
@@ -202,7 +202,11 @@ export function TaskArtifactContent({
     case 'files':
       return (
         <div className="h-full bg-surface p-4">
-          <CodePanel projectId={projectId} localPath={cwd} label={project} />
+          <CodePanel
+            projectId={projectId}
+            localPath={localArtifactPath(tab.record, cwd) ?? cwd}
+            label={tab.record ? undefined : project}
+          />
         </div>
       );
     case 'memory':
