@@ -83,15 +83,17 @@ it('tells pictures, links and files of a turn apart', () => {
 });
 
 it.each([
-  ['folder', 'out/site', 'out/site'],
-  ['file', '/bakery/out/site.zip', '/bakery/out'],
-  ['file', 'site.zip', undefined],
-])('shows a %s at %s among the files of %s', (kind, local_path, folder) => {
-  const asked: string[] = [];
-  const card = toDeliverable(row({ kind, local_path }));
+  ['folder', 'out/site/', 'folder:/bakery/out/site'],
+  ['file', '/bakery/out/site.zip', 'folder:/bakery/out'],
+  ['file', '/bakery/site.zip', 'files'],
+  ['file', 'site.zip', 'files'],
+])('opens a %s at %s in the tab %s', (kind, local_path, id) => {
+  let state = FIRST_TABS;
+  const onOpenTab = (tab: string) => {
+    state = focusTab(state, tab, offeredTabs([]));
+  };
   const place = { where: 'tab', tab: 'files' } as const;
-  openArtifactRow(card, 'file', place, { id: '1', onOpenTab: (tab) => asked.push(tab), onDialog: () => {} });
-  const elsewhere = focusTab(FIRST_TABS, 'files/old', offeredTabs([]));
-  const { tabs, active } = focusTab(elsewhere, asked[0]!, offeredTabs([]));
-  expect(tabs.find(({ id }) => id === active)).toMatchObject({ kind: 'files', record: folder });
+  const card = toDeliverable(row({ kind, local_path }));
+  openArtifactRow(card, 'file', place, { id: '1', cwd: '/bakery', onOpenTab, onDialog: () => {} });
+  expect(state.active).toBe(id);
 });

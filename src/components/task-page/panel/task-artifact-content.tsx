@@ -2,7 +2,7 @@
 
 import dynamic from 'next/dynamic';
 import type { ReactNode } from 'react';
-import { fileNameOf, localArtifactPath } from '@/common/files/path-text.pure';
+import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import type { TaskDetail } from '@/common/records/project-task';
 import { primaryApp } from '@/common/tasks/project-task';
@@ -199,13 +199,14 @@ export function TaskArtifactContent({
         </div>
       );
     }
+    case 'folder':
     case 'files':
       return (
         <div className="h-full bg-surface p-4">
           <CodePanel
             projectId={projectId}
-            localPath={localArtifactPath(tab.record, cwd) ?? cwd}
-            label={tab.record ? undefined : project}
+            localPath={tab.record ?? cwd}
+            label={tab.record ? tab.title : project}
           />
         </div>
       );
