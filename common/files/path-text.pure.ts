@@ -15,8 +15,11 @@ export const fileNameOf = (path: string) => path.split(SEPARATORS).filter(Boolea
 /** The folder a path lies in; nothing for a bare name. */
 export function parentPathOf(path: string): string {
   const folders = path.split(SEPARATORS).filter(Boolean).slice(0, -1);
-  return folders.length === 0 ? '' : (path.startsWith('/') ? '/' : '') + folders.join('/');
+  return folders.length === 0 ? '' : rootOf(path) + folders.join('/');
 }
+
+/** What a path begins with: one slash for the whole disk, two for a network share. */
+const rootOf = (path: string) => toSlashes(/^[\\/]*/.exec(path)![0]);
 
 /** Puts two pieces together with the separator that the folder uses. */
 export function joinPath(folder: string, name: string): string {
@@ -43,8 +46,7 @@ export function linkedPath(link: string, document: string): string {
     if (name === '..') path.pop();
     else if (name && name !== '.') path.push(name);
   }
-  const [root = ''] = /^[\\/]*/.exec(document) ?? [];
-  return toSlashes(root) + path.join('/');
+  return rootOf(document) + path.join('/');
 }
 
 /** The path that a "file:" address stands for; null for any other address. */

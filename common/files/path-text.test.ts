@@ -26,12 +26,16 @@ it('finds what an agent named, written either way', () => {
 
 it('takes a path apart', () => {
   expect(
-    ['/x/y/a.txt', 'a.txt', 'x\\y\\b', '/x/y/'].map((path) => [fileNameOf(path), parentPathOf(path)]),
+    ['/x/y/a.txt', 'a.txt', 'x\\y\\b', '/x/y/', '\\\\share\\docs\\a'].map((path) => [
+      fileNameOf(path),
+      parentPathOf(path),
+    ]),
   ).toEqual([
     ['a.txt', '/x/y'],
     ['a.txt', ''],
     ['b', 'x/y'],
     ['y', '/x'],
+    ['a', '//share/docs'],
   ]);
 });
 

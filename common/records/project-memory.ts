@@ -1,3 +1,4 @@
+import { firstText, parseJson } from '@/common/daemon/json.pure';
 import { type DocKind, normalizeDocKind } from '@/common/memory/doc-kinds';
 import {
   anything,
@@ -32,16 +33,20 @@ const kept = {
   updatedAt: textOr(''),
 };
 
+/** Other programs of the account write documents, too: words that are no blocks stand there as a paragraph. */
+function blocksAsText(given: unknown): string {
+  const blocks = typeof given === 'string' ? parseJson(given) : given;
+  if (Array.isArray(blocks)) return JSON.stringify(blocks);
+  return JSON.stringify(firstText(given) ? [{ type: 'paragraph', content: given }] : []);
+}
+
 export const DocumentRow = record({
   ...kept,
   ...filed,
   /** The card of the board it belongs to. */
   workItemId: text(),
   /** The editor's blocks as JSON text; the cloud has them as a list. */
-  contentJson: withDefault(
-    shaped(anything(), (blocks) => (typeof blocks === 'string' ? blocks : JSON.stringify(blocks ?? []))),
-    '[]',
-  ),
+  contentJson: withDefault(shaped(anything(), blocksAsText), '[]'),
   /** Null: not filed yet, which is not the same as a note. */
   docKind: withDefault<DocKind | null>(shaped(anything(), normalizeDocKind), null),
 });

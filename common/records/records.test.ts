@@ -62,6 +62,11 @@ test('what is stored in another form than it is used in is read into that, also 
   const document = readAs(DocumentRow, { id: 'd', content_json: [{ type: 'paragraph' }], doc_kind: 'poem' });
   expect(document).toMatchObject({ contentJson: '[{"type":"paragraph"}]', docKind: null, labels: [] });
   expect(readAs(DocumentRow, document)).toEqual(document);
+  const texts = ['', 'Buy flour'].map((contentJson) => readAs(DocumentRow, { id: 'd', contentJson }));
+  expect(texts.map((row) => row?.contentJson)).toEqual([
+    '[]',
+    '[{"type":"paragraph","content":"Buy flour"}]',
+  ]);
   const file = readAs(AttachmentRow, { id: 'f', file_name: 'a.png', size_bytes: '12' });
   expect(file).toMatchObject({ fileName: 'a.png', sizeBytes: 12 });
 });

@@ -39,7 +39,7 @@ const KINDS = {
     currentStep: counted(),
     totalSteps: counted(),
     stepDescription: said(),
-    status: wordOf('in_progress', 'pending', 'completed', 'failed'),
+    status: wordOf('in_progress', 'pending', 'completed', 'failed', 'cancelled'),
     agent: optional(maybe(VoiceHudAgent)),
   }),
   step_result: record(

@@ -3,6 +3,7 @@ import { ConversationMessage, ConversationStep, StepPage } from '@/common/record
 import { listOf } from '@/common/records/schema';
 import { isSettledStep } from '@/common/steps/conversation-records';
 import { messageOf } from '@/common/text/error-message.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { askDaemon, dataOf } from './ask-daemon';
 import { type Log, merge } from './use-log';
 
@@ -47,7 +48,7 @@ export class ConversationLog implements Log<ConversationRecords> {
   news = async ({ messages, steps }: ConversationRecords) => {
     const open = steps.slice(-STILL_CHANGING).find((step) => !isSettledStep(step)) ?? steps.at(-1);
     // The cursor leaves its own moment out, and two steps can share one.
-    const after = open && new Date(Date.parse(open.created_at) - 1).toISOString();
+    const after = open && new Date(readTime(open.created_at) - 1).toISOString();
     const [newMessages, newSteps] = await Promise.all([
       this.#messages({ after: messages.at(-1)?.seq ?? 0, limit: MESSAGES }),
       this.#steps({ after, limit: STEPS }),

@@ -1,5 +1,6 @@
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { otherSpelling } from '@/common/records/schema';
+import { readTime } from '@/common/text/relative-time.pure';
 
 /** The id of a record in the answer to its creation. */
 export function idIn(answer: unknown): string | undefined {
@@ -19,7 +20,7 @@ export interface Doubt {
 const CLOCKS_MS = 60_000;
 
 const timeOf = ({ created_at, createdAt, timestamp }: Record<string, unknown>) =>
-  Date.parse(String(created_at ?? createdAt ?? timestamp));
+  readTime(String(created_at ?? createdAt ?? timestamp));
 
 /** The record that was sent as `body`, if the list has it that the cloud answers. */
 export function findArrived(

@@ -5,6 +5,7 @@ import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
 import { isInProgress } from '@/common/tasks/task-status.pure';
 import { isPutOff } from '@/common/tasks/task-vocabulary.pure';
 import { asks, canBeApproved, type ProposalState, proposalState } from '@/common/tasks/task-work';
+import { readTime } from '@/common/text/relative-time.pure';
 
 /**
  * What of a project's board concerns its owner right now. No process stands behind a plan that waits for approval or
@@ -95,11 +96,11 @@ export function consoleHandovers(tasks: readonly ProjectTask[], now = Date.now()
   return tasks
     .flatMap((task) => {
       const deliveredAt = task.acceptedAt ?? task.updatedAt;
-      const isRecent = deliveredAt && Date.parse(deliveredAt) >= now - HANDOVER_WINDOW_MS;
+      const isRecent = deliveredAt && readTime(deliveredAt) >= now - HANDOVER_WINDOW_MS;
       if (task.status !== 'accepted' || !isRecent) return [];
       return { ...named(task), deliveredAt, targets: targetNames(task.targets) };
     })
-    .sort((a, b) => Date.parse(b.deliveredAt) - Date.parse(a.deliveredAt));
+    .sort((a, b) => readTime(b.deliveredAt) - readTime(a.deliveredAt));
 }
 
 /** What every item says of its task. */

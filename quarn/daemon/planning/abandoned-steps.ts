@@ -1,6 +1,7 @@
 import type { ProjectTask } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { StepAttempt } from '@/common/records/step-attempt';
+import { readTime } from '@/common/text/relative-time.pure';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { getTask, moveTask } from './plan-context';
@@ -24,7 +25,7 @@ export async function findAbandoned(
     const last = attempts.findLast(({ subtask_id }) => subtask_id === stepId);
     // The app that was closed had taken the step, and not come as far as its agent.
     if (!last) return afterMs === 0;
-    const endedAt = last.status === 'running' ? Number.NaN : Date.parse(last.ended_at ?? '');
+    const endedAt = last.status === 'running' ? Number.NaN : readTime(last.ended_at);
     return Date.now() - endedAt >= afterMs;
   };
   const abandoned = working.map(({ id }) => id).filter(isAbandoned);

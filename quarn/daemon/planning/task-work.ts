@@ -6,6 +6,7 @@ import { StepAttempt } from '@/common/records/step-attempt';
 import type { TaskWork, TaskWorker } from '@/common/records/task-work';
 import { questionsIn } from '@/common/steps/talk.pure';
 import { isClosed } from '@/common/tasks/task-status.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { type Finding, readTalks, TalkFindings } from '@/quarn/daemon/cloud/talks';
 import { CloudRefusal, type UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
@@ -222,7 +223,7 @@ function isOn(run: WorkingRun, task: Row): boolean {
 const hasFiled = ({ projectChannelId, startedAt }: WorkingRun, task: Row) =>
   projectChannelId !== undefined &&
   projectChannelId === task.channelId &&
-  Date.parse(task.createdAt ?? '') >= startedAt;
+  readTime(task.createdAt) >= startedAt;
 
 const toWorker = ({ subtaskId, role, agent }: Partial<WorkingRun>, here: boolean): TaskWorker => ({
   stepId: subtaskId ?? null,

@@ -2,6 +2,7 @@ import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import { recordOf } from '@/common/daemon/json.pure';
 import { JobRun } from '@/common/records/job-run';
 import { listOf } from '@/common/records/schema';
+import { readTime } from '@/common/text/relative-time.pure';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { ttlCache } from '@/system/ttl-cache';
 import type { TurnSnapshot } from './turn-options';
@@ -40,7 +41,7 @@ async function runningJobs(upstream: UpstreamLike, query: Record<string, unknown
   });
   if (!answer.ok) throw new Error(answer.errorMessage);
   return answer.data.filter(
-    ({ status, updatedAt }) => status === 'running' && !(Date.now() - Date.parse(updatedAt) > LOST_AFTER_MS),
+    ({ status, updatedAt }) => status === 'running' && !(Date.now() - readTime(updatedAt) > LOST_AFTER_MS),
   );
 }
 
@@ -56,6 +57,6 @@ function toRun({ optsSnapshot, conversationId, agentType, updatedAt }: JobRun): 
     conversationId: conversationId ?? undefined,
     agent: agentType ?? undefined,
     // A row is taken up again for the next run under the same name.
-    startedAt: Date.parse(updatedAt),
+    startedAt: readTime(updatedAt),
   };
 }

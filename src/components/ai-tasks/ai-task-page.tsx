@@ -5,6 +5,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import type { TaskStep } from '@/common/records/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { isWorking, type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
@@ -103,7 +104,7 @@ function useNewsOnly(taskId: string, entries: readonly ThreadEntry[]): void {
   const [openedAt] = useState(() => Date.now());
   const all = useMemo(() => {
     const isNews = ({ status, created_at }: TaskStep) =>
-      status === 'in_progress' || Date.parse(created_at) >= openedAt;
+      status === 'in_progress' || readTime(created_at) >= openedAt;
     return entries.flatMap((entry) => entry.steps).filter(isNews);
   }, [entries, openedAt]);
   useTaskNotifications(taskId, all.length > 0 ? all : NOTHING);

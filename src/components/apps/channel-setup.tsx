@@ -92,7 +92,8 @@ function CredentialForm({
     const path = to('/apps/:appId/channels/:channelId/config', { appId, channelId });
     const reply = await call({ path, method: 'PUT', body: { values } });
     if (!reply.ok) return reply.error.message || 'That couldn’t be saved. Try again.';
-    setTyped({});
+    // What was typed meanwhile isn't saved yet.
+    setTyped((now) => Object.fromEntries(Object.entries(now).filter(([key, value]) => value !== typed[key])));
     onSaved();
   });
   return (

@@ -1,4 +1,5 @@
 import { kindNamed } from '@/common/apps/app-kinds';
+import { fileNameOf } from '@/common/files/path-text.pure';
 import type { TaskTarget } from '@/common/records/project-task';
 import { primaryApp } from '@/common/tasks/project-task';
 import { targetLabel } from '@/common/tasks/task-vocabulary.pure';
@@ -14,7 +15,7 @@ export interface PanelTab {
   files?: readonly PanelFile[];
   /** Of a tab about something that the task changes. */
   target?: TaskTarget;
-  /** What of a list, or of the files, to open first. */
+  /** What of a list, or of the files, to open first; of a folder, where it lies. */
   record?: string;
 }
 
@@ -116,15 +117,24 @@ export const isPanelTab = (kind: string) =>
 
 /**
  * Brings a tab forward by its kind or its id, behind a slash with a record to open in it; unchanged when there is no
- * such tab.
+ * such tab. A folder among the files has a tab of its own beside that of the project.
  */
 export function focusTab(state: PanelTabs, wanted: string, offered: readonly PanelTab[]): PanelTabs {
-  const [name, record] = wanted.split('/', 2);
+  const [name, ...rest] = wanted.split('/');
+  const record = rest.join('/');
+  if (name === 'files' && record) return openTab(state, folderTab(record));
   const tab = [...state.tabs, DELIVERED, ...offered, WALKTHROUGH].find(
     ({ id, kind }) => id === name || kind === name,
   );
   return tab ? openTab(state, record ? { ...tab, record } : tab) : state;
 }
+
+const folderTab = (path: string): PanelTab => ({
+  id: `folder:${path}`,
+  kind: 'folder',
+  title: fileNameOf(path),
+  record: path,
+});
 
 export const pageTab = (path: string, title: string): PanelTab => ({
   id: `page:${path}`,

@@ -3,6 +3,7 @@ import type { ConsoleAgent, ConsoleApp, ConsoleAsk, ConsolePayload } from '@/com
 import { to } from '@/common/daemon/routes';
 import type { ProjectTask } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { aiTaskHref, channelHref, channelTaskHref } from '@/src/components/common/page-links.pure';
 import { stopPathOf } from '@/src/quarn-client/talk-place.pure';
 
@@ -117,7 +118,7 @@ type PlanStep = Pick<ProjectTask, 'id' | 'key' | 'title' | 'role' | 'startedAt' 
 
 const LEAST_WIDTH = 1.5;
 const timeOf = (text: string | null) => {
-  const time = Date.parse(text ?? '');
+  const time = readTime(text);
   return Number.isNaN(time) ? null : time;
 };
 const within = (value: number, most: number) => Math.min(Math.max(0, value), Math.max(0, most));

@@ -151,6 +151,7 @@ function Row({
           onBlur={commit}
           onKeyDown={(event) => {
             event.stopPropagation();
+            if (event.nativeEvent.isComposing) return;
             goesOn.current = event.key === 'Enter' || event.key === 'Escape';
             // The row that has the focus then isn't pressed.
             if (goesOn.current) event.preventDefault();

@@ -38,7 +38,9 @@ export function previewOf(file: PreviewedFile): ComponentType<PreviewProps> | un
   if (kind === 'document' && isPresentation(file)) return PresentationPreview;
   if (kind !== 'generic') return PREVIEWS[kind];
   const named = getFilePreviewType(file.name);
-  return { code: CodePreview, csv: SpreadsheetPreview, image: ImagePreview }[named as string];
+  return { code: CodePreview, csv: SpreadsheetPreview, image: ImagePreview, markdown: MarkdownPreview }[
+    named as string
+  ];
 }
 
 /** A file by what is in it, in the space it is given. */

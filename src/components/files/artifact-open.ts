@@ -59,16 +59,29 @@ export function placeOf(
 /** The tab of reports shows an app's own; what else is called a report, such as a PDF, is looked at by itself. */
 const isReport = (href: string | null | undefined) => /[\\/]reports[\\/][^\\/]+\.json$/.test(href ?? '');
 
+/** Files are shown in the folder that was pressed, or in the one in which a file lies. */
+function tabAt(tab: string, { kind, href, local }: Deliverable, cwd?: string | null): string {
+  if (tab !== 'files' || !local || !href) return tab;
+  const folder = localArtifactPath(isFolderKind(kind) ? href : parentPathOf(href), cwd);
+  const nameOf = (path: string) => toSlashes(path).replace(/\/+$/, '');
+  return folder && nameOf(folder) !== nameOf(cwd ?? '') ? `${tab}/${nameOf(folder)}` : tab;
+}
+
 /** Shows a thing inside Brimlet, at the first place that this screen has for it. */
 export function openArtifactRow(
   deliverable: Deliverable,
   viewer: ArtifactViewer,
   place: OpeningPlace,
-  handlers: ArtifactOpeners & { id: string; onDialog: (deliverable: Deliverable) => void },
+  handlers: ArtifactOpeners & {
+    id: string;
+    /** The folder that its path begins in. */
+    cwd?: string | null;
+    onDialog: (deliverable: Deliverable) => void;
+  },
 ): void {
-  const { id, onOpenTab, onOpenPage, onOpenArtifactSet, onDialog } = handlers;
+  const { id, cwd, onOpenTab, onOpenPage, onOpenArtifactSet, onDialog } = handlers;
   const { href, local, title } = deliverable;
-  if (place.where === 'tab' && onOpenTab) onOpenTab(place.tab);
+  if (place.where === 'tab' && onOpenTab) onOpenTab(tabAt(place.tab, deliverable, cwd));
   else if (onOpenPage && viewer === 'page' && local && href) onOpenPage(href, title);
   else if (onOpenArtifactSet && local && href && viewerRenders(viewer)) {
     onOpenArtifactSet(id, title, [{ id, title, path: href }]);

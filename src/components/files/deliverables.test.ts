@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest';
 import type { ConversationArtifact } from '@/common/records/conversation';
+import { FIRST_TABS, focusTab, offeredTabs } from '@/src/components/common/panel-tabs.pure';
 import { groupArtifacts } from './artifact-groups.pure';
+import { openArtifactRow } from './artifact-open';
 import { dedupeArtifacts, orderDeliverables, toDeliverable } from './deliverables.pure';
 
 const row = (more: Partial<ConversationArtifact>): ConversationArtifact => ({
@@ -78,4 +80,20 @@ it('tells pictures, links and files of a turn apart', () => {
     ['site'],
     ['handed over', 'report'],
   ]);
+});
+
+it.each([
+  ['folder', 'out/site/', 'folder:/bakery/out/site'],
+  ['file', '/bakery/out/site.zip', 'folder:/bakery/out'],
+  ['file', '/bakery/site.zip', 'files'],
+  ['file', 'site.zip', 'files'],
+])('opens a %s at %s in the tab %s', (kind, local_path, id) => {
+  let state = FIRST_TABS;
+  const onOpenTab = (tab: string) => {
+    state = focusTab(state, tab, offeredTabs([]));
+  };
+  const place = { where: 'tab', tab: 'files' } as const;
+  const card = toDeliverable(row({ kind, local_path }));
+  openArtifactRow(card, 'file', place, { id: '1', cwd: '/bakery', onOpenTab, onDialog: () => {} });
+  expect(state.active).toBe(id);
 });

@@ -103,7 +103,8 @@ export function openingOf(
       source: href !== null,
     });
   const show = () => {
-    if (!preview?.(artifact)) openArtifactRow(card, viewer, place, { ...openers, id: artifact.id, onDialog });
+    if (!preview?.(artifact))
+      openArtifactRow(card, viewer, place, { ...openers, cwd, id: artifact.id, onDialog });
   };
   return {
     title: card.title,

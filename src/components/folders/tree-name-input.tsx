@@ -46,7 +46,8 @@ export function TreeNameInput({
         aria-label={placeholder}
         defaultValue={initial}
         placeholder={placeholder}
-        onKeyDown={({ key, currentTarget }) => {
+        onKeyDown={({ key, currentTarget, nativeEvent }) => {
+          if (nativeEvent.isComposing) return;
           if (key === 'Enter') settle(() => onSubmit(currentTarget.value, true));
           if (key === 'Escape') settle(() => onCancel(true));
         }}

@@ -7,8 +7,18 @@ import { ErrorNote } from './error-note';
 export const FIELD =
   'w-full rounded-md border border-input bg-raised px-2.5 text-foreground text-sm outline-none transition-[border-color,box-shadow] hover:border-(--bm-text-tertiary)/60 focus-visible:border-primary focus-visible:ring-3 focus-visible:ring-primary/20 disabled:pointer-events-none disabled:opacity-50 aria-invalid:border-danger aria-invalid:ring-danger/20';
 
-export function Input({ className, type = 'text', ...rest }: ComponentProps<'input'>) {
-  return <input type={type} className={cn(FIELD, 'h-8 text-ellipsis', className)} {...rest} />;
+export function Input({ className, type = 'text', onKeyDown, ...rest }: ComponentProps<'input'>) {
+  return (
+    <input
+      type={type}
+      className={cn(FIELD, 'h-8 text-ellipsis', className)}
+      {...rest}
+      onKeyDown={(event) => {
+        // In languages written by way of others, Enter and Escape first end the word itself.
+        if (!event.nativeEvent.isComposing) onKeyDown?.(event);
+      }}
+    />
+  );
 }
 
 type NumberProps<T> = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'onBlur' | 'type'> & {

@@ -186,7 +186,7 @@ function Tags({
         onChange={({ target }) => setText(target.value)}
         onBlur={add}
         onKeyDown={(event) => {
-          if (event.key !== 'Enter' && event.key !== ',') return;
+          if ((event.key !== 'Enter' && event.key !== ',') || event.nativeEvent.isComposing) return;
           event.preventDefault();
           add();
         }}

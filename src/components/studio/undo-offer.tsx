@@ -6,6 +6,7 @@ import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { recordOf } from '@/common/daemon/json.pure';
 import type { ConversationStep } from '@/common/records/conversation';
+import { readTime } from '@/common/text/relative-time.pure';
 import { useRestorePoints } from '@/src/components/apps/restore-points';
 import { Button } from '@/src/components/kit';
 
@@ -49,8 +50,7 @@ export function UndoOffer({
   // Where the change began. An agent may have saved states in the middle of it.
   const { ref, label } = recordOf(restorePoint);
   // What failed in another app's folder isn't put right by going back in this one, and later changes would go with it.
-  const canUndo =
-    recordOf(verify).cwd === cwd && last && Date.parse(last.at) <= Date.parse(summary?.created_at ?? '');
+  const canUndo = recordOf(verify).cwd === cwd && last && readTime(last.at) <= readTime(summary?.created_at);
   if (!failed || typeof ref !== 'string' || kept.includes(failed) || !canUndo) return null;
   return (
     <div className="flex items-center gap-2 rounded-md border bg-raised py-1 pr-1 pl-3 text-sm">

@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import type { ConversationMessage } from '@/common/records/conversation';
 import { isNews } from '@/common/steps/talk.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { Button, ErrorNote } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { useTurnWatch } from './use-turn-watch';
@@ -31,7 +32,7 @@ export function TryAgain({
   if (!mayHaveFailed || !job) return null;
   // What its owner stopped says so; whatever else was interrupted ended with the app, which tells that at its next start.
   const wasCut = job.status === 'interrupted' && !job.error;
-  const hasFailed = job.status === 'failed' && Date.parse(job.endedAt ?? '') >= Date.parse(last.created_at);
+  const hasFailed = job.status === 'failed' && readTime(job.endedAt) >= readTime(last.created_at);
   if (!isBrokenOff && !wasCut && !hasFailed) return null;
   const retry = async () => {
     const reply = await begin(() =>

@@ -83,13 +83,13 @@ export function createHudFeed(show: Show) {
 
     onSteps(task: AiAgentTask, steps: readonly TaskStep[]): void {
       const last = steps.at(-1);
-      const isOver = task.status === 'completed' || task.status === 'failed';
-      if (!last && !isOver) return;
+      const end = (['completed', 'failed', 'cancelled'] as const).find((status) => status === task.status);
+      if (!last && !end) return;
       if (task.status === 'pending' || task.status === 'in_progress') followed.add(task.id);
       if (!followed.has(task.id)) return;
       const done = steps.filter(({ status }) => status === 'completed').length;
       // One that is over is told by itself.
-      const current = last && ['completed', 'failed'].includes(last.status) ? undefined : last;
+      const current = end || (last && ['completed', 'failed'].includes(last.status)) ? undefined : last;
       const now = [task.status, steps.length, done, last?.id, last?.status].join(':');
       if (now === told.get(task.id)) return;
       told.set(task.id, now);
@@ -99,7 +99,7 @@ export function createHudFeed(show: Show) {
         currentStep: done,
         totalSteps: steps.length,
         stepDescription: wordsOnly((current && saidOrDone(current)) ?? '') || current?.name || '',
-        status: isOver ? (task.status as 'completed') : 'in_progress',
+        status: end ?? 'in_progress',
         agent: resolveTaskAgent(task),
       });
       for (const step of steps) {

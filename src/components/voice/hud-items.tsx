@@ -82,7 +82,11 @@ export function HudRow({
   );
 }
 
-const LINE: Readonly<Record<string, string>> = { completed: 'Task completed', failed: 'Task failed' };
+const LINE: Readonly<Record<string, string>> = {
+  completed: 'Task completed',
+  failed: 'Task failed',
+  cancelled: 'Task stopped',
+};
 
 function TaskLine({ record, at }: { record: Of<'task_progress'>; at: string }) {
   const [open, setOpen] = useState(false);

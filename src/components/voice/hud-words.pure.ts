@@ -50,6 +50,8 @@ export function hudWords(record: HudRecord): HudWords {
         return { glyph: 'check', label: 'Task Done', summary, tone: 'success' };
       if (record.status === 'failed')
         return { glyph: 'error', label: 'Task Failed', summary, tone: 'danger' };
+      if (record.status === 'cancelled')
+        return { glyph: 'info', label: 'Task Stopped', summary, tone: 'neutral' };
       return { glyph: 'task', label: 'Task Started', summary, tone: 'accent' };
     }
     case 'step_result': {

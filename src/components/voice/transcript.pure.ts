@@ -1,4 +1,5 @@
 import type { ContextTag } from '@/common/mentions/context-block.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 
 /** One line of a conversation as it happens. A `context` is what the line was about, shown as chips. */
 export interface VoiceTranscriptEntry {
@@ -35,10 +36,11 @@ export function inOrder<T extends { task: { created_at: string } }>(
   lines: readonly VoiceTranscriptEntry[],
   tasks: readonly T[],
 ): ({ line: VoiceTranscriptEntry } | { made: T })[] {
-  const waiting = [...tasks].sort((a, b) => Date.parse(a.task.created_at) - Date.parse(b.task.created_at));
+  const madeAt = ({ task }: T) => readTime(task.created_at);
+  const waiting = [...tasks].sort((a, b) => madeAt(a) - madeAt(b));
   const items: ({ line: VoiceTranscriptEntry } | { made: T })[] = [];
   for (const line of lines) {
-    while (waiting[0] && Date.parse(waiting[0].task.created_at) <= line.timestamp) {
+    while (waiting[0] && madeAt(waiting[0]) <= line.timestamp) {
       items.push({ made: waiting.shift()! });
     }
     items.push({ line });

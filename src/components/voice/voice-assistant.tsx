@@ -2,7 +2,7 @@
 
 import { ArrowLeft, History, Mic, MicOff, PictureInPicture2, X } from 'lucide-react';
 import { usePathname } from 'next/navigation';
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
@@ -247,10 +247,7 @@ function outcomeOf(task: VoiceTask['task'], steps: VoiceTask['steps']): string {
     .join(' ');
 }
 
-/**
- * Has the agent say what a task came to, and what other agents ask. What was so when the talk began, or came to this
- * project, is no news.
- */
+/** Has the agent say what a task came to, and what other agents ask. */
 function useNews(
   talking: boolean,
   host: VoiceHost,
@@ -264,21 +261,35 @@ function useNews(
     refreshMs: ASKED_EVERY_MS,
     refetchIntervalInBackground: true,
   });
-  const known = useRef<{ projectId: string; ids: ReadonlySet<string> } | null>(null);
-  const tell = useEffectEvent(() => {
-    if (!talking) known.current = null;
-    if (!talking || !requests) return;
-    const news = [
-      ...tasks
+  const outcomes = useMemo(
+    () =>
+      tasks
         .filter(({ task }) => WORTH_TELLING.includes(task.status))
         .map(({ task, steps }) => [`${task.id} ${task.status}`, outcomeOf(task, steps)] as const),
-      ...requests.map((request) => [request.id, describeAiRequest(request)] as const),
-    ];
-    const { projectId } = host;
-    const before = known.current?.projectId === projectId ? known.current.ids : null;
-    known.current = { projectId, ids: new Set([...(before ?? []), ...news.map(([id]) => id)]) };
-    for (const [id, words] of news) if (before && !before.has(id)) announce(words);
+    [tasks],
+  );
+  const questions = useMemo(
+    () => requests?.map((request) => [request.id, describeAiRequest(request)] as const),
+    [requests],
+  );
+  useNewcomers(talking ? 'this talk' : null, outcomes, announce);
+  useNewcomers(talking ? host.projectId : null, questions, announce);
+}
+
+/** Tells what comes to a list after the first look at it. Another `place` is looked at anew. */
+function useNewcomers(
+  place: string | null,
+  list: readonly (readonly [id: string, words: string])[] | undefined,
+  announce: (news: string) => void,
+): void {
+  const known = useRef<{ place: string; ids: ReadonlySet<string> } | null>(null);
+  const tell = useEffectEvent(() => {
+    if (place === null) known.current = null;
+    if (place === null || !list) return;
+    const before = known.current?.place === place ? known.current.ids : null;
+    known.current = { place, ids: new Set([...(before ?? []), ...list.map(([id]) => id)]) };
+    for (const [id, words] of list) if (before && !before.has(id)) announce(words);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: these are what can bring news
-  useEffect(() => tell(), [talking, requests, tasks]);
+  useEffect(() => tell(), [place, list]);
 }

@@ -40,11 +40,14 @@ export async function openVoiceAudio(options: {
   outputRate: number;
   onHeard: (base64: string) => void;
   onSpeaking: (speaking: boolean) => void;
+  /** It was pulled out, or taken away by the system. */
+  onMicrophoneGone: () => void;
 }): Promise<VoiceAudio> {
-  const { inputRate, outputRate, onHeard, onSpeaking } = options;
+  const { inputRate, outputRate, onHeard, onSpeaking, onMicrophoneGone } = options;
   const stream = await navigator.mediaDevices.getUserMedia({
     audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true, channelCount: 1 },
   });
+  for (const track of stream.getTracks()) track.onended = onMicrophoneGone;
   const context = new AudioContext({ sampleRate: inputRate });
   const close = () => {
     for (const track of stream.getTracks()) track.stop();

@@ -59,6 +59,7 @@ export async function startVoiceClient(signedUrl: string, options: VoiceClientOp
   };
 
   const take = (message: Record<string, unknown>) => {
+    if (over) return;
     if (held && message.type !== 'ping') {
       held.push(message);
       return;
@@ -128,6 +129,8 @@ export async function startVoiceClient(signedUrl: string, options: VoiceClientOp
       ...start,
       onSpeaking: options.onSpeaking,
       onHeard: (sound) => send({ user_audio_chunk: sound }),
+      // Called again, it takes the one that is there now.
+      onMicrophoneGone: finish,
     });
     if (over) throw new Error('The voice service ended the conversation. Try again.');
   } catch (error) {

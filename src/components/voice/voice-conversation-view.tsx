@@ -1,6 +1,7 @@
 'use client';
 
 import type { VoiceMessage } from '@/common/records/voice-conversation';
+import { readTime } from '@/common/text/relative-time.pure';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { getVoiceConversation } from '@/src/actions/voice';
 import { ErrorNote, Spinner } from '@/src/components/kit';
@@ -16,7 +17,7 @@ function readMessage(message: VoiceMessage, index: number): VoiceTranscriptEntry
   const { role, content, timestamp, metadata } = message;
   if (role === 'system' && metadata?.tool_name === 'create_task') return [];
   const text = role === 'agent' ? cleanAgentLine(content) : content;
-  return text ? [{ id: String(index), source: role, text, timestamp: Date.parse(timestamp) }] : [];
+  return text ? [{ id: String(index), source: role, text, timestamp: readTime(timestamp) }] : [];
 }
 
 const timeOf = (timestamp: number) =>
@@ -48,7 +49,7 @@ export function VoiceConversationView({ conversationId }: { conversationId: stri
           ) : (
             <div key={item.line.id}>
               <VoiceTranscriptRow entry={item.line} />
-              {item.line.source === 'system' ? null : (
+              {item.line.source === 'system' || Number.isNaN(item.line.timestamp) ? null : (
                 <time
                   dateTime={new Date(item.line.timestamp).toISOString()}
                   className={

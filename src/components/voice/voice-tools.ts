@@ -26,8 +26,8 @@ export interface VoiceSession {
   context: Map<string, VoiceContextItem>;
   /** In the order in which they were started. */
   taskIds: string[];
-  /** What further tasks of the same project follow on. */
-  primary: { taskId: string; projectId: string } | null;
+  /** What further tasks of the same project and folder follow on. */
+  primary: { taskId: string; projectId: string; directory?: string } | null;
   creating: boolean;
   onTask(task: AiAgentTask): void;
   /** Writes something into the stored conversation that nobody said. */
@@ -64,12 +64,13 @@ const newest = (projectId: string, limit: number) =>
   getAiAgentTasksByProjectId(projectId, true, { limit, sort: 'desc' });
 
 function taskTools(host: () => VoiceHost, session: VoiceSession) {
-  const latestId = () => session.taskIds.at(-1);
+  /** The page may not have read the newest task yet; after a line that dropped, it alone knows of one. */
+  const currentId = () => session.taskIds.at(-1) ?? host().task?.id;
   return {
     create_task: (params) => createTask(params, host(), session),
 
     async cancel_task({ task_id }) {
-      const id = spoken(task_id) || host().task?.id;
+      const id = spoken(task_id) || currentId();
       if (!id) return 'No active task to cancel.';
       return orSay('Error cancelling task', async () => {
         await host().stopTask(id);
@@ -80,8 +81,8 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
     async get_task_status({ task_id }) {
       const { projectId, task, steps } = host();
       const asked = spoken(task_id);
-      if (task && (!asked || asked === task.id)) return describeTaskStatus(task, steps);
-      const id = asked || latestId();
+      const id = asked || currentId();
+      if (task && task.id === id) return describeTaskStatus(task, steps);
       if (!id || !projectId) return 'No task is currently active.';
       return orSay('Error looking up task', async () => {
         const found = (await newest(projectId, 20)).find((other) => other.id === id);
@@ -115,7 +116,7 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
     },
 
     async get_task_artifacts({ task_id }) {
-      const id = spoken(task_id) || host().task?.id || latestId();
+      const id = spoken(task_id) || currentId();
       if (!id) return 'No task specified and no active task. Use list_recent_tasks to find task IDs.';
       return orSay('Error fetching artifacts', async () => {
         const artifacts = await getAiAgentTaskArtifacts(id);
@@ -177,21 +178,20 @@ async function createTask(params: ToolParams, host: VoiceHost, session: VoiceSes
   if (!host.model) return 'Which agent works here isn’t known yet. Try again in a moment.';
   if (session.creating) return 'A task is already being created. Wait for it to start, then try again.';
 
+  const { projectId, directory } = host;
   const ids = spoken(params.context_ids).split(',');
   const context = ids.flatMap((id) => session.context.get(id.trim()) ?? []);
   const { task: prompt, metadata } =
-    context.length > 0
-      ? buildVoiceTaskPayload(description, context)
-      : spokenTask(description, host.directory);
+    context.length > 0 ? buildVoiceTaskPayload(description, context) : spokenTask(description, directory);
   const startsNew = params.start_new_task === true || params.start_new_task === 'true';
-  const { projectId } = host;
-  const primaryTaskId =
-    !startsNew && session.primary?.projectId === projectId ? session.primary.taskId : null;
+  const { primary } = session;
+  const goesOn = !startsNew && primary?.projectId === projectId && primary.directory === directory;
+  const primaryTaskId = goesOn ? primary.taskId : null;
   const kind = primaryTaskId ? 'Follow-up task' : 'Primary task';
 
   const onCreated = (task: AiAgentTask) => {
     session.taskIds.push(task.id);
-    if (!primaryTaskId) session.primary = { taskId: task.id, projectId };
+    if (!primaryTaskId) session.primary = { taskId: task.id, projectId, directory };
     session.onTask(task);
     const agent = resolveTaskAgent(task);
     void desktopApi()
@@ -222,6 +222,7 @@ async function createTask(params: ToolParams, host: VoiceHost, session: VoiceSes
         metadata,
         model: host.model,
         deviceId: host.deviceId,
+        directory,
         ...(primaryTaskId && { primaryTaskId }),
       },
       onCreated,

@@ -176,15 +176,34 @@ test('tasks of one talk follow on each other until another subject begins; one i
   await create();
   host = { ...host, projectId: 'other' };
   await create();
-  expect(startTask.mock.calls.map(([{ prompt, primaryTaskId }]) => [prompt.at(0), primaryTaskId])).toEqual([
-    ['[', undefined],
-    ['<', 't1'],
-    ['[', undefined],
-    ['[', 't3'],
-    ['[', undefined],
+  host = { ...host, directory: '/shop' };
+  await create({ context_ids: 'tab-0' });
+  await create();
+  expect(
+    startTask.mock.calls.map(([request]) => [request.prompt.at(0), request.primaryTaskId, request.directory]),
+  ).toEqual([
+    ['[', undefined, undefined],
+    ['<', 't1', undefined],
+    ['[', undefined, undefined],
+    ['[', 't3', undefined],
+    ['[', undefined, undefined],
+    ['<', undefined, '/shop'],
+    ['[', 't6', '/shop'],
   ]);
   startTask.mockRejectedValue(new Error('No credit left.'));
   expect(await create()).toBe('Failed to create task: No credit left.');
+});
+
+test('who names no task means the newest one, also before the page shows it', async () => {
+  const stopTask = vi.fn(async () => {});
+  const shown = record<AiAgentTask>({ id: 'old', task: 'Sort', status: 'in_progress' });
+  const host = record<VoiceHost>({ projectId: 'p', model: 'local:codex', startTask, stopTask, task: shown });
+  const session = newVoiceSession({ onTask: () => {}, note: () => {} });
+  const { create_task, cancel_task } = buildVoiceTools(() => host, session);
+  await cancel_task!({});
+  await create_task!({ task_description: 'Do it' });
+  await cancel_task!({});
+  expect(stopTask.mock.calls).toEqual([['old'], [session.taskIds[0]]]);
 });
 
 test('a yes in words doesn’t stand for an app that nobody made', async () => {
@@ -240,8 +259,10 @@ test('the bar hears of each change once, and of no task that was over before', (
     'artifact',
     'artifact',
   ]);
-  feed.onSteps(task('new', 'failed'), [failed]);
-  expect(news()).toEqual(['task_progress failed']);
+  for (const status of ['failed', 'cancelled']) {
+    feed.onSteps(task('new', status), [failed]);
+    expect(news()).toEqual([`task_progress ${status}`]);
+  }
 });
 
 test.each([

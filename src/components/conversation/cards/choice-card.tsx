@@ -47,7 +47,9 @@ export function GenUIChoiceCard({ data, state, stepStatus, onAction }: GenUICard
   const { choices, layout, min_selections: least = 1, max_selections: most } = card;
   const single = card.selection_mode === 'single';
   const interactive = isInteractive({ state, stepStatus });
-  const [picked, setPicked] = useCardEntry<readonly string[]>('picked', []);
+  const [kept, setPicked] = useCardEntry<readonly string[]>('picked', []);
+  // The agent may still write the card.
+  const picked = kept.filter((id) => choices.some((choice) => choice.id === id && !choice.disabled));
   const [custom, setCustom] = useCardEntry('custom', '');
   const { pending, answer } = useAnswer(onAction);
   const group = useId();

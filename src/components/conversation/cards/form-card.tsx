@@ -4,6 +4,7 @@ import { ClipboardList, Pencil } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
 import { Button, cn } from '@/src/components/kit';
+import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { flag, record, text } from './card-data.pure';
 import {
   GenUIActions,
@@ -56,6 +57,7 @@ export function GenUIFormCard({ data, state, stepStatus, onAction }: GenUICardPr
   const [editing, setEditing] = useState(false);
   const { pending, answer } = useAnswer(onAction);
   const usable = editing || isInteractive({ state, stepStatus });
+  useUnsaved('keys', usable && Object.values(secrets).some(Boolean));
   const values = { ...initialValues(fields, sent), ...open, ...secrets };
 
   if (state && !editing) {

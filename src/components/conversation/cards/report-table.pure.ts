@@ -21,9 +21,12 @@ export interface TableRow {
 function cellText(value: unknown): string {
   if (value === null || value === undefined) return '';
   if (typeof value !== 'object') return String(value);
-  if (isRecord(value) && value.type === 'link') return '';
+  if (isRecord(value) && value.type === 'link') return linkText(value);
   return isRecord(value) && 'value' in value ? cellText(value.value) : JSON.stringify(value);
 }
+
+/** A link without a name of its own shows its address. */
+export const linkText = ({ label, url }: Readonly<Record<string, unknown>>) => text(label) || text(url);
 
 const cell = ({ cells }: TableRow, key: string) => cellText(Object.hasOwn(cells, key) ? cells[key] : null);
 

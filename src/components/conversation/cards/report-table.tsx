@@ -6,7 +6,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { Button, cn, SearchField, StatusPill } from '@/src/components/kit';
 import { text } from './card-data.pure';
 import { CardLink, CardTable, CellText, InlineCode, TONES } from './card-kit';
-import { arrangeRows, type ReportTable, sortBy, type TableSort } from './report-table.pure';
+import { arrangeRows, linkText, type ReportTable, sortBy, type TableSort } from './report-table.pure';
 
 const ROW: Readonly<Record<string, string>> = {
   success: 'bg-(--bm-success-dot)/8',
@@ -18,12 +18,13 @@ const ALIGN: Readonly<Record<string, string>> = { center: 'text-center', right: 
 const SHOWN = 10;
 
 export function DataTableSection({
-  section: { headers, rows, sortable, searchable, max_visible_rows: most = SHOWN },
+  section: { headers, rows, sortable, searchable, max_visible_rows },
   widthOf,
 }: {
   section: ReportTable;
   widthOf: (value: unknown) => string | number | undefined;
 }) {
+  const most = max_visible_rows || SHOWN;
   const [search, setSearch] = useState('');
   const [sort, setSort] = useState<TableSort | null>(null);
   const [expanded, setExpanded] = useState(false);
@@ -112,7 +113,7 @@ function DataCellValue({ value }: { value: unknown }): ReactNode {
     case 'badge':
       return <StatusPill tone={TONES[text(cell.color)]} label={text(cell.value)} />;
     case 'link':
-      return <CardLink url={text(cell.url)}>{text(cell.label)}</CardLink>;
+      return <CardLink url={text(cell.url)}>{linkText(cell)}</CardLink>;
     case 'code':
       return <InlineCode>{text(cell.value)}</InlineCode>;
   }

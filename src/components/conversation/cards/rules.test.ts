@@ -69,7 +69,7 @@ test('a table is searched in all its cells, and sorted by what they say', () => 
   ];
   const ids = (...how: [string, Parameters<typeof arrangeRows>[2]]) =>
     arrangeRows(rows, ...how).map(({ id }) => id);
-  expect([ids('low', null), ids('TRUE', null), ids('yes', null)]).toEqual([[1], [3], []]);
+  expect([ids('low', null), ids('TRUE', null), ids('yes', null)]).toEqual([[1, 2], [3], []]);
   const once = sortBy('name', null);
   expect([ids('', once), ids('', sortBy('name', once))]).toEqual([
     [2, 1, 3],

@@ -8,6 +8,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { forgetDrafts } from '@/src/components/common/drafts';
 import { useEntered } from '@/src/components/common/use-entered';
 import { ErrorNote, useBusy } from '@/src/components/kit';
+import { useUnsaved } from '@/src/quarn-client/unsaved';
 import {
   answersAsMessage,
   answerText,
@@ -65,10 +66,21 @@ export function AgentAsksForm({
   const own = useId();
   const questions = asks.map(questionFromAsk);
   const entries = `answers ${place ?? own}`;
-  const [answers, setAnswers] = useEntered(
+  const [answers, setEntered] = useEntered(
     entries,
     NO_ANSWERS,
     place !== undefined && !questions.some(hidesText),
+  );
+  /** Of a question that is gone nothing stays, least of all a secret beside what is written down. */
+  const setAnswers = (change: (known: Answers) => Answers) =>
+    setEntered((known) =>
+      Object.fromEntries(
+        Object.entries(change(known)).filter(([id]) => questions.some(({ name }) => name === id)),
+      ),
+    );
+  useUnsaved(
+    'keys',
+    questions.some((question) => hidesText(question) && answerOf(answers, question.name).text !== ''),
   );
   /** The questions that are dealt with: others may come in their place. */
   const [sentFor, setSentFor] = useState<string | null>(null);

@@ -123,3 +123,17 @@ test('what was entered stays while the form is out of view, and while another ag
   ]);
   await waitFor(() => expect(localStorage).toHaveLength(0));
 });
+
+test('a secret isn’t written down with the answer to a later question', async () => {
+  const user = userEvent.setup();
+  const later: AgentAsk = { id: 'ask_5', kind: 'question', title: 'A name?', multiple: false };
+  const form = (ask: AgentAsk) => (
+    <AgentAsksForm place="one after the other" asks={[ask]} onSecret={vi.fn()} />
+  );
+  const { rerender } = render(form(key));
+  await user.type(screen.getByRole('textbox'), 'sk_live_1');
+  rerender(form(later));
+  await user.type(screen.getByRole('textbox'), 'Cups');
+  const kept = JSON.stringify({ ...localStorage });
+  expect([kept.includes('Cups'), kept.includes('sk_live')]).toEqual([true, false]);
+});

@@ -142,7 +142,7 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
 
   const renderAsks: TaskThreadProps['renderAsks'] = (asks, { sourceMessageId, disabled }) => (
     <AgentAsksForm
-      place={sourceMessageId ?? 'whoever waits'}
+      place={sourceMessageId ?? `${Object.values(place ?? {})} waits`}
       asks={asks}
       disabled={disabled}
       onSecret={keepSecret}

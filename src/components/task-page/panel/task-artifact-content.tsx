@@ -199,10 +199,15 @@ export function TaskArtifactContent({
         </div>
       );
     }
+    case 'folder':
     case 'files':
       return (
         <div className="h-full bg-surface p-4">
-          <CodePanel projectId={projectId} localPath={cwd} label={project} />
+          <CodePanel
+            projectId={projectId}
+            localPath={tab.record ?? cwd}
+            label={tab.record ? tab.title : project}
+          />
         </div>
       );
     case 'memory':

@@ -3,6 +3,7 @@
 import { Check, CircleCheck, Send, ShieldCheck, Upload, X } from 'lucide-react';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { isLocalAskId } from '@/common/cards/ai-request';
+import { fileAddressOf } from '@/common/files/path-text.pure';
 import type { AiRequest } from '@/common/records/ai-request';
 import { uploadFile } from '@/src/actions/storage';
 import { pathOnThisComputer, readAsDataUrl } from '@/src/components/common/file-upload';
@@ -110,9 +111,24 @@ export function ChoiceBody({ request, reply }: BodyProps) {
 type GivenFile = {
   file_url: string;
   file_name: string;
-  /** For agents of this computer, which can't sign in to the cloud. */
+  /** For agents of this computer. */
   file_path?: string;
 };
+
+/** An agent of this computer opens a file where it lies: nothing of it has to leave, and it may be of any size. */
+async function give(file: File, requestId: string): Promise<GivenFile> {
+  const path = isLocalAskId(requestId) ? await pathOnThisComputer(file) : undefined;
+  if (path) return { file_url: fileAddressOf(path), file_name: file.name, file_path: path };
+  const content = (await readAsDataUrl(file)).split(',')[1] ?? '';
+  const { url } = await uploadFile({
+    file: content,
+    file_name: file.name,
+    file_type: file.type,
+    prefix: 'ai-requests',
+  });
+  if (!url) throw new Error('The store gave it no address.');
+  return { file_url: url, file_name: file.name };
+}
 
 export function FileUploadBody({ request, reply }: BodyProps) {
   const chooser = useRef<HTMLInputElement>(null);
@@ -123,12 +139,7 @@ export function FileUploadBody({ request, reply }: BodyProps) {
     if (!file) return;
     setFailed(false);
     try {
-      const content = (await readAsDataUrl(file)).split(',')[1] ?? '';
-      const names = { file_name: file.name, file_type: file.type };
-      const { url } = await uploadFile({ file: content, ...names, prefix: 'ai-requests' });
-      if (!url) throw new Error('The store gave it no address.');
-      const path = isLocalAskId(request.id) ? await pathOnThisComputer(file) : undefined;
-      const answer = { file_url: url, file_name: file.name, ...(path && { file_path: path }) };
+      const answer = await give(file, request.id);
       setStored(answer);
       void reply.send(answer, 'file');
     } catch (error) {
