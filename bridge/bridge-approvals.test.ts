@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Approvals } from '@/quarn/daemon/server/approvals';
 import { BridgeApprovals } from './bridge-approvals';
-import { showBox } from './capabilities/platform/desktop-services';
+import { showBox, showNotice } from './capabilities/platform/desktop-services';
 
-vi.mock('./capabilities/platform/desktop-services', () => ({ showBox: vi.fn() }));
+vi.mock('./capabilities/platform/desktop-services', () => ({ showBox: vi.fn(), showNotice: vi.fn() }));
 const box = vi.mocked(showBox);
 const [DENY, ONCE, ALWAYS] = [0, 1, 2];
 
@@ -65,14 +65,18 @@ test('"Allow Always" covers the same request and no other', async () => {
   expect(approvals.isAlwaysAllowed(listing)).toBe(false);
 });
 
-test('nobody answering is a no; a late "Allow Always" counts the next time', async () => {
+test('nobody answering is a no; a late "Allow Always" counts the next time only, and says so', async () => {
   let press: (button: number) => void = () => {};
   box.mockReturnValueOnce(new Promise((done) => (press = done)));
   const answer = approvals.ask(listing);
   await vi.advanceTimersByTimeAsync(90_000);
   expect(await answer).toBe('deny');
   expect(approvals.isAlwaysAllowed(listing)).toBe(false);
+  expect(showNotice).not.toHaveBeenCalled();
   press(ALWAYS);
   await vi.advanceTimersByTimeAsync(0);
   expect(approvals.isAlwaysAllowed(listing)).toBe(true);
+  expect(showNotice).toHaveBeenCalledWith(
+    expect.objectContaining({ body: expect.stringContaining('nothing was done') }),
+  );
 });

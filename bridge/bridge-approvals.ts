@@ -4,9 +4,16 @@ import { getHumanDescription } from '@/common/bridge/request-description.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { Approvals } from '@/quarn/daemon/server/approvals';
 import { isBoxOpen } from '@/system/hands-off';
-import { showBox } from './capabilities/platform/desktop-services';
+import { showBox, showNotice } from './capabilities/platform/desktop-services';
 
 const DIALOG_TIMEOUT_MS = 90_000;
+
+/** The box stays when its time is over, and whoever presses "Allow" then would wait for something to happen. */
+const TOO_LATE = {
+  title: 'This came too late',
+  body: 'The request had waited 90 seconds for an answer, so nothing was done. The agent can ask again.',
+  urgency: 'normal',
+} as const;
 
 const BUTTONS = ['Deny', 'Allow Once', 'Allow Always'];
 const DECISIONS = ['deny', 'allow_once', 'allow_always'] as const;
@@ -22,11 +29,17 @@ export class BridgeApprovals {
   /** `everyTime` is for an owner who wants to be asked whatever they have allowed before. */
   async ask(request: CapabilityRequest, everyTime = false): Promise<ApprovalDecision> {
     if (!everyTime && this.isAlwaysAllowed(request)) return 'allow_once';
+    let isOver = false;
     let timer: NodeJS.Timeout | undefined;
     const deadline = new Promise<ApprovalDecision>((done) => {
-      timer = setTimeout(done, DIALOG_TIMEOUT_MS, 'deny');
+      timer = setTimeout(() => {
+        isOver = true;
+        done('deny');
+      }, DIALOG_TIMEOUT_MS);
     });
-    return Promise.race([this.showQuestion(request, everyTime), deadline]).finally(() => clearTimeout(timer));
+    const answer = this.showQuestion(request, everyTime);
+    void answer.then((decision) => isOver && decision !== 'deny' && showNotice(TOO_LATE));
+    return Promise.race([answer, deadline]).finally(() => clearTimeout(timer));
   }
 
   /** Whether the owner is being asked something now, by whoever. */

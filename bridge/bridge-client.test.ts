@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BridgeConfig, CapabilityRequest } from '@/common/bridge/bridge-types';
 import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
@@ -8,7 +9,7 @@ import { brimletBinPath } from '@/quarn/cli/brimlet-path';
 import { Approvals } from '@/quarn/daemon/server/approvals';
 import { withHandsOff } from '@/system/hands-off';
 import { BridgeApprovals } from './bridge-approvals';
-import { BridgeClient } from './bridge-client';
+import { BridgeClient, type BridgeServices } from './bridge-client';
 import { getDefaultBridgeConfig } from './bridge-config';
 import { CapabilityRouter } from './capabilities/capability-router';
 import type { CapabilityModule } from './capabilities/types';
@@ -73,6 +74,7 @@ function start(
   changes: Partial<BridgeConfig> = {},
   table: Record<string, CapabilityModule> = {},
   approvals: Partial<ApprovalPort> = {},
+  services: Partial<BridgeServices> = {},
 ) {
   config = { ...getDefaultBridgeConfig(), serverUrl: 'ws://cloud', autoConnect: true, ...signIn, ...changes };
   const configManager = { getConfig: () => ({ bridge: config }), updateConfig: vi.fn(async () => {}) };
@@ -82,6 +84,7 @@ function start(
     logPath,
     capabilities: new CapabilityRouter(table),
     approvals: { ...nobody, ...approvals },
+    ...services,
   });
   events = [];
   for (const name of ['stateChange', 'tokenExpired', 'deviceNotRegistered', 'bridgeError'] as const)
@@ -247,6 +250,10 @@ test('without capabilities every command is told so, and the user is not asked',
   expect(client.getStatus().requestsToday).toBe(3);
 });
 
+let page: string;
+const open = (url: string) => {
+  page = url;
+};
 const echo = async (params: object) => ({ ran: params });
 
 test('checks paths, command text and approval before a capability runs', async () => {
@@ -402,4 +409,64 @@ test('no agent moves the mouse while the owner is being asked', async () => {
   ofDaemon.resolveApproval(ofDaemon.listPendingApprovals()[0]!.id, false);
   await question;
   expect(await click()).toEqual({ ran: { x: 1 } });
+});
+
+test.each([
+  ['the connection was lost', () => FakeSocket.last.end(1006), 'interrupted'],
+  [
+    'its owner closed the folder',
+    () => void client.updateSecurity({ allowedPaths: ['/srv/'] }),
+    'not in allowed',
+  ],
+  ['another page was opened', () => open('https://bank.example'), 'Another page'],
+  ['nothing happened', () => {}, undefined],
+])(
+  'while the owner was asked, %s: only what they were asked about is done',
+  async (_, meanwhile, refusal) => {
+    open('https://shop.example');
+    const ran = vi.fn(echo);
+    let allow = () => {};
+    const ask = () => new Promise<'allow_once'>((done) => (allow = () => done('allow_once')));
+    const table = { browser: { uploadFile: ran } };
+    start({}, table, { ask }, { pageInUse: async () => page });
+    const params = { filePath: '~/Documents/a.txt' };
+    const { entries } = await run({ capability: 'browser', action: 'uploadFile', params });
+    meanwhile();
+    allow();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(ran).toHaveBeenCalledTimes(refusal ? 0 : 1);
+    expect(entries).toMatchObject([
+      refusal
+        ? { result: 'denied', approvalAction: 'allowed_once', error: expect.stringContaining(refusal) }
+        : { result: 'success' },
+    ]);
+  },
+);
+
+test('texts that were allowed at once are typed one after the other', async () => {
+  vi.useRealTimers();
+  const typed: unknown[] = [];
+  const keyboardType = async ({ text }: Record<string, unknown>) => {
+    typed.push(text);
+    await sleep(50);
+    typed.push(text);
+  };
+  const ofDaemon = new Approvals();
+  const isAsking = () => ofDaemon.listPendingApprovals().length > 0;
+  start({}, { 'input-control': { keyboardType } }, { isAsking });
+  const type = async (text: string) => {
+    const params = { text };
+    const ask = () => ofDaemon.requestApproval({ action: 'tool.input-control.keyboardType', summary: text });
+    const call = { capability: 'input-control', method: 'keyboardType', params };
+    const [, goOn] = await client.askAbout(call, ask);
+    await client.executeCapability('input-control', 'keyboardType', params, undefined, goOn);
+  };
+  const both = Promise.all([type('ls'), type('pwd')]);
+  const [first, second] = ofDaemon.listPendingApprovals();
+  ofDaemon.resolveApproval(first!.id, true);
+  await sleep(50);
+  expect(typed).toEqual([]);
+  ofDaemon.resolveApproval(second!.id, true);
+  await both;
+  expect(typed).toEqual(['ls', 'ls', 'pwd', 'pwd']);
 });

@@ -5,6 +5,7 @@ import type {
   BridgeResult,
   BridgeState,
   BridgeStatus,
+  CapabilityCall,
   CapabilityParams,
   SecurityPolicy,
   ToolDefinition,
@@ -13,6 +14,7 @@ import type {
 import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import type { OpenProject } from '@/quarn/daemon/server/project-scope';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
+import { workFor } from '@/system/for-caller';
 import { socketOut } from '@/system/way-out';
 import { BridgeAuth } from './bridge-auth';
 import { BridgeLogger } from './bridge-logger';
@@ -23,7 +25,7 @@ import {
   type ApprovalPort,
   askAbout,
   executeCapability,
-  type FocusReturn,
+  type GoOn,
   offeredTools,
   readCommand,
   resolveToolCall,
@@ -56,6 +58,7 @@ export interface BridgeServices {
   capabilities: CapabilityRouter;
   approvals: ApprovalPort;
   keepFocus?: Workshop['keepFocus'];
+  pageInUse?: Workshop['pageInUse'];
   /** What the owner set for single projects. */
   configurations?: Pick<ConfigurationStore, 'of'>;
   openProject?: OpenProject;
@@ -101,16 +104,18 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   private owner: string | undefined;
   /** The cloud no longer knows this computer; the same token won't change that. */
   private isForgotten = false;
+  /** Ends what the cloud's agents are doing here as soon as the owner disconnects this computer. */
+  private work = new AbortController();
 
   constructor(
     private config: BridgeConfig,
     private readonly services: BridgeServices,
   ) {
     super();
-    const { capabilities, approvals, keepFocus } = services;
+    const { capabilities, approvals, keepFocus, pageInUse } = services;
     this.security = new BridgeSecurity(config.security);
     const settingsOf = (projectId?: string) => this.settingsOf(projectId);
-    this.workshop = { capabilities, approvals, keepFocus, security: this.security, settingsOf };
+    this.workshop = { capabilities, approvals, keepFocus, pageInUse, security: this.security, settingsOf };
     this.auth = new BridgeAuth(config, (bridge) => services.configManager.updateConfig({ bridge }));
     this.logger = new BridgeLogger(services.logPath);
     if (config.alwaysAllowRules) this.services.approvals.loadAlwaysAllowRules(config.alwaysAllowRules);
@@ -148,6 +153,8 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   }
 
   disconnect(): void {
+    this.work.abort(new Error('This computer was disconnected by its owner.'));
+    this.work = new AbortController();
     this.shouldReconnect = false;
     clearTimeout(this.reconnectTimer);
     this.cleanup();
@@ -259,8 +266,8 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   }
 
   /** Asks the owner about such a call. The second value is for `executeCapability`. */
-  askAbout<T>(capability: string, method: string, ask: () => Promise<T>): Promise<[T, FocusReturn]> {
-    return askAbout({ capability, method }, this.workshop, ask);
+  askAbout<T>(call: CapabilityCall, ask: () => Promise<T>, projectId?: string): Promise<[T, GoOn]> {
+    return askAbout(call, this.workshop, ask, projectId);
   }
 
   /** Runs a call that `resolveToolCall` has let through. */
@@ -269,9 +276,9 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     method: string,
     params: CapabilityParams,
     projectId?: string,
-    focus?: FocusReturn,
+    goOn?: GoOn,
   ): Promise<unknown> {
-    return executeCapability({ capability, method, params }, this.workshop, projectId, focus);
+    return executeCapability({ capability, method, params }, this.workshop, projectId, goOn);
   }
 
   /** Keeps what an agent of the cloud did here, and tells the pages. Answers the entry as it is kept. */
@@ -361,9 +368,13 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
       return;
     }
     if (!command) return;
+    const { socket } = this;
     const { userId } = this.config;
     const isSignedIn = () => this.config.userId === userId;
-    const { answer, entry } = await runCommand(command, this.workshop, isSignedIn);
+    const isWanted = () => this.socket === socket;
+    const { answer, entry } = await workFor(this.work.signal, () =>
+      runCommand(command, this.workshop, isWanted),
+    );
     // The socket may have been replaced meanwhile; the cloud matches answers by their id. Another account gets none.
     if (this.socket?.readyState === WebSocket.OPEN && isSignedIn()) this.socket.send(answer);
     const kept = this.recordActivity(entry);

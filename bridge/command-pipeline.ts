@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type {
   CapabilityCall,
   CapabilityParams,
@@ -11,6 +12,8 @@ import { operationRecord } from '@/common/bridge/operations.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import { brimletBinPath } from '@/quarn/cli/brimlet-path';
+import { assertWanted } from '@/system/for-caller';
+import { serialQueue } from '@/system/serial-queue';
 import type { BridgeApprovals } from './bridge-approvals';
 import { type BridgeSecurity, resolvePath } from './bridge-security';
 import type { CapabilityRouter } from './capabilities/capability-router';
@@ -35,6 +38,8 @@ export interface Workshop {
   security: BridgeSecurity;
   /** Asks, and gives what brings the focus back to where it was. Without it, the focus stays where the answer left it. */
   keepFocus?: typeof keepFocus;
+  /** The address of the page that agents have open, if they have one. */
+  pageInUse?(): Promise<string | undefined>;
   /** What the owner set for a project; by default the one that this computer is signed in to. */
   settingsOf(projectId?: string): ProjectSettings;
 }
@@ -82,10 +87,11 @@ export function readCommand(text: string): BridgeCommand | undefined {
 export async function runCommand(
   command: BridgeCommand,
   workshop: Workshop,
-  /** Whether the account that sent it still has this computer. */
-  isSignedIn = () => true,
+  /** Whether the cloud still waits for it. */
+  isWanted = () => true,
 ): Promise<CommandOutcome> {
   const { approvals, security } = workshop;
+  const settings = workshop.settingsOf();
   const startedAt = Date.now();
   const request: CapabilityRequest = {
     id: command.id,
@@ -119,37 +125,48 @@ export async function runCommand(
     }
     const rate = security.checkRateLimit();
     if (!rate.allowed) return denied(rate.reason);
-    const refusal = refusalOf(request, security, workshop.settingsOf());
+    request.params = withFolder(request, settings);
+    const refusal = refusalOf(request, security, settings);
     if (refusal) return denied(refusal);
 
-    let focus: FocusReturn;
-    if (needsQuestion(request, workshop)) {
-      const everyTime = asksEachTime(workshop.settingsOf(), request.capability);
+    let goOn: GoOn;
+    const everyTime = asksEachTime(settings, request.capability);
+    if (needsQuestion(request, workshop, everyTime)) {
       const ask = () => approvals.ask(request, everyTime);
-      const [decision, giveBack] = await askAbout(request, workshop, ask);
-      focus = giveBack;
+      const [decision, whenAllowed] = await askAbout(request, workshop, ask, settings.projectId);
+      goOn = async () => {
+        await whenAllowed?.();
+        if (!isWanted()) throw new Refused(TOO_LATE);
+      };
       outcome.approvalAction = APPROVAL_ACTIONS[decision];
       if (decision === 'deny') {
         outcome.result = 'denied';
         return respond({ status: 'denied', error: 'User denied the request' });
       }
-      if (!isSignedIn()) return denied('Another account is signed in on this computer by now.');
     }
-    const data = await executeCapability(request, workshop, undefined, focus);
+    const data = await executeCapability(request, workshop, settings.projectId, goOn);
     return respond({ status: 'success', data });
   };
 
-  const answer = await answerOf().catch((error: unknown) =>
-    failed((error instanceof Error && error.message) || String(error)),
-  );
+  const answer = await answerOf().catch((error: unknown) => {
+    const message = (error instanceof Error && error.message) || String(error);
+    return error instanceof Refused ? denied(message) : failed(message);
+  });
   const executionTimeMs = Date.now() - startedAt;
   return { answer, entry: { ...request, timestamp: startedAt, ...outcome, executionTimeMs } };
 }
 
+/** What the owner has allowed, but can't be done as they were asked any more. */
+class Refused extends Error {}
+
+/** By then the agent has heard that this failed, and may have asked for it again. */
+const TOO_LATE =
+  'The connection was interrupted while the owner was asked, so nothing was done. Ask again if it is still needed.';
+
 /** The same hard checks for a tool call of a local agent; its caller asks for the approval. */
 export function resolveToolCall(
   name: string,
-  params: CapabilityParams,
+  given: CapabilityParams,
   workshop: Workshop,
   projectId?: string,
 ): ToolResolution {
@@ -160,6 +177,7 @@ export function resolveToolCall(
   const { capability, method } = tool;
   const rate = security.checkRateLimit();
   if (!rate.allowed) return { status: 'error', reason: rate.reason };
+  const params = withFolder({ capability, method, params: given }, settings);
   const refusal = refusalOf({ capability, method, params }, security, settings);
   if (refusal) return { status: 'error', reason: refusal };
 
@@ -179,36 +197,75 @@ export function resolveToolCall(
   };
 }
 
-/** Brings the focus back to where it was before a question, if the call needs it there. */
-export type FocusReturn = (() => Promise<void>) | undefined;
+/** What has to be done once the owner has allowed a call, right before it runs. Fails where it is no longer the same call. */
+export type GoOn = (() => Promise<void>) | undefined;
 
-/** Asks the owner about a call. What moves the mouse or types gets the focus back that the question takes. */
+/**
+ * Asks the owner about a call. They answer when they have time, and mean the call as it was then: by the same rules, on the
+ * same page, in the window that had the focus.
+ */
 export async function askAbout<T>(
-  call: Pick<CapabilityCall, 'capability' | 'method'>,
-  { keepFocus }: Pick<Workshop, 'keepFocus'>,
+  call: CapabilityCall,
+  { keepFocus, pageInUse, approvals, security, settingsOf }: Workshop,
   ask: () => Promise<T>,
-): Promise<[answer: T, focus: FocusReturn]> {
-  return keepFocus && movesOrTypes(call) ? keepFocus(ask) : [await ask(), undefined];
+  projectId?: string,
+): Promise<[answer: T, goOn: GoOn]> {
+  const usesHands = movesOrTypes(call);
+  const onPage = operationRecord(call.capability, call.method)?.onOpenPage;
+  const isOnPage = onPage === 'always' || (onPage === 'without url' && !call.params.url);
+  const page = isOnPage ? await pageInUse?.() : undefined;
+  const [answer, giveFocusBack] = keepFocus && usesHands ? await keepFocus(ask) : [await ask()];
+  const goOn = async () => {
+    const refusal = refusalOf(call, security, settingsOf(projectId));
+    if (refusal) throw new Refused(refusal);
+    if (isOnPage && page !== (await pageInUse?.())) throw new Refused(OTHER_PAGE);
+    if (!usesHands) return;
+    // Agents ask for several things at once, and each question takes the focus.
+    const until = Date.now() + PATIENCE_MS;
+    while (approvals.isAsking() && Date.now() < until) {
+      assertWanted();
+      await sleep(100);
+    }
+    await giveFocusBack?.();
+  };
+  return [answer, goOn];
 }
+
+/** As long as a question waits for its answer. */
+const PATIENCE_MS = 90_000;
+const OTHER_PAGE =
+  'Another page was opened while the owner was asked, so nothing was done. Go back to the one that is meant, then ask again.';
 
 const movesOrTypes = ({ capability, method }: Pick<CapabilityCall, 'capability' | 'method'>): boolean =>
   operationRecord(capability, method)?.uses?.some((use) => use !== 'screen') ?? false;
 
+/** There is one mouse and one keyboard: two texts that are typed at once would be neither. */
+const hands = serialQueue();
+
 /** Runs a call that has passed its checks. */
 export async function executeCapability(
-  { capability, method, params }: CapabilityCall,
+  call: CapabilityCall,
   { capabilities, approvals, settingsOf }: Workshop,
   projectId?: string,
-  giveFocusBack?: FocusReturn,
+  goOn?: GoOn,
 ): Promise<unknown> {
-  // An agent that moves the mouse now could press "Allow" itself.
-  if (approvals.isAsking() && movesOrTypes({ capability, method })) {
+  const { capability, method, params } = call;
+  const assertFree = () => {
+    // An agent that moves the mouse now could press "Allow" itself.
+    if (!movesOrTypes(call) || !approvals.isAsking()) return;
     throw new Error(
       'The owner is being asked to allow something, so mouse and keyboard are theirs. Try again once that is answered.',
     );
-  }
-  await giveFocusBack?.();
-  return capabilities.execute(capability, method, params, settingsOf(projectId));
+  };
+  const run = async () => {
+    await goOn?.();
+    assertWanted();
+    assertFree();
+    return capabilities.execute(capability, method, params, settingsOf(projectId));
+  };
+  if (!goOn) assertFree();
+  const takesTurn = movesOrTypes(call) && !operationRecord(capability, method)?.besideOthers;
+  return takesTurn ? hands('hands', run) : run();
 }
 
 /** Only what can be done here: an agent believes what it is offered. */
@@ -224,11 +281,23 @@ const APPROVAL_ACTIONS = {
 const unsupportedTool = (name: string) => `Tool '${name}' is not supported`;
 
 /** Nobody is asked to allow something that this computer can't do anyway. */
-function needsQuestion(request: CapabilityRequest, workshop: Workshop): boolean {
-  const { capabilities, approvals, security, settingsOf } = workshop;
+function needsQuestion(
+  request: CapabilityRequest,
+  { capabilities, approvals, security }: Workshop,
+  everyTime: boolean,
+): boolean {
   if (!capabilities.getHandler(request.capability, request.method)) return false;
-  if (asksEachTime(settingsOf(), request.capability)) return true;
-  return requiresApproval(request, security) && !approvals.isAlwaysAllowed(request);
+  return everyTime || (requiresApproval(request, security) && !approvals.isAlwaysAllowed(request));
+}
+
+/** A project can have its commands run in a folder of its own, which the owner then reads with the command. */
+function withFolder(
+  { capability, method, params }: CapabilityCall,
+  { terminal }: ProjectSettings,
+): CapabilityParams {
+  const folder = terminal?.shell.workingDirectory;
+  const isWithout = capability === 'shell' && method === 'runCommand' && !params.cwd;
+  return folder && isWithout ? { ...params, cwd: folder } : params;
 }
 
 function applicationIn({ capability, method, params }: CapabilityCall): string | undefined {

@@ -34,19 +34,22 @@ function optionsOf(command?: Command): Map<string, Option> {
 
 const readFlag = (arg: string) => arg.split(/=(.*)/s) as [flag: string, attached?: string];
 
-/** What every command takes may also stand in front of one: here it moves behind the command's words. */
+/** What every command takes may also stand in front of one, or among its words: here it moves behind them. */
 export function wordsFirst(args: readonly string[]): readonly string[] {
   const common = optionsOf();
-  let start = 0;
-  for (;;) {
-    const [flag, attached] = readFlag(args[start] ?? '');
+  const words: string[] = [];
+  const moved: string[] = [];
+  let at = 0;
+  while (at < args.length) {
+    const arg = args[at]!;
+    const [flag, attached] = readFlag(arg);
     const option = common.get(flag);
-    if (!option) break;
-    start += option.takesValue && attached === undefined ? 2 : 1;
+    if (!option && arg.startsWith('-')) break;
+    const end = at + (option?.takesValue && attached === undefined ? 2 : 1);
+    (option ? moved : words).push(...args.slice(at, end));
+    at = end;
   }
-  const rest = args.slice(start);
-  const firstOption = rest.findIndex((arg) => arg.startsWith('-'));
-  return rest.toSpliced(firstOption < 0 ? rest.length : firstOption, 0, ...args.slice(0, start));
+  return [...words, ...moved, ...args.slice(at)];
 }
 
 /** Reads what follows the command's words. */
@@ -91,7 +94,8 @@ export function readInput(command: Command, args: readonly string[]): Input {
       const key = place.replace(/[^\w-]/g, '');
       // An unquoted sentence arrives as many words.
       const value = place.includes('...') ? plain.splice(0).join(' ') : plain.shift();
-      if (value) given.push([key, value]);
+      // `"$ID"` that was never set arrives as nothing; only what is stored may be nothing.
+      if (value || (value === '' && key === 'value')) given.push([key, value]);
       else if (place.startsWith('<')) throw misuse(`\`${name}\` needs ${place}. ${hint}`);
     }
     if (plain.length > 0) throw misuse(`\`${name}\` has no use for "${plain.join(' ')}". ${hint}`);

@@ -394,15 +394,26 @@ test('stores a file of this computer, and blocks a user with a password that nob
   expect(out).not.toContain((calls[1]!.body as { password: string }).password);
 });
 
-test('what every command takes may stand in front of it, and a sentence may begin with an option', async () => {
+test('what every command takes may stand anywhere, and a sentence may begin with an option', async () => {
   answers['GET /projects'] = { body: { data: [] } };
-  const { out } = await run(['--json', '--project=p2', 'project', 'list'], {});
-  expect(JSON.parse(out!)).toEqual({ ok: true, data: [] });
+  for (const line of ['--json --project=p2 project list', 'project --json --project p2 list']) {
+    const { out } = await run(line.split(' '), {});
+    expect(JSON.parse(out!)).toEqual({ ok: true, data: [] });
+  }
   await run(['--project', 'p2', 'memory', 'add', '--prod asks the owner first'], RUN);
   expect(calls.at(-1)).toMatchObject({
     at: 'POST /projects/p2/memory',
     body: { content: '--prod asks the owner first' },
   });
+});
+
+test('a value may be nothing, a name may not', async () => {
+  await run(['env', 'set', 'PREFIX', '', '--project', 'p2'], {});
+  expect(calls.at(-1)).toMatchObject({
+    at: 'POST /projects/p2/env',
+    body: { envs: [{ key: 'PREFIX', value: '' }] },
+  });
+  expect((await run(['env', 'set', '', 'x'], {})).complaint).toContain('needs <key>');
 });
 
 test.each([

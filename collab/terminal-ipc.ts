@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import type { IDisposable, IPty } from '@lydell/node-pty';
 import type { TerminalRequests } from '@/common/channels/files';
 import { messageOf } from '@/common/text/error-message.pure';
+import { windowOf } from '@/desktop/windows';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import {
@@ -18,6 +19,8 @@ import { answerPages, pageChannels } from '@/system/page-channels';
 /** The owner's shells, shown by the pages. Each window takes what belongs to its own terminals by their ids. */
 interface Terminal {
   pty: IPty;
+  /** The page that shows it. */
+  pageId: number;
   disposables: IDisposable[];
   exited: Promise<void>;
 }
@@ -27,8 +30,10 @@ let created = 0;
 
 export function setupTerminalIPC(outbox: Outbox): void {
   answerPages<TerminalRequests>({
-    'terminal:create': (_page, cwd, options) =>
-      createTerminal(outbox, cwd, options?.injectBrimletPath === true),
+    'terminal:create': ({ pageId }, cwd, options) => {
+      endWithPage(outbox, pageId);
+      return createTerminal(outbox, pageId, cwd, options?.injectBrimletPath === true);
+    },
     'terminal:write': (_page, id, data) => running(id).write(data),
     'terminal:resize': (_page, id, cols, rows) => {
       const pty = running(id);
@@ -38,18 +43,34 @@ export function setupTerminalIPC(outbox: Outbox): void {
         console.error(`[Terminal] Resize failed for ${id}:`, error);
       }
     },
-    'terminal:destroy': (_page, id) => {
-      unbindTerminal(outbox, id);
-      const terminal = terminals.get(id);
-      if (!terminal) return;
-      void end(id, terminal);
-      console.log(`[Terminal] Destroyed terminal ${id}`);
-    },
+    'terminal:destroy': (_page, id) => destroyTerminal(outbox, id),
     'terminal:bindConversation': (_page, id, conversationId) => {
       bindTerminal(id, conversationId);
       return { ok: true as const };
     },
   });
+}
+
+function destroyTerminal(outbox: Outbox, id: string): void {
+  unbindTerminal(outbox, id);
+  const terminal = terminals.get(id);
+  if (!terminal) return;
+  void end(id, terminal);
+  console.log(`[Terminal] Destroyed terminal ${id}`);
+}
+
+const followed = new WeakSet<object>();
+
+/** A page that is left closes its terminals. One whose process has died can't, and nobody would ever see them again. */
+function endWithPage(outbox: Outbox, pageId: number): void {
+  const window = windowOf(pageId);
+  if (!window || followed.has(window)) return;
+  followed.add(window);
+  const endAll = () => {
+    for (const [id, terminal] of terminals) if (terminal.pageId === pageId) destroyTerminal(outbox, id);
+  };
+  window.webContents.on('render-process-gone', endAll);
+  window.once('closed', endAll);
 }
 
 /** Resolves once every shell is gone, so that none outlives the app. */
@@ -60,6 +81,7 @@ export async function cleanupTerminalIPC(): Promise<void> {
 
 async function createTerminal(
   outbox: Outbox,
+  pageId: number,
   cwd: string,
   injectBrimletPath: boolean,
 ): Promise<{ id: string }> {
@@ -92,7 +114,7 @@ async function createTerminal(
       }),
     ];
     const exited = new Promise<void>((resolve) => pty.onExit(() => resolve()));
-    terminals.set(id, { pty, disposables, exited });
+    terminals.set(id, { pty, pageId, disposables, exited });
     console.log(`[Terminal] Created terminal ${id} (shell: ${shell}, cwd: ${folder})`);
     return { id };
   } catch (error) {

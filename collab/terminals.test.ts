@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events';
 import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -5,6 +6,10 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type PageCaller, setPageChannels } from '@/system/page-channels';
 import { partsWith } from '@/test/daemon-parts';
 import { cleanupTerminalIPC, setupTerminalIPC } from './terminal-ipc';
+
+const contents = Object.assign(new EventEmitter(), { id: 1 });
+const window = Object.assign(new EventEmitter(), { webContents: contents, isDestroyed: () => false });
+vi.mock('@/desktop/runtime', () => ({ BrowserWindow: { getAllWindows: () => [window] } }));
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'brimlet-terminals-')));
 const page: PageCaller = { pageId: 1, url: '' };
@@ -49,7 +54,16 @@ test('A shell works in its folder, at its size, in no mode of ours, and tells ho
   await expect(ask('terminal:write', id, 'x')).rejects.toThrow(`Terminal ${id} not found`);
 });
 
-test('A closed terminal ends what runs in it and says no more; a missing folder is named', async () => {
+test.each([
+  [
+    'A closed terminal',
+    async (id: string) => {
+      await ask('terminal:destroy', id);
+      await ask('terminal:destroy', id);
+    },
+  ],
+  ['The terminal of a page that has crashed', async () => void contents.emit('render-process-gone')],
+])('%s ends what runs in it and says no more', async (_, close) => {
   const id = await open();
   await ask('terminal:write', id, 'echo "pid $$"; sleep 1000\r');
   const pid = await vi.waitFor(() => {
@@ -58,11 +72,13 @@ test('A closed terminal ends what runs in it and says no more; a missing folder 
     return Number(found);
   });
   const before = ended.length;
-  await ask('terminal:destroy', id);
-  await ask('terminal:destroy', id);
+  await close(id);
   await vi.waitFor(() => expect(() => process.kill(-pid, 0)).toThrow());
   expect(ended).toHaveLength(before);
+});
 
+test('A missing folder is named', async () => {
+  const id = await open();
   const gone = join(folder, 'gone');
   await expect(open(gone)).rejects.toThrow(`Failed to create terminal: There is no folder ${gone}`);
   // The failed one has used its number.

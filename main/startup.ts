@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { BridgeApprovals } from '@/bridge/bridge-approvals';
 import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from '@/bridge/bridge-ipc';
 import { initializeCapabilities } from '@/bridge/capabilities/availability';
+import { pageInUse } from '@/bridge/capabilities/browser/extension-road';
 import { removeAbandonedProfiles } from '@/bridge/capabilities/browser/profiles';
 import { forgetRestartConsent } from '@/bridge/capabilities/browser/relaunch';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
@@ -182,6 +183,7 @@ export class Services {
       capabilities: new CapabilityRouter(capabilities((content) => voiceHud.updateVoiceHudContent(content))),
       approvals,
       keepFocus,
+      pageInUse,
       endWorkOfOwner() {
         forgetRestartConsent();
         return Promise.allSettled([extensions.forgetExtensions(), daemon.endWorkOfOwner()]);

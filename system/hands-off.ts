@@ -1,11 +1,13 @@
+import { orCallerGone } from './for-caller';
+
 /**
  * Before the owner is asked to allow something, agents stop whatever they are doing with mouse and keyboard: an Enter
  * that is held down, or the rest of a text, would answer in the owner's place.
  */
 let turn = new AbortController();
 
-/** What agents do with mouse and keyboard ends when this is aborted. */
-export const agentsTurn = (): AbortSignal => turn.signal;
+/** What agents do with mouse and keyboard ends when this is aborted, also because nobody waits for it any more. */
+export const agentsTurn = (): AbortSignal => orCallerGone(turn.signal);
 
 export function takeHandsOff(): void {
   const ending = turn;

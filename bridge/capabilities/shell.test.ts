@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { processAlive } from '@/system/child-registry';
+import { workFor } from '@/system/for-caller';
 import { shell } from './shell';
 
 let home: string;
@@ -52,6 +53,17 @@ test('ends a command that takes too long with all it started', async () => {
   expect(rest).toEqual({ exitCode: -1, stderr: 'Command timed out', timedOut: true });
   expect(Number(stdout)).toBeGreaterThan(1);
   expect(processAlive(Number(stdout))).toBe(false);
+  expect(readdirSync(home)).not.toContain('went-on');
+});
+
+test('a command ends with the agent that waits for it', async () => {
+  const agent = new AbortController();
+  const running = workFor(agent.signal, () =>
+    shell.runCommand({ command: 'touch ~/begun; sleep 60; touch ~/went-on' }),
+  );
+  await vi.waitFor(() => expect(readdirSync(home)).toContain('begun'), 10_000);
+  agent.abort();
+  expect(await running).toMatchObject({ timedOut: false });
   expect(readdirSync(home)).not.toContain('went-on');
 });
 

@@ -5,6 +5,7 @@ import { resolvePath } from '@/bridge/bridge-security';
 import { checkCommand } from '@/bridge/guardrails';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { commandLineOf } from '@/common/bridge/command-line.pure';
+import { orCallerGone } from '@/system/for-caller';
 import { execCommandLine, userShell } from '@/system/login-shell';
 import { withoutOwnMode } from '@/system/own-mode.pure';
 import { type RunOptions, runProcess } from '@/system/run-process';
@@ -127,7 +128,7 @@ async function startInShell(
     endSignal: 'SIGHUP',
     timeoutMs,
     maxChars: MAX_OUTPUT,
-    signal: tooMuch.signal,
+    signal: orCallerGone(tooMuch.signal),
     onOutput(text, from) {
       bytes[from] += Buffer.byteLength(text);
       if (bytes[from] > MAX_OUTPUT) tooMuch.abort();

@@ -19,6 +19,10 @@ export interface OperationRecord<Other extends string = string> {
   takesAway?: string;
   /** What of the computer it needs that the owner can keep from agents in a project. */
   uses?: readonly ('mouse' | 'keyboard' | 'screen')[];
+  /** Others may use mouse and keyboard meanwhile: a key is held for their clicks. */
+  besideOthers?: true;
+  /** It works on whatever page is open: always, or where no `url` names one. */
+  onOpenPage?: 'always' | 'without url';
 }
 
 /** An operation can only be like one that stands here, too. */
@@ -97,10 +101,26 @@ const OPERATIONS = recordsOf({
     asks: true,
     words: 'Read the page: {url|the one that is open}',
     localAgents: true,
+    onOpenPage: 'without url',
   },
-  'browser.fillForm': { asks: true, words: 'Fill form on: {url|unknown URL}', localAgents: true },
-  'browser.clickElement': { asks: true, words: 'Click element on: {url|unknown URL}', localAgents: true },
-  'browser.evalJs': { asks: true, words: 'Run JavaScript on the page:\n\n{code!}', localAgents: true },
+  'browser.fillForm': {
+    asks: true,
+    words: 'Fill form on: {url|unknown URL}',
+    localAgents: true,
+    onOpenPage: 'without url',
+  },
+  'browser.clickElement': {
+    asks: true,
+    words: 'Click element on: {url|unknown URL}',
+    localAgents: true,
+    onOpenPage: 'without url',
+  },
+  'browser.evalJs': {
+    asks: true,
+    words: 'Run JavaScript on the page:\n\n{code!}',
+    localAgents: true,
+    onOpenPage: 'always',
+  },
   'browser.download': { asks: true, words: 'Download from URL: {url|unknown URL}', localAgents: true },
   'browser.launchBrowser': { asks: false, words: null, localAgents: true },
   'browser.listBrowserProfiles': { asks: false, words: null, localAgents: false },
@@ -152,18 +172,21 @@ const OPERATIONS = recordsOf({
     words: 'Give the page a file: {filePath|}{filePaths|}',
     localAgents: false,
     files: ['filePath', 'filePaths'],
+    onOpenPage: 'always',
   },
   'browser.uploadFileViaChooser': {
     asks: 'filesystem.readFile',
     words: 'Give the page a file: {filePath|}{filePaths|}',
     localAgents: false,
     files: ['filePath', 'filePaths'],
+    onOpenPage: 'always',
   },
   'browser.uploadFileDragDrop': {
     asks: 'filesystem.readFile',
     words: 'Give the page a file: {filePath|}',
     localAgents: false,
     files: ['filePath', 'filePaths'],
+    onOpenPage: 'always',
   },
   'browser.findFileInputs': { asks: false, words: null, localAgents: false },
   'input-control.mouseClick': {
@@ -212,6 +235,7 @@ const OPERATIONS = recordsOf({
     words: 'Hold keys: {keys+}',
     localAgents: true,
     uses: ['keyboard'],
+    besideOthers: true,
   },
   'input-control.getMousePosition': {
     asks: false,

@@ -279,6 +279,11 @@ async function run<F extends (...args: never[]) => unknown>(
   return value as ReturnType<F>;
 }
 
+/** The address of the page that agents use now, if there is one. */
+export async function pageInUse(): Promise<string | undefined> {
+  return extension && extensionInUse() ? (await pageIn(extension, {})).url : openPage()?.url();
+}
+
 /** Asks the page that agents use now, if there is one. */
 export async function askPageInUse<F extends () => unknown>(question: F): Promise<ReturnType<F> | undefined> {
   const script = scriptOf(question);

@@ -59,6 +59,8 @@ async function check(call: Call<'POST /apps/:appId/verify'>): Promise<void> {
     const result =
       (runs && (await installMissing(folder, signal))) ||
       (await runManifestVerify(folder, specs, { only, deployUrl, signal }));
+    // Those that were left out might have failed.
+    if (signal.aborted) throw new Error('It was stopped before all checks had run.');
     record(outcomeOf(result));
     sendData(response, result);
   } catch (error) {

@@ -140,11 +140,15 @@ test('a press of the app’s button lets one call through: the app’s own, for 
   ]);
 });
 
-test('a question is taken back when its caller has gone', async () => {
+test.each([
+  ['by then', (response: ServerResponse) => Object.assign(response, { destroyed: true }), () => {}],
+  ['meanwhile', () => {}, (response: ServerResponse) => response.emit('close')],
+])('nobody is asked for a caller who has gone %s', async (_, before, meanwhile) => {
   const { response } = fakeResponse();
   const question = { action: 'deploy.prod', summary: 'Deploy.' } as const;
+  before(response);
   const passed = passGate({ response, internal: false, daemon: { approvals } }, question);
-  response.emit('close');
+  meanwhile(response);
   expect(approvals.listPendingApprovals()).toEqual([]);
   expect(await passed).toBe(false);
 });

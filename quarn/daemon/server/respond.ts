@@ -65,7 +65,9 @@ export function refuseAgent(response: ServerResponse, what: string): void {
 /** Tells when the caller has stopped waiting for its answer, such as an agent whose turn was ended. */
 export function untilGone(response: ServerResponse): AbortSignal {
   const gone = new AbortController();
-  response.once('close', () => gone.abort());
+  // Nothing is told again of one who left while something was looked up for the question.
+  if (response.destroyed) gone.abort();
+  else response.once('close', () => gone.abort());
   return gone.signal;
 }
 

@@ -1,4 +1,9 @@
-import type { CapabilityParams, ToolDefinition, ToolResolution } from '@/common/bridge/bridge-types';
+import type {
+  CapabilityCall,
+  CapabilityParams,
+  ToolDefinition,
+  ToolResolution,
+} from '@/common/bridge/bridge-types';
 import type { DaemonLine, TypesOf } from '@/common/daemon/routes';
 import type { NamesIn } from '@/common/router.pure';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
@@ -126,18 +131,18 @@ export interface ToolEngine {
   getTools(): ToolDefinition[];
   /** Checks a call against the owner's rules, also those of the caller's project. It asks nobody. */
   resolveToolCall(name: string, params: CapabilityParams, projectId?: string): ToolResolution;
-  /** Asks the owner about a call. The question takes the focus; the second value gives it back for the call. */
+  /** Asks the owner about a call. The second value makes sure, before it runs, that it is still what they were asked. */
   askAbout<T>(
-    capability: string,
-    method: string,
+    call: CapabilityCall,
     ask: () => Promise<T>,
-  ): Promise<[answer: T, focus: (() => Promise<void>) | undefined]>;
+    projectId?: string,
+  ): Promise<[answer: T, goOn: (() => Promise<void>) | undefined]>;
   executeCapability(
     capability: string,
     method: string,
     params: CapabilityParams,
     projectId?: string,
-    focus?: () => Promise<void>,
+    goOn?: () => Promise<void>,
   ): Promise<unknown>;
 }
 

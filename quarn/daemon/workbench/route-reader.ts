@@ -3,6 +3,15 @@ import { CodeReader, unwrapped } from './code-reader';
 
 /** What code has a server answer, and what hangs below what. */
 export class RouteReader extends CodeReader {
+  /** What code has listen, or hands to something that does: it answers requests, whatever it is called. */
+  private readonly served = new Set(
+    this.nodes('CallExpression').flatMap((call) => {
+      const name = this.nameOf(call.firstChild!) ?? '';
+      const places = name === 'listen' ? [call] : SERVER.test(name) ? this.argumentsOf(call) : [];
+      return places.flatMap((place) => this.rootOf(this.settingIn(place, 'fetch') ?? place) ?? []);
+    }),
+  );
+
   /** The paths that it has a server answer by one of these methods, which are in upper case. */
   routes(methods: readonly string[]): Route[] {
     const verbs = new Set([...methods.map((method) => method.toLowerCase()), 'all']);
@@ -213,7 +222,8 @@ export class RouteReader extends CodeReader {
       );
     }
     const name = this.nameOf(node) ?? '';
-    if (node.name === 'VariableName' && this.meanings.get(name)?.includes('router')) return true;
+    const isKnown = this.served.has(name) || this.meanings.get(name)?.includes('router');
+    if (node.name === 'VariableName' && isKnown) return true;
     const made = this.valuesOf(name);
     return made.length > 0 && node.name === 'VariableName'
       ? made.some((value) => this.isRouter(value))

@@ -9,6 +9,7 @@ import { isCutInPreview } from '@/quarn/daemon/server/approval-rules.pure';
 import type { Approvals } from '@/quarn/daemon/server/approvals';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import type { RouteRunContext, ToolEngine } from '@/quarn/daemon/server/types';
+import { workFor } from '@/system/for-caller';
 import { isCurated, mustPromptForApproval } from './curated-tools.pure';
 
 /** Who wants something done, and who does and allows it. */
@@ -16,7 +17,7 @@ interface ToolCaller {
   engine: ToolEngine;
   approvals: Approvals;
   run?: RouteRunContext;
-  /** Ends the question when the agent has stopped waiting for it. */
+  /** Ends the question, or the work, when the agent has stopped waiting for it. */
   gone: AbortSignal;
 }
 
@@ -49,19 +50,17 @@ export async function callTool(
   }
 
   const { capability, method, params } = call;
-  let focus: (() => Promise<void>) | undefined;
+  let goOn: (() => Promise<void>) | undefined;
   if (call.everyTime || mustPromptForApproval(call.requiresApproval, run)) {
     const ask = () => approvals.requestApproval(questionAbout(call), undefined, gone);
-    const [decision, giveBack] = await engine.askAbout(capability, method, ask);
-    focus = giveBack;
+    const [decision, whenAllowed] = await engine.askAbout(call, ask, run?.projectId);
+    goOn = whenAllowed;
     if (decision !== 'allow')
       return { ok: false, because: 'not_allowed', message: 'Waiting for approval in Brimlet Code.' };
   }
   try {
-    return {
-      ok: true,
-      data: await engine.executeCapability(capability, method, params, run?.projectId, focus),
-    };
+    const work = () => engine.executeCapability(capability, method, params, run?.projectId, goOn);
+    return { ok: true, data: await workFor(gone, work) };
   } catch (error) {
     const message = (error instanceof Error && error.message) || String(error);
     return { ok: false, because: 'failed', message };

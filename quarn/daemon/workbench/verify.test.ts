@@ -226,6 +226,8 @@ test.each<[file: string, code: string, check: StaticCheck]>([
   ['a.ts', `fastify.get<Reply>('/ping', answer);`, SERVES_PING],
   ['a.ts', `export default (router: Router) => router.route('/ping').get(answer);`, SERVES_PING],
   ['a.ts', `export default new Hono().get('/pong', a).get('/ping', (c) => c.text('ok'));`, SERVES_PING],
+  ['a.js', `const api = new Web(); api.get('/ping', answer); api.listen(80);`, SERVES_PING],
+  ['a.ts', `const api = new Web(); api.get('/ping', answer); Bun.serve({ fetch: api.fetch });`, SERVES_PING],
   ['a.py', `@router.get("/ping")\nasync def ping(): ...`, SERVES_PING],
   ['a.js', `http.createServer((req, res) => { if (req.url === '/ping') res.end('ok'); });`, SERVES_PING],
   [
