@@ -171,6 +171,8 @@ test('accepts as many requests a minute as the policy says; refused ones do not 
     true,
     false,
   ]);
+  // The clock was an hour ahead.
+  expect(at(-3_600_000)).toBe(true);
 });
 
 test('of a saved policy, what can’t be read is as it is by default', () => {

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
 import type { OperationRecord } from '@/common/bridge/operations.pure';
+import { isRecent } from '@/common/time-limit';
 import { atHome } from '@/system/home-paths';
 import { isPlain } from './trusted-tool.pure';
 
@@ -105,7 +106,7 @@ export class BridgeSecurity {
 
   /** Counts the request when it is allowed. */
   checkRateLimit(now = Date.now()): RateVerdict {
-    this.accepted = this.accepted.filter((time) => now - time < RATE_WINDOW_MS);
+    this.accepted = this.accepted.filter((time) => isRecent(time, RATE_WINDOW_MS, now));
     const limit = this.policy.rateLimitPerMinute;
     if (this.accepted.length >= limit)
       return { allowed: false, reason: `Rate limit exceeded: ${limit} requests per minute` };

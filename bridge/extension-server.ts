@@ -5,6 +5,7 @@ import { WebSocket, WebSocketServer } from 'ws';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import type { BrowserExtension } from '@/common/channels/desktop';
 import { parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { isRecent } from '@/common/time-limit';
 import { registerSecret } from '@/quarn/daemon/server/redact.pure';
 import { brimletDir, brimletFile } from '@/system/home-paths';
 import { isFromSameUser } from '@/system/same-user';
@@ -149,7 +150,7 @@ export class ExtensionBridgeServer extends EventEmitter<ExtensionEvents> {
   sendCommand(action: string, params: CapabilityParams = {}): Promise<unknown> {
     if (!this.isConnected()) return Promise.reject(new Error('Chrome extension is not connected'));
     const now = Date.now();
-    this.commandTimestamps = this.commandTimestamps.filter((sent) => now - sent < 60_000);
+    this.commandTimestamps = this.commandTimestamps.filter((sent) => isRecent(sent, 60_000, now));
     if (this.commandTimestamps.length >= MAX_COMMANDS_PER_MINUTE) {
       return Promise.reject(new Error('Rate limit exceeded: too many commands per minute'));
     }

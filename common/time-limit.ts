@@ -1,3 +1,6 @@
+/** Less than `ms` ago. A clock that has been set back since makes nothing recent for hours. */
+export const isRecent = (at: number, ms: number, now = Date.now()): boolean => Math.abs(now - at) < ms;
+
 /**
  * Aborts after `ms`, or with one of the others. Node 20 forgets a timeout that only `AbortSignal.any` refers to, and then
  * nothing ends; one that is listened to stays.

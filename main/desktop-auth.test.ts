@@ -42,8 +42,15 @@ afterEach(() => {
 });
 
 test('keeps the secret from the page, and forgets it with the first consume', async () => {
-  answer = json(201, { transactionId: 'a/b', clientSecret: 's3', verificationUri: 'http://x' });
-  expect(await call('desktop-auth:start')).toEqual({ transactionId: 'a/b', verificationUri: 'http://x' });
+  const transaction = { transactionId: 'a/b', verificationUri: 'http://x' };
+  answer = (request, response) => {
+    // Its clock is another one than this computer's.
+    response.setHeader('date', 'Sat, 01 Jan 2000 00:00:00 GMT');
+    json(201, { ...transaction, clientSecret: 's3', expiresAt: '2000-01-01T00:10:00Z' })(request, response);
+  };
+  const { expiresAt, ...started } = (await call('desktop-auth:start')) as { expiresAt: string };
+  expect(started).toEqual(transaction);
+  expect(Math.round((Date.parse(expiresAt) - Date.now()) / 60_000)).toBe(10);
 
   answer = json(500, {});
   expect(await call('desktop-auth:poll', 'a/b')).toEqual({ status: 'pending' });

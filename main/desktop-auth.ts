@@ -30,7 +30,7 @@ export class DesktopAuth {
       response,
     );
     this.desktopAuthSecrets.set(transaction.transactionId, clientSecret);
-    return transaction;
+    return { ...transaction, expiresAt: byOwnClock(transaction.expiresAt, response) };
   }
 
   /** A service that can't answer right now has refused nothing: the page asks again until the sign-in expires. */
@@ -78,6 +78,13 @@ async function reach(path: string, init: RequestInit): Promise<Response> {
       `Could not reach the sign-in service at ${base}. Check that it is running and that you are online.`,
     );
   });
+}
+
+/** A clock that is an hour ahead would take every new sign-in for expired. */
+function byOwnClock(time: string, { headers }: Response): string {
+  const now = Date.now();
+  const theirs = Date.parse(headers.get('date') ?? '') || now;
+  return new Date(Date.parse(time) + now - theirs).toISOString();
 }
 
 async function read<T>(response: Response): Promise<T> {

@@ -1,3 +1,4 @@
+import { isRecent } from '@/common/time-limit';
 import type { BrowserWindow, Rectangle } from '@/desktop/runtime';
 import { screen } from '@/desktop/runtime';
 import type { AppWindows } from './app-window';
@@ -64,7 +65,7 @@ export class Notices {
   playFloatingNotificationTick(window: BrowserWindow): void {
     if (window.isDestroyed() || !window.isVisible()) return;
     const now = Date.now();
-    if (now - this.lastTick < TICK_SPACING_MS) return;
+    if (isRecent(this.lastTick, TICK_SPACING_MS, now)) return;
     this.lastTick = now;
     // With the rights of a gesture, so that it sounds in a window without focus. Silence is no failure.
     window.webContents.executeJavaScript(TICK, true).catch(() => {});

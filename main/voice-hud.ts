@@ -1,6 +1,7 @@
 import type { PagePushes } from '@/common/channels';
 import type { VoiceConnectionState, VoiceHudRequests } from '@/common/channels/shell';
 import type { VoiceHudContent } from '@/common/records/voice-hud-content';
+import { isRecent } from '@/common/time-limit';
 import type { BrowserWindow } from '@/desktop/runtime';
 import { screen } from '@/desktop/runtime';
 import { answerPages } from '@/system/page-channels';
@@ -93,7 +94,7 @@ export class VoiceHud {
     }
     if (!this.window) return;
 
-    const rested = Date.now() - this.lastAutoShowTime >= AUTO_SHOW_COOLDOWN_MS;
+    const rested = !isRecent(this.lastAutoShowTime, AUTO_SHOW_COOLDOWN_MS);
     if (!this.userDismissed && !this.isVoiceHudVisible() && AUTO_SHOW_TYPES.has(content.type) && rested) {
       this.window.showInactive();
       this.lastAutoShowTime = Date.now();

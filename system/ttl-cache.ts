@@ -1,3 +1,5 @@
+import { isRecent } from '@/common/time-limit';
+
 export interface TtlCache<K, V> {
   get(key: K): Promise<V>;
   /** The value at hand, however old, without loading. */
@@ -11,19 +13,19 @@ export interface TtlCache<K, V> {
  * A failed load is not remembered.
  */
 export function ttlCache<K, V>(ttlMs: number, load: (key: K) => Promise<V>): TtlCache<K, V> {
-  const kept = new Map<K, { value: V; until: number }>();
+  const kept = new Map<K, { value: V; at: number }>();
   const loading = new Map<K, Promise<V>>();
   return {
     get(key) {
       const hit = kept.get(key);
-      if (hit && hit.until > Date.now()) return Promise.resolve(hit.value);
+      if (hit && isRecent(hit.at, ttlMs)) return Promise.resolve(hit.value);
       const running = loading.get(key);
       if (running) return running;
       const started: Promise<V> = load(key).then(
         (value) => {
           if (loading.get(key) === started) {
             loading.delete(key);
-            kept.set(key, { value, until: Date.now() + ttlMs });
+            kept.set(key, { value, at: Date.now() });
           }
           return value;
         },

@@ -20,6 +20,7 @@ let tasks: Record<string, unknown>[];
 let status: number;
 let refusal = '';
 let authToken: string | undefined;
+let userId: string;
 const cloud = vi.fn(async (url: string, { body, headers }: { body: string; headers: object }) => {
   tasks.push({ at: clock(), url, headers, ...JSON.parse(body) });
   return new Response(status === 200 ? JSON.stringify({ id: `task-${tasks.length}` }) : refusal, { status });
@@ -30,7 +31,7 @@ let home: string;
 const told = vi.fn();
 const daemon = vi.fn();
 let scheduler: CronScheduler;
-const signIn = async () => ({ coreApiUrl: 'http://cloud', authToken, bridgeDeviceId: 'mac' });
+const signIn = async () => ({ coreApiUrl: 'http://cloud', authToken, userId, bridgeDeviceId: 'mac' });
 async function restart() {
   scheduler?.destroy();
   const emitToRenderers = told as SchedulePorts['emitToRenderers'];
@@ -47,7 +48,7 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   vi.setSystemTime(new Date(2026, 4, 5, 12, 7));
   told.mockClear();
-  [tasks, status, authToken] = [[], 200, 'bridge'];
+  [tasks, status, authToken, userId] = [[], 200, 'bridge', 'jane'];
   await restart();
 });
 afterEach(() => {
@@ -75,6 +76,22 @@ const job = (intervalValue: number, intervalUnit: string): WorkspaceCronJob => (
   createdAt: new Date().toISOString(),
   updatedAt: '',
 });
+
+const goal: WorkspaceGoal = {
+  id: 'g',
+  projectId: 'p',
+  name: 'Grow',
+  description: 'More readers',
+  successCriteria: '1000',
+  agentMessage: '',
+  heartbeatIntervalMinutes: 10,
+  status: 'active',
+  primaryTaskId: 'first',
+  deviceId: null,
+  createdAt: '',
+  updatedAt: '',
+  history: [],
+};
 
 test.each([
   [30, 'minutes', 100, ['12:30', '13:00', '13:30']],
@@ -106,6 +123,18 @@ test('a job of every two days keeps to midnight when the clocks change', async (
   await restart();
   await pass(5 * 24 * 60);
   expect(times()).toEqual(['00:00', '00:00']);
+});
+
+test('what was due while the computer slept is done once it has its network back', async () => {
+  await saveCronJob('p', job(1, 'hours'));
+  await restart();
+  await pass(1);
+  vi.setSystemTime(new Date(2026, 4, 5, 18, 10));
+  await pass(0.5);
+  expect(times()).toEqual([]);
+  await pass(1);
+  expect(times()).toEqual(['18:11']);
+  await recorded(1);
 });
 
 test('a run is kept with what came of it, and a job that was switched off or deleted has none', async () => {
@@ -163,21 +192,6 @@ test.each([
 });
 
 test('a goal is followed up at once, then at its interval, and a restart changes nothing about that', async () => {
-  const goal: WorkspaceGoal = {
-    id: 'g',
-    projectId: 'p',
-    name: 'Grow',
-    description: 'More readers',
-    successCriteria: '1000',
-    agentMessage: '',
-    heartbeatIntervalMinutes: 10,
-    status: 'active',
-    primaryTaskId: 'first',
-    deviceId: null,
-    createdAt: '',
-    updatedAt: '',
-    history: [],
-  };
   await saveGoal('p', goal);
   scheduler.scheduleGoal(goal);
   await recorded(1);
@@ -220,6 +234,24 @@ test('a goal is followed up at once, then at its interval, and a restart changes
   expect(tasks).toHaveLength(4);
 });
 
+test('standing work rests while somebody else is signed in, and leaves no failures behind', async () => {
+  await saveCronJob('p', job(1, 'hours'));
+  await saveGoal('p', goal);
+  await restart();
+  await recorded(1);
+  await pass(60);
+  await recorded(4);
+  userId = 'joe';
+  await restart();
+  await pass(100);
+  userId = 'jane';
+  await restart();
+  await recorded(5);
+  expect(tasks).toHaveLength(5);
+  expect((await getCronJob('p', 'news'))?.runHistory).toHaveLength(1);
+  expect((await getGoal('p', 'g'))?.history.every((beat) => beat.status === 'success')).toBe(true);
+});
+
 test('an agent of this computer does its turns here, and is left alone while it is still at one', async () => {
   let atWork = false;
   let started = true;
@@ -227,29 +259,14 @@ test('an agent of this computer does its turns here, and is left alone while it 
     if (path === '/app-folders/project') return { ok: true, data: { path: '/shop' } };
     return { ok: true, data: method === 'GET' ? { active: atWork } : { started } };
   });
-  const goal: WorkspaceGoal = {
-    id: 'g',
-    projectId: 'p',
-    name: 'Grow',
-    description: '',
-    successCriteria: '',
-    agentMessage: '',
-    heartbeatIntervalMinutes: 30,
-    status: 'active',
-    primaryTaskId: 'first',
-    model: 'local:codex#gpt-5#',
-    deviceId: null,
-    createdAt: '',
-    updatedAt: '',
-    history: [],
-  };
-  await saveGoal('p', goal);
+  const local = { ...goal, model: 'local:codex#gpt-5#' };
+  await saveGoal('p', local);
   atWork = true;
-  await scheduler.executeGoalHeartbeat(goal);
+  await scheduler.executeGoalHeartbeat(local);
   expect(tasks).toEqual([]);
 
   atWork = false;
-  await scheduler.executeGoalHeartbeat(goal);
+  await scheduler.executeGoalHeartbeat(local);
   expect(tasks).toMatchObject([{ skip_agent_call: true, primary_task_id: 'first', model: 'codex' }]);
   expect(daemon).toHaveBeenLastCalledWith({
     path: '/tasks/task-1/run',
@@ -266,7 +283,7 @@ test('an agent of this computer does its turns here, and is left alone while it 
 
   // Nobody works on a task whose agent didn't start.
   started = false;
-  await scheduler.executeGoalHeartbeat(goal);
+  await scheduler.executeGoalHeartbeat(local);
   expect(tasks.at(-1)).toMatchObject({ url: 'http://cloud/v1/ai-agent-tasks/task-2', status: 'failed' });
   expect((await getGoal('p', 'g'))?.history.map(({ status }) => status)).toEqual(['failed', 'success']);
 });

@@ -14,6 +14,7 @@ import type {
 import { type AiTaskRequest, aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
 import { failureInWords, messageOf, wordsOfRefusal } from '@/common/text/error-message.pure';
 import { intervalMs, nextInterval, nextTurn } from '@/common/text/interval-cron.pure';
+import { isRecent } from '@/common/time-limit';
 import { announceChange } from '@/system/changes';
 import * as store from './schedule-store';
 
@@ -25,6 +26,7 @@ const SHORTEST_HEARTBEAT = 30;
 interface CloudSignIn {
   coreApiUrl: string;
   authToken?: string;
+  userId?: string;
   bridgeDeviceId?: string;
 }
 
@@ -47,20 +49,30 @@ interface Clock {
 /** When it is due next, by the time it is now. */
 type Due = (now: number) => Date | undefined;
 
+/** A computer that has slept is without its network at first, and a turn that fails isn't tried again. */
+const WAKING_MS = 30_000;
+
 /** What was due while the app didn't run isn't made up for. */
 function every(due: Due, run: () => void): Clock {
   let timer: Cron | undefined;
+  let waking: NodeJS.Timeout | undefined;
   const wait = () => {
     const next = due(Date.now());
     // Of an interval that is longer than all calendars.
     if (!next || Number.isNaN(next.getTime())) return;
     timer = new Cron(next, () => {
       wait();
-      run();
+      if (Date.now() - next.getTime() < WAKING_MS) run();
+      else waking = setTimeout(run, WAKING_MS);
     });
   };
   wait();
-  return { stop: () => timer?.stop() };
+  return {
+    stop() {
+      timer?.stop();
+      clearTimeout(waking);
+    },
+  };
 }
 
 /** Has the agents begin standing work when it is due: jobs at fixed intervals, and goals that are followed up. */
@@ -114,7 +126,7 @@ export class CronScheduler {
     const ms = intervalMs(minutes, 'minutes');
     const beat = () =>
       void this.executeGoalHeartbeat(goal).catch((error) => console.error(`${TAG} Not recorded:`, error));
-    const waits = Date.now() - last < ms;
+    const waits = isRecent(last, ms);
     const since = waits ? last : Date.now();
     this.goalTasks.set(
       goal.id,
@@ -129,7 +141,20 @@ export class CronScheduler {
     this.goalTasks.delete(goalId);
   }
 
+  /** Who is signed in; nothing while nobody is. */
+  async account(): Promise<string | undefined> {
+    const { authToken, userId } = await this.ports.signIn();
+    return authToken && userId;
+  }
+
+  /** Nothing begins in the name of whoever signed in after its owner. */
+  private async isOthers({ account }: Pick<WorkspaceCronJob, 'account'>): Promise<boolean> {
+    const present = await this.account();
+    return Boolean(account && present && account !== present);
+  }
+
   private async takeTurn(job: WorkspaceCronJob): Promise<void> {
+    if (await this.isOthers(job)) return;
     if (isLocalAgentModel(job.model)) {
       const known = await store.getCronJob(job.projectId, job.id);
       if (await this.isAtWork([known?.runHistory[0]?.taskId])) return;
@@ -151,13 +176,14 @@ export class CronScheduler {
       taskId: textOf(task?.id) ?? null,
       error: task ? null : because('Failed to create agent task', refusal),
     };
-    await store.recordRun(job, run);
+    await store.recordRun(job, run, task && (await this.account()));
     this.ports.emitToRenderers('workspace:cronJobRun', { jobId: job.id, run });
   }
 
   async executeGoalHeartbeat({ projectId, id }: WorkspaceGoal): Promise<void> {
     const goal = await store.getGoal(projectId, id);
     if (goal?.status !== 'active') return this.unscheduleGoal(id);
+    if (await this.isOthers(goal)) return;
     const { model, primaryTaskId, history } = goal;
     if (isLocalAgentModel(model) && (await this.isAtWork([primaryTaskId, history[0]?.taskId]))) return;
     console.log(`${TAG} Goal heartbeat:`, goal.name);
@@ -185,7 +211,7 @@ export class CronScheduler {
       status: task ? 'success' : 'failed',
       summary: task ? null : because('Failed to create follow-up task', refusal),
     };
-    await store.recordHeartbeat({ ...goal, projectId }, heartbeat);
+    await store.recordHeartbeat({ ...goal, projectId }, heartbeat, task && (await this.account()));
     this.ports.emitToRenderers('workspace:goalHeartbeat', { goalId: id, heartbeat });
   }
 

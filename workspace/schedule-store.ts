@@ -75,9 +75,11 @@ export async function saveCronJob(projectId: string, job: WorkspaceCronJob): Pro
   });
 }
 
-export const recordRun = ({ projectId, id }: WorkspaceCronJob, run: CronJobRun) =>
+/** `account` is who it succeeded for. */
+export const recordRun = ({ projectId, id }: WorkspaceCronJob, run: CronJobRun, account?: string) =>
   change(WorkspaceCronJob, pathOf(projectId, 'cronjobs', id), (job) => ({
     ...job,
+    account: job.account ?? account,
     lastRunAt: run.startedAt,
     updatedAt: now(),
     runHistory: [run, ...job.runHistory].slice(0, MAX_RUNS),
@@ -100,16 +102,22 @@ export async function saveGoal(projectId: string, goal: WorkspaceGoal): Promise<
   });
 }
 
-export const updateGoalStatus = (projectId: string, goalId: string, status: GoalStatus) =>
+export const updateGoalStatus = (projectId: string, goalId: string, status: GoalStatus, account?: string) =>
   change(WorkspaceGoal, pathOf(projectId, 'goals', goalId), (goal) => ({
     ...goal,
+    account: account ?? goal.account,
     status,
     updatedAt: now(),
   }));
 
-export const recordHeartbeat = ({ projectId, id }: WorkspaceGoal, heartbeat: GoalHeartbeat) =>
+export const recordHeartbeat = (
+  { projectId, id }: WorkspaceGoal,
+  heartbeat: GoalHeartbeat,
+  account?: string,
+) =>
   change(WorkspaceGoal, pathOf(projectId, 'goals', id), (goal) => ({
     ...goal,
+    account: goal.account ?? account,
     updatedAt: now(),
     history: [heartbeat, ...goal.history].slice(0, MAX_HEARTBEATS),
   }));

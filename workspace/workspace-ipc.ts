@@ -79,8 +79,9 @@ export async function setupWorkspaceIPC(ports: Omit<SchedulePorts, 'emitToRender
 
       'workspace:listCronJobs': (_page, project) => schedule.listCronJobs(project),
       'workspace:saveCronJob': async (_page, project, job) => {
-        await schedule.saveCronJob(project, job);
-        clock.scheduleJob({ ...job, projectId: project });
+        const own = { ...job, projectId: project, account: await clock.account() };
+        await schedule.saveCronJob(project, own);
+        clock.scheduleJob(own);
       },
       'workspace:deleteCronJob': async (_page, project, job) => {
         clock.unscheduleJob(job);
@@ -93,13 +94,14 @@ export async function setupWorkspaceIPC(ports: Omit<SchedulePorts, 'emitToRender
       },
 
       'workspace:listGoals': (_page, project) => schedule.listGoals(project),
-      'workspace:saveGoal': (_page, project, goal) => schedule.saveGoal(project, goal),
+      'workspace:saveGoal': async (_page, project, goal) =>
+        schedule.saveGoal(project, { ...goal, account: await clock.account() }),
       'workspace:deleteGoal': async (_page, project, goal) => {
         clock.unscheduleGoal(goal);
         await schedule.deleteGoal(project, goal);
       },
       'workspace:updateGoalStatus': async (_page, project, id, status) => {
-        const goal = await schedule.updateGoalStatus(project, id, status);
+        const goal = await schedule.updateGoalStatus(project, id, status, await clock.account());
         if (goal) clock.scheduleGoal({ ...goal, id, projectId: project });
         return { ...DONE, goal };
       },

@@ -48,6 +48,8 @@ const CronJobRun = record({
 export const WorkspaceCronJob = record({
   id: id(),
   projectId: textOr(''),
+  /** Whose it is: it rests while somebody else is signed in. One that was written by hand is its first user's. */
+  account: optionalText(),
   name: textOr(''),
   agentMessage: textOr(''),
   enabled: flag(),
@@ -73,6 +75,8 @@ const GoalHeartbeat = record({
 export const WorkspaceGoal = record({
   id: id(),
   projectId: textOr(''),
+  /** As for jobs. */
+  account: optionalText(),
   name: textOr(''),
   description: textOr(''),
   successCriteria: textOr(''),

@@ -22,7 +22,7 @@ export const intervalMs = (value: number, unit: IntervalUnit): number => value *
 
 /** Every whole interval after a moment, which makes the times independent of when the app was started. */
 export function nextInterval(ms: number, since: number, now: number): Date {
-  const passed = Math.max(0, Math.floor((now - since) / ms));
+  const passed = Math.floor((now - since) / ms);
   return new Date(since + (passed + 1) * ms);
 }
 
@@ -33,7 +33,7 @@ function nextMidnight(days: number, since: number, now: number): Date {
     return new Date(day.getFullYear(), day.getMonth(), day.getDate() + later);
   };
   const passed = Math.round((midnight(now).getTime() - midnight(since).getTime()) / MS.days);
-  return midnight(since, (Math.max(0, Math.floor(passed / days)) + 1) * days);
+  return midnight(since, (Math.floor(passed / days) + 1) * days);
 }
 
 /** When a job that was made at a moment has its next turn; nothing where its interval makes no sense. */

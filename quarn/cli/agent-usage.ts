@@ -1,5 +1,6 @@
 import type { DetectorId } from '@/common/agents/agent-ids.pure';
 import type { AgentUsage, AgentUsageStatus } from '@/common/agents/detection';
+import { isRecent } from '@/common/time-limit';
 import { agentPathEnv } from './agent-path';
 import { PLAIN_OUTPUT_ENV } from './plain-output.pure';
 import { runAgentTool } from './run-agent-tool';
@@ -96,5 +97,5 @@ const withKeychain = (id: string) => `${id}:keychain`;
 
 function fresh(key: string): AgentUsage | undefined {
   const snapshot = snapshots.get(key);
-  return snapshot && Date.now() - snapshot.at < SNAPSHOT_TTL_MS ? snapshot.usage : undefined;
+  return snapshot && isRecent(snapshot.at, SNAPSHOT_TTL_MS) ? snapshot.usage : undefined;
 }

@@ -143,7 +143,7 @@ export class AppDaemon {
     const { approvals, outbox } = this.parts;
     approvals.denyAll();
     stopTurnsToCome();
-    await stopRuns(outbox, listActiveRuns());
+    await stopRuns(outbox, () => true);
     await untilNothingRuns(OWNER_CHANGE_MS);
     activeConversation.forget();
   }

@@ -63,6 +63,8 @@ export const tasksLines = {
       projectId?: string | null;
       /** The owner wants to hear of it in any case. */
       byOwner?: boolean;
+      /** A page that shows the plan has seen it move. */
+      isUnasked?: boolean;
     }>()
     .gives<DispatchResult>(),
   'POST /project-tasks/:taskId/retry': changes('tasks').gives<{

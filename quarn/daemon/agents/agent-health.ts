@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isManagedAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentHealth, HealthStage } from '@/common/agents/detection';
 import { offeredAgent } from '@/common/agents/tools';
@@ -47,6 +48,7 @@ import { findOpencode, NO_OPENCODE_MESSAGE } from './opencode-bin';
 const PING_PROMPT = 'Reply with exactly one word: ok. Do not use any tools. Do not explain.';
 const TIMEOUT_MS = 60_000;
 const VERSION_TIMEOUT_MS = 20_000;
+const LAST_WORDS_MS = 2_000;
 const MAX_ERROR_CHARS = 16_384;
 /** Tools try again when a provider refuses; the same refusal twice is an answer. */
 const REFUSALS_THAT_COUNT = 2;
@@ -224,7 +226,7 @@ async function pingAgent(
       ping.startError = error.message;
       done();
     });
-    child.once('close', (code) => {
+    child.once('exit', (code) => {
       ping.exitCode = code;
       done();
     });
@@ -249,7 +251,8 @@ async function pingAgent(
   ]);
   await ended;
   clearTimeout(timer);
-  if (!ping.startError) await reading;
+  // What it leaves running can hold its outputs open for ever.
+  if (!ping.startError) await Promise.race([reading, sleep(LAST_WORDS_MS)]);
   return ping;
 }
 

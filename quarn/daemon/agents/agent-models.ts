@@ -2,6 +2,7 @@ import { type DetectorId, isManagedAgent } from '@/common/agents/agent-ids.pure'
 import { type AgentModelOption, type AgentModels, NO_MODELS } from '@/common/agents/detection';
 import { AGENT_TOOLS, agentTool } from '@/common/agents/tools';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
+import { isRecent } from '@/common/time-limit';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { PLAIN_OUTPUT_ENV } from '@/quarn/cli/plain-output.pure';
 import { runAgentTool } from '@/quarn/cli/run-agent-tool';
@@ -50,7 +51,7 @@ export async function listAgentModels(
   const program = agentTool(agentId)?.bin;
   if (!lister || !program) return modelsSeen(agentId);
   const known = cache.get(agentId);
-  if (!force && known && Date.now() - known.at < TTL_MS) return found(known.models);
+  if (!force && known && isRecent(known.at, TTL_MS)) return found(known.models);
 
   const command = [program, ...lister.args].join(' ');
   const output = await run(program, lister);

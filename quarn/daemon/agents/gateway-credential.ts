@@ -42,8 +42,8 @@ export interface CheckpointVerdict {
 /** Where the agent program publishes the schema of its configuration. */
 export const OPENCODE_CONFIG_SCHEMA = 'https://opencode.ai/config.json';
 
-/** The turn's agent waits for it. */
-const CREDENTIAL_LIMIT_MS = 30_000;
+/** The turn's agent waits for its key, and while one check of the credit has no answer there is no other. */
+const ANSWER_LIMIT_MS = 30_000;
 const SETTLE_RETRY_DELAYS_MS = [0, 2_000, 8_000];
 
 /** The key, or why there is none. */
@@ -65,7 +65,7 @@ export async function fetchGatewayCredential(
   model: string,
   stop?: AbortSignal,
 ): Promise<GatewayCredential | GatewayDenial> {
-  const signal = timeLimit(CREDENTIAL_LIMIT_MS, stop);
+  const signal = timeLimit(ANSWER_LIMIT_MS, stop);
   const [result, owner] = await Promise.all([
     upstream.call({ path: '/agent-gateway/credential', body: { model }, changes: [], signal, reads: Lent }),
     signedIn(upstream, signal),
@@ -89,6 +89,7 @@ export async function checkpointGatewayTurn(
     path: '/agent-gateway/checkpoint',
     body: { model, costUsd },
     changes: [],
+    signal: AbortSignal.timeout(ANSWER_LIMIT_MS),
     reads: Verdict,
   });
   return data?.continue === false ? { continue: false, message: data.message } : { continue: true };
@@ -134,7 +135,12 @@ async function deliverSettle(upstream: UpstreamLike, item: PendingSettlement): P
     const now = await signedIn(upstream);
     if (now?.userId !== owner.userId || now.organizationId !== owner.organizationId) return false;
   }
-  const result = await upstream.call({ path: '/agent-gateway/settle', body, changes: [{ kind: 'usage' }] });
+  const result = await upstream.call({
+    path: '/agent-gateway/settle',
+    body,
+    changes: [{ kind: 'usage' }],
+    signal: AbortSignal.timeout(ANSWER_LIMIT_MS),
+  });
   return result.ok;
 }
 

@@ -12,11 +12,15 @@ export function idIn(answer: unknown): string | undefined {
 export interface Doubt {
   /** The last record of the same list that is known. */
   after?: string;
-  /** For a list of which none is: when this one was sent, in milliseconds since 1970. */
+  /** For a list of which none is: when this one was sent, by the cloud's clock, in milliseconds since 1970. */
   since: number;
 }
 
-/** The clocks of this computer and of the cloud may differ. */
+/** A time of this computer by the cloud's clock, as that stood when it answered. */
+export const byCloudClock = (time: number, { answeredAt = Date.now() }: { answeredAt?: number }): number =>
+  time + answeredAt - Date.now();
+
+/** Answers take their time, and tell theirs in whole seconds. */
 const CLOCKS_MS = 60_000;
 
 const timeOf = ({ created_at, createdAt, timestamp }: Record<string, unknown>) =>

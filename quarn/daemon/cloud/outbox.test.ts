@@ -76,15 +76,17 @@ test.each<[string, Omit<Fault, 'id' | 'path'>]>([
   expect((await account.page(`GET ${path}/steps/${steps[0].id}`)).output).toEqual({ output: 'built' });
 });
 
-test('what the cloud takes slowly is done once, also when nobody can wait for its answer any more', async () => {
+test('what the cloud takes slowly is done once, also when nobody can wait for its answer any more and its clock is another', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const rows: object[] = [];
-  const arrive = (body: object) => rows.push({ id: 'r', created_at: new Date().toISOString(), ...body });
+  const cloudNow = () => Date.now() - 3_600_000;
+  const arrive = (body: object) =>
+    rows.push({ id: 'r', created_at: new Date(cloudNow()).toISOString(), ...body });
   const sent: string[] = [];
   const call = async ({ method = 'GET', body = {}, signal }: UpstreamRequest) => {
     sent.push(method);
-    if (method === 'GET') return { ok: true, status: 200, data: [...rows] } as const;
+    if (method === 'GET') return { ok: true, status: 200, data: [...rows], answeredAt: cloudNow() } as const;
     // It is given up after two minutes, and done all the same a minute later.
     setTimeout(() => arrive(body as object), 180_000);
     await new Promise<void>((done) => setTimeout(done, 120_000));
@@ -177,4 +179,9 @@ test('what the cloud refuses for good goes where else it belongs, or is told', a
   expect(refused.mock.calls).toEqual([[expect.stringContaining('"role" must be one of')]]);
   expect(unknown.id()).toBeNull();
   expect(await say('Goes on.').answer).toMatchObject({ ok: true });
+
+  // Whoever deletes a talk while an agent works there misses nothing.
+  await account.page(`DELETE ${path}`);
+  expect(await say('Too late.').answer).toMatchObject({ ok: false, status: 404 });
+  expect(refused).toHaveBeenCalledTimes(1);
 });

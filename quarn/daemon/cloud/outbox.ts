@@ -16,7 +16,7 @@ import {
   withDefault,
 } from '@/common/records/schema';
 import { messageOf } from '@/common/text/error-message.pure';
-import { findArrived, idIn } from './arrival.pure';
+import { byCloudClock, findArrived, idIn } from './arrival.pure';
 import { Journal, readJournals } from './journal';
 import type { UpstreamLike, UpstreamOrder, UpstreamRequest, UpstreamResult } from './upstream';
 import { type Handed, Waiting } from './waiting';
@@ -96,6 +96,8 @@ const NAME = /"(record~[\da-f-]{36})"|record~[\da-f-]{36}/g;
 const LATER: ReadonlySet<number> = new Set([401, 423, 429, 502, 503, 504]);
 /** How often something is tried that makes the cloud stumble: mostly that passes, but it may be the thing itself. */
 const TRIES_AFTER_FAULT = 5;
+
+type Refused = Extract<UpstreamResult, { ok: false }>;
 
 export const mustWait = ({ ok, status }: UpstreamResult): boolean => !ok && LATER.has(status);
 
@@ -196,7 +198,7 @@ export class Outbox {
     for (let next = lane.waiting[0]; next; next = lane.waiting[0]) {
       await next.kept;
       const result = await this.deliver(next, lane);
-      if (!result.ok && !(next.isAsked && next.isAwaited)) this.tellRefusal(name, result.errorMessage);
+      if (!result.ok && !(next.isAsked && next.isAwaited)) this.tellRefusal(name, result);
       lane.waiting.shift();
       if (lane.waiting.length === 0) this.lanes.delete(name);
       next.finish(result);
@@ -204,12 +206,13 @@ export class Outbox {
     }
   }
 
-  private tellRefusal(lane: string, reason: string): void {
+  private tellRefusal(lane: string, { status, errorMessage: reason }: Refused): void {
     const refusal = `${lane}: ${reason}`;
     if (this.toldRefusals.has(refusal)) return;
     this.toldRefusals.add(refusal);
     console.warn(`[Brimlet Code] The cloud refused a record of ${refusal}`);
-    this.onRefused?.(reason);
+    // What it belonged to has been deleted meanwhile: nobody will look for it.
+    if (status !== 404 && status !== 410) this.onRefused?.(reason);
   }
 
   /** Tries until the cloud has taken it or refuses it for good. */
@@ -251,7 +254,8 @@ export class Outbox {
         const { absolute, base, query } = request;
         const list = await call({ path, absolute, base, query });
         if (mustWait(list) || list.status === 500) return list;
-        const data = findArrived(list.data, shown, { after: this.latest[path] ?? after, since: at });
+        const since = list.ok ? byCloudClock(at, list) : at;
+        const data = findArrived(list.data, shown, { after: this.latest[path] ?? after, since });
         // An app that was closed in the middle can't say whether it had sent it.
         const isLeft = isOnce && waiting.isInherited;
         const until = Math.max(waiting.mayArriveUntil, isLeft ? at + ARRIVES_WITHIN_MS : 0);

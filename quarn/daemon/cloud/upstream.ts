@@ -59,7 +59,15 @@ export type UpstreamOrder<T = unknown> = { path: string } & Terms<T> & Order;
 
 export type UpstreamResult<T = unknown> =
   /** `data` is the cloud's body as it came: a `data` field in it belongs to the payload. */
-  | { ok: true; status: number; data: T; errorCode?: undefined; errorMessage?: undefined }
+  | {
+      ok: true;
+      status: number;
+      data: T;
+      /** When the cloud answered, by its own clock, in milliseconds since 1970. */
+      answeredAt?: number;
+      errorCode?: undefined;
+      errorMessage?: undefined;
+    }
   | {
       ok: false;
       status: number;
@@ -151,7 +159,7 @@ export class UpstreamClient {
         origin: url.origin,
         path: url.pathname + url.search,
         method,
-        headersTimeout: method === 'GET' ? READ_TIMEOUT_MS : 0,
+        ...(method === 'GET' && { headersTimeout: READ_TIMEOUT_MS, bodyTimeout: READ_TIMEOUT_MS }),
         headers: {
           accept: 'application/json',
           authorization: `Bearer ${token}`,
@@ -167,11 +175,12 @@ export class UpstreamClient {
     }
     const payload = jsonOrText(text);
     const status = response.statusCode;
+    const answeredAt = Date.parse(String(response.headers.date)) || undefined;
     if (status >= 200 && status <= 299) {
       announceChange(...(request.changes ?? []));
-      return understood({ ok: true, status, data: payload }, request.reads);
+      return understood({ ok: true, status, data: payload, answeredAt }, request.reads);
     }
-    const retryAfterMs = pauseIn(response.headers['retry-after']);
+    const retryAfterMs = pauseIn(response.headers['retry-after'], answeredAt);
     return { ...refusal(status, payload), ...(retryAfterMs !== undefined && { retryAfterMs }) };
   }
 
@@ -251,11 +260,14 @@ function contentOf(request: Question | Order) {
   return {};
 }
 
-/** The header names seconds or a date. */
-function pauseIn(retryAfter: string | string[] | undefined): number | undefined {
+/** What waits would seem lost by then. */
+const LONGEST_PAUSE_MS = 10 * 60_000;
+
+/** The header names seconds, or a date by the cloud's clock. */
+function pauseIn(retryAfter: string | string[] | undefined, now = Date.now()): number | undefined {
   const text = String(retryAfter ?? '');
-  const pause = /^\d+$/.test(text) ? Number(text) * 1000 : Date.parse(text) - Date.now();
-  return pause > 0 ? pause : undefined;
+  const pause = /^\d+$/.test(text) ? Number(text) * 1000 : Date.parse(text) - now;
+  return pause > 0 ? Math.min(pause, LONGEST_PAUSE_MS) : undefined;
 }
 
 /** Reads either form of failure the cloud answers: its own envelope or its framework's exception. */
@@ -288,6 +300,7 @@ function unreachable(origin: string | undefined, error: unknown): string {
 /** A refused connection to a name with two addresses arrives as a group of errors without a text of its own. */
 function reasonOf(error: unknown): string {
   if (error instanceof AggregateError && !error.message) return reasonOf(error.errors[0]);
-  if (error instanceof errors.HeadersTimeoutError) return 'it takes too long to answer';
+  const isLate = error instanceof errors.HeadersTimeoutError || error instanceof errors.BodyTimeoutError;
+  if (isLate) return 'it takes too long to answer';
   return messageOf(error);
 }

@@ -14,6 +14,7 @@ import { Channel } from '@/common/records/channel';
 import { ProjectTask } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
+import { isRecent } from '@/common/time-limit';
 import { devServerOutput, listDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { readAcceptedTasks, readOpenTasks } from '@/quarn/daemon/cloud/task-lists';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
@@ -79,7 +80,7 @@ export async function readConsole(
 ): Promise<UpstreamResult<ConsolePayload>> {
   const last = lastRead.get(projectId);
   const known = kept.get(projectId);
-  if (mayBeRecent && last && Date.now() - last.at < RECENT_MS) {
+  if (mayBeRecent && last && isRecent(last.at, RECENT_MS)) {
     if (last.refusal) return last.refusal;
     if (known) return { ok: true, status: 200, data: join(projectId, known) };
   }

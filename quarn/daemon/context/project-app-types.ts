@@ -1,5 +1,6 @@
 import { resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import { AppList } from '@/common/records/app';
+import { isRecent } from '@/common/time-limit';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 
 const TTL_MS = 60_000;
@@ -17,7 +18,7 @@ export async function fetchProjectAppTypes(
 ): Promise<string[]> {
   if (!projectId) return [];
   const last = known.get(projectId);
-  if (last && now - last.at < TTL_MS) return last.types;
+  if (last && isRecent(last.at, TTL_MS, now)) return last.types;
   try {
     const { data: apps } = await upstream.call({
       path: '/apps',

@@ -5,7 +5,7 @@ import { readTime } from '@/common/text/relative-time.pure';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { getTask, moveTask } from './plan-context';
-import { START_GRACE_MS } from './step-liveness';
+import { defaultIsStepRunning, isOnTheWay, START_GRACE_MS } from './step-liveness';
 
 /**
  * Steps that read "working" although nobody has them: the app that did was closed before it could say so. While an attempt
@@ -18,8 +18,7 @@ export async function findAbandoned(
   afterMs = START_GRACE_MS,
 ): Promise<ReadonlySet<string>> {
   if (working.length === 0) return new Set();
-  const path = `/project-subtasks${upstreamPath('tasks', taskId, 'runs')}`;
-  const { data: attempts } = await upstream.call({ path, reads: listOf(StepAttempt) });
+  const attempts = await readAttempts(upstream, taskId);
   if (!attempts) return new Set();
   const isAbandoned = (stepId: string) => {
     const last = attempts.findLast(({ subtask_id }) => subtask_id === stepId);
@@ -34,6 +33,22 @@ export async function findAbandoned(
   const now = await getTask(upstream, taskId);
   const isStill = (id: string) => now?.subtasks.find((step) => step.id === id)?.status === 'working';
   return new Set(abandoned.filter(isStill));
+}
+
+async function readAttempts(upstream: UpstreamLike, taskId: string): Promise<StepAttempt[] | undefined> {
+  const path = `/project-subtasks${upstreamPath('tasks', taskId, 'runs')}`;
+  return (await upstream.call({ path, reads: listOf(StepAttempt) })).data;
+}
+
+/**
+ * Another computer is at work on the plan. It goes on there when the step has ended, with the code as it is by then: a step
+ * reads "ready" as soon as its agent says so.
+ */
+export async function isInOtherHands(upstream: UpstreamLike, taskId: string): Promise<boolean> {
+  const attempts = await readAttempts(upstream, taskId);
+  const isOthers = ({ status, subtask_id: id }: StepAttempt) =>
+    status === 'running' && !isOnTheWay(id) && defaultIsStepRunning(id) === null;
+  return attempts?.some(isOthers) ?? false;
 }
 
 /** Gives back what this computer had taken when the app ended, so that the owner can go on with the plan. */

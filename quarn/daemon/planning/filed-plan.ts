@@ -1,8 +1,8 @@
 import { startsByItself, toAutonomyLevel } from '@/common/tasks/plan-autonomy.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
-import { getTask } from './plan-context';
-import { dispatchTask } from './plan-dispatch';
+import { insist, readTask } from './plan-context';
+import { carryOn } from './plan-dispatch';
 import { taskRunnerContext } from './runner-context';
 
 /**
@@ -17,9 +17,10 @@ export async function startFiledPlan(
   cwd: string,
 ): Promise<void> {
   const { upstream } = daemon;
-  const task = await getTask(upstream, taskId);
+  const { data: task } = await insist(() => readTask(upstream, taskId));
   if (!task?.conversationId || task.approvalState !== 'awaiting') return;
   if (!startsByItself(toAutonomyLevel(level), task.subtasks.length)) return;
+  // Once: later, it might undo what the owner has decided meanwhile.
   const approved = await upstream.call({
     path: upstreamPath('project-tasks', task.id, 'approval'),
     method: 'POST',
@@ -28,6 +29,6 @@ export async function startFiledPlan(
   });
   if (!approved.ok) return;
   const { projectId, conversationId } = task;
-  const runner = await taskRunnerContext(upstream, projectId ?? '');
-  await dispatchTask(task.id, { daemon, projectId: projectId ?? '', conversationId, cwd, ...runner });
+  const runner = await taskRunnerContext(upstream, projectId ?? '', insist);
+  await carryOn(task.id, { daemon, projectId: projectId ?? '', conversationId, cwd, ...runner });
 }

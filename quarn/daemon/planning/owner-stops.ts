@@ -8,6 +8,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import { type DispatchContext, moveTask } from './plan-context';
 import { stateList } from './state-list';
+import { startingSteps, stopMovingOn, stopStarting } from './step-liveness';
 
 /**
  * The steps that the owner stopped on this computer. Such a step is "todo" again, which is also what the planner starts:
@@ -26,14 +27,14 @@ export function releaseLocally(stepId: string): void {
 export const heldAmong = (stepIds: readonly string[]): string[] =>
   stepIds.filter((id) => stops.get().includes(id));
 
-/** Ends a step's agent and keeps the step from starting again. Gives whether an agent was at work. */
+/** Ends a step's agent and keeps the step from starting again. Gives whether an agent was at work, or about to be. */
 export async function stopStep(
   outbox: Outbox,
   stepId: string,
   place: { parentTaskId?: string; projectId?: string } = {},
 ): Promise<boolean> {
   holdLocally(stepId);
-  const stopped = stopStructuredTurn(stepId);
+  const stopped = stopStarting(stepId) || stopStructuredTurn(stepId);
   await stopOfStep(outbox, laneOfTask(stepId), stepId).answer;
   emitTaskChanged({ taskId: stepId, ...place });
   return stopped;
@@ -68,12 +69,18 @@ async function recordStop(cloud: UpstreamLike, id: string): Promise<UpstreamResu
   return recorded.status === 404 ? moveTask(cloud, id, 'todo') : recorded;
 }
 
-/** Ends runs of any kind; those that do a step of a plan stay stopped. Gives how many were at work. */
-export async function stopRuns(outbox: Outbox, runs: readonly ActiveRunSummary[]): Promise<number> {
+/** Where something goes on that can be stopped. */
+type Going = Partial<Pick<ActiveRunSummary, 'projectId' | 'conversationId' | 'webAppId'>>;
+
+/** Ends runs of any kind, also those about to begin; steps of a plan stay stopped. Gives how many there were. */
+export async function stopRuns(outbox: Outbox, isMeant: (going: Going) => boolean): Promise<number> {
+  const plans = stopMovingOn(isMeant);
   const stopped = await Promise.all(
-    runs.map(({ key, subtaskId, parentTaskId, projectId }) =>
-      subtaskId ? stopStep(outbox, subtaskId, { parentTaskId, projectId }) : stopStructuredTurn(key),
-    ),
+    [...startingSteps(), ...listActiveRuns()]
+      .filter(isMeant)
+      .map(({ key, subtaskId, parentTaskId, projectId }) =>
+        subtaskId ? stopStep(outbox, subtaskId, { parentTaskId, projectId }) : stopStructuredTurn(key),
+      ),
   );
-  return stopped.filter(Boolean).length;
+  return plans + stopped.filter(Boolean).length;
 }

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentConfig } from '@/common/agents/agent-config';
 import { type ProjectTask, TaskDetail } from '@/common/records/project-task';
+import { mustWait } from '@/quarn/daemon/cloud/outbox';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
@@ -39,11 +40,16 @@ export interface DispatchContext extends RunnerContext, PlanPlace {
   announce?: 'always' | 'never';
 }
 
-/** A task with its plan, or a step; nothing when it can't be read. */
-export async function getTask(upstream: UpstreamLike, id: string): Promise<TaskDetail | undefined> {
-  const { data: task } = await upstream.call({ path: upstreamPath('project-tasks', id), reads: TaskDetail });
-  return task && { ...task, subtasks: withIds(task.subtasks) };
+/** A task with its plan, or a step. */
+export async function readTask(upstream: UpstreamLike, id: string): Promise<UpstreamResult<TaskDetail>> {
+  const answer = await upstream.call({ path: upstreamPath('project-tasks', id), reads: TaskDetail });
+  if (!answer.ok) return answer;
+  return { ...answer, data: { ...answer.data, subtasks: withIds(answer.data.subtasks) } };
 }
+
+/** The same; nothing when it can't be read. */
+export const getTask = async (upstream: UpstreamLike, id: string): Promise<TaskDetail | undefined> =>
+  (await readTask(upstream, id)).data;
 
 /** A step may have been written to come after another one's key, which people and agents know, not its id. */
 function withIds(plan: readonly ProjectTask[]): ProjectTask[] {
@@ -89,15 +95,21 @@ export async function moveAndTell(
   return ok;
 }
 
+/** The cloud is out of reach or busy: what it would say isn't known. */
+export const isUnanswered = (answer: UpstreamResult): boolean => mustWait(answer) || answer.status >= 500;
+
 /** Soon at first, then every half minute for half an hour. */
 const RETRY_DELAYS_MS = [1_000, 5_000, 20_000, ...Array<number>(60).fill(30_000)];
 
-/** Tries again while the cloud is out of reach: a lost verdict would leave the step "working" for ever. */
-export async function insist<T>(call: () => Promise<UpstreamResult<T>>): Promise<UpstreamResult<T>> {
+/** For what goes on by itself: nobody may be there who would ask once more. */
+export async function tryWhile<T>(isOpen: (outcome: T) => boolean, attempt: () => Promise<T>): Promise<T> {
   for (const delay of RETRY_DELAYS_MS) {
-    const answer = await call();
-    if (answer.ok || answer.status < 500) return answer;
+    const outcome = await attempt();
+    if (!isOpen(outcome)) return outcome;
     await sleep(delay, undefined, { ref: false });
   }
-  return call();
+  return attempt();
 }
+
+export const insist = <T>(call: () => Promise<UpstreamResult<T>>): Promise<UpstreamResult<T>> =>
+  tryWhile(isUnanswered, call);

@@ -196,7 +196,6 @@ it('starts a step once, however many windows ask for it', async () => {
   expect(plan.runs).toHaveLength(1);
   expect(plan.status('t')).toBe('working');
   // When the app ends the run, there is something to go on with at the next launch; when the owner does, there isn't.
-  await plan.end('a', CANCELLED);
   expect(plans.livePlans()).toMatchObject([{ taskId: 't', conversationId: 'c1', cwd: home }]);
   planner.holdLocally('a');
   await plan.end('a', CANCELLED);
@@ -216,6 +215,30 @@ it('reads as worked on until the owner has stopped the last step that runs', asy
   expect(plan.status('t')).toBe('working');
   await plan.end('b');
   expect(plan.status('t')).toBe('todo');
+});
+
+it('begins a step again that its owner wants while the agent they have stopped still ends', async () => {
+  const plan = backend(['a']);
+  await plan.look();
+  await planner.stopStep(plan.daemon.outbox, 'a');
+  planner.releaseLocally('a');
+  expect((await plan.look()).held).toMatchObject([{ id: 'a', kind: 'queue' }]);
+  await plan.end('a', CANCELLED);
+  expect([plan.runs.length, plan.status('a')]).toEqual([2, 'working']);
+});
+
+it('begins no step whose talk was stopped while its agent was got ready', async () => {
+  const plan = backend(['a', 'b < a']);
+  const stop = () => planner.stopRuns(plan.daemon.outbox, ({ conversationId }) => conversationId === 'c1');
+  const { call } = plan.daemon.upstream;
+  let stopped: Promise<number> | undefined;
+  plan.daemon.upstream.call = (request) => {
+    if (request.path === '/project-subtasks/a/runs') stopped = stop();
+    return call(request);
+  };
+  await plan.look();
+  expect([await stopped, plan.runs]).toEqual([1, []]);
+  await vi.waitFor(() => expect([plan.status('a'), plan.status('t')]).toEqual(['todo', 'todo']));
 });
 
 it('runs no step that it can’t take: at its end it would be done again', async () => {
@@ -267,6 +290,28 @@ it('goes on once a busy cloud has learned how a step ended, and leaves what was 
   plan.gate.moves = 200;
   await Promise.all(ends);
   expect(['a', 'b', 'c'].map(plan.status)).toEqual(['ready', 'working', 'accepted']);
+});
+
+it('goes on by itself when the cloud was busy just as a step ended, and blames nobody for it', async () => {
+  const plan = backend(['a', 'b < a']);
+  await plan.look();
+  plan.gate.status = 429;
+  plan.meanwhile.push(() => queueMicrotask(() => Object.assign(plan.gate, { status: 200 })));
+  await plan.end('a');
+  expect([plan.status('a'), plan.status('b')]).toEqual(['ready', 'working']);
+  expect(plan.notes).toEqual([]);
+});
+
+it('stays where its owner stopped it while it waited for the cloud', async () => {
+  const plan = backend(['a', 'b < a']);
+  await plan.look();
+  plan.gate.status = 503;
+  const end = plan.end('a');
+  await vi.waitFor(() => expect(plan.status('a')).toBe('ready'));
+  expect(await planner.stopRuns(plan.daemon.outbox, ({ projectId }) => projectId === 'p1')).toBe(1);
+  plan.gate.status = 200;
+  await end;
+  expect([plan.status('b'), plan.status('t')]).toEqual(['todo', 'todo']);
 });
 
 it('goes on around a failure and says what it cost', async () => {
@@ -345,6 +390,15 @@ it('frees a step that an app left behind, but none that another computer may hav
   ];
   const plan = backend(['a::working', 'b::working', 'c::working'], { attempts });
   expect((await plan.look()).started).toEqual(['a']);
+});
+
+it('knows a plan that another computer is at from one of its own', async () => {
+  const attempts = [{ subtask_id: 'a', status: 'running' }];
+  const plan = backend(['a', 'b < a'], { attempts });
+  const isOthers = () => planner.isInOtherHands(plan.daemon.upstream, 't');
+  expect(await isOthers()).toBe(true);
+  await plan.look();
+  expect(await isOthers()).toBe(false);
 });
 
 it('takes a failed step back while a new attempt is at work, but no decision of the owner', async () => {

@@ -8,14 +8,24 @@ import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import { agentsNamed, type WhoRuns } from '@/quarn/daemon/context/who-runs.pure';
-import { isRunActive, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { readRunsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { isInside } from '@/system/safe-path';
 import { findAbandoned } from './abandoned-steps';
 import { forgetLivePlan, rememberLivePlan } from './live-plans';
-import { heldAmong, restPlan } from './owner-stops';
-import { type DispatchContext, getTask, insist, moveAndTell, moveTask, say } from './plan-context';
+import { heldAmong, restPlan, stopStep } from './owner-stops';
+import {
+  type DispatchContext,
+  getTask,
+  insist,
+  isUnanswered,
+  moveAndTell,
+  moveTask,
+  readTask,
+  say,
+  tryWhile,
+} from './plan-context';
 import { appsOfPlan } from './plan-folders';
 import { closePlan, inTurn, takeBack } from './plan-state';
 import {
@@ -30,7 +40,7 @@ import {
 } from './plan-words.pure';
 import { whoRunsStep } from './planned-runners.pure';
 import { taskRunnerContext } from './runner-context';
-import { defaultIsStepRunning, isOnTheWay, markStarting } from './step-liveness';
+import { defaultIsStepRunning, isOnTheWay, isStoppedMovingOn, markStarting } from './step-liveness';
 import {
   isFinished,
   isOver,
@@ -64,9 +74,43 @@ const NOTHING: DispatchResult = { started: [], held: [] };
 export const dispatchTask = (taskId: string, context: DispatchContext): Promise<DispatchResult> =>
   inTurn(taskId, () => look(taskId, context));
 
+const isHeldUp = ({ started, held }: DispatchResult) =>
+  started.length === 0 && held.some(({ kind }) => kind === 'unreachable');
+
+/**
+ * The same for a plan that goes on by itself: it doesn't stand still because the cloud was busy for a moment, but where its
+ * owner has stopped it meanwhile, or accepted the task.
+ */
+export const carryOn = (taskId: string, context: DispatchContext): Promise<DispatchResult> =>
+  tryWhile(isHeldUp, async () => {
+    const { daemon, projectId } = context;
+    const task = await getTask(daemon.upstream, taskId);
+    if (isClosed(task?.status)) forgetLivePlan(taskId);
+    else if (isStoppedMovingOn(taskId)) await rest(taskId, context);
+    else {
+      const outcome = await dispatchTask(taskId, context);
+      if (!isStoppedMovingOn(taskId)) return outcome;
+      const place = { parentTaskId: taskId, projectId };
+      await Promise.all(outcome.started.map((id) => stopStep(daemon.outbox, id, place)));
+    }
+    return NOTHING;
+  });
+
+const outOfReach = ({ id, title }: Pick<HeldStep, 'id' | 'title'>): HeldStep => ({
+  id,
+  title,
+  kind: 'unreachable',
+  reason: HOLD_REASONS.unreachable,
+});
+
 async function look(taskId: string, context: DispatchContext): Promise<DispatchResult> {
-  const known = await getTask(context.daemon.upstream, taskId);
-  if (!known) return NOTHING;
+  const answer = await readTask(context.daemon.upstream, taskId);
+  if (!answer.ok) {
+    return isUnanswered(answer)
+      ? { started: [], held: [outOfReach({ id: taskId, title: 'The plan' })] }
+      : NOTHING;
+  }
+  const { data: known } = answer;
   const gate = await passGates(known, context);
   if (gate) {
     // Whatever waits for its owner is no plan to go on with at the next launch.
@@ -92,7 +136,8 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   const chosen = plan.steps.map(({ override }) => override.agentType);
   const here = await taskRunnerAvailability(agentsNamed(team, chosen));
   const { startable, held } = choose(plan, (step) => whoRunsStep(team, here, step));
-  for (const { id } of startable) markStarting(id, task.id);
+  const { projectId, conversationId, cwd } = context;
+  for (const { id } of startable) markStarting(id, { parentTaskId: task.id, projectId, conversationId });
   // Those that start together are told of each other.
   const subtasks = plan.steps.map((step) =>
     startable.includes(step) ? { ...step, status: 'working' } : step,
@@ -112,10 +157,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
     ),
   );
   const started = startable.flatMap(({ id }, i) => (taken[i] ? id : []));
-  for (const { id, title } of startable) {
-    if (!started.includes(id))
-      held.push({ id, title, kind: 'unreachable', reason: HOLD_REASONS.unreachable });
-  }
+  held.push(...startable.filter(({ id }) => !started.includes(id)).map(outOfReach));
 
   const isMoving = started.length > 0 || plan.running.size > 0;
   if (isMoving && task.status !== 'working' && !isClosed(task.status)) {
@@ -135,11 +177,10 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   }
   if (isMoving) {
     told.delete(task.id);
-    const { projectId, conversationId, cwd } = context;
     const { agent, model, effort } = resolvePmRunOn(team);
     const runner = { agentType: agent ?? '', model, effort };
     rememberLivePlan({ taskId: task.id, projectId, conversationId, cwd, ...runner });
-  } else {
+  } else if (!isHeldUp({ started, held })) {
     forgetLivePlan(task.id);
     const isStopped = held.some(({ kind }) => kind === 'stopped');
     if (isStopped && task.status === 'working') await restPlan(context, task.id);
@@ -157,14 +198,8 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
 
 /** After a step has ended: with the team as it is set up by then. */
 async function moveOn(taskId: string, context: DispatchContext): Promise<void> {
-  const {
-    daemon: { upstream },
-    projectId,
-  } = context;
-  const runner = await taskRunnerContext(upstream, projectId, insist);
-  // The owner has taken the work as it was when the step ended.
-  if (isClosed((await getTask(upstream, taskId))?.status)) return forgetLivePlan(taskId);
-  await dispatchTask(taskId, { ...context, ...runner, announce: undefined, abandonedAfterMs: undefined });
+  const runner = await taskRunnerContext(context.daemon.upstream, context.projectId, insist);
+  await carryOn(taskId, { ...context, ...runner, announce: undefined, abandonedAfterMs: undefined });
 }
 
 /** After the owner has stopped a step: nobody works any more on a plan of which nothing else runs. */
@@ -191,8 +226,7 @@ async function passGates(task: TaskDetail, context: DispatchContext): Promise<He
     changes: [],
     signal: AbortSignal.timeout(GATE_LIMIT_MS),
   });
-  if (!gate.ok && (gate.status >= 500 || gate.status === 401))
-    return hold('unreachable', HOLD_REASONS.unreachable);
+  if (isUnanswered(gate)) return outOfReach(task);
   if (!gate.ok) {
     await sayOnce(task.id, 'approval', approvalMessage(task), context);
     return hold('approval', HOLD_REASONS.approval);
@@ -200,7 +234,7 @@ async function passGates(task: TaskDetail, context: DispatchContext): Promise<He
   if (!task.goalId) return undefined;
   const goal = await upstream.call({ path: upstreamPath('project-goals', task.goalId), reads: Goal });
   const reason = goalDispatchHoldReason(task, goal.data);
-  return reason ? hold('goal', reason) : undefined;
+  return reason ? hold(isUnanswered(goal) ? 'unreachable' : 'goal', reason) : undefined;
 }
 
 /** Once for each reason, unless the owner has just asked. */
@@ -259,9 +293,9 @@ async function takeStock(
     // Of a pattern, the folder that it looks in.
     return step.scopePaths.map((path) => resolve(cwd, path.replace(/[^/\\]*\*.*/s, '')));
   };
-  const running = steps.filter(
-    (step) => alive.get(step.id) || (isWorking(step) && alive.get(step.id) === null),
-  );
+  // Its owner wants it again before the agent that they stopped has ended.
+  const isEnding = ({ id, status }: ProjectTask) => status === 'todo' && isOnTheWay(id);
+  const running = steps.filter((step) => alive.get(step.id) ?? (isWorking(step) || isEnding(step)));
   return {
     steps,
     running: new Set(running.map(({ id }) => id)),
@@ -307,13 +341,14 @@ function choose(
     const files = claimsOf(step);
     const who = whoRuns(step);
     if (stopped.has(id)) hold('stopped', HOLD_REASONS.stopped);
+    else if (running.has(id)) hold('queue', HOLD_REASONS.queue);
     else if (waitsFor > 0 && stranded.has(id)) hold('stranded', HOLD_REASONS.stranded);
     else if (waitsFor > 0) hold('dependency', dependencyReason(waitsFor));
     else if (blockers.length > 0) hold('phase', phaseHoldReason(blockers));
     else if (!who.ok) hold('agent', agentHoldReason(who.remedy));
     else if (files.some(isTaken)) hold('files', HOLD_REASONS.files);
     else if (running.size + startable.length >= MAX_PARALLEL) hold('queue', HOLD_REASONS.queue);
-    else if (!isRunActive(id) && !isOnTheWay(id)) {
+    else {
       startable.push(step);
       for (const file of files) claims.add(file);
     }

@@ -1,12 +1,10 @@
 import { existsSync } from 'node:fs';
-import { TaskDetail } from '@/common/records/project-task';
 import { isClosed } from '@/common/tasks/task-status.pure';
-import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { freeAbandoned } from './abandoned-steps';
 import { allLivePlans, forgetLivePlan, livePlans } from './live-plans';
-import { type DispatchContext, insist, say } from './plan-context';
-import { dispatchTask } from './plan-dispatch';
+import { type DispatchContext, insist, readTask, say } from './plan-context';
+import { carryOn } from './plan-dispatch';
 import { taskRunnerContext } from './runner-context';
 import { isOver } from './step-order';
 
@@ -61,17 +59,15 @@ export async function resumeLivePlans(
       continue;
     }
     try {
-      const read = () => upstream.call({ path: upstreamPath('project-tasks', taskId), reads: TaskDetail });
-      const first = await read();
       // A computer is often on before its network is.
-      const { status, data: task } = first.status === 502 ? await insist(read) : first;
+      const { status, data: task } = await insist(() => readTask(upstream, taskId));
       if (status === 404 || isClosed(task?.status)) {
         // The owner deleted it, or took the work as it was.
         forgetLivePlan(taskId);
         result.dropped++;
         continue;
       }
-      const runner = await taskRunnerContext(upstream, projectId);
+      const runner = await taskRunnerContext(upstream, projectId, insist);
       // Nothing of this computer's runs yet, so whatever ended with the app is free at once.
       const place = { daemon, projectId, conversationId, cwd, abandonedAfterMs: 0 };
       const context = { ...place, ...runner, ...replaced };
@@ -84,7 +80,7 @@ export async function resumeLivePlans(
           "Brimlet was closed while this was running, so I'm picking it back up from where it stopped.",
         );
       }
-      const { started } = await dispatchTask(taskId, context);
+      const { started } = await carryOn(taskId, context);
       result.resumed++;
       result.started += started.length;
     } catch (error) {

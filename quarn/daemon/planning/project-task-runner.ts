@@ -1,4 +1,5 @@
 /** The planner, as its callers know it. */
+export { isInOtherHands } from './abandoned-steps';
 export { startFiledPlan } from './filed-plan';
 export { heldAmong, holdLocally, releaseLocally, stopRuns, stopStep } from './owner-stops';
 export type { DispatchContext, RunnerContext } from './plan-context';
@@ -8,4 +9,5 @@ export { resumeLivePlans } from './plan-resume';
 export { settlePlan } from './plan-state';
 export { withPlannedRunners } from './planned-runners.pure';
 export { taskRunnerContext } from './runner-context';
+export { startingSteps } from './step-liveness';
 export { readTaskRecords, readWorkRecords, withWork, workOf } from './task-work';

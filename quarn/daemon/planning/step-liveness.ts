@@ -11,17 +11,32 @@ export const START_GRACE_MS = 120_000;
 
 /** Every step that this process ever began to start. */
 const dispatchedHere = new Set<string>();
-/** Those on their way to a process or to their end, with the plan they belong to and the time they set out. */
-const onTheWay = new Map<string, { taskId: string; since: number }>();
 
-export function markStarting(stepId: string, taskId: string, now = Date.now()): void {
+/** Where a step belongs. */
+interface StepPlace {
+  parentTaskId: string;
+  projectId?: string;
+  conversationId?: string;
+}
+
+interface StepOnTheWay extends StepPlace {
+  /** When it set out. */
+  since: number;
+  /** Its owner doesn't want this attempt at it. */
+  isStopped?: boolean;
+}
+
+/** Those on their way to a process or to their end. */
+const onTheWay = new Map<string, StepOnTheWay>();
+
+export function markStarting(stepId: string, place: StepPlace, now = Date.now()): void {
   dispatchedHere.add(stepId);
-  onTheWay.set(stepId, { taskId, since: now });
+  onTheWay.set(stepId, { ...place, since: now });
 }
 
 /** Until it is unmarked: while the cloud is away, a verdict can take long to arrive. */
-export const markEnding = (stepId: string, taskId: string) =>
-  onTheWay.set(stepId, { taskId, since: Number.POSITIVE_INFINITY });
+export const markEnding = (stepId: string, parentTaskId: string) =>
+  onTheWay.set(stepId, { parentTaskId, since: Number.POSITIVE_INFINITY });
 
 /** It has arrived, or never will. */
 export const unmark = (stepId: string) => onTheWay.delete(stepId);
@@ -46,20 +61,55 @@ export function isOnTheWay(stepId: string, now = Date.now()): boolean {
 
 /** The steps of a plan that have no process yet, or none any more, and are somebody's all the same. */
 export const stepsOnTheWay = (taskId: string): string[] =>
-  [...onTheWay].flatMap(([stepId, one]) => (one.taskId === taskId && isOnTheWay(stepId) ? stepId : []));
+  [...onTheWay].flatMap(([stepId, one]) => (one.parentTaskId === taskId && isOnTheWay(stepId) ? stepId : []));
+
+/** Its agent is about to begin. */
+const isStarting = (stepId: string): boolean =>
+  Number.isFinite(onTheWay.get(stepId)?.since) && isOnTheWay(stepId) && !isRunActive(stepId);
+
+/** Keeps the agent from beginning; gives whether one was about to. */
+export function stopStarting(stepId: string): boolean {
+  const step = isStarting(stepId) && onTheWay.get(stepId);
+  if (!step) return false;
+  step.isStopped = true;
+  return true;
+}
+
+export const isStoppedStarting = (stepId: string) => onTheWay.get(stepId)?.isStopped === true;
+
+/** As the runs that they will be. */
+export const startingSteps = () =>
+  [...onTheWay].flatMap(([id, place]) => (isStarting(id) ? { key: id, subtaskId: id, ...place } : []));
+
+interface PlanMovingOn extends StepPlace {
+  /** How many of its steps have just ended. */
+  ends: number;
+  /** Its owner has ended all that went on there. */
+  isStopped?: boolean;
+}
 
 /** Plans of which a step has just ended: the next one is on its way, though none of it runs. */
-const movingOn = new Map<string, number>();
+const movingOn = new Map<string, PlanMovingOn>();
 
-export async function whileMovingOn<T>(taskId: string, moveOn: () => Promise<T>): Promise<T> {
-  movingOn.set(taskId, (movingOn.get(taskId) ?? 0) + 1);
+export async function whileMovingOn<T>(place: StepPlace, moveOn: () => Promise<T>): Promise<T> {
+  const { parentTaskId: id } = place;
+  const plan = movingOn.get(id) ?? { ...place, ends: 0 };
+  movingOn.set(id, plan);
+  plan.ends++;
   try {
     return await moveOn();
   } finally {
-    const left = (movingOn.get(taskId) ?? 1) - 1;
-    if (left > 0) movingOn.set(taskId, left);
-    else movingOn.delete(taskId);
+    plan.ends--;
+    if (plan.ends === 0) movingOn.delete(id);
   }
 }
 
 export const isMovingOn = (taskId: string) => movingOn.has(taskId);
+export const isStoppedMovingOn = (taskId: string) => movingOn.get(taskId)?.isStopped === true;
+
+/** Gives how many there were. */
+export function stopMovingOn(isMeant: (plan: StepPlace) => boolean): number {
+  const plans = [...movingOn.values()].filter(isMeant);
+  for (const plan of plans) plan.isStopped = true;
+  return plans.length;
+}

@@ -8,11 +8,11 @@ import { agentsNamed } from '@/quarn/daemon/context/who-runs.pure';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts, TurnEnd } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { heldAmong } from './owner-stops';
+import { heldAmong, stopStep } from './owner-stops';
 import { type DispatchContext, moveAndTell } from './plan-context';
 import { whoRunsStep } from './planned-runners.pure';
 import { stepBudget } from './step-budget.pure';
-import { markEnding, unmark, whileMovingOn } from './step-liveness';
+import { isStoppedStarting, markEnding, unmark, whileMovingOn } from './step-liveness';
 import { buildStepPrompt } from './step-prompt';
 import { type StepScope, stepScope } from './step-scope';
 import {
@@ -84,10 +84,9 @@ async function launch(start: StepStart): Promise<void> {
     // The row names its agent also when the app ends in the middle of the run.
     nameAgent(outbox, step.id, runner).answer,
   ]);
-  if (heldAmong([step.id]).length > 0) {
-    // Stopped while it was got ready. Not waited for: it comes after this look at the plan.
-    unmark(step.id);
-    void start.rest();
+  if (isStoppedStarting(step.id) || heldAmong([step.id]).length > 0) {
+    // Not waited for: what follows comes after this look at the plan.
+    void endUnbegun(start);
     return;
   }
   const run = context.startRun ?? ((opts: RunTurnOpts) => runStructuredTurn(context.daemon, opts));
@@ -143,8 +142,20 @@ function optionsOf(
   };
 }
 
-const endStep = (start: StepStart, end: TurnEnd): Promise<void> =>
-  whileMovingOn(start.task.id, () => settleAndMoveOn(start, end));
+/** Its owner has stopped the step while its agent was got ready. */
+async function endUnbegun(start: StepStart): Promise<void> {
+  const { step, task, context } = start;
+  const place = { parentTaskId: task.id, projectId: context.projectId };
+  // What was written down of the stop may lie before the move to "working".
+  if (heldAmong([step.id]).length > 0) await stopStep(context.daemon.outbox, step.id, place);
+  await endStep(start, { outcome: 'cancelled' });
+}
+
+function endStep(start: StepStart, end: TurnEnd): Promise<void> {
+  const { projectId, conversationId } = start.context;
+  const place = { parentTaskId: start.task.id, projectId, conversationId };
+  return whileMovingOn(place, () => settleAndMoveOn(start, end));
+}
 
 async function settleAndMoveOn(
   { step, task, context, apps, moveOn, rest }: StepStart,
@@ -152,13 +163,13 @@ async function settleAndMoveOn(
 ): Promise<void> {
   const { outcome, checked, completionSummary } = end;
   try {
-    // The owner's stop is neither the end of the step nor the start of the next one.
-    if (outcome === 'cancelled') {
-      if (heldAmong([step.id]).length > 0) await rest();
+    // The owner's stop is neither the end of the step nor the start of the next one, unless they want it again already.
+    if (outcome === 'cancelled' && heldAmong([step.id]).length > 0) {
+      await rest();
       return;
     }
     if (outcome === 'completed') await settleStep(step.id, task.id, context, completionSummary);
-    else await failStep(step.id, task.id, context);
+    if (outcome === 'failed') await failStep(step.id, task.id, context);
     if (checked?.gateFailed) await handBack(step.id, task.id, context, apps, checked.summary);
   } catch (error) {
     console.error(`[Brimlet Code] Step ${step.id} could not be settled:`, error);

@@ -8,7 +8,7 @@ import { laneOfTask, lasting } from '@/quarn/daemon/cloud/lasting';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import { type DispatchContext, getTask, moveTask, type PlanPlace, say } from './plan-context';
+import { type DispatchContext, insist, moveTask, type PlanPlace, readTask, say } from './plan-context';
 import { isFinished } from './step-order';
 import { stepScope } from './step-scope';
 
@@ -108,7 +108,7 @@ export async function handBack(
 ): Promise<void> {
   const { upstream, outbox } = context.daemon;
   if (handedBack.has(checkingId)) return;
-  const task = await getTask(upstream, taskId);
+  const { data: task } = await insist(() => readTask(upstream, taskId));
   const checking = task?.subtasks.find(({ id }) => id === checkingId);
   if (!task || isClosed(task.status) || !checking || handedBack.has(checkingId)) return;
   const folder = stepScope(checking, context, apps).cwd;

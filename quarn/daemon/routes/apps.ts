@@ -3,6 +3,7 @@ import { AppList, type AppRecord } from '@/common/records/app';
 import { stopDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { askForApp, readAppSoon, rememberRecords } from '@/quarn/daemon/apps/resolve-app';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
 import { scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
 import { pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
@@ -38,11 +39,14 @@ function createApp(call: Call<'POST /apps'>) {
   return relay(call, { body });
 }
 
-/** Nobody could look at it any more. */
+/** Nobody could look at it any more, nor at what agents still do to it. */
 async function deleteApp(call: Call<'DELETE /apps/:appId'>): Promise<void> {
-  const { response, upstream, appId } = call;
+  const { response, daemon, upstream, appId } = call;
   const answer = await upstream.call({ path: upstreamPath('apps', appId), method: 'DELETE', changes: [] });
-  if (answer.ok) void stopDevServer(appId);
+  if (answer.ok) {
+    void stopDevServer(appId);
+    void stopRuns(daemon.outbox, ({ webAppId }) => webAppId === appId);
+  }
   relayUpstream(response, answer);
 }
 

@@ -248,7 +248,7 @@ export function turnStatus(call: Call<'GET /conversations/:conversationId/turn'>
 /** Ends the answer being written; when there is none, the steps that were sent from here. */
 export async function stopTurn(call: Call<'POST /conversations/:conversationId/turn/stop'>): Promise<void> {
   const { response, daemon, conversationId } = call;
-  const steps = () => stopRuns(daemon.outbox, runsOf(conversationId));
+  const steps = () => stopRuns(daemon.outbox, (run) => run.conversationId === conversationId);
   sendData(response, { stopped: stopTurnUnder(conversationId) || (await steps()) > 0 });
 }
 

@@ -156,8 +156,10 @@ test('an agent works on a card and writes down what it learned', async () => {
   // Handed over once more, it is gone on with, by one agent at a time.
   const before = agents.calls('claude').at(-1);
   agents.turn('claude', [say('On it.'), run('sleep 30')]);
-  expect((await daemon.post(`${at}/dispatch`)).status).toBe(202);
-  expect((await daemon.post(`${at}/dispatch`)).body.error.message).toMatch(/working on this card already/);
+  const handOver = () => daemon.post(`${at}/dispatch`);
+  const [first, second] = (await Promise.all([handOver(), handOver()])).sort((a, b) => a.status - b.status);
+  expect([first!.status, second!.status]).toEqual([202, 409]);
+  expect(second!.body.error.message).toMatch(/working on this card already/);
   await vi.waitFor(() => expect(agents.calls('claude').at(-1)).not.toEqual(before), 20_000);
   const { args, prompt } = agents.calls('claude').at(-1)!;
   expect([args.includes('--resume'), prompt]).toEqual([true, expect.stringContaining('do nothing twice')]);

@@ -10,9 +10,11 @@ import {
   dispatchTask,
   getTask,
   heldAmong,
+  isInOtherHands,
   moveTask,
   type RunnerContext,
   releaseLocally,
+  startingSteps,
   stopStep,
   taskRunnerContext,
 } from '@/quarn/daemon/planning/project-task-runner';
@@ -107,7 +109,8 @@ async function move(call: Call<'taskId'>): Promise<void> {
     [projectTaskId, parentTaskId, taskId].includes(accepted),
   );
   for (const { key } of leftovers) stopStructuredTurn(key);
-  if (!leftovers.some(({ subtaskId }) => subtaskId)) return;
+  const isStarting = startingSteps().some(({ parentTaskId }) => parentTaskId === accepted);
+  if (!isStarting && !leftovers.some(({ subtaskId }) => subtaskId)) return;
   // A step that was ended in the middle would say for ever that somebody works on it.
   const task = await getTask(upstream, accepted);
   for (const step of task?.subtasks ?? []) {
@@ -135,6 +138,8 @@ async function dispatch(call: Call<'POST /project-tasks/:taskId/dispatch'>): Pro
   if (isOwners && !task.parentTaskId) return sendData(response, await resumePlan(call, task.id, context));
   const announce = isOwners ? 'always' : undefined;
   const plan = task.parentTaskId ?? task.id;
+  if (body.isUnasked === true && (await isInOtherHands(upstream, plan)))
+    return sendData(response, { started: [], held: [] });
   // Only whoever names such a step wants it again: the rest of its plan goes on without it.
   const isHeld = task.stoppedAt !== null || task.status === 'failed' || heldAmong([task.id]).length > 0;
   if (task.parentTaskId && isHeld && hearsOwner(call)) await requeue(call, task.id);
@@ -187,6 +192,10 @@ async function retry(call: Call<'POST /project-tasks/:taskId/retry'>): Promise<v
 }
 
 async function requeue(call: Call, id: string): Promise<UpstreamResult> {
+  // Another window was quicker. Queued again under its agent's hands, it would be done once more at the end.
+  const known = await getTask(call.upstream, id);
+  if (known?.status === 'working' && heldAmong([known.id]).length === 0)
+    return { ok: true, status: 200, data: known };
   const answer = await moveTask(call.upstream, id, 'todo');
   if (!answer.ok) return answer;
   releaseLocally(idIn(answer) ?? id);

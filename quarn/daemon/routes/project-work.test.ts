@@ -184,6 +184,9 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
   });
   expect((await dispatch()).started).toEqual([first.id]);
   await vi.waitFor(async () => expect(await working()).toHaveLength(2), 20_000);
+  // A window that still shows it as stopped asks for it once more.
+  await daemon.post(`/v1/project-tasks/${first.id}/retry`);
+  expect((await task(first.id)).status).toBe('working');
 
   // A stop of the whole conversation holds its steps, too.
   await daemon.post(`/v1/conversations/${parent.conversation_id}/turn/stop`);

@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 import type { AskOutcome } from '@/common/cards/ai-request';
 import type { RunArtifact, RunStep } from '@/common/steps/run-records';
 import { type ActiveRun, getActiveRun, getSoleActiveRun } from '@/quarn/daemon/runs/active-runs';
-import { ASK_STEP_TYPE, createAsk } from '@/quarn/daemon/runs/agent-asks';
+import { ASK_STEP_TYPE, askFor } from '@/quarn/daemon/runs/agent-asks';
 import {
   type Question,
   type Report,
@@ -13,7 +13,7 @@ import {
 import { isDisposablePath } from '@/quarn/daemon/runs/artifact-location';
 import { isUnattended } from '@/quarn/daemon/server/approval-rules.pure';
 import { sentFields } from '@/quarn/daemon/server/relay';
-import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData, untilGone } from '@/quarn/daemon/server/respond';
 import { anyone, guarded } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { passScope } from './record-scope';
@@ -41,8 +41,9 @@ export const runRoutes = guarded(anyone, {
     if (told) sendData(call.response, await addStep(...told));
   },
   async 'POST /runs/:runId/ask'(call) {
+    const gone = untilGone(call.response);
     const told = await readReport(call, readQuestion);
-    if (told) sendData(call.response, await ask(...told));
+    if (told) sendData(call.response, await ask(gone, ...told));
   },
   '* /runs/:runId': refuse,
   '* /runs/:runId/*': refuse,
@@ -98,7 +99,7 @@ async function addStep(step: RunStep, { key, run }: Resolved) {
 }
 
 /** Waits until the owner has answered, which may take an hour. */
-async function ask(question: Question, { key, run }: Resolved): Promise<AskOutcome> {
+async function ask(gone: AbortSignal, question: Question, { key, run }: Resolved): Promise<AskOutcome> {
   const { taskId, conversationId, projectChannelId, projectId, sink } = run;
   if (question.type === 'approval' && mayApproveItself(run)) {
     const { title, message, options = null } = question;
@@ -116,7 +117,7 @@ async function ask(question: Question, { key, run }: Resolved): Promise<AskOutco
     return { status: 'answered', response: { approved: true, source: 'auto' } };
   }
   const place = { taskId, conversationId, projectChannelId, projectId };
-  return createAsk({ ...question, ...place, runKey: key, recorder: sink }).answered;
+  return askFor(gone, { ...question, ...place, runKey: key, recorder: sink });
 }
 
 /** "Auto" is the owner's approval for the turn, unless nobody is there who could have given one. */

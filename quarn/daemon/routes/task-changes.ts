@@ -2,7 +2,7 @@ import type { TaskChangedEvent } from '@/common/channels/quarn';
 import { textOf } from '@/common/daemon/json.pure';
 import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
-import { findArrived } from '@/quarn/daemon/cloud/arrival.pure';
+import { byCloudClock, findArrived } from '@/quarn/daemon/cloud/arrival.pure';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { settlePlan } from '@/quarn/daemon/planning/project-task-runner';
 import { notePlanning } from '@/quarn/daemon/runs/active-runs';
@@ -47,9 +47,9 @@ async function findNewTask(
   const title = textOf(body.title);
   if (!title) return undefined;
   const query = { project: textOf(body.projectId), parent: textOf(body.parentTaskId) };
-  const { data: rows } = await upstream.call({ path: '/project-tasks', query });
-  const data = findArrived(rows, { title }, { since });
-  return data && { ok: true, status: 201, data };
+  const answer = await upstream.call({ path: '/project-tasks', query });
+  const data = answer.ok && findArrived(answer.data, { title }, { since: byCloudClock(since, answer) });
+  return data ? { ok: true, status: 201, data } : undefined;
 }
 
 /** A change to the task or step that the path names, or a new one. */

@@ -27,6 +27,7 @@ import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
+import { serialQueue } from '@/system/serial-queue';
 import { clearableField, noRecord, textsField } from './record-fields';
 import { dispatchWorkItem, talksAbout } from './work-item-dispatch';
 
@@ -62,9 +63,12 @@ export const workItemRoutes = routes({
   },
   async 'POST /projects/:projectId/work-items/:cardId/dispatch'(call) {
     const { autonomy } = await sentFields(call);
-    await dispatchWorkItem(call, await find(call), anyText(autonomy));
+    await inTurn(call.cardId, async () => dispatchWorkItem(call, await find(call), anyText(autonomy)));
   },
 });
+
+/** Of two windows that hand out one card, the second finds an agent at it. */
+const inTurn = serialQueue();
 
 type CardCall = Call<'projectId' | 'cardId'>;
 

@@ -4,6 +4,7 @@ import { type Change, isOldAfter } from '@/common/daemon/kinds';
 import { setPageChannels } from '@/system/page-channels';
 import {
   answerAsk,
+  askFor,
   cancelAsk,
   cancelAsksForRun,
   createAsk,
@@ -70,6 +71,30 @@ describe('a question', () => {
     const { ask, answered } = createAsk({ ...question, runKey: 'r', recorder: broken });
     cancelAsk(ask.id);
     expect(await answered).toEqual({ status: 'cancelled', reason: 'The user dismissed the question.' });
+  });
+
+  it('is put to the owner once, though the shell of its agent gives up waiting for it', async () => {
+    const ask = () => {
+      const shell = new AbortController();
+      return { giveUp: () => shell.abort(), outcome: askFor(shell.signal, { ...question, runKey: 'r' }) };
+    };
+    const answer = (value: string) => answerAsk(listAsks({ all: true })[0]!.id, value);
+    ask().giveUp();
+    const second = ask();
+    expect(listAsks({ all: true })).toHaveLength(1);
+    second.giveUp();
+    answer('blue');
+    const third = ask();
+    expect(await third.outcome).toEqual({ status: 'answered', response: 'blue' });
+
+    // Once it is heard, the same words are a new question, and so they are in the next run.
+    third.giveUp();
+    ask().giveUp();
+    answer('red');
+    cancelAsksForRun('r');
+    const next = ask();
+    answer('green');
+    expect(await next.outcome).toEqual({ status: 'answered', response: 'green' });
   });
 
   it('ends with its time limit or its run', async () => {

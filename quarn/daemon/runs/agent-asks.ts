@@ -87,6 +87,26 @@ export function createAsk({ recorder, ...input }: AskInput): {
   return { ask, answered };
 }
 
+/**
+ * Questions that nobody waits for any more, mostly because the shell of their agent has a time limit. Whoever asks the same
+ * again in that run goes on waiting, or gets what was answered meanwhile: the owner has one question, not two.
+ */
+const left = new Map<string, { runKey: string; answered: Promise<AskOutcome> }>();
+
+/** Asks for an agent, which may be `gone` before its owner has answered. */
+export async function askFor(gone: AbortSignal, input: AskInput): Promise<AskOutcome> {
+  const { runKey, type, title, message, options } = input;
+  const question = JSON.stringify([runKey, type, title, message, options]);
+  const { answered } = left.get(question) ?? createAsk(input);
+  left.delete(question);
+  let isHeard = false;
+  gone.addEventListener('abort', () => isHeard || left.set(question, { runKey, answered }), { once: true });
+  const outcome = await answered;
+  isHeard = true;
+  if (outcome.status !== 'answered') left.delete(question);
+  return outcome;
+}
+
 function tellWindows({ projectId }: PendingAsk): void {
   refreshConsoleFeed();
   announceChange({ kind: 'asks', of: { projectId } }, { kind: 'tasks', of: { projectId } });
@@ -165,6 +185,7 @@ function settle(id: string, outcome: AskOutcome): boolean {
 export function cancelAsksForRun(runKey: string): number {
   const own = [...pending.values()].filter(({ ask }) => ask.runKey === runKey);
   for (const { ask } of own) cancelAsk(ask.id, 'The run ended before the question was answered.');
+  for (const [question, asked] of left) if (asked.runKey === runKey) left.delete(question);
   return own.length;
 }
 

@@ -148,6 +148,7 @@ async function follow(
   const watched = {
     bytesRead: () => output.bytesRead(),
     isWaiting: () => listAsks({ all: true }).some(({ runKey }) => runKey === turn.key),
+    isDone: () => pump.record.finished,
     patienceMs: () => (output.refusal ? patienceWith(diagnose(agentId, output.refusal)) : undefined),
   };
   const limits = { idleMs: IDLE_LIMIT_MS, ceilingMs: opts.ceilingMs ?? CEILING_MS };
@@ -155,7 +156,7 @@ async function follow(
   const stopWatching = watchAttempt(watched, limits, (why) => {
     if (isHalted(control)) return;
     if (why === 'refused') void pump.take({ errorText: output.refusal });
-    else {
+    else if (why !== 'done') {
       control.timedOut = why;
       gaveUp = giveUpMessage(why, limits);
       void tellEnd(turn, gaveUp);

@@ -5,6 +5,8 @@ export interface Watched {
   bytesRead(): number;
   /** It waits for the owner: that time is nobody's fault. */
   isWaiting(): boolean;
+  /** It has closed its answer: nothing is left for it but to end. */
+  isDone(): boolean;
   /** How long it may go on asking a provider that has only refused since it last did anything. */
   patienceMs(): number | undefined;
 }
@@ -18,6 +20,8 @@ export const IDLE_LIMIT_MS = 20 * 60_000;
 export const CEILING_MS = 90 * 60_000;
 /** Some tools ask a provider that refuses them again and again, for ever. A missing sign-in doesn't pass by itself. */
 export const patienceWith = ({ code }: RunError): number => (code === 'not_signed_in' ? 20_000 : 3 * 60_000);
+/** Some never end after their last word, and would keep their owner's next message waiting. Others wait for a helper. */
+const DONE_LIMIT_MS = 5 * 60_000;
 const MAX_TICK_MS = 5_000;
 
 /**
@@ -27,7 +31,7 @@ const MAX_TICK_MS = 5_000;
 export function watchAttempt(
   watched: Watched,
   limits: WatchLimits,
-  giveUp: (why: 'idle' | 'ceiling' | 'refused') => void,
+  giveUp: (why: 'done' | 'idle' | 'ceiling' | 'refused') => void,
 ): () => void {
   const tick = Math.min(MAX_TICK_MS, limits.idleMs / 4, limits.ceilingMs / 4);
   let seen = watched.bytesRead();
@@ -47,11 +51,13 @@ export function watchAttempt(
     const why =
       patience !== undefined && refused >= patience
         ? 'refused'
-        : idle >= limits.idleMs
-          ? 'idle'
-          : spent >= limits.ceilingMs
-            ? 'ceiling'
-            : undefined;
+        : watched.isDone() && idle >= DONE_LIMIT_MS
+          ? 'done'
+          : idle >= limits.idleMs
+            ? 'idle'
+            : spent >= limits.ceilingMs
+              ? 'ceiling'
+              : undefined;
     if (!why) return;
     clearInterval(timer);
     giveUp(why);

@@ -86,7 +86,8 @@ export class EventPump {
     if (toolResult) this.close(toolResult);
     if (observedModels?.length) void rememberObservedModels(this.agentId, observedModels);
     if (usage) addUsage(record.usage, usage);
-    if (event.done) record.finished = true;
+    // It may take its work up again, such as when something has ended that it had started.
+    record.finished = event.done ?? (record.finished && !assistantText && !toolCall);
     // A problem in the middle of a run counts until the agent goes on.
     const problem = errorText?.trim();
     // A closing line may only say that it failed, after the reason.

@@ -3,6 +3,7 @@ import { lookup } from 'node:dns/promises';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
 import { type Agent, request } from 'undici';
 import type { LinkCard } from '@/common/cards/link-card';
+import { isRecent } from '@/common/time-limit';
 import { connectionsOut } from '@/system/way-out';
 import { readUnfurl } from './link-card.pure';
 
@@ -31,7 +32,7 @@ export async function previewLink(address: string, network = INTERNET): Promise<
   const refusal = unfurlRefusal(address, network);
   if (refusal) return { card: null, note: refusal };
   let entry = cache.get(address);
-  if (!entry || Date.now() - entry.at >= TTL_MS) {
+  if (!entry || !isRecent(entry.at, TTL_MS)) {
     entry = { at: Date.now(), card: await fetchCard(address, network) };
     const [oldest] = cache.keys();
     if (cache.size >= MAX_ENTRIES && oldest !== undefined) cache.delete(oldest);

@@ -110,11 +110,16 @@ it('gives up on silence, on work without an end and on a provider that only refu
   vi.useFakeTimers();
   const minute = 60_000;
   const limits = { idleMs: 20 * minute, ceilingMs: 90 * minute };
-  const state = { bytes: 0, waiting: false, patience: undefined as number | undefined };
+  const state = { bytes: 0, waiting: false, done: false, patience: undefined as number | undefined };
   const giveUp = vi.fn();
   const watch = () =>
     watchAttempt(
-      { bytesRead: () => state.bytes, isWaiting: () => state.waiting, patienceMs: () => state.patience },
+      {
+        bytesRead: () => state.bytes,
+        isWaiting: () => state.waiting,
+        isDone: () => state.done,
+        patienceMs: () => state.patience,
+      },
       limits,
       giveUp,
     );
@@ -136,6 +141,11 @@ it('gives up on silence, on work without an end and on a provider that only refu
   vi.advanceTimersByTime(4 * minute);
   expect(giveUp).toHaveBeenLastCalledWith('refused');
   clearInterval(talking);
+
+  [state.patience, state.done] = [undefined, true];
+  watch();
+  vi.advanceTimersByTime(6 * minute);
+  expect(giveUp).toHaveBeenLastCalledWith('done');
   expect(giveUpMessage('idle', limits)).toMatch(/^This step went quiet for 20 minutes, so I stopped it\./);
 });
 

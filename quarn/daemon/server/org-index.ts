@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import { isRecent } from '@/common/time-limit';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { readKnownApps, soon } from './known-apps';
 import { type OrgLookup, orgOfRow } from './project-scope.pure';
@@ -28,7 +29,7 @@ export class OrgIndex {
   readonly orgOf: OrgLookup = async (projectId) => {
     if (!projectId) return undefined;
     const { byProject, at = 0 } = this.known ?? {};
-    const known = Date.now() - at < TTL_MS ? byProject?.get(projectId) : undefined;
+    const known = isRecent(at, TTL_MS) ? byProject?.get(projectId) : undefined;
     if (known) return known;
     const asked = this.ask(projectId).catch(() => undefined);
     const answer = await soon(asked);

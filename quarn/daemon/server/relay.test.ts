@@ -93,6 +93,7 @@ test('requests go where they were meant to, with exactly what was given', async 
 test.each([
   ['7', 7_000],
   [new Date(Date.now() + 60_000).toUTCString(), 60_000],
+  ['99999999', 600_000],
   ['soon', undefined],
 ])('a busy cloud says when it wants to be asked again: %s', async (retryAfter, pause) => {
   const { upstream } = await cloud((_, response) =>

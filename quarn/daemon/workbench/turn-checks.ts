@@ -2,6 +2,7 @@ import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import { isRecent } from '@/common/time-limit';
 import { ensureDependencies, lackedNetwork } from '@/quarn/daemon/apps/dev-installs';
 import { needsPackages } from '@/quarn/daemon/apps/project-runtime';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
@@ -101,7 +102,7 @@ async function fetchAppVerifySpecs(
 ): Promise<ManifestVerifySpec[]> {
   if (!appId) return [];
   const kept = known.get(appId);
-  if (kept && Date.now() - kept.at < TTL_MS) return kept.specs;
+  if (kept && isRecent(kept.at, TTL_MS)) return kept.specs;
   const answer = await upstream
     .call({ path: upstreamPath('apps', appId, 'manifest') })
     .catch(() => undefined);

@@ -9,6 +9,8 @@ import {
   renameProjectChannel,
 } from '@/src/actions/project-channels';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import { stopPathOf } from '@/src/quarn-client/talk-place.pure';
 
 /** A project's channels, and what can be done to them. Each change answers what went wrong, or null. */
 export function useProjectChannels(projectId: string | null) {
@@ -38,6 +40,10 @@ export function useProjectChannels(projectId: string | null) {
     create: async (name: string) => settle(await createProjectChannelResult(id, name)),
     rename: async (channelId: string, name: string) =>
       settle(await renameProjectChannel(id, channelId, name)).error,
-    remove: async (channelId: string) => settle(await deleteProjectChannel(id, channelId)).error,
+    async remove(channelId: string) {
+      // Nobody could read what an agent still answers there, nor end it.
+      await askDaemon({ path: stopPathOf({ channelId }), method: 'POST' });
+      return settle(await deleteProjectChannel(id, channelId)).error;
+    },
   };
 }

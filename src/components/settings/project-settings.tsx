@@ -3,6 +3,7 @@
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { to } from '@/common/daemon/routes';
 import { deleteProject, resetProject, updateProjectSettings } from '@/src/actions/projects';
 import { changesTo } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
@@ -17,6 +18,7 @@ import {
   Textarea,
   useTry,
 } from '@/src/components/kit';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { type ProjectState, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { SettingsGroup, SettingsPage, SettingsRow } from './settings-frame';
@@ -90,6 +92,9 @@ function Danger({ project }: { project: ProjectState }) {
   const [asking, setAsking] = useState<'reset' | 'delete' | null>(null);
 
   const run = async () => {
+    // What agents still do for it would have no place any more, nor anybody who could end it.
+    const pause = to('/projects/:projectId/console/pause', { projectId: project.id });
+    await askDaemon({ path: pause, method: 'POST' });
     if (asking === 'reset') {
       await resetProject(userId, project.id);
       toast.success('The project is empty again');

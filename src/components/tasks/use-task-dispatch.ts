@@ -44,29 +44,32 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
   const [pending, setPending] = useState(0);
   const [startingSince, setStartingSince] = useState<number | null>(null);
 
-  const start = useCallback(async (how: 'ready' | 'retry' | 'resume'): Promise<DispatchOutcome> => {
-    const { task: now, options: given } = latest.current;
-    const { projectId, conversationId, cwd, onDispatched } = given;
-    if (!now) return { kind: 'error', message: "This task hasn't loaded yet." };
-    if (!conversationId) return { kind: 'error', message: 'This task has no conversation to run in yet.' };
-    if (!cwd) return { kind: 'error', message: 'This task has no folder on this machine yet.' };
-    if (how === 'retry') {
-      const failure = await requeueFailedTaskSteps(now.subtasks);
-      if (failure) {
-        onDispatched?.();
-        return { kind: 'error', message: failure };
+  const start = useCallback(
+    async (how: 'ready' | 'unasked' | 'retry' | 'resume'): Promise<DispatchOutcome> => {
+      const { task: now, options: given } = latest.current;
+      const { projectId, conversationId, cwd, onDispatched } = given;
+      if (!now) return { kind: 'error', message: "This task hasn't loaded yet." };
+      if (!conversationId) return { kind: 'error', message: 'This task has no conversation to run in yet.' };
+      if (!cwd) return { kind: 'error', message: 'This task has no folder on this machine yet.' };
+      if (how === 'retry') {
+        const failure = await requeueFailedTaskSteps(now.subtasks);
+        if (failure) {
+          onDispatched?.();
+          return { kind: 'error', message: failure };
+        }
       }
-    }
-    await given.folders?.();
-    const byOwner = how === 'resume' || undefined;
-    const outcome = await dispatch(now.id, { projectId, conversationId, cwd, byOwner });
-    if (outcome.kind === 'started') {
-      setPending(0);
-      setStartingSince(Date.now());
-    }
-    onDispatched?.();
-    return outcome;
-  }, []);
+      await given.folders?.();
+      const asked = { byOwner: how === 'resume' || undefined, isUnasked: how === 'unasked' || undefined };
+      const outcome = await dispatch(now.id, { projectId, conversationId, cwd, ...asked });
+      if (outcome.kind === 'started') {
+        setPending(0);
+        setStartingSince(Date.now());
+      }
+      onDispatched?.();
+      return outcome;
+    },
+    [],
+  );
 
   const subtasks = task?.subtasks ?? [];
   // What the owner has accepted is over, whatever was still to be done.
@@ -91,7 +94,7 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
     else if (isFirstLook || retrying > 0) setPending(isWorking ? 0 : waiting);
     else if (changed) {
       setPending(0);
-      void start('ready');
+      void start('unasked');
     }
   }, [key, taskId, approved, waiting, retrying, isWorking, start]);
 

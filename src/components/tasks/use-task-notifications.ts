@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import type { TaskStep } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
 import { wordsOnly } from '@/common/text/words-only.pure';
+import { isRecent } from '@/common/time-limit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { plainText, recall, remember } from '@/src/quarn-client/remembered';
 
@@ -65,7 +66,7 @@ export function useAiRequestNotifications(
   useEffect(() => {
     const fresh = requests.filter(({ id, status }) => status === 'pending' && isNews(id));
     const request = fresh.find(isUrgent) ?? fresh[0];
-    if (!request || Date.now() - toldAt.current < QUIET_MS) return;
+    if (!request || isRecent(toldAt.current, QUIET_MS)) return;
     toldAt.current = Date.now();
     const { title, message, type } = request;
     const words = wordsOnly(message);

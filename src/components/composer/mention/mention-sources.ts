@@ -12,6 +12,7 @@ import { AppRecord } from '@/common/records/app';
 import { AppFolder } from '@/common/records/app-folder';
 import { count, listIn, listOf, optional, part } from '@/common/records/schema';
 import { VideoWorkspaces } from '@/common/records/video-workspace';
+import { isRecent } from '@/common/time-limit';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { getWorkflowsByProjectId } from '@/src/actions/workflow-service';
 import { isWorkflowsEnabled } from '@/src/constants/features';
@@ -204,7 +205,7 @@ const Kept = part({
 
 function readStored(projectId: string | undefined): Partial<MentionSources> {
   const { loadedAt, ...lists } = recall(storageKey(projectId), jsonOf(Kept));
-  return Date.now() - loadedAt > KEPT_MS ? {} : lists;
+  return isRecent(loadedAt, KEPT_MS) ? lists : {};
 }
 
 function store(projectId: string | undefined, source: MentionSource, list: readonly MentionItem[]): void {
