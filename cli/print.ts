@@ -1,3 +1,5 @@
+import { cutText } from '@/common/text/text-clamp.pure';
+
 /** Lines of text, without the parts that are missing. */
 export const lines = (...parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join('\n');
 
@@ -22,7 +24,7 @@ const MAX_CELL = 80;
 function cell(value: unknown): string {
   if (value === null || value === undefined) return 'null';
   const text = (typeof value === 'object' ? JSON.stringify(value) : String(value)).replace(/\s+/g, ' ');
-  return text.length > MAX_CELL ? `${text.slice(0, MAX_CELL - 1)}…` : text;
+  return cutText(text, MAX_CELL);
 }
 
 /** Records of any kind below the names of their fields, with long values cut. */

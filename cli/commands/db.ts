@@ -3,6 +3,7 @@ import { facts, recordTable, table } from '@/cli/print';
 import { to } from '@/common/daemon/routes';
 import { Database, TableColumn, TableRows, TableSummary } from '@/common/records/database';
 import { AnyRow, either, listIn, listOf, record, shaped } from '@/common/records/schema';
+import { plural } from '@/common/text/title-case.pure';
 import { inProject } from './project';
 
 /** The rows that it returned: a list of them, or with what else there is to say. */
@@ -39,8 +40,8 @@ The tables user, account, session and verification hold the accounts of the apps
         table(
           tables.map(({ table_name, row_count, column_count, table_size }) => [
             table_name,
-            `${row_count ?? 0} rows`,
-            `${column_count ?? 0} columns`,
+            plural(row_count ?? 0, 'row'),
+            plural(column_count ?? 0, 'column'),
             table_size,
           ]),
           'There are no tables yet.',

@@ -2,6 +2,7 @@ import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { to } from '@/common/daemon/routes';
 import { timeAgo } from '@/common/text/relative-time.pure';
+import { plural } from '@/common/text/title-case.pure';
 import { needProject } from './project';
 
 const APP = { '--app <id>': "another app than this folder's" };
@@ -72,7 +73,7 @@ can't decide, then run \`brimlet sync\`. The other computer gets the result with
               answer.points.map(({ ref, at, label }) => [ref.slice(0, 10), timeAgo(at), `before "${label}"`]),
               'There is nothing to go back to yet.',
             )
-          : `${answer.filesChanged ?? 0} files are back. \`brimlet restore ${answer.savedAs.slice(0, 10)}\` undoes this.`,
+          : `${plural(answer.filesChanged ?? 0, 'file')} put back. \`brimlet restore ${answer.savedAs.slice(0, 10)}\` undoes this.`,
     }),
     sync('sync', 'Bring this folder and Brimlet’s copy of the code together', 'sync'),
     sync('sync pull', 'Only bring in what is new on Brimlet', 'pull'),

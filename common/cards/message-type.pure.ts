@@ -1,4 +1,5 @@
 import { firstText, parseRecord } from '@/common/daemon/json.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { askBodies, cardBodies } from './agent-blocks.pure';
 
@@ -67,5 +68,5 @@ export const messageTypeFor = (message: { role: string; content?: string | null 
 function compact(text: string | undefined): string | null {
   const line = text && wordsOnly(text);
   if (!line) return null;
-  return line.length > MAX_NOTICE ? `${line.slice(0, MAX_NOTICE - 1).trimEnd()}…` : line;
+  return line.length > MAX_NOTICE ? `${beginningOf(line, MAX_NOTICE - 1).trimEnd()}…` : line;
 }

@@ -17,6 +17,22 @@ export function parseJson(text: string): unknown {
   }
 }
 
+/** All that could be a number in a JSON text. Texts are matched, too, so that none is found inside them. */
+export const TEXT_OR_NUMBER = /"[^"\\]*(?:\\.[^"\\]*)*"|-?\d[\d.eE+-]*/g;
+
+const isTooLong = (part: string) => /^-?\d+$/.test(part) && !Number.isSafeInteger(Number(part));
+
+/**
+ * The same for what people and other services write. A number holds some 16 digits here, so an id that has more of them would
+ * become another one: it is read as a text.
+ */
+export function parseExactly(text: string): unknown {
+  const hasLong = /\d{16}/.test(text);
+  return parseJson(
+    hasLong ? text.replace(TEXT_OR_NUMBER, (part) => (isTooLong(part) ? `"${part}"` : part)) : text,
+  );
+}
+
 /** The body of an answer: what its text spells out, or the text itself where that is no JSON. */
 export function jsonOrText(text: string): unknown {
   const value = parseJson(text);

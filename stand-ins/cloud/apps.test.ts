@@ -189,5 +189,12 @@ test('a project keeps tables that its apps and its panel share', { timeout: 90_0
   expect(await computer(`GET /quarn/projects/${project}/auth/users`)).toMatchObject([
     { email: 'ann@example.com' },
   ]);
+  // Somebody who came in with an account from elsewhere gets a password, too.
+  const query = (sql: string) => computer(`POST ${db}/query`, { query: sql });
+  await query(`INSERT INTO "user" ("id", "name", "email") VALUES ('g', 'Gil', 'gil@example.com')`);
+  await computer(`POST /quarn/projects/${project}/auth/users/g/password`, { password: 'long enough' });
+  expect(await query(`SELECT "password" <> '' AS given FROM "account" WHERE "userId" = 'g'`)).toEqual({
+    rows: [{ given: true }],
+  });
   await expect(computer(`DELETE ${db}/tables/user`)).rejects.toThrow('403');
 });

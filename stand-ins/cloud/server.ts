@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { parseExactly } from '@/common/daemon/json.pure';
 import { Call } from './call';
 import { bearer, callerOf } from './caller';
 import type { Cloud } from './cloud';
@@ -52,11 +53,9 @@ async function readBytes(request: IncomingMessage, limit: number): Promise<Buffe
 
 function readJson(bytes: Buffer): Body {
   if (bytes.length === 0) return {};
-  try {
-    return JSON.parse(bytes.toString()) ?? {};
-  } catch {
-    throw new Failure(400, 'bad_request', 'The body of this request is not JSON.');
-  }
+  const body = parseExactly(bytes.toString());
+  if (body === undefined) throw new Failure(400, 'bad_request', 'The body of this request is not JSON.');
+  return (body ?? {}) as Body;
 }
 
 function send(response: ServerResponse, reply: Reply): void {

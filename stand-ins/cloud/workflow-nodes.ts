@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, parseExactly } from '@/common/daemon/json.pure';
 import { findAction, schemaOf } from './catalog/toolkits';
 import type { Cloud } from './cloud';
 import { askModel, DEFAULT_MODEL, hasModel, type ModelMessage, type ModelTool } from './cloud-model';
@@ -45,11 +45,8 @@ const timeoutOf = ({ timeout }: Record<string, unknown>) => Number(timeout) || T
 
 const parsed = (value: unknown): unknown => {
   if (typeof value !== 'string' || !value.trim()) return value || undefined;
-  try {
-    return JSON.parse(value);
-  } catch {
-    return value;
-  }
+  const read = parseExactly(value);
+  return read === undefined ? value : read;
 };
 
 async function httpRequest(

@@ -7,6 +7,9 @@ const data = {
   outputs: { 'The "one"': [1], Echo: '{{$env.KEY}}' },
 };
 
+/** An id that no number here holds is read as its digits. */
+const LONG = ['-12345678901234567890', 1.5, 'a 12345678901234567890'];
+
 test.each([
   ['{"id": {{$input.body.id}}, "by": {{$input.body.name}}}', { id: 7, by: data.input.body.name }],
   ['{"by": "Dear {{$input.body.name}}"}', { by: `Dear ${data.input.body.name}` }],
@@ -14,6 +17,7 @@ test.each([
     '[{{$input.body.order}}, {{$node[\'The "one"\'].output}}, {{$input.body.none}}]',
     [{ sum: 3 }, [1], undefined],
   ],
+  ['{"ids": [-12345678901234567890, 1.5, "a 12345678901234567890"]}', { ids: LONG }],
   ['{{$node.Echo.output}}', '{{$env.KEY}}'],
   ['{"said": {{$node.Echo.output}}}', { said: '{{$env.KEY}}' }],
   ['{not JSON} {{$input.body.id}}', '{not JSON} 7'],

@@ -1,3 +1,5 @@
+import { parseExactly } from '@/common/daemon/json.pure';
+
 /** References to data of a running workflow, and the comparisons that decide its way. */
 
 export interface WorkflowData {
@@ -54,11 +56,7 @@ export function resolveJson(text: string, data: WorkflowData): unknown {
   const quoted = text.replace(/"(?:[^"\\]|\\.)*"|\{\{\s*\$(?:[^{}'"]|'[^']*'|"[^"]*")*\}\}/g, (part) =>
     part.startsWith('"') ? part : JSON.stringify(part),
   );
-  try {
-    return resolve(JSON.parse(quoted), data);
-  } catch {
-    return undefined;
-  }
+  return resolve(parseExactly(quoted), data);
 }
 
 /** A text for someone else to read: as JSON where it is that, else with the values put in. */

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import type { Restored, RestorePoint } from '@/common/apps/restore-point';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
@@ -79,7 +80,7 @@ export async function markRestorePoint(
 }
 
 const subjectFor = (label: string) =>
-  `Brimlet: before "${label.replace(/\p{Cc}+/gu, ' ').slice(0, MAX_SUBJECT_LABEL)}"`;
+  `Brimlet: before "${beginningOf(label.replace(/\p{Cc}+/gu, ' '), MAX_SUBJECT_LABEL)}"`;
 
 const MARKED = /^Brimlet: before "(.*)"$/;
 

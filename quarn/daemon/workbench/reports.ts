@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ReportCell, ReportColumn, ReportDetail, ReportView } from '@/common/apps/reports';
-import { firstText, isRecord, parseJson, recordOf } from '@/common/daemon/json.pure';
+import { firstText, isRecord, parseExactly, recordOf } from '@/common/daemon/json.pure';
 import { toCsv } from '@/common/files/csv.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { resolveInside } from '@/system/safe-path';
@@ -57,7 +57,7 @@ export function readReport(
   const empty = { columns: [], rows: [], chart: null };
   const view = { id, title: id, description: null, source: null, generatedAt };
   if (!text?.trim()) return { ...view, ...empty, notes: ['This report file is empty.'] };
-  const value = parseJson(text);
+  const value = parseExactly(text);
   if (value === undefined) {
     const note = 'This report file is not valid JSON, so nothing could be read from it.';
     return { ...view, ...empty, notes: [note] };

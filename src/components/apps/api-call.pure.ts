@@ -1,4 +1,5 @@
 import type { ApiAuth, ApiCallResult, ApiEnvironment, ApiEnvironments } from '@/common/apps/api-calls';
+import { TEXT_OR_NUMBER } from '@/common/daemon/json.pure';
 
 /** How a call to a service is spoken of. */
 
@@ -71,8 +72,6 @@ export function credentialPlaceholder(kind: ApiAuth['kind'], name: string): stri
   if (kind === 'apiKey') return `<${name}>`;
   return kind === 'basic' ? 'Basic <base64 user:password>' : 'Bearer <token>';
 }
-
-const TEXT_OR_NUMBER = /"(?:\\.|[^"\\])*"|-?\d[\d.eE+-]*/g;
 
 /** JSON with its lines set in; anything else as it came. Long ids have more digits than a number here can hold. */
 export function formatBody(body: string, contentType = ''): string {

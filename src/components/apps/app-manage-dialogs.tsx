@@ -7,7 +7,7 @@ import { to } from '@/common/daemon/routes';
 import { type AppRecord, DeletedApp } from '@/common/records/app';
 import { Domain } from '@/common/records/domain';
 import { listOf, orNull } from '@/common/records/schema';
-import { changesTo, useChanges } from '@/src/components/common/use-changes';
+import { changedTexts, useChanges } from '@/src/components/common/use-changes';
 import {
   ConfirmDialog,
   ErrorNote,
@@ -40,7 +40,7 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
 
   const [saving, save, error] = useTry(async () => {
     if (!name.trim() || saving) return;
-    const body = changesTo(stored, { name: name.trim(), description: description.trim() });
+    const body = changedTexts(stored, shown);
     if (Object.keys(body).length === 0) return void onClose();
     const reply = await call({ path: pathOf(app), method: 'PATCH', body });
     if (!reply.ok) return reply.error.message || 'The app couldn’t be changed. Try again.';

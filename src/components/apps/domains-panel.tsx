@@ -6,6 +6,7 @@ import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
 import { type DnsRecord, Domain } from '@/common/records/domain';
 import { listOf } from '@/common/records/schema';
+import { withoutSent } from '@/src/components/common/drafts';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
   Button,
@@ -55,7 +56,8 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
       return setNotice({ tone: 'error', text });
     }
     const done = `${domain} added. Configure the DNS records shown below.`;
-    if (await act('add', call({ path, method: 'POST', body: { domain } }), done)) setTyped('');
+    if (await act('add', call({ path, method: 'POST', body: { domain } }), done))
+      setTyped(withoutSent(typed));
   };
   const onAction = (verb: DomainVerb, { domain }: Domain) => {
     const { send, done } = VERBS[verb];

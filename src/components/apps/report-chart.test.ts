@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { writtenAgo } from '@/common/text/relative-time.pure';
-import { barsOf, countLine, exportName } from './report-chart.pure';
+import { barsOf, countLine, exportName, formatCell } from './report-chart.pure';
 
 const bars = (...costs: (number | null)[]) =>
   barsOf({ chart: { labelKey: 'name', valueKey: 'cost' }, rows: costs.map((cost) => ({ name: 'A', cost })) });
@@ -15,6 +15,11 @@ test.each([
 ])('%j is drawn as %j', (costs, fractions, line) => {
   const drawn = bars(...costs);
   expect([drawn.map(({ fraction }) => fraction), countLine(drawn)]).toEqual([fractions, line]);
+});
+
+test('a year stays a year among figures', () => {
+  const shown = [2024, 12_400.5, 0.000_15].map((value) => formatCell(value, {}));
+  expect(shown).toEqual(['2024', '12,400.5', '0.00015']);
 });
 
 test('a report’s file name and age', () => {

@@ -128,16 +128,23 @@ function ThreadPanel({
         </Button>
       </div>
       <BusinessActionRow actions={actions} onDone={onChanged} />
-      {asking ? <AssigneeDialog initial={assigned_to ?? ''} onAnswer={asking} /> : null}
+      {asking ? <AssigneeDialog thread={thread} onAnswer={asking} /> : null}
     </Card>
   );
 }
 
-function AssigneeDialog({ initial, onAnswer }: { initial: string; onAnswer: (assignee: string) => void }) {
-  const [assignee, setAssignee] = useState(initial);
+function AssigneeDialog({
+  thread: { id, assigned_to },
+  onAnswer,
+}: {
+  thread: SupportThread;
+  onAnswer: (assignee: string) => void;
+}) {
+  const [assignee, setAssignee] = useState(assigned_to ?? '');
   return (
     <EditorDialog
       title="Assign thread"
+      about={id}
       width="narrow"
       busy={false}
       problem={null}

@@ -5,7 +5,7 @@ import { useEffect, useState } from 'react';
 import type { AiAutomation } from '@/common/records/automation';
 import { messageOf } from '@/common/text/error-message.pure';
 import { updateAiAutomation } from '@/src/actions/automations';
-import { keepDraft, readDraft } from '@/src/components/common/drafts';
+import { useEntered } from '@/src/components/common/use-entered';
 import {
   Button,
   EmptyState,
@@ -124,9 +124,13 @@ const LONGEST = 5000;
 
 function Instructions({ automation, onSaved }: { automation: AiAutomation; onSaved: () => void }) {
   const stored = automation.instructions_text ?? '';
-  const place = `instructions ${automation.id}`;
-  const [text, setText] = useState(() => readDraft(place) || stored);
-  useEffect(() => keepDraft(place, text === stored ? '' : text), [place, text, stored]);
+  // Without changes of one's own those of others show, as soon as they are read.
+  const [written, write] = useEntered<{ text: string } | null>(`instructions of ${automation.id}`, null);
+  const text = written?.text ?? stored;
+  const isSaved = written?.text === stored;
+  useEffect(() => {
+    if (isSaved) write(null);
+  });
   const [state, setState] = useState<'idle' | 'saving' | 'saved'>('idle');
   const [error, setError] = useState<string | null>(null);
   useEffect(() => {
@@ -159,7 +163,7 @@ function Instructions({ automation, onSaved }: { automation: AiAutomation; onSav
         className="min-h-50"
         placeholder="e.g. When a message comes from Telegram, analyze the user's question and respond helpfully. If the user asks about pricing, refer them to our website..."
         value={text}
-        onChange={({ target }) => setText(target.value)}
+        onChange={({ target }) => write({ text: target.value })}
       />
       {error ? <ErrorNote reason={error} /> : null}
       <div className="flex items-center justify-between">

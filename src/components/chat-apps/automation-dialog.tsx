@@ -4,7 +4,7 @@ import { useState } from 'react';
 import type { AiAutomation } from '@/common/records/automation';
 import { messageOf } from '@/common/text/error-message.pure';
 import { createAiAutomation, updateAiAutomation } from '@/src/actions/automations';
-import { changesTo } from '@/src/components/common/use-changes';
+import { changedTexts } from '@/src/components/common/use-changes';
 import { Button, ErrorNote, Field, Input, Modal, Select, Textarea, useTry } from '@/src/components/kit';
 
 const CATEGORIES = [
@@ -67,8 +67,8 @@ export function EditAutomationDialog({
   onSaved: () => void;
 }) {
   const { name, description, category: chosen } = automation;
-  const [before] = useState({ name, description: description || null, category: chosen || 'computer' });
-  const [draft, setDraft] = useState<AutomationDraft>({ name, description: description ?? '' });
+  const [before] = useState({ name, description: description ?? '', category: chosen || 'computer' });
+  const [draft, setDraft] = useState<AutomationDraft>(before);
   const [category, setCategory] = useState(before.category);
   return (
     <AutomationForm
@@ -79,9 +79,10 @@ export function EditAutomationDialog({
       onDraft={setDraft}
       onClose={onClose}
       onSubmit={async () => {
+        const { description: words, ...changes } = changedTexts(before, { ...before, ...draft, category });
         // An emptied description has to leave too.
-        const mine = { name: draft.name.trim(), description: draft.description.trim() || null, category };
-        await updateAiAutomation(automation.id, changesTo(before, mine));
+        const described = words === undefined ? {} : { description: words || null };
+        await updateAiAutomation(automation.id, { ...changes, ...described });
         onSaved();
       }}
     >

@@ -5,6 +5,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isSecretSetting } from '@/src/components/apps/app-env.pure';
+import { withoutSent } from '@/src/components/common/drafts';
 import {
   Button,
   Card,
@@ -139,8 +140,8 @@ function NewVariable({ onSave }: { onSave: (key: string, value: string) => Promi
     if (!key.trim() || saving) return;
     const failure = await onSave(key.trim(), value);
     if (failure) return void toast.error(failure);
-    setKey('');
-    setValue('');
+    setKey(withoutSent(key));
+    setValue(withoutSent(value));
   });
   return (
     <form

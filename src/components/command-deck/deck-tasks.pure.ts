@@ -1,6 +1,7 @@
 import type { ProjectTask } from '@/common/records/project-task';
 import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
 import { isPutOff, statusWord } from '@/common/tasks/task-vocabulary.pure';
+import { searchText } from '@/common/text/search-text.pure';
 
 /** Whose turn it is with a task. */
 export type TaskBucket = 'waiting' | 'working' | 'done';
@@ -50,8 +51,8 @@ export function shownTasks<T extends Row>(
     filter === 'all'
       ? tasks
       : tasks.filter((task) => bucketOf(task) === filter).sort((a, b) => changedAt(b) - changedAt(a));
-  const wanted = search.trim().toLowerCase();
+  const wanted = searchText(search.trim());
   return rows.filter(({ title, key, summary }) =>
-    [title, key, summary].filter(Boolean).join(' ').toLowerCase().includes(wanted),
+    searchText([title, key, summary].filter(Boolean).join(' ')).includes(wanted),
   );
 }

@@ -14,6 +14,9 @@ export function keepDraft(place: string | undefined, text: string): void {
   if (place) remember(PREFIX + place, text.trim() ? text : null);
 }
 
+/** Empties a field once its text has arrived: whatever was typed there since stays. */
+export const withoutSent = (sent: string) => (written: string) => (written === sent ? '' : written);
+
 type Change = (change: (written: string) => string) => void;
 
 /** Fields on screen, by the place whose text they show. */

@@ -22,6 +22,13 @@ export function changesTo<T extends object>(record: Partial<T>, mine: Partial<T>
   return Object.fromEntries(Object.entries(mine).filter(differs)) as Partial<T>;
 }
 
+/** The same of texts, which are sent without blanks at their ends. Those that were stored with some are no change. */
+export function changedTexts<T extends { [Name in keyof T]: string }>(stored: T, mine: T): Partial<T> {
+  const sent = (texts: T) =>
+    Object.fromEntries(Object.entries<string>(texts).map(([key, text]) => [key, text.trim()])) as T;
+  return changesTo(sent(stored), sent(mine));
+}
+
 /** A form over a record as it was last read. */
 export const useChanges = <T extends object>(record: T) =>
   changesOver(record, useState<Edits<T> | null>(null));

@@ -6,6 +6,7 @@ import { connectionName } from '@/common/connections/toolkits.pure';
 import { to } from '@/common/daemon/routes';
 import { Toolkit } from '@/common/records/connection';
 import { listOf } from '@/common/records/schema';
+import { searchText } from '@/common/text/search-text.pure';
 import { cn, ErrorNote, SearchField, Skeleton, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { ToolkitIcon } from './connection-mark';
@@ -41,10 +42,10 @@ export function AppPicker({
 }) {
   const { toolkits, find, loading, error, reload } = useToolkits(projectId);
   const [search, setSearch] = useState('');
-  const wanted = search.trim().toLowerCase();
+  const wanted = searchText(search.trim());
   const shown = toolkits
     .map(({ slug }) => find(slug))
-    .filter(({ slug, name }) => `${name} ${slug}`.toLowerCase().includes(wanted))
+    .filter(({ slug, name }) => searchText(`${name} ${slug}`).includes(wanted))
     .sort((a, b) => a.name.localeCompare(b.name));
 
   if (error && toolkits.length === 0)

@@ -1,4 +1,4 @@
-import { parseJson } from '@/common/daemon/json.pure';
+import { parseExactly } from '@/common/daemon/json.pure';
 import type { ComposioTool, ToolkitParameter } from '@/common/records/connection';
 
 /** What an action is called without its app's name in front: "GOOGLE_SHEETS_ADD_ROW" is "Add Row". */
@@ -37,9 +37,9 @@ function argumentOf({ type, default: initial }: ToolkitParameter, text: string):
   if (type === 'number' || type === 'integer') {
     if (!text.trim()) return initial;
     const number = Number(text);
-    // The app says better than a null what it wants.
-    return Number.isNaN(number) ? text : number;
+    // The app says better than a null what it wants, and an id too long for a number is another one when it is rounded.
+    return Number.isNaN(number) || Math.abs(number) > Number.MAX_SAFE_INTEGER ? text : number;
   }
   if (type === 'boolean') return text === 'true';
-  return type === 'object' || type === 'array' ? (parseJson(text) ?? text) : text;
+  return type === 'object' || type === 'array' ? (parseExactly(text) ?? text) : text;
 }

@@ -6,6 +6,7 @@ import { toast } from 'sonner';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import type { ComposioTool, ToolkitParameter } from '@/common/records/connection';
 import { messageOf } from '@/common/text/error-message.pure';
+import { searchText } from '@/common/text/search-text.pure';
 import {
   executeComposioTool,
   getAllComposioToolsForToolkit,
@@ -53,9 +54,9 @@ export function ConnectionActionsDialog({
   );
   if (!open) return null;
 
-  const sought = search.toLowerCase();
+  const sought = searchText(search);
   const shown = tools?.filter(({ slug, description = '' }) =>
-    [slug, description].some((text) => text.toLowerCase().includes(sought)),
+    [slug, description].some((text) => searchText(text).includes(sought)),
   );
   return (
     <Modal

@@ -26,6 +26,7 @@ test('names the first parameters of an action', () => {
 });
 
 test('sends what was filled in, each value as what it is', () => {
+  const LONG = '1234567890123456789';
   const properties = {
     count: { type: 'integer', default: 10 },
     max: { type: 'number' },
@@ -34,10 +35,11 @@ test('sends what was filled in, each value as what it is', () => {
     quiet: { type: 'boolean' },
     filter: { type: 'object' },
     ids: { type: 'array' },
+    account: { type: 'integer' },
     text: { type: 'string' },
     note: {},
   };
-  const form = { page: '2', html: 'true', filter: '{broken', ids: '[1]', note: '' };
+  const form = { page: '2', html: 'true', filter: '{broken', ids: `[1, ${LONG}]`, account: LONG, note: '' };
   const required = ['count', 'max', 'quiet', 'text'];
   expect(argumentsOf({ properties, required }, form)).toEqual({
     count: 10,
@@ -45,7 +47,9 @@ test('sends what was filled in, each value as what it is', () => {
     html: true,
     quiet: false,
     filter: '{broken',
-    ids: [1],
+    // A number would be rounded, and name another account.
+    ids: [1, LONG],
+    account: LONG,
     text: '',
   });
 });

@@ -1,3 +1,4 @@
+import { searchText } from '@/common/text/search-text.pure';
 import { projectHref } from '@/src/components/common/page-links.pure';
 
 export const TOOL_GROUPS = ['Workspace', 'Build & cloud', 'Account'] as const;
@@ -59,8 +60,8 @@ export function deckToolCatalogue(projectId: string | null): DeckTool[] {
 }
 
 export function findTools(tools: readonly DeckTool[], search: string): DeckTool[] {
-  const wanted = search.toLowerCase().trim();
+  const wanted = searchText(search.trim());
   return tools.filter(({ label, detail, group }) =>
-    `${label} ${detail} ${group}`.toLowerCase().includes(wanted),
+    searchText(`${label} ${detail} ${group}`).includes(wanted),
   );
 }

@@ -1,3 +1,5 @@
+import { searchText } from '@/common/text/search-text.pure';
+
 interface Named {
   relativePath: string;
 }
@@ -7,11 +9,11 @@ const MOST = 50;
 
 /** The files that a few letters mean, likeliest first. Letters may be left out: "cbst" finds "collab-store". */
 export function findFiles<F extends Named>(files: readonly F[], query: string): F[] {
-  const wanted = query.toLowerCase().replace(/\s+/g, '').replaceAll('\\', '/');
+  const wanted = searchText(query).replace(/\s+/g, '').replaceAll('\\', '/');
   if (!wanted) return files.slice(0, MOST);
   return files
     .flatMap((file) => {
-      const score = scoreOf(file.relativePath.toLowerCase(), wanted);
+      const score = scoreOf(searchText(file.relativePath), wanted);
       return score === null ? [] : [{ file, score }];
     })
     .sort((a, b) => b.score - a.score)

@@ -1,5 +1,6 @@
 import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import { withoutPaths } from '@/common/tasks/ai-task-record.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import type { CreateAppStep } from '@/src/components/apps/create-app-steps';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { createApp } from '@/src/components/conversation/use-create-app';
@@ -45,7 +46,7 @@ export async function draftAutomation({
 }: WorkIntent): Promise<string> {
   const { task, mentions } = messageToTeam(prompt, withoutPaths(files ?? []), contextTags);
   const [first = task] = task.split(/\n|(?<=[.!?])\s/);
-  const name = first.length > LONGEST_NAME ? `${first.slice(0, LONGEST_NAME - 1).trimEnd()}…` : first;
+  const name = first.length > LONGEST_NAME ? `${beginningOf(first, LONGEST_NAME - 1).trimEnd()}…` : first;
   const { data: workflow, error: refusal } = await createWorkflow({
     projectId,
     payload: { name, description: task },

@@ -134,11 +134,26 @@ test('a dialog that a menu opened can be written in at once, and leads back to t
   await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByText('Options')));
 });
 
-function Wish({ about, onClose, onCreate }: { about: string; onClose: () => void; onCreate: () => void }) {
+function Wish({
+  about,
+  of,
+  onClose,
+  onCreate,
+}: {
+  about: string;
+  of?: string;
+  onClose: () => void;
+  onCreate: () => void;
+}) {
   const [wish, setWish] = useState('');
   const [key, setKey] = useState('');
   return (
-    <Modal title={about} onClose={onClose} footer={<Button onClick={onCreate}>Create “{wish}”</Button>}>
+    <Modal
+      title={about}
+      about={of}
+      onClose={onClose}
+      footer={<Button onClick={onCreate}>Create “{wish}”</Button>}
+    >
       <Input aria-label="Wish" value={wish} onChange={({ target }) => setWish(target.value)} />
       {wish ? (
         <ValueInput masked aria-label="Key" value={key} onChange={(e) => setKey(e.target.value)} />
@@ -148,9 +163,9 @@ function Wish({ about, onClose, onCreate }: { about: string; onClose: () => void
 }
 
 test('what was typed in a dialog outlives Escape, until it is sent, and stays with its dialog', async () => {
-  const open = (about: string) => {
+  const open = (about: string, of?: string) => {
     const close = () => unmount();
-    const { unmount } = render(<Wish about={about} onClose={close} onCreate={close} />);
+    const { unmount } = render(<Wish about={about} of={of} onClose={close} onCreate={close} />);
     return screen.getByLabelText<HTMLInputElement>('Wish');
   };
   open('New task');
@@ -160,6 +175,8 @@ test('what was typed in a dialog outlives Escape, until it is sent, and stays wi
   expect(screen.queryByRole('dialog')).toBeNull();
 
   expect(open('New card').value).toBe('');
+  await userEvent.keyboard('{Escape}');
+  expect(open('New task', 'another that looks the same').value).toBe('');
   await userEvent.keyboard('{Escape}');
 
   open('New task');

@@ -44,6 +44,7 @@ function useTypedText() {
  */
 export function Modal({
   title,
+  about,
   beside,
   back,
   description,
@@ -59,6 +60,8 @@ export function Modal({
   children,
 }: {
   title: ReactNode;
+  /** The id of what it is about, where its words may be those of another: what is typed is kept for the one alone. */
+  about?: string;
   /** A control on the line of the title, which isn't part of the dialog's name. */
   beside?: ReactNode;
   /** The button that leads to the step before. It is no part of the dialog's name. */
@@ -108,6 +111,7 @@ export function Modal({
         <div className="pointer-events-none fixed inset-0 z-50 grid place-items-center p-6">
           <Primitive.Content
             ref={shown}
+            data-about={about}
             className={cn(
               'dialog-motion pointer-events-auto flex max-h-full w-full flex-col overflow-hidden rounded-xl bg-raised shadow-lg outline-none',
               WIDTH[width],

@@ -25,7 +25,7 @@ function write(field: Field, text: string): void {
 
 /**
  * What was typed in a dialog that was left without an answer stands there again when it opens the next time. It is the same
- * dialog where its heading and all that its fields begin with are the same: a text never turns up at another thing.
+ * dialog where its heading, what it is about and all that its fields begin with are the same: a text never turns up at another thing.
  */
 export function useKeptText() {
   const [text] = useState(() => {
@@ -45,7 +45,8 @@ export function useKeptText() {
       watch: (dialog: HTMLElement | null) => {
         if (!dialog) return;
         const begins = fieldsOf(dialog).map((field) => [nameOf(field), field.value]);
-        id = JSON.stringify([location.href, dialog.querySelector('header')?.textContent, begins]);
+        const words = dialog.querySelector('header')?.textContent;
+        id = JSON.stringify([location.href, words, dialog.dataset.about, begins]);
         // Some fields come later, and all of them once React is done with this one.
         const observer = new MutationObserver(() => greet(dialog));
         observer.observe(dialog, { childList: true, subtree: true });

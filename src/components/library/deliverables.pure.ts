@@ -3,6 +3,7 @@ import { fileAddressOf } from '@/common/files/path-text.pure';
 import { previewKindOf } from '@/common/files/preview-kind.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { readTime } from '@/common/text/relative-time.pure';
+import { searchText } from '@/common/text/search-text.pure';
 import { ARTIFACT_FILTERS, type TaskArtifactFilter } from '@/src/components/files/artifact-days.pure';
 import type { TaskFile } from '@/src/components/files/artifact-item';
 import {
@@ -72,10 +73,10 @@ export function narrowGroups(
   query: string,
 ): DeliverableGroup[] {
   const kinds: readonly string[] | undefined = ARTIFACT_FILTERS.find(({ id }) => id === category)?.kinds;
-  const wanted = query.trim().toLowerCase();
+  const wanted = searchText(query.trim());
   const passes = (file: LibraryFile) =>
     (!kinds || kinds.includes(previewKindOf(file))) &&
-    (!wanted || [file.name, file.description].some((text) => text?.toLowerCase().includes(wanted)));
+    (!wanted || [file.name, file.description].some((text) => searchText(text ?? '').includes(wanted)));
   return groups
     .map((group) => ({ ...group, artifacts: group.artifacts.filter(passes) }))
     .filter(({ artifacts }) => artifacts.length > 0);

@@ -32,7 +32,7 @@ test('finds files by kind, name and description', () => {
       taskId: 'a',
       title: 'A',
       createdAt: '',
-      artifacts: [file('plan.pdf', 'The spring offer'), file('a.png')],
+      artifacts: [file('plan.pdf', 'The spring offer'), file('a.png', 'Cafe\u0301 in Riga')],
     },
     { taskId: 'b', title: 'B', createdAt: '', artifacts: [file('notes.md')] },
   ];
@@ -42,6 +42,7 @@ test('finds files by kind, name and description', () => {
       ...artifacts.map(({ name }) => name),
     ]);
   expect(found('all', ' SPRING ')).toEqual([['a', 'plan.pdf']]);
+  for (const typed of ['Café', 'cafe']) expect(found('all', typed)).toEqual([['a', 'a.png']]);
   expect(found('documents', '')).toEqual([
     ['a', 'plan.pdf'],
     ['b', 'notes.md'],

@@ -1,3 +1,4 @@
+import { readTime } from '@/common/text/relative-time.pure';
 import { cutText } from '@/common/text/text-clamp.pure';
 
 export interface CellText {
@@ -8,7 +9,7 @@ export interface CellText {
 }
 
 const MAX_CELL = 60;
-const DATE_TIME = /^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}(:\d{2}(\.\d+)?)?(Z|[+-]\d{2}(:?\d{2})?)?$/;
+const DATE_TIME = /^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}(:\d{2}(\.\d+)?)?(?<zone>Z|[+-]\d{2}(:?\d{2})?)?$/;
 
 const WHEN: Intl.DateTimeFormatOptions = {
   year: 'numeric',
@@ -23,10 +24,16 @@ export function formatCellValue(value: unknown, locale?: string): CellText {
   if (value === null || value === undefined) return { text: '—', title: '', muted: true };
   if (typeof value === 'boolean') return { text: value ? '✓' : '✗', title: String(value), muted: false };
   const title = textForm(value);
-  const time = typeof value === 'string' && DATE_TIME.test(value) ? new Date(value) : null;
-  const text =
-    time && !Number.isNaN(time.getTime()) ? time.toLocaleString(locale, WHEN) : cutText(title, MAX_CELL);
-  return { text, title, muted: false };
+  return { text: whenText(value, locale) ?? cutText(title, MAX_CELL), title, muted: false };
+}
+
+/** A time without a zone is what a clock showed somewhere: here it may never have, on the day on which clocks change. */
+function whenText(value: unknown, locale?: string): string | undefined {
+  const found = typeof value === 'string' ? DATE_TIME.exec(value) : null;
+  const time = found ? readTime(found[0]) : Number.NaN;
+  if (Number.isNaN(time)) return undefined;
+  const timeZone = found?.groups?.zone ? undefined : 'UTC';
+  return new Date(time).toLocaleString(locale, { ...WHEN, timeZone });
 }
 
 /** A value as text, the way it is edited: nothing for a missing one, JSON for what has parts. */

@@ -8,6 +8,7 @@ import { WriteProblemNote } from './write-problem-note';
 /** The frame of everything that is filled in and saved here. Enter saves, and what stands in the way is said beside the buttons. */
 export function EditorDialog({
   title,
+  about,
   description,
   width,
   busy,
@@ -20,6 +21,8 @@ export function EditorDialog({
   children,
 }: {
   title: ReactNode;
+  /** The id of what is edited, where others may look the same. */
+  about?: string;
   description?: ReactNode;
   width?: 'narrow' | 'normal' | 'wide';
   /** It is being saved. */
@@ -39,6 +42,7 @@ export function EditorDialog({
   return (
     <Modal
       title={title}
+      about={about}
       description={description}
       width={width}
       busy={locked}

@@ -2,14 +2,16 @@
  * Amounts are whole hundredths of their currency wherever they are kept, sent or added up. Only here do they become
  * text, or come from it, and then digit by digit: a fraction of a number would lose a cent now and then.
  */
-const DIGITS_ONLY = /^([+-]?)(\d*)(?:\.(\d*)|,(\d{1,2}))?$/;
+const AMOUNT = /^([+-]?)(\d*)(?:[.,](\d{0,2}))?$/;
 
-/** Whole hundredths of an amount as people type it, rounded half up; null for what is no amount. */
-export function toMinorUnits(typed: string | number): number | null {
-  const [, sign, whole = '', afterPoint, afterComma] = String(typed).trim().match(DIGITS_ONLY) ?? [];
-  const fraction = afterPoint ?? afterComma ?? '';
+/**
+ * Whole hundredths of an amount as people type it; null for what is no amount. "1.250" and "1,250" are a thousand to some and
+ * one to others: such an amount is asked for again, and none is rounded.
+ */
+export function toMinorUnits(typed: string): number | null {
+  const [, sign, whole = '', fraction = ''] = typed.trim().match(AMOUNT) ?? [];
   if (sign === undefined || whole + fraction === '') return null;
-  const cents = Number(whole + fraction.slice(0, 2).padEnd(2, '0')) + (Number(fraction[2] ?? 0) >= 5 ? 1 : 0);
+  const cents = Number(whole + fraction.padEnd(2, '0'));
   if (!Number.isSafeInteger(cents)) return null;
   return sign === '-' && cents > 0 ? -cents : cents;
 }
@@ -33,7 +35,8 @@ export function formatMoney(amount: unknown, currency: string, locale?: string):
     const format = new Intl.NumberFormat(locale, {
       style: 'currency',
       currency,
-      minimumFractionDigits: 2,
+      // Nobody writes the places of a yen, as long as there is nothing in them.
+      ...(!text.endsWith('.00') && { minimumFractionDigits: 2 }),
       maximumFractionDigits: 2,
     });
     return format.format(text as `${number}`);

@@ -1,3 +1,4 @@
+import { isRecord, parseExactly } from '@/common/daemon/json.pure';
 import { inWords, textForm } from './cell-format.pure';
 
 /** One field of the editor that every kind of business record shares. */
@@ -60,14 +61,9 @@ export async function withJsonBody<Reply>(
   if (!('body' in record)) return submit(record);
   const { body: typed, ...rest } = record;
   if (typeof typed !== 'string' || !typed.trim()) return submit(rest);
-  let body: unknown;
-  try {
-    body = JSON.parse(typed);
-  } catch {
-    return refuse(`Body must be valid JSON, ${EXAMPLE}`);
-  }
-  if (typeof body !== 'object' || body === null || Array.isArray(body))
-    return refuse(`Body must be a JSON object, ${EXAMPLE}`);
+  const body = parseExactly(typed);
+  if (body === undefined) return refuse(`Body must be valid JSON, ${EXAMPLE}`);
+  if (!isRecord(body)) return refuse(`Body must be a JSON object, ${EXAMPLE}`);
   return submit({ ...rest, body });
 }
 

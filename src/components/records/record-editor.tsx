@@ -2,6 +2,7 @@
 
 import { useRef } from 'react';
 import { useChanges } from '@/src/components/common/use-changes';
+import { textForm } from './cell-format.pure';
 import { EditorDialog } from './editor-dialog';
 import {
   type BusinessRecord,
@@ -48,6 +49,7 @@ export function BusinessRecordEditor({
   return (
     <EditorDialog
       title={title}
+      about={textForm(existing?.id)}
       busy={busy}
       locked={false}
       problem={problem}

@@ -6,12 +6,12 @@ import { fromLocalTime, initialValues, recordBody, toLocalTime, withJsonBody } f
 test.each<[string, number | null, string?]>([
   ['1.15', 115, '1.15'],
   ['19.99', 1999, '19.99'],
-  ['1.005', 101, '1.01'],
   ['.5', 50, '0.50'],
   ['-0.07', -7, '-0.07'],
   ['12,50', 1250, '12.50'],
-  // It could mean either, so it is asked again.
+  // Each could mean two amounts, so it is asked for again.
   ['1,250', null],
+  ['1.250', null],
   ['1e3', null],
   ['', null],
   ['90071992547409.91', 9_007_199_254_740_991, '90071992547409.91'],
@@ -23,6 +23,8 @@ test.each<[string, number | null, string?]>([
 test('an amount reads in its currency, and in a made-up one', () => {
   expect(formatMoney(123_456, 'USD', 'en')).toBe('$1,234.56');
   expect(formatMoney('1050', 'JPY', 'en')).toBe('¥10.50');
+  expect(formatMoney(120_000, 'JPY', 'en')).toBe('¥1,200');
+  expect(formatMoney(1200, 'KWD', 'en')).toBe('KWD\u00a012.00');
   expect(formatMoney(900, 'SHELLS', 'en')).toBe('9.00 SHELLS');
   expect(formatMoney(null, 'USD', 'en')).toBe('—');
 });
@@ -37,8 +39,15 @@ test('a cell shows what a value means and keeps the whole of it', () => {
     title: '2026-03-05T09:30:00',
   });
   expect(cell('2026-99-05T09:30:00Z').text).toBe('2026-99-05T09:30:00Z');
+  vi.stubEnv('TZ', 'Europe/Zurich');
+  // That night the clocks went from two to three.
+  expect(cell('2026-03-29 02:30:00').text).toMatch(/2:30.AM$/);
+  expect(cell('2026-03-29 02:30:00+02').text).toMatch(/1:30.AM$/);
+  vi.unstubAllEnvs();
   const long = { text: 'x'.repeat(80) };
   expect(cell(long)).toMatchObject({ text: expect.stringMatching(/^.{59}…$/), title: JSON.stringify(long) });
+  // Half an emoji would be a question mark.
+  expect(cell(`${'x'.repeat(58)}🍰🍰`).text).toBe(`${'x'.repeat(58)}…`);
   expect(inWords('cloud_-kitchen')).toBe('Cloud kitchen');
 });
 

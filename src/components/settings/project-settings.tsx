@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { deleteProject, resetProject, updateProjectSettings } from '@/src/actions/projects';
-import { changesTo } from '@/src/components/common/use-changes';
+import { changedTexts, changesTo } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import {
   Button,
@@ -47,7 +47,7 @@ function Details({ project }: { project: ProjectState }) {
   const [edits, setEdits] = useUnsavedEdits<Partial<Words>>('typed', `project ${project.id}`, {});
   const { name, description } = { ...stored, ...edits };
   const edit = (more: Partial<Words>) => setEdits((known) => changesTo(stored, { ...known, ...more }));
-  const changes = changesTo(stored, { name: name.trim(), description: description.trim() });
+  const changes = changedTexts(stored, { name, description });
 
   const [saving, save, error] = useTry(async () => {
     update(await updateProjectSettings(project.id, changes));

@@ -3,6 +3,7 @@
 import Link from 'next/link';
 import { usePathname } from 'next/navigation';
 import { type ReactNode, useState } from 'react';
+import { searchText } from '@/common/text/search-text.pure';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { cn, SearchField } from '@/src/components/kit';
 import { hasPage } from '@/src/constants/pages';
@@ -16,7 +17,7 @@ export function SettingsFrame({ children }: { children: ReactNode }) {
   const [query, setQuery] = useState('');
   const sections = settingsSections(projectId ? projectHref(projectId, 'team') : null);
   const active = activeEntry(sections, path);
-  const wanted = query.trim().toLowerCase();
+  const wanted = searchText(query.trim());
 
   return (
     <div className="flex h-full">
@@ -33,7 +34,7 @@ export function SettingsFrame({ children }: { children: ReactNode }) {
         <nav aria-label="Settings" className="flex-1 space-y-4">
           {sections.map(({ title, entries }) => {
             const shown = entries.filter(
-              ({ label, href }) => label.toLowerCase().includes(wanted) && hasPage(href),
+              ({ label, href }) => searchText(label).includes(wanted) && hasPage(href),
             );
             if (shown.length === 0) return null;
             return (

@@ -3,6 +3,7 @@ import type { AppRecord } from '@/common/records/app';
 import type { Conversation } from '@/common/records/conversation';
 import { TASK_STATUS_LABEL, taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
+import { searchText } from '@/common/text/search-text.pure';
 import type { TaskHead } from '@/src/actions/ai-agent-tasks';
 import { BUSINESS_SECTIONS, PROJECT_SURFACES } from '@/src/components/common/navigation.pure';
 import {
@@ -46,14 +47,14 @@ interface Named {
 }
 
 const found = (...texts: (string | null | undefined)[]) =>
-  texts.filter((text): text is string => Boolean(text)).map((text) => text.toLowerCase());
+  texts.filter((text): text is string => Boolean(text)).map(searchText);
 
 function matches(entry: PaletteEntry, query: string): boolean {
   return query === '' || entry.texts.some((text) => text.includes(query));
 }
 
 export function readQuery(text: string): string {
-  return text.trim().toLowerCase();
+  return searchText(text.trim());
 }
 
 const OUTCOME_ICON: Readonly<Record<string, string>> = { failed: 'failed', cancelled: 'stopped' };

@@ -2,6 +2,7 @@
 
 import { Eye } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
+import { searchText } from '@/common/text/search-text.pure';
 import { parseSkillInstallInput, type SkillSource } from '@/common/workspace/skill-source.pure';
 import { RegistrySkills } from '@/src/components/agents/registry-skills';
 import { MarkdownView } from '@/src/components/common/markdown-view';
@@ -43,9 +44,9 @@ export function AddSkillPicker({
 }) {
   const [search, setSearch] = useState('');
   const [ticked, setTicked] = useState(chosen);
-  const wanted = search.trim().toLowerCase();
+  const wanted = searchText(search.trim());
   const shown = installed
-    .filter((name) => name.toLowerCase().includes(wanted))
+    .filter((name) => searchText(name).includes(wanted))
     .sort((a, b) => Number(taken.includes(a)) - Number(taken.includes(b)) || a.localeCompare(b));
   const toggle = (name: string) =>
     setTicked(ticked.includes(name) ? ticked.filter((other) => other !== name) : [...ticked, name]);

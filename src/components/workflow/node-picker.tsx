@@ -4,6 +4,7 @@ import { ArrowLeft } from 'lucide-react';
 import { useState } from 'react';
 import { listOf } from '@/common/records/schema';
 import { NodeType } from '@/common/records/workflow';
+import { searchText } from '@/common/text/search-text.pure';
 import {
   getNodeColors,
   getNodeIcon,
@@ -47,11 +48,13 @@ function Picker({ onClose, onPick }: { onClose: () => void; onPick: (type: NodeT
   const categories = [...new Set(types.flatMap((type) => type.category || []))].sort(
     (a, b) => placeOf(a) - placeOf(b),
   );
-  const words = search.trim().toLowerCase();
+  const words = searchText(search.trim());
   const shown = types
     .filter((type) =>
       words
-        ? [type.display_name, type.name, type.description].some((text) => text?.toLowerCase().includes(words))
+        ? [type.display_name, type.name, type.description].some((text) =>
+            searchText(text ?? '').includes(words),
+          )
         : type.category === category,
     )
     .sort((a, b) => a.display_name.localeCompare(b.display_name));

@@ -1,7 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import { isRecord, parseJson } from '@/common/daemon/json.pure';
+import { isRecord, parseExactly } from '@/common/daemon/json.pure';
 import { Button, FoldMark, Textarea } from '@/src/components/kit';
 import type { WorkflowParameters } from './workflow-daemon-client';
 
@@ -20,11 +20,11 @@ export function ParametersField({
   const change = (next: string) => {
     setText(next);
     setError(null);
-    const value = parseJson(next);
+    const value = parseExactly(next);
     if (isRecord(value)) onParametersChange(value);
   };
   const check = () => {
-    const value = parseJson(text);
+    const value = parseExactly(text);
     if (value === undefined) setError('Invalid JSON');
     else setError(isRecord(value) ? null : 'Parameters are a JSON object: {"name": "value"}');
   };

@@ -3,7 +3,7 @@
 import { Cloud, Monitor, Play } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
-import { parseJson } from '@/common/daemon/json.pure';
+import { parseExactly } from '@/common/daemon/json.pure';
 import type { ExecutionReply, Workflow } from '@/common/records/workflow';
 import { Button, ErrorNote, Field, Modal, Textarea, useBusy } from '@/src/components/kit';
 import { allSaved } from './unsaved-work';
@@ -39,7 +39,7 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
   const [running, run] = useBusy(async () => {
     if (unsupported) return;
     setError(null);
-    const inputData = parseJson(text);
+    const inputData = parseExactly(text);
     if (inputData === undefined) return setError('Invalid JSON input');
     // The last changes of an editor that was just left may still be on their way.
     await allSaved();

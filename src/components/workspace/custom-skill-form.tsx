@@ -6,6 +6,7 @@ import {
   parseSkillInstallInput,
   readInstallCommand,
 } from '@/common/workspace/skill-source.pure';
+import { withoutSent } from '@/src/components/common/drafts';
 import { Button, ErrorNote, Field, Input, Mono, useBusy } from '@/src/components/kit';
 import { installSkill, type SkillTarget } from './skill-target';
 
@@ -36,8 +37,8 @@ export function CustomSkillForm({
     try {
       const result = await installSkill(target, source.repo, source.skill ?? '');
       if (result.success) {
-        setRepository('');
-        setSkill('');
+        setRepository(withoutSent(repository));
+        setSkill(withoutSent(skill));
         setMessage({ success: true, text: 'Skill installed successfully!' });
       } else setMessage({ success: false, text: result.error || 'Installation failed' });
       await onInstalled();

@@ -111,12 +111,24 @@ async function addUser(call: Call) {
     `INSERT INTO "user" ("id", "name", "email", "emailVerified") VALUES ($1, $2, $3, $4) RETURNING ${USER}`,
     [id, fields.name ?? email.split('@')[0], email, fields.email_verified],
   );
+  await givePassword(call, id, fields.password);
+  return created(user);
+}
+
+/** Whoever came in with an account from elsewhere has none until now. */
+async function givePassword(call: Call, user: string, password: string): Promise<void> {
+  const hash = await hashPassword(password);
+  const known = await query(
+    call,
+    `UPDATE "account" SET "password" = $1 WHERE "userId" = $2 AND "providerId" = 'credential' RETURNING "id"`,
+    [hash, user],
+  );
+  if (known.length > 0) return;
   await query(
     call,
-    'INSERT INTO "account" ("id", "accountId", "providerId", "userId", "password") VALUES ($1, $2, $3, $2, $4)',
-    [randomUUID(), id, 'credential', await hashPassword(fields.password)],
+    `INSERT INTO "account" ("id", "accountId", "providerId", "userId", "password") VALUES ($1, $2, 'credential', $2, $3)`,
+    [randomUUID(), user, hash],
   );
-  return created(user);
 }
 
 /** Runs a statement on one user of the database, who must exist. */
@@ -138,11 +150,7 @@ async function setPassword(call: Call) {
   const id = await onUser(call);
   const { password } = readNew({ password: required(text()) }, call.body);
   checkPassword(password);
-  await query(
-    call,
-    `UPDATE "account" SET "password" = $1 WHERE "userId" = $2 AND "providerId" = 'credential'`,
-    [await hashPassword(password), id],
-  );
+  await givePassword(call, id, password);
   return { ok: true };
 }
 

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import type { ApiOperation, SavedRequest } from '@/common/apps/api-calls';
+import { searchText } from '@/common/text/search-text.pure';
 import { cn, SearchField } from '@/src/components/kit';
 
 /** By id: one call that the team keeps, or one operation of the service. */
@@ -24,9 +25,9 @@ export function CallList({
   onChoose: (chosen: Chosen) => void;
 }) {
   const [search, setSearch] = useState('');
-  const words = search.trim().toLowerCase();
+  const words = searchText(search.trim());
   const found = operations.filter(({ method, path, summary }) =>
-    `${method} ${path} ${summary}`.toLowerCase().includes(words),
+    searchText(`${method} ${path} ${summary}`).includes(words),
   );
   return (
     <nav

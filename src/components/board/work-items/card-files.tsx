@@ -18,6 +18,7 @@ export function CardFiles(card: { projectId: string; cardId: string }) {
   const { data, error, reload } = useQuarnFetch(path);
   /** Why it failed; null when it is there. */
   const send = async (file: File): Promise<string | null> => {
+    if (file.size === 0) return 'It is empty.';
     const dataBase64 = (await readAsDataUrl(file)).split(',')[1] ?? '';
     const body = { fileName: file.name, mimeType: file.type, dataBase64 };
     const reply = await call({ path, method: 'POST', body });

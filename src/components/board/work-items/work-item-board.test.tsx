@@ -82,7 +82,10 @@ test('an agent gets a card as it was just written, and nothing else of it is wri
 });
 
 test('labels that somebody else changed while a card was open stay so', async () => {
-  const card = { id: 'c', title: 'Door', description: 'Blue.', status: 'backlog', labels: ['bug', 'web'] };
+  // Agents end their texts with a line break.
+  const unset = { priority: 'normal', ownerHuman: null, delegateAgentType: null };
+  const words = { title: 'Door', description: 'Blue.\n', labels: ['bug', 'web'] };
+  const card = { id: 'c', status: 'backlog', ...words, ...unset };
   const bodies: unknown[] = [];
   window.quarnApi = {
     fetch: async ({ path, body }) => {
@@ -98,7 +101,7 @@ test('labels that somebody else changed while a card was open stay so', async ()
   await userEvent.click(await screen.findByRole('button', { name: /Door/ }));
   await userEvent.type(screen.getByRole('textbox', { name: 'Labels' }), ', urgent');
   await userEvent.click(screen.getByRole('button', { name: 'Save' }));
-  await expect.poll(() => bodies).toMatchObject([{ labels: ['web', 'design', 'urgent'] }]);
+  await expect.poll(() => bodies).toEqual([{ labels: ['web', 'design', 'urgent'] }]);
 });
 
 test('a card has its files, and tells what its own agent said', { timeout: 60_000 }, async () => {

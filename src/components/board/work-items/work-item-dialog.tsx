@@ -44,11 +44,14 @@ const wordsOf = (text: string) => [
   ),
 ];
 
+/** What is stored, as the form would send it. */
+const asSent = (value: unknown) => (typeof value === 'string' ? value.trim() || null : value);
+
 /** Only what was changed here: meanwhile an agent may have moved the card on. */
 const changesOf = (item: WorkItemRow, written: object) =>
   Object.fromEntries(
     Object.entries(written).filter(
-      ([name, value]) => JSON.stringify(value) !== JSON.stringify(item[name as keyof WorkItemRow]),
+      ([name, value]) => JSON.stringify(value) !== JSON.stringify(asSent(item[name as keyof WorkItemRow])),
     ),
   );
 

@@ -85,6 +85,7 @@ export function DealEditor({
   return (
     <EditorDialog
       title={deal ? `Edit ${deal.title}` : 'New deal'}
+      about={deal?.id}
       busy={busy}
       problem={problem}
       submitLabel={deal ? 'Save changes' : 'Create deal'}

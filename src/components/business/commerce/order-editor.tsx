@@ -118,6 +118,7 @@ export function OrderEditor({
             ? 'New test order'
             : 'New order'
       }
+      about={order?.id}
       width="wide"
       busy={busy}
       problem={problem}

@@ -3,6 +3,7 @@
 import { useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { Customer, Order } from '@/common/records/commerce';
+import { searchText } from '@/common/text/search-text.pure';
 import { useBusinessConfig } from '@/src/components/business/use-business-config';
 import { SearchField } from '@/src/components/kit';
 import { formatMoney } from '@/src/components/records/money.pure';
@@ -49,12 +50,12 @@ export function OrdersTab({ projectId }: { projectId: string }) {
       mode,
     },
   );
-  const wanted = search.trim().toLowerCase();
+  const wanted = searchText(search.trim());
   const customerOf = (order: Order) => customers.find(({ id }) => id === order.customer_id);
   const matching = all.filter((order) => {
     const customer = customerOf(order);
     return [order.order_number, customer && customerName(customer)].some((text) =>
-      (text ?? '').toLowerCase().includes(wanted),
+      searchText(text ?? '').includes(wanted),
     );
   });
   const page = usePage(matching);

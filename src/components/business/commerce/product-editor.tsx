@@ -94,6 +94,7 @@ export function ProductEditor({
   return (
     <EditorDialog
       title={product ? `Edit ${product.name}` : 'New product'}
+      about={product?.id}
       width="wide"
       busy={busy}
       incomplete={uploads > 0}

@@ -66,6 +66,7 @@ export function RowEditorDialog({
   return (
     <EditorDialog
       title={existing ? `Edit ${table}` : `Add to ${table}`}
+      about={id}
       busy={busy}
       incomplete={isLost}
       problem={problem}

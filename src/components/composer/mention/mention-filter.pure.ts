@@ -1,6 +1,7 @@
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { MENTION_TYPES, type MentionType } from '@/common/mentions/mention-tokens.pure';
 import { flag, id, optional, optionalText, type Read, record, textOr, wordOf } from '@/common/records/schema';
+import { searchText } from '@/common/text/search-text.pure';
 
 /** One thing that can be mentioned, as the list offers it. */
 export const MentionItem = record({
@@ -134,10 +135,10 @@ const contextItem = ({ type, label, value, url, icon }: ContextTag): MentionItem
 });
 
 export function filterMentions(items: readonly MentionItem[], query: string): readonly MentionItem[] {
-  const wanted = query.toLowerCase();
+  const wanted = searchText(query);
   if (!wanted) return items;
   // A blank ends what is typed after the "@", so that "opsportal" means the Ops Portal.
   return items.filter(({ label, description = '' }) =>
-    [label, label.replace(/\s+/g, ''), description].some((text) => text.toLowerCase().includes(wanted)),
+    [label, label.replace(/\s+/g, ''), description].some((text) => searchText(text).includes(wanted)),
   );
 }

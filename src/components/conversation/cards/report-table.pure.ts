@@ -1,4 +1,5 @@
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import { searchText } from '@/common/text/search-text.pure';
 import { anything, flag, number, type record, records, text } from './card-data.pure';
 
 /** How the tables of a report are searched and sorted. */
@@ -57,10 +58,10 @@ export function arrangeRows<T extends TableRow>(
   search: string,
   sort: TableSort | null,
 ): readonly T[] {
-  const wanted = search.toLowerCase();
+  const wanted = searchText(search);
   const found = wanted
     ? rows.filter(({ cells }) =>
-        Object.values(cells).some((value) => cellText(value).toLowerCase().includes(wanted)),
+        Object.values(cells).some((value) => searchText(cellText(value)).includes(wanted)),
       )
     : rows;
   if (!sort) return found;

@@ -4,6 +4,7 @@ import { CircleAlert, CircleCheck, Eye, Folder, FolderOpen, Pencil, X } from 'lu
 import { type FormEvent, useState } from 'react';
 import type { FolderCheck } from '@/common/records/desktop-configuration';
 import { addAllowedFolder, checkFolders, saveFilesystemConfig } from '@/src/actions/desktop-configuration';
+import { withoutSent } from '@/src/components/common/drafts';
 import { useKeptChanges } from '@/src/components/common/use-changes';
 import { Button, IconButton, Input, Mono, StatusPill } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
@@ -68,7 +69,7 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
     try {
       const changed = await addAllowedFolder({ ...owner, path: added });
       onView(changed);
-      setPath('');
+      setPath(withoutSent(wanted));
       // It may have been taken from the list here, and not saved yet.
       const isListed = folders.some((folder) => folder.path === added);
       const again = changed.filesystem.allowedDirectories.find((folder) => folder.path === added);

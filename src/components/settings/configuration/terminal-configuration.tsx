@@ -8,6 +8,7 @@ import {
   removeBlockedCommand,
   saveTerminalConfig,
 } from '@/src/actions/desktop-configuration';
+import { withoutSent } from '@/src/components/common/drafts';
 import { useKeptChanges } from '@/src/components/common/use-changes';
 import { Button, IconButton, Input, Mono, Switch } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
@@ -83,7 +84,7 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
     saving.setError(null);
     try {
       onView(await addBlockedCommand({ ...owner, command: added }));
-      setCommand('');
+      setCommand(withoutSent(command));
     } catch (error) {
       console.error('Failed to add blocked command:', error);
       saving.setError('Failed to add blocked command. Save your config first.');

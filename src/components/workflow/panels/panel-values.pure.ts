@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '@/common/daemon/json.pure';
+import { isRecord, parseExactly } from '@/common/daemon/json.pure';
 import type { WorkflowParameters } from '@/src/components/workflow/workflow-daemon-client';
 
 /** Between the parameters of a node and what their fields show. */
@@ -17,7 +17,7 @@ export function shownText(value: unknown): string {
 
 /** JSON as its value, so that texts in it can't change what it means; anything else, such as a reference, as typed. */
 export function readJsonField(text: string): unknown {
-  return text.trim() ? (parseJson(text) ?? text) : undefined;
+  return text.trim() ? (parseExactly(text) ?? text) : undefined;
 }
 
 export interface Header {

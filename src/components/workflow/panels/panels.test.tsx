@@ -66,6 +66,9 @@ test('JSON is stored as its value, and as text where it holds references', async
   await type('Where Conditions', '{ "id": 1 }');
   expect(field('Where Conditions').value).toBe('{ "id": 1 }');
   expect(stored).toEqual({ where: { id: 1 }, data: { kept: true } });
+  // A number would be rounded, and choose another row.
+  await type('Where Conditions', '{"id": 1234567890123456789}');
+  expect(stored).toMatchObject({ where: { id: '1234567890123456789' } });
   await type('Where Conditions', '{"id": {{$input.body.id}}}');
   await type('Limit', '0');
   expect(stored).toEqual({ where: '{"id": {{$input.body.id}}}', limit: 0, data: { kept: true } });
