@@ -4,11 +4,7 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
 export const readAsDataUrl = (file: File) =>
   new Promise<string>((done, fail) => {
     const reader = new FileReader();
-    reader.onload = () => {
-      const address = String(reader.result);
-      // Of an empty file browsers say no more than "data:", which would be taken for its content.
-      done(address.includes(',') ? address : 'data:;base64,');
-    };
+    reader.onload = () => done(String(reader.result));
     reader.onerror = () =>
       fail(new Error(`“${file.name}” can’t be read any more. Attach it again, or remove it.`));
     reader.readAsDataURL(file);

@@ -4,6 +4,7 @@ import { Check, MousePointerClick, RefreshCw, X } from 'lucide-react';
 import { useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import type { ConnectedAccount } from '@/common/records/connection';
+import { readTime } from '@/common/text/relative-time.pure';
 import { Button } from '@/src/components/kit';
 import { AccountCard } from './account-card';
 import { ConnectionActionsDialog } from './connection-actions-dialog';
@@ -16,7 +17,11 @@ const TIME = new Intl.DateTimeFormat('en-US', {
   hour: '2-digit',
   minute: '2-digit',
 });
-const timeOf = (value: string | null) => (value ? TIME.format(new Date(value)) : '—');
+/** Other companies tell it, so it may be anything. */
+const timeOf = (value: string | null) => {
+  const time = readTime(value);
+  return Number.isNaN(time) ? '—' : TIME.format(time);
+};
 
 /** One connected account: whether it can be used, and what to do when it can't. */
 export function CredentialCard({
