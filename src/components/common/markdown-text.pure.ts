@@ -71,7 +71,7 @@ const wholePaths = (text: string) =>
   );
 
 /** Code in a line, or an address that stands by itself. */
-const CODE_OR_ADDRESS = /`[^`\n]*`|(?<![(<["'=\w])https?:\/\/[^\s<>`]+/gi;
+const CODE_OR_ADDRESS = /`[^`\n]*`|(?<![(<["'=\w])https?:\/\/[^\s<>`|]+/gi;
 
 /** Where no blank is written behind an address, all that follows would be taken for a part of it. */
 const wholeAddresses = (text: string) =>
