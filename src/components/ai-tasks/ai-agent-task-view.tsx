@@ -120,7 +120,7 @@ export function AIAgentTaskView({
               onBegun={() => onAnswered?.()}
             >
               {isLoadingSteps ? <Spinner label="Loading..." /> : records({ task, steps, artifacts })}
-              {stepsError ? <ErrorNote reason={stepsError} /> : null}
+              {stepsError ? <ErrorNote reason={stepsError} onRetry={onAnswered} /> : null}
               {followUpTasks.map(records)}
             </TaskTalk>
           </KeepsState>

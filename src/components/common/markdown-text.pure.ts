@@ -13,7 +13,7 @@ interface Piece {
 const FENCE = /^((?:\s|>|[-*+]\s|\d{1,9}[.)]\s)*)(`{3,}(?!.*`)|~{3,})/;
 
 /** Cuts a text at its fenced code blocks. A block that is never closed goes on to the end. */
-function splitAtFences(text: string): Piece[] {
+export function splitAtFences(text: string): Piece[] {
   const pieces: Piece[] = [];
   let lines: string[] = [];
   let fence: { before: string; mark: string } | null = null;
@@ -71,7 +71,7 @@ const wholePaths = (text: string) =>
   );
 
 /** Code in a line, or an address that stands by itself. */
-const CODE_OR_ADDRESS = /`[^`\n]*`|(?<![(<["'=\w])https?:\/\/[^\s<>`]+/gi;
+const CODE_OR_ADDRESS = /`[^`\n]*`|(?<![(<["'=\w])https?:\/\/[^\s<>`|]+/gi;
 
 /** Where no blank is written behind an address, all that follows would be taken for a part of it. */
 const wholeAddresses = (text: string) =>

@@ -32,6 +32,10 @@ test.each([
     'http://a.test/größe http://a.test:80を',
     '<p><a href="http://a.test/gr%C3%B6%C3%9Fe">http://a.test/größe</a> <a href="http://a.test:80">http://a.test:80</a>を</p>',
   ],
+  [
+    '|http://a.test:80|は|\n|-|-|',
+    '<table>\n<thead>\n<tr>\n<th><a href="http://a.test:80">http://a.test:80</a></th>\n<th>は</th>\n</tr>\n</thead>\n</table>',
+  ],
   ['', ''],
 ])('%j becomes clean HTML', async (text, html) => {
   expect(await processMarkdown(text)).toBe(html);

@@ -1,42 +1,71 @@
 import { firstText } from '@/common/daemon/json.pure';
 import { isFinished } from '@/common/tasks/task-status.pure';
 import { readTime } from '@/common/text/relative-time.pure';
+import { splitAtFences } from './markdown-text.pure';
 
 export interface SummaryProse {
   lead: string | null;
   bullets: string[];
   paragraphs: string[];
+  /** Taken apart, all of it makes no sense: it has headings, tables, code, or lists between its paragraphs. */
+  asWritten?: true;
 }
 
 const BULLET = /^(?:[-*•]|\d+[.)])\s+/;
+const HEADING = /^(?:#{1,6}\s|[-*_]{3,}$)/;
+const ROW = /^[|>]/;
 
 /** A closing message as a card shows it: its first sentence, what was done, and the rest. */
 export function summaryProse(text: string): SummaryProse {
   const prose: SummaryProse = { lead: null, bullets: [], paragraphs: [] };
-  for (const block of text.trim().split(/\n[ \t]*(?:\r?\n[ \t]*)+/)) {
-    const lines = block
-      .split('\n')
-      .map((line) => line.trim())
-      .filter(Boolean);
-    if (lines.length === 0) continue;
-    if (lines.every((line) => BULLET.test(line))) {
-      prose.bullets.push(...lines.map((line) => line.replace(BULLET, '')));
-    } else if (prose.lead === null && prose.bullets.length === 0) {
-      prose.lead = lines.join(' ');
-    } else {
-      prose.paragraphs.push(lines.join(' '));
-    }
+  for (const { code, text: piece } of splitAtFences(text.trim())) {
+    if (code) {
+      prose.paragraphs.push(piece);
+      prose.asWritten = true;
+    } else for (const block of piece.split(/\n[ \t]*(?:\r?\n[ \t]*)+/)) readBlock(block, prose);
   }
   return prose;
+}
+
+function readBlock(block: string, prose: SummaryProse): void {
+  const { bullets, paragraphs } = prose;
+  let said = '';
+  const tell = () => {
+    if (said && prose.lead === null && bullets.length === 0) prose.lead = said;
+    else if (said) paragraphs.push(said);
+    said = '';
+  };
+  let isList = false;
+  for (const written of block.split('\n')) {
+    const line = written.trim();
+    if (BULLET.test(line)) {
+      tell();
+      if (paragraphs.length > 0) prose.asWritten = true;
+      bullets.push(line.replace(BULLET, ''));
+      isList = true;
+    } else if (HEADING.test(line) || ROW.test(line)) {
+      tell();
+      if (ROW.test(line)) paragraphs.push(line);
+      prose.asWritten = true;
+      isList = false;
+    } else if (isList && /^\s/.test(written)) {
+      bullets.push(`${bullets.pop()} ${line}`);
+    } else if (line) {
+      said += said ? ` ${line}` : line;
+      isList = false;
+    }
+  }
+  tell();
 }
 
 export const SHOWN_BULLETS = 4;
 
 /** Whether a card shows only the beginning until it is asked for all. */
 export const isLongSummary = ({ lead, bullets, paragraphs }: SummaryProse) =>
-  bullets.length > SHOWN_BULLETS ||
-  paragraphs.length > 1 ||
-  (lead ?? '').length + paragraphs.join('').length > 420;
+  (lead !== null || bullets.length > 0) &&
+  (bullets.length > SHOWN_BULLETS ||
+    paragraphs.length > 1 ||
+    (lead ?? '').length + paragraphs.join('').length > 420);
 
 /** What a finished subtask left to be read. */
 export interface SummarySources {

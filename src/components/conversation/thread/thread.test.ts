@@ -381,6 +381,15 @@ it('makes a card out of a closing message', () => {
       paragraphs: ['Look at it on a phone.'],
     },
   );
+  // What has an order of its own is shown in it, once it is shown whole.
+  const report =
+    'I changed:\n- the cart\n  and its prices\n\n## Try it\n```\nnpm ci\n\nnpm start\n```\n| a |';
+  expect(summaryProse(report)).toEqual({
+    lead: 'I changed:',
+    bullets: ['the cart and its prices'],
+    paragraphs: ['```\nnpm ci\n\nnpm start\n```', '| a |'],
+    asWritten: true,
+  });
   expect([
     isLongSummary(summaryProse('- a\n- b\n- c\n- d')),
     isLongSummary(summaryProse('x'.repeat(421))),
