@@ -110,6 +110,7 @@ test.each([
     await saveCronJob('p', job(value, unit));
     await restart();
     await pass(minutes / 2);
+    await recorded(tasks.length);
     await restart();
     await pass(minutes / 2);
     expect(times()).toEqual(expected);

@@ -34,7 +34,8 @@ export function cdpNodesToTree(nodes: readonly ProtocolNode[] = []): RawAXNode |
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   const convert = ({ role, name, value, description, childIds = [] }: ProtocolNode): RawAXNode => ({
     role: textOf(role) || 'none',
-    name: textOf(name),
+    // Some browsers keep the blanks around a label.
+    name: textOf(name)?.trim(),
     value: value?.value as RawAXNode['value'],
     description: textOf(description),
     children: childIds.flatMap((id) => byId.get(id) ?? []).map(convert),
