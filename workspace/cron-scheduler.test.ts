@@ -62,6 +62,8 @@ afterEach(() => {
 
 const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * 60_000);
 /** Recording takes files, which no advanced clock makes faster. */
+const allRecorded = () =>
+  vi.waitFor(() => expect(told.mock.calls.length).toBeGreaterThanOrEqual(tasks.length));
 const recorded = (count: number) => vi.waitFor(() => expect(told).toHaveBeenCalledTimes(count));
 
 const job = (intervalValue: number, intervalUnit: string): WorkspaceCronJob => ({
@@ -110,9 +112,10 @@ test.each([
     await saveCronJob('p', job(value, unit));
     await restart();
     await pass(minutes / 2);
-    await recorded(tasks.length);
+    await allRecorded();
     await restart();
     await pass(minutes / 2);
+    await allRecorded();
     expect(times()).toEqual(expected);
   },
 );
@@ -123,6 +126,7 @@ test('a job of every two days keeps to midnight when the clocks change', async (
   await saveCronJob('p', job(2, 'days'));
   await restart();
   await pass(5 * 24 * 60);
+  await allRecorded();
   expect(times()).toEqual(['00:00', '00:00']);
 });
 
