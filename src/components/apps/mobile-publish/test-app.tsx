@@ -55,7 +55,8 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
   useEffect(() => {
     if (hasArrived) setMessage((now) => (now === sent?.message ? '' : now));
   }, [hasArrived, sent]);
-  const unread = error ?? (updates.data ? null : updates.error) ?? (builds.data ? null : builds.error);
+  const unread =
+    (ready ? null : error) ?? (updates.data ? null : updates.error) ?? (builds.data ? null : builds.error);
   if (unread) return <ErrorNote reason={unread.message} onRetry={reload} />;
   if (!ready || !updates.data || !builds.data) return <Spinner label="Looking at your test app…" />;
 
