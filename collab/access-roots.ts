@@ -21,12 +21,7 @@ export const rememberChosenFolder = (folder: string): void => chosenFolders.add(
 export const approveDirectory = (folder: string): Promise<Done> =>
   done(async () => {
     const path = resolve(folder);
-    const found = await stat(path).catch((error: NodeJS.ErrnoException) => {
-      throw error.code === 'ENOENT'
-        ? new Error(`There is no folder ${path} on this computer any more.`)
-        : error;
-    });
-    if (!found.isDirectory()) throw new Error('Path is not a directory');
+    if (!(await stat(path)).isDirectory()) throw new Error('Path is not a directory');
     if (!(await isApproved(path)) && !chosenFolders.has(path) && !(await askFor(path))) {
       throw new Error(`Brimlet was not allowed to work in ${path}.`);
     }
