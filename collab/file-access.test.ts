@@ -61,7 +61,7 @@ test('pages stay in the app folders, whatever dots and links say', async () => {
   expect(await readText(theirs)).toBe('theirs');
   expect(await renameEntry(theirs, join(app, 'docs/Theirs.txt'))).toEqual({ success: true });
   // What can't be is refused for that, and for nothing else.
-  await expect(createFile(join(app, 'docs/Theirs.txt/x.md'))).rejects.toThrow(/^E(EXIST|NOTDIR)/);
+  await expect(createFile(join(app, 'docs/Theirs.txt/x.md'))).rejects.toThrow('ENOTDIR');
   await expect(createFile(join(app, 'x'.repeat(300)))).rejects.toThrow('ENAMETOOLONG');
   const beyond = join(app, 'beyond');
   symlinkSync(join(secret, 'x'), beyond);

@@ -29,26 +29,14 @@ export function resolveInsideSync(root: string, path: string): string | undefine
   return realRoot && realWanted && isInside(realRoot, realWanted) ? wanted : undefined;
 }
 
-/** There is nothing at the path, or can't be: it leads through a file, or a name in it is too long. */
-const ABSENT: ReadonlySet<string | undefined> = new Set(['ENOENT', 'ENOTDIR', 'ENAMETOOLONG']);
-
-function isThereSync(path: string): boolean {
-  try {
-    lstatSync(path);
-    return true;
-  } catch {
-    return false;
-  }
-}
-
 function nearestRealSync(path: string): string | undefined {
   const missing: string[] = [];
   for (let at = path; ; at = dirname(at)) {
     try {
       return join(realpathSync(at), ...missing);
     } catch (error) {
-      if (!ABSENT.has((error as NodeJS.ErrnoException).code) || dirname(at) === at) return undefined;
-      if (isThereSync(at)) return undefined;
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || dirname(at) === at) return undefined;
+      if (lstatSync(at, { throwIfNoEntry: false })) return undefined;
       missing.unshift(basename(at));
     }
   }
@@ -61,7 +49,7 @@ async function nearestReal(path: string): Promise<string | undefined> {
     try {
       return join(await realpath(at), ...missing);
     } catch (error) {
-      if (!ABSENT.has((error as NodeJS.ErrnoException).code) || dirname(at) === at) return undefined;
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || dirname(at) === at) return undefined;
       if (
         await lstat(at).then(
           () => true,
