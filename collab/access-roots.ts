@@ -1,8 +1,8 @@
-import { realpath, stat } from 'node:fs/promises';
+import { lstat, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import type { Done } from '@/common/channels/files';
 import { appsRoot } from '@/system/home-paths';
-import { resolveInside } from '@/system/safe-path';
+import { isInside, resolveInside } from '@/system/safe-path';
 import { askOwner } from './ask-owner';
 import { done } from './done';
 import { pathMemory } from './path-memory';
@@ -21,12 +21,7 @@ export const rememberChosenFolder = (folder: string): void => chosenFolders.add(
 export const approveDirectory = (folder: string): Promise<Done> =>
   done(async () => {
     const path = resolve(folder);
-    const found = await stat(path).catch((error: NodeJS.ErrnoException) => {
-      throw error.code === 'ENOENT'
-        ? new Error(`There is no folder ${path} on this computer any more.`)
-        : error;
-    });
-    if (!found.isDirectory()) throw new Error('Path is not a directory');
+    if (!(await stat(path)).isDirectory()) throw new Error('Path is not a directory');
     if (!(await isApproved(path)) && !chosenFolders.has(path) && !(await askFor(path))) {
       throw new Error(`Brimlet was not allowed to work in ${path}.`);
     }
@@ -41,7 +36,7 @@ export const forgetApprovedRoots = (): void => approvedRoots.clear();
 export async function validatePath(target: string): Promise<string> {
   const path = resolve(target);
   if (await isApproved(path)) return path;
-  throw denied(path);
+  throw await whyNot(path);
 }
 
 /** For reading only: the single files that were granted count as well. */
@@ -53,7 +48,7 @@ export async function validateReadPath(target: string): Promise<string> {
 export async function validateEntry(target: string): Promise<string> {
   const path = resolve(target);
   if (await isApproved(dirname(path))) return path;
-  throw denied(path);
+  throw await whyNot(path);
 }
 
 async function isApproved(path: string): Promise<boolean> {
@@ -61,8 +56,19 @@ async function isApproved(path: string): Promise<boolean> {
   return false;
 }
 
-const denied = (path: string) =>
-  new Error(`Access denied: path "${path}" is not under an approved directory`);
+/** Where nothing can be, such as behind a file or under too long a name, the system says so. */
+async function whyNot(path: string): Promise<Error> {
+  const isMeant = [...approvedRoots].some((root) => isInside(root, path));
+  const fault: NodeJS.ErrnoException | null = isMeant
+    ? await lstat(path).then(
+        () => null,
+        (error) => error,
+      )
+    : null;
+  return fault && fault.code !== 'ENOENT'
+    ? fault
+    : new Error(`Access denied: path "${path}" is not under an approved directory`);
+}
 
 /** Names the folder that a link leads to, since that is what would be opened up. */
 async function askFor(path: string): Promise<boolean> {

@@ -60,6 +60,12 @@ test('pages stay in the app folders, whatever dots and links say', async () => {
   expect(await renameEntry(note, theirs)).toEqual({ success: false, error: 'File already exists' });
   expect(await readText(theirs)).toBe('theirs');
   expect(await renameEntry(theirs, join(app, 'docs/Theirs.txt'))).toEqual({ success: true });
+  // What can't be is refused for that, and for nothing else.
+  await expect(createFile(join(app, 'docs/Theirs.txt/x.md'))).rejects.toThrow('ENOTDIR');
+  await expect(createFile(join(app, 'x'.repeat(300)))).rejects.toThrow('ENAMETOOLONG');
+  const beyond = join(app, 'beyond');
+  symlinkSync(join(secret, 'x'), beyond);
+  await expect(writeText(beyond, 'mine')).rejects.toThrow('Access denied');
   const docs = join(app, 'docs');
   expect(await renameEntry(docs, join(docs, 'old/docs'))).toMatchObject({
     error: expect.stringMatching(/^docs can’t be put into itself/),
@@ -102,7 +108,7 @@ test('another folder opens up when its owner chose it or says yes, and is known 
   expect(await approveDirectory(secret)).toEqual({ success: false, error: 'Path is not a directory' });
   expect(await approveDirectory(join(home, 'gone'))).toEqual({
     success: false,
-    error: `There is no folder ${join(home, 'gone')} on this computer any more.`,
+    error: `There is no ${join(home, 'gone')} on this computer any more.`,
   });
   expect(await approveDirectory(work)).toMatchObject({ success: false });
   expect(box.asked).toEqual([expect.stringContaining(work)]);

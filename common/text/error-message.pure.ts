@@ -17,7 +17,8 @@ const WORDLESS = /^\s*(?:Upstream \d+\s*$|The server refused this \(5\d\d\) with
 const UNREACHABLE = /^Couldn't reach (?:Brimlet \(|the service)/;
 
 /** The system's own: "ENOTDIR: not a directory, mkdir '/home/ada/Brimlet'". */
-const OF_THE_SYSTEM = /^(?:Error(?: invoking remote method '[^']+')?: )*E[A-Z]+: ([^,]+), \w+(?: '([^']+)')?/;
+const OF_THE_SYSTEM =
+  /^(?:Error(?: invoking remote method '[^']+')?: )*(E[A-Z]+): ([^,]+), \w+(?: '([^']+)')?/;
 
 /** A failure as it is shown: what doesn't speak to a person is told as what it means to them. */
 export function failureInWords(reason: string): string {
@@ -25,7 +26,8 @@ export function failureInWords(reason: string): string {
   if (WORDLESS.test(said)) return 'Brimlet’s cloud can’t answer right now. Try again in a moment.';
   if (UNREACHABLE.test(said))
     return 'Brimlet’s cloud can’t be reached right now. Check your connection, then try again.';
-  const [, what, place] = OF_THE_SYSTEM.exec(said) ?? [];
+  const [, code, what, place] = OF_THE_SYSTEM.exec(said) ?? [];
+  if (code === 'ENOENT' && place) return `There is no ${place} on this computer any more.`;
   if (what) return `This computer refused it: ${[what, place].filter(Boolean).join(', ')}.`;
   // Only the app itself can start it.
   if (said === 'Brimlet Code daemon not running.')

@@ -13,6 +13,7 @@ test.each([
     "Error invoking remote method 'workspace:init': Error: ENOSPC: no space left on device, write",
     /refused it: no space left on device\.$/,
   ],
+  ["ENOENT: no such file or directory, scandir '/home/ada/cakes'", /^There is no \/home\/ada\/cakes on this/],
   ['There are no credits left.', /^There are no credits left\.$/],
 ])('%s is told in words', (reason, words) => {
   expect(failureInWords(reason)).toMatch(words);

@@ -6,6 +6,7 @@ import type { DesktopBuildJob, DesktopTarget } from '@/common/apps/builds';
 import { type DesktopRelease, PublishedInstaller } from '@/common/records/desktop-release';
 import { id, readAs, record } from '@/common/records/schema';
 import { messageOf } from '@/common/text/error-message.pure';
+import { whyRefused } from '@/quarn/daemon/cloud/upstream';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { appDataFile, type WithDataFolder } from './app-data-file';
 
@@ -13,6 +14,9 @@ import { appDataFile, type WithDataFolder } from './app-data-file';
  * Puts an installer where others can load it down, and beside it the small file in which installed apps read that there is
  * a newer one. Installers are large, so they go straight to the store and never through the cloud's own API.
  */
+
+const NO_STORAGE =
+  "Brimlet could not get an upload URL for your project's storage. Check the project has storage provisioned.";
 
 /** The names that the packager gives that file. */
 const UPDATE_MANIFEST: Record<DesktopTarget, string> = {
@@ -81,11 +85,8 @@ async function publish(
   const { upstream } = daemon;
   const prefix = releasePrefix(projectId, appId);
 
-  const signed = await signUpload(upstream, artifactPath, prefix);
-  if (!signed)
-    return refuse(
-      "Brimlet could not get an upload URL for your project's storage. Check the project has storage provisioned.",
-    );
+  const { data: signed, ...refused } = await signUpload(upstream, artifactPath, prefix);
+  if (!signed) return refuse(whyRefused(refused, NO_STORAGE));
   try {
     if (!(await upload(signed.uploadUrl, artifactPath))) return refuse('Storage rejected the upload.');
   } catch (error) {
@@ -127,7 +128,7 @@ async function publishManifest(
 ) {
   try {
     if ((await stat(path)).mtimeMs < since) return undefined;
-    const signed = await signUpload(upstream, path, prefix);
+    const { data: signed } = await signUpload(upstream, path, prefix);
     return signed && (await upload(signed.uploadUrl, path)) ? signed.publicUrl : undefined;
   } catch {
     return undefined;
@@ -139,10 +140,10 @@ const contentTypeFor = (path: string) => CONTENT_TYPES[extname(path)] ?? 'applic
 /** Where a file is sent, and where it is found afterwards. */
 const UploadPlace = record({ uploadUrl: id(), publicUrl: id() });
 
-async function signUpload(upstream: DaemonParts['upstream'], path: string, prefix: string) {
+function signUpload(upstream: DaemonParts['upstream'], path: string, prefix: string) {
   const body = { filename: basename(path), content_type: contentTypeFor(path), prefix };
   const request = { method: 'POST', body, changes: [], reads: UploadPlace };
-  return (await upstream.callAbsolute('/storage/presigned-upload', request)).data;
+  return upstream.callAbsolute('/storage/presigned-upload', request);
 }
 
 /** Streamed from the disk: an installer never lies in memory. */

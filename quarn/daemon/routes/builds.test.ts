@@ -7,7 +7,7 @@ import { stopAllChildren } from '@/system/child-registry';
 import { startComputer } from '@/test/computer';
 import { fakeAgents, hang, run, write } from '@/test/fake-agents';
 
-const { home, account, daemon } = await startComputer();
+const { home, cloud, account, daemon } = await startComputer();
 const agents = fakeAgents({ only: ['npx'] });
 afterAll(() => agents.remove());
 vi.setConfig({ testTimeout: 60_000 });
@@ -97,6 +97,14 @@ describe('a phone app', () => {
   test('is built on the owner’s account, and the log never tells their token', async () => {
     expect((await call('post', 'mobile/build')).error?.message).toMatch(/^Connect your Expo account/);
     await connect();
+    // Whoever did that isn't asked for it again.
+    cloud.faults.add({ path: '*/env/EXPO_TOKEN', drop: true, times: 2 });
+    for (const [method, path] of [
+      ['post', 'build'],
+      ['get', 'updates/readiness'],
+    ] as const) {
+      expect((await call(method, `mobile/${path}`)).error?.message).toMatch(/^Couldn't reach Brimlet/);
+    }
     // Its secrets and its history are its own project's, whichever is open.
     const opened = vi
       .spyOn(daemon.daemon.parts.host, 'getDefaultProjectId')

@@ -195,8 +195,13 @@ async function readExpoToken(
 ): Promise<string | undefined> {
   if (!projectId) return undefined;
   const path = upstreamPath('projects', projectId, 'env', 'EXPO_TOKEN');
-  const { data } = await upstream.call({ path, query: { webAppId: appId }, reads: AppVariableValue });
-  return data?.value || undefined;
+  const answer = await upstream.call({ path, query: { webAppId: appId }, reads: AppVariableValue });
+  // Whoever has connected an account isn't asked for it again because the cloud can't be reached.
+  if (!answer.ok && answer.status !== 404) {
+    const why = whyRefused(answer, 'Your Expo account couldn’t be looked up. Try again.');
+    throw new Refusal(why, answer.status, answer.errorCode);
+  }
+  return answer.data?.value || undefined;
 }
 
 const eventsPath = (appId: string, projectId: string | undefined) =>

@@ -8,7 +8,7 @@ import type { AppRecord } from '@/common/records/app';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, Card, ErrorNote } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
-import { ExpoConnectDialog, useExpoConnect } from './expo-connect-dialog';
+import { ExpoConnectDialog, ExpoConnected, useExpoConnect } from './expo-connect-dialog';
 import { JobReport } from './job-report';
 import { CopyLinkRow, PublishStepRow } from './publish-rows';
 import { StepButtons, StoreListingChecklist } from './publish-steps';
@@ -69,7 +69,7 @@ export function BuildStep({
     <div className="space-y-4">
       <ul className="max-w-2xl space-y-3">
         <PublishStepRow
-          label={connected ? 'Your Expo account is connected' : 'Connect your Expo account'}
+          label={connected ? <ExpoConnected onChange={() => setAsking(true)} /> : 'Connect your Expo account'}
           state={connected ? 'done' : 'current'}
         >
           {connected === false ? (

@@ -38,6 +38,16 @@ export function useExpoConnect(projectId: string, appId: string) {
   return { token, setToken, connecting, connect };
 }
 
+/** A token can have ended, or been the wrong one. */
+export const ExpoConnected = ({ onChange }: { onChange: () => void }) => (
+  <>
+    Your Expo account is connected{' '}
+    <Button size="xs" variant="link" onClick={onChange}>
+      Change
+    </Button>
+  </>
+);
+
 export function ExpoConnectDialog({
   expo: { token, setToken, connecting, connect: save },
   onConnected,

@@ -1,8 +1,8 @@
 'use client';
 
-import { useState } from 'react';
 import type { CredentialStatus, Platform } from '@/common/apps/builds';
 import { to } from '@/common/daemon/routes';
+import { useWindowState } from '@/src/components/common/use-entered';
 import { Button, ErrorNote, Field, PanelCaption, Select } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -20,6 +20,14 @@ const TEAMS = [
   { value: 'IN_HOUSE', label: 'In-house (enterprise)' },
 ];
 
+interface StoreKey {
+  path: string;
+  ascKeyId: string;
+  ascIssuerId: string;
+  appleTeamId: string;
+  appleTeamType: string;
+}
+
 /** With what the store lets the owner in. Their key stays where it lies; only its place is noted. */
 export function StoreKeyForm({
   appId,
@@ -33,13 +41,16 @@ export function StoreKeyForm({
   onSaved: () => void;
 }) {
   const { send, busy, error } = useAppAction();
-  const [path, setPath] = useState<string | null>(known?.present ? known.path : null);
-  const [ids, setIds] = useState({
+  /** Whoever looks up the rest meanwhile finds it again. */
+  const [entered, setEntered] = useWindowState<Partial<StoreKey>>(`store key ${appId} ${platform}`, {});
+  const { path, ...ids } = {
+    path: known?.present ? known.path : null,
     ascKeyId: known?.ascKeyId ?? '',
     ascIssuerId: known?.ascIssuerId ?? '',
     appleTeamId: known?.appleTeamId ?? '',
     appleTeamType: known?.appleTeamType ?? '',
-  });
+    ...entered,
+  };
   const isApple = platform === 'ios';
   const save = async () => {
     const answer = await send(
@@ -50,7 +61,9 @@ export function StoreKeyForm({
         body: { platform, path, ...ids },
       }),
     );
-    if ('data' in answer) onSaved();
+    if (!('data' in answer)) return;
+    setEntered({});
+    onSaved();
   };
   const field = (label: string, name: keyof typeof ids, hint: string) => (
     <LabelledField
@@ -58,7 +71,7 @@ export function StoreKeyForm({
       label={label}
       hint={hint}
       value={ids[name]}
-      onChange={(text) => setIds({ ...ids, [name]: text })}
+      onChange={(text) => setEntered({ ...entered, [name]: text })}
     />
   );
   return (
@@ -79,7 +92,7 @@ export function StoreKeyForm({
             : 'Choose your Google service account key (.json)'
         }
         path={path}
-        onPick={setPath}
+        onPick={(picked) => setEntered((now) => ({ ...now, path: picked }))}
       />
       {isApple ? (
         <div className="grid gap-3 @lg:grid-cols-2">
@@ -91,7 +104,7 @@ export function StoreKeyForm({
               <Select
                 {...control}
                 value={ids.appleTeamType}
-                onChange={(appleTeamType) => setIds({ ...ids, appleTeamType })}
+                onChange={(appleTeamType) => setEntered({ ...entered, appleTeamType })}
                 options={TEAMS}
               />
             )}

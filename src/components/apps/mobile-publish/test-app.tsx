@@ -13,7 +13,7 @@ import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Input, PanelCaption, Select, Spinner } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { ExpoConnectDialog, useExpoConnect } from './expo-connect-dialog';
+import { ExpoConnectDialog, ExpoConnected, useExpoConnect } from './expo-connect-dialog';
 import { IconCheck, useAppIcon } from './icon-check';
 import { JobReport } from './job-report';
 import { asksFor, type Details, MissingDetailsForm } from './missing-details-form';
@@ -55,7 +55,8 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
   useEffect(() => {
     if (hasArrived) setMessage((now) => (now === sent?.message ? '' : now));
   }, [hasArrived, sent]);
-  const unread = error ?? (updates.data ? null : updates.error) ?? (builds.data ? null : builds.error);
+  const unread =
+    (ready ? null : error) ?? (updates.data ? null : updates.error) ?? (builds.data ? null : builds.error);
   if (unread) return <ErrorNote reason={unread.message} onRetry={reload} />;
   if (!ready || !updates.data || !builds.data) return <Spinner label="Looking at your test app…" />;
 
@@ -104,7 +105,12 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
   return (
     <div className="space-y-4">
       <ol className="space-y-3">
-        <PublishStepRow label="Connect your Expo account" state={stateOf(0)}>
+        <PublishStepRow
+          label={
+            ready.token ? <ExpoConnected onChange={() => setConnecting(true)} /> : 'Connect your Expo account'
+          }
+          state={stateOf(0)}
+        >
           {ready.token ? null : (
             <Button size="sm" variant="outline" onClick={() => setConnecting(true)}>
               Connect…
