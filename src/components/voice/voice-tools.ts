@@ -79,15 +79,13 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
     },
 
     async get_task_status({ task_id }) {
-      const { projectId, task, steps } = host();
-      const asked = spoken(task_id);
-      const id = asked || currentId();
-      if (task && task.id === id) return describeTaskStatus(task, steps);
-      if (!id || !projectId) return 'No task is currently active.';
+      const { task, steps, readTask } = host();
+      const id = spoken(task_id) || currentId();
+      if (!id) return 'No task is currently active.';
+      if (task?.id === id) return describeTaskStatus(task, steps);
       return orSay('Error looking up task', async () => {
-        const found = (await newest(projectId, 20)).find((other) => other.id === id);
-        if (found) return describeTaskStatus(found, []);
-        return asked ? `Task ${id} not found.` : 'No task is currently active.';
+        const found = await readTask(id);
+        return found ? describeTaskStatus(found.task, found.steps) : `Task ${id} not found.`;
       });
     },
 
