@@ -1,4 +1,5 @@
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
+import type { AiRequest } from '@/common/records/ai-request';
 import { messageOf } from '@/common/text/error-message.pure';
 import { getAiAgentTaskArtifacts, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
@@ -126,7 +127,7 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
     async get_pending_requests() {
       const requests = await host().readRequests();
       if (requests.length === 0) return 'No pending requests from the AI agent.';
-      return requests.map(describeAiRequest).join('\n\n');
+      return tellRequests(requests);
     },
 
     async respond_to_ai_request({ request_id, response_text, action }) {
@@ -134,6 +135,10 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
       return orSay('Error responding', async () => {
         const requests = await readRequests();
         const id = spoken(request_id);
+        // A yes meant for one question may not allow what another one asks.
+        if (!id && requests.length > 1) {
+          return `Several requests wait. Respond again with the request_id of the one that was answered.\n\n${tellRequests(requests)}`;
+        }
         const request = id ? requests.find((other) => other.id === id) : requests[0];
         if (!request) return 'No pending request found to respond to.';
         const words = spoken(response_text);
@@ -162,6 +167,16 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
     },
   } satisfies Record<string, VoiceTool>;
 }
+
+/** Where there are several, each has to be named to be answered. */
+const tellRequests = (requests: readonly AiRequest[]) =>
+  requests
+    .map((request) =>
+      requests.length > 1
+        ? `${describeAiRequest(request)} Its request_id is ${request.id}.`
+        : describeAiRequest(request),
+    )
+    .join('\n\n');
 
 /** Marks the request as spoken; pages show it without. */
 const spokenTask = (description: string, directory?: string) =>

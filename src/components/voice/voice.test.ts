@@ -228,6 +228,20 @@ test('a yes in words doesn’t stand for an app that nobody made', async () => {
   expect(respond).toHaveBeenCalledOnce();
 });
 
+test('of several questions, one is only answered by its name', async () => {
+  const respond = vi.fn(async () => ({ ok: true }) as const);
+  const asked = ['Send the letter?', 'Delete it?'].map((title, index) =>
+    record<AiRequest>({ id: `r${index}`, type: 'confirmation', title, message: '' }),
+  );
+  const host = record<VoiceHost>({ readRequests: async () => asked, respond });
+  const session = newVoiceSession({ onTask: () => {}, note: () => {} });
+  const { respond_to_ai_request: answer } = buildVoiceTools(() => host, session);
+  expect(await answer!({ response_text: 'Yes' })).toContain('Delete it? Its request_id is r1.');
+  expect(respond).not.toHaveBeenCalled();
+  await answer!({ response_text: 'Yes', request_id: 'r1' });
+  expect(respond).toHaveBeenCalledExactlyOnceWith('r1', { confirmed: true });
+});
+
 test('what can’t be read is told, beside what can, and asked for again', async () => {
   const listBrowserTabs = vi.fn(async () => [{ title: 'Bread', url: 'https://bread.example', browser: 'X' }]);
   listBrowserTabs.mockRejectedValueOnce(new Error('No browser answered.'));
