@@ -75,10 +75,13 @@ const KIND_OF_TYPE = new Map<string, AskKind>([
   ['create_app', 'create_app'],
 ]);
 
+/** A notice asks for nothing, but its agent waits until it was read. */
+const NOTED = [{ value: 'noted', label: 'Got it' }];
+
 /** The request in the shape the question cards understand. */
 export function toAgentAsk(request: Partial<AiRequest> | null | undefined): AgentAsk | undefined {
   if (!request?.id) return undefined;
-  const choices = readChoices(request.options);
+  const choices = readChoices(request.options) ?? (request.type === 'information' ? NOTED : undefined);
   const appType = firstText(request.metadata?.appType);
   const appName = firstText(request.metadata?.appName);
   let kind = KIND_OF_TYPE.get(request.type ?? 'input') ?? 'question';

@@ -139,6 +139,8 @@ it('becomes a card', () => {
     kind: 'question',
     multiple: false,
   });
+  // What only has to be read is answered with a press.
+  expect(toAgentAsk({ ...base, type: 'information' })?.choices).toHaveLength(1);
   expect(toAgentAsk({ type: 'input' })).toBeUndefined();
 });
 

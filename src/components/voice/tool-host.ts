@@ -18,6 +18,8 @@ export interface VoiceHost {
   task: AiAgentTask | null;
   steps: readonly TaskStep[];
   artifacts: readonly TaskArtifact[];
+  /** Any task of the account; null for one that there isn't. */
+  readTask(taskId: string): Promise<{ task: AiAgentTask; steps: readonly TaskStep[] } | null>;
   readRequests(): Promise<readonly AiRequest[]>;
   respond(requestId: string, response: unknown): Promise<RequestOutcome>;
   /** Hears of the task as soon as it exists, also when its agent then doesn't start. */

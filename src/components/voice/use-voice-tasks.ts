@@ -16,7 +16,7 @@ const MOST_STEPS = 300;
 const NONE: readonly VoiceTask[] = [];
 
 /** Nothing for a task that was deleted, or is another account's. Any other failure leaves what was read before. */
-async function readTask(id: string): Promise<VoiceTask | null> {
+export async function readTask(id: string): Promise<VoiceTask | null> {
   try {
     // First whether it is over: then its last words are there, too, and nobody looks again.
     const task = await getAiAgentTaskById(id);

@@ -1,4 +1,5 @@
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
+import type { AiRequest } from '@/common/records/ai-request';
 import { messageOf } from '@/common/text/error-message.pure';
 import { getAiAgentTaskArtifacts, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
@@ -79,15 +80,13 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
     },
 
     async get_task_status({ task_id }) {
-      const { projectId, task, steps } = host();
-      const asked = spoken(task_id);
-      const id = asked || currentId();
-      if (task && task.id === id) return describeTaskStatus(task, steps);
-      if (!id || !projectId) return 'No task is currently active.';
+      const { task, steps, readTask } = host();
+      const id = spoken(task_id) || currentId();
+      if (!id) return 'No task is currently active.';
+      if (task?.id === id) return describeTaskStatus(task, steps);
       return orSay('Error looking up task', async () => {
-        const found = (await newest(projectId, 20)).find((other) => other.id === id);
-        if (found) return describeTaskStatus(found, []);
-        return asked ? `Task ${id} not found.` : 'No task is currently active.';
+        const found = await readTask(id);
+        return found ? describeTaskStatus(found.task, found.steps) : `Task ${id} not found.`;
       });
     },
 
@@ -128,7 +127,7 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
     async get_pending_requests() {
       const requests = await host().readRequests();
       if (requests.length === 0) return 'No pending requests from the AI agent.';
-      return requests.map(describeAiRequest).join('\n\n');
+      return tellRequests(requests);
     },
 
     async respond_to_ai_request({ request_id, response_text, action }) {
@@ -136,6 +135,10 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
       return orSay('Error responding', async () => {
         const requests = await readRequests();
         const id = spoken(request_id);
+        // A yes meant for one question may not allow what another one asks.
+        if (!id && requests.length > 1) {
+          return `Several requests wait. Respond again with the request_id of the one that was answered.\n\n${tellRequests(requests)}`;
+        }
         const request = id ? requests.find((other) => other.id === id) : requests[0];
         if (!request) return 'No pending request found to respond to.';
         const words = spoken(response_text);
@@ -164,6 +167,16 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
     },
   } satisfies Record<string, VoiceTool>;
 }
+
+/** Where there are several, each has to be named to be answered. */
+const tellRequests = (requests: readonly AiRequest[]) =>
+  requests
+    .map((request) =>
+      requests.length > 1
+        ? `${describeAiRequest(request)} Its request_id is ${request.id}.`
+        : describeAiRequest(request),
+    )
+    .join('\n\n');
 
 /** Marks the request as spoken; pages show it without. */
 const spokenTask = (description: string, directory?: string) =>

@@ -197,13 +197,21 @@ test('tasks of one talk follow on each other until another subject begins; one i
 test('who names no task means the newest one, also before the page shows it', async () => {
   const stopTask = vi.fn(async () => {});
   const shown = record<AiAgentTask>({ id: 'old', task: 'Sort', status: 'in_progress' });
-  const host = record<VoiceHost>({ projectId: 'p', model: 'local:codex', startTask, stopTask, task: shown });
+  const readTask = async (id: string) => ({
+    task: record<AiAgentTask>({ id, task: id, status: 'pending' }),
+    steps: [],
+  });
+  const given = { projectId: 'p', model: 'local:codex', startTask, stopTask, readTask };
+  const host = record<VoiceHost>({ ...given, task: shown, steps: [] });
   const session = newVoiceSession({ onTask: () => {}, note: () => {} });
-  const { create_task, cancel_task } = buildVoiceTools(() => host, session);
+  const { create_task, cancel_task, get_task_status } = buildVoiceTools(() => host, session);
   await cancel_task!({});
   await create_task!({ task_description: 'Do it' });
   await cancel_task!({});
-  expect(stopTask.mock.calls).toEqual([['old'], [session.taskIds[0]]]);
+  const [newest] = session.taskIds;
+  expect(stopTask.mock.calls).toEqual([['old'], [newest]]);
+  expect(await get_task_status!({})).toBe(`Task "${newest}" is waiting to start.`);
+  expect(await get_task_status!({ task_id: 'old' })).toContain('Task "Sort" is in progress');
 });
 
 test('a yes in words doesn’t stand for an app that nobody made', async () => {
@@ -218,6 +226,20 @@ test('a yes in words doesn’t stand for an app that nobody made', async () => {
   expect(respond).not.toHaveBeenCalled();
   await answer!({ response_text: 'No, thanks' });
   expect(respond).toHaveBeenCalledOnce();
+});
+
+test('of several questions, one is only answered by its name', async () => {
+  const respond = vi.fn(async () => ({ ok: true }) as const);
+  const asked = ['Send the letter?', 'Delete it?'].map((title, index) =>
+    record<AiRequest>({ id: `r${index}`, type: 'confirmation', title, message: '' }),
+  );
+  const host = record<VoiceHost>({ readRequests: async () => asked, respond });
+  const session = newVoiceSession({ onTask: () => {}, note: () => {} });
+  const { respond_to_ai_request: answer } = buildVoiceTools(() => host, session);
+  expect(await answer!({ response_text: 'Yes' })).toContain('Delete it? Its request_id is r1.');
+  expect(respond).not.toHaveBeenCalled();
+  await answer!({ response_text: 'Yes', request_id: 'r1' });
+  expect(respond).toHaveBeenCalledExactlyOnceWith('r1', { confirmed: true });
 });
 
 test('what can’t be read is told, beside what can, and asked for again', async () => {

@@ -68,8 +68,12 @@ export function questionFromAsk(ask: AgentAsk): AskQuestion {
   };
 }
 
-/** Whether any words answer it. A yes or no is decided by its buttons: a remark beside it would count as a no. */
-export const takesWords = ({ kind }: AgentAsk): boolean => kind === 'question' || kind === 'choice';
+/**
+ * Whether a message answers it, with its words or with what is attached. A yes or no is decided by its buttons: a remark
+ * beside it would count as a no.
+ */
+export const takesWords = ({ kind }: AgentAsk): boolean =>
+  ['question', 'choice', 'pick_file', 'pick_folder'].includes(kind);
 
 function subjectOf({ command, cwd, path, url }: AgentAsk): string | undefined {
   const parts = [command, command && cwd && `In folder: ${cwd}`, path, url].filter(Boolean);
