@@ -150,6 +150,8 @@ export function useVoiceSession({
       live.current.client?.setMuted(muted);
       setMuted(muted);
     },
+    /** Whether the line dropped and is being connected again. */
+    isComingBack: () => live.current.reconnects > 0,
     /** Has the agent tell the user something that happened meanwhile. */
     announce: (news: string) => live.current.client?.prompt(`Tell the user briefly: ${news}`),
   };

@@ -85,7 +85,7 @@ export function VoiceAssistant({
     },
   });
   const { isConnected, isConnecting, isSpeaking, micMuted, error, toggle } = session;
-  useNews(isConnected, host, tasks, session.announce);
+  useNews(session, host, tasks);
 
   const talk = useEffectEvent(() => {
     setPlace('talk');
@@ -250,11 +250,11 @@ function outcomeOf(task: VoiceTask['task'], steps: VoiceTask['steps']): string {
 
 /** Has the agent say what a task came to, and what other agents ask. */
 function useNews(
-  talking: boolean,
+  session: Pick<ReturnType<typeof useVoiceSession>, 'isConnected' | 'isComingBack' | 'announce'>,
   host: VoiceHost,
   tasks: readonly VoiceTask[],
-  announce: (news: string) => void,
 ): void {
+  const talking = session.isConnected;
   // Agents on this computer are asked task by task.
   const asked = [host.projectId, ...tasks.map(({ task }) => task.id)].join(' ');
   const { data: requests } = useCloudRead(talking ? `ai-requests ${asked}` : null, host.readRequests, {
@@ -273,19 +273,22 @@ function useNews(
     () => requests?.map((request) => [request.id, describeAiRequest(request)] as const),
     [requests],
   );
-  useNewcomers(talking ? 'this talk' : null, outcomes, announce);
-  useNewcomers(talking ? host.projectId : null, questions, announce);
+  useNewcomers(talking ? 'this talk' : null, outcomes, session);
+  useNewcomers(talking ? host.projectId : null, questions, session);
 }
 
-/** Tells what comes to a list after the first look at it. Another `place` is looked at anew. */
+/**
+ * Tells what comes to a list after the first look at it. Another `place` is looked at anew; what came while a line that
+ * dropped was connected again is told then.
+ */
 function useNewcomers(
   place: string | null,
   list: readonly (readonly [id: string, words: string])[] | undefined,
-  announce: (news: string) => void,
+  { isComingBack, announce }: Pick<ReturnType<typeof useVoiceSession>, 'isComingBack' | 'announce'>,
 ): void {
   const known = useRef<{ place: string; ids: ReadonlySet<string> } | null>(null);
   const tell = useEffectEvent(() => {
-    if (place === null) known.current = null;
+    if (place === null && !isComingBack()) known.current = null;
     if (place === null || !list) return;
     const before = known.current?.place === place ? known.current.ids : null;
     known.current = { place, ids: new Set([...(before ?? []), ...list.map(([id]) => id)]) };
