@@ -25,7 +25,20 @@ export const isArriving = () => recall(ARRIVING, plainText) !== '';
 
 export const haveArrived = () => remember(ARRIVING, null);
 
+const readOwner = () => recall(OWNER, (stored) => stored);
+
 const followers = new Set<(from: string, to: string) => void>();
+
+/** Whose things this window holds. They may have signed out in another one. */
+let here = readOwner();
+
+function follow(): void {
+  const from = here;
+  here = readOwner();
+  if (from === null || here === null || from === here) return;
+  for (const tell of followers) tell(from, here);
+}
+if (typeof window !== 'undefined') window.addEventListener('storage', follow);
 
 /** For what a window holds of somebody only as long as it is open: it goes when they do. */
 export const whenPersonLeaves = (forget: () => void) => followers.add(forget);
@@ -47,7 +60,8 @@ export function waitForPerson<T>(leave: () => T, enter: (theirs: T | undefined) 
 
 /** From now on this browser is that of the user with this id, or of nobody. */
 export function belongTo(id: string | null): void {
-  const owner = recall(OWNER, (stored) => stored);
+  follow();
+  const owner = readOwner();
   if (owner === (id ?? '') || (owner === null && id === null)) return;
   remember(ARRIVING, id);
   // What an earlier version has left is that of whoever signs in next: mostly they are still signed in.
@@ -56,7 +70,7 @@ export function belongTo(id: string | null): void {
     if (id) bringBack(id);
   }
   remember(OWNER, id ?? '');
-  if (owner !== null) for (const follow of followers) follow(owner, id ?? '');
+  follow();
   // Windows hear by this event what others remember. In this one nobody would say it.
   window.dispatchEvent(new Event('storage'));
 }

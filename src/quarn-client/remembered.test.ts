@@ -3,7 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { anyRecord, texts } from '@/common/records/schema';
 import { recallApps, rememberApps } from './last-apps';
 import { jsonOf, plainText, recall, remember, yesOrNo } from './remembered';
-import { belongTo } from './remembered-person';
+import { belongTo, whenPersonLeaves } from './remembered-person';
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -67,4 +67,20 @@ it('keeps what somebody wrote for them while another is signed in', () => {
   expect(recall(draft, plainText)).toBe('Words of Ada');
   belongTo('bob');
   expect(recall(draft, plainText)).toBe('Words of Bob');
+});
+
+it('lets go of what a window holds of somebody who signs out in another one', () => {
+  belongTo('ada');
+  const forget = vi.fn();
+  whenPersonLeaves(forget);
+  // The other window has written it, and this one hears.
+  remember('brimlet-owner', '');
+  window.dispatchEvent(new Event('storage'));
+  expect(forget).toHaveBeenCalledOnce();
+  belongTo(null);
+  expect(forget).toHaveBeenCalledOnce();
+  // Its own session may tell before the storage does.
+  remember('brimlet-owner', 'bob');
+  belongTo('bob');
+  expect(forget).toHaveBeenCalledTimes(2);
 });

@@ -3,6 +3,7 @@ import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { LogProgressEvent } from '@/common/channels/quarn';
 import { clearSharedReads } from './reads';
+import { belongTo } from './remembered-person';
 import { useBuildLog, usePublish } from './use-publishing';
 
 afterEach(() => {
@@ -81,5 +82,19 @@ test('a publish that has to wait begins in its time, also when its page was left
   expect(mayLeave()).toBe(false);
   await act(() => vi.advanceTimersByTimeAsync(30_000));
   expect([asked.length, result.current.sending, mayLeave()]).toEqual([2, null, true]);
+  vi.useRealTimers();
+});
+
+test('a publish that waits ends when its owner signs out', async () => {
+  vi.useFakeTimers();
+  const error = { code: 'too_soon', message: 'Wait.', details: { retryAfterSeconds: 30 } };
+  const fetch = vi.fn(async () => ({ ok: false, status: 429, error }));
+  window.quarnApi = { fetch } as never;
+  belongTo('ada');
+  const { result } = renderHook(() => usePublish('p', 'shop', null, () => {}));
+  await act(async () => void result.current.send('production'));
+  act(() => belongTo(null));
+  await act(() => vi.advanceTimersByTimeAsync(30_000));
+  expect([fetch.mock.calls.length, result.current.sending]).toEqual([1, null]);
   vi.useRealTimers();
 });

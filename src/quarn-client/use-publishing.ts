@@ -15,6 +15,7 @@ import {
   SentDeployment,
 } from '@/common/records/deployment';
 import { linesSince } from './log-lines.pure';
+import { whenPersonLeaves } from './remembered-person';
 import { unsavedHolder } from './unsaved';
 import { useDeployProgress, useLogStream } from './use-progress';
 import { useQuarnAction, useQuarnFetch } from './use-quarn';
@@ -121,6 +122,11 @@ function show(webAppId: string, sending: Sending | null): void {
   tellUnsaved([...underWay.values()].some(({ waitsUntil }) => waitsUntil !== undefined));
   for (const tell of watchers.get(webAppId) ?? []) tell();
 }
+
+// What waits for its turn would go out in the name of whoever is here by then.
+whenPersonLeaves(() => {
+  for (const webAppId of [...underWay.keys()]) show(webAppId, null);
+});
 
 function watch(webAppId: string, tell: () => void): () => void {
   const others = watchers.get(webAppId) ?? new Set();

@@ -278,7 +278,8 @@ export const useCollabStore = create<CollabState & CollabActions>()(
 
 /** The workspaces of people who have signed out. */
 export const workspacesOfOthers = waitForPerson(useCollabStore.getState, (theirs) => {
-  if (theirs) useCollabStore.setState(theirs, true);
+  // Another window may have stored newer folders; only files and shells are nowhere but here.
+  if (theirs?.openFiles.length || theirs?.terminals.length) useCollabStore.setState(theirs, true);
   else void useCollabStore.persist.rehydrate();
 });
 

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { whenPersonLeaves } from '@/src/quarn-client/remembered-person';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
@@ -10,6 +11,7 @@ const OTHERS = [
 
 /** By dialog, the texts by the names of their fields; for as long as the window has its page. */
 const kept = new Map<string, Map<string, string>>();
+whenPersonLeaves(() => kept.clear());
 
 const fieldsOf = (dialog: HTMLElement) =>
   [...dialog.querySelectorAll<Field>('input, textarea')].filter((field) => !field.matches(OTHERS));

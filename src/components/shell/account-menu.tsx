@@ -40,7 +40,8 @@ export function AccountMenu({ collapsed }: { collapsed: boolean }) {
   const go = (href: string) => () => router.push(href);
   const [unsaved, setUnsaved] = useState<readonly Unsaved[]>([]);
   const logOut = async () => {
-    const left = await saveHeld();
+    // Files that are being written wait in this window until their owner is back.
+    const left = (await saveHeld()).filter((what) => what !== 'files');
     // The menu has to have given the focus back by then: it is where the dialog returns it to.
     await new Promise((done) => setTimeout(done));
     if (left.length > 0) setUnsaved(left);
