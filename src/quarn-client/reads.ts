@@ -2,6 +2,7 @@ import { focusManager, notifyManager, type Query, QueryClient } from '@tanstack/
 import type { Change } from '@/common/daemon/kinds';
 import { to } from '@/common/daemon/routes';
 import { changedBy } from '@/common/daemon/routes/news';
+import { isRecent } from '@/common/time-limit';
 import { quarnApi } from './desktop-api';
 
 /** For whoever comes back to a page: they see something at once. */
@@ -25,6 +26,10 @@ export function clearSharedReads(): void {
   reads.removeQueries({ type: 'inactive' });
   void reads.resetQueries();
 }
+
+/** How much longer a read rests that is done every `ms` at most. */
+export const restOf = ({ state: { dataUpdatedAt } }: Query, ms: number): number =>
+  isRecent(dataUpdatedAt, ms) ? dataUpdatedAt + ms - Date.now() : 0;
 
 const planned = new WeakMap<Query, Promise<void>>();
 
@@ -64,7 +69,7 @@ export function renewReads(change: Change): void {
     if (!(read.meta as ReadMeta | undefined)?.isOldAfter(change)) continue;
     const alsoHidden = read.observers.some(({ options }) => options.refetchIntervalInBackground);
     if (!alsoHidden && !focusManager.isFocused()) continue;
-    const rest = change.kind === 'talk' ? read.state.dataUpdatedAt + TALK_REST_MS - Date.now() : 0;
+    const rest = change.kind === 'talk' ? restOf(read, TALK_REST_MS) : 0;
     void readAgain(read, Math.max(GATHER_MS, rest));
   }
 }

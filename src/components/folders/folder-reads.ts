@@ -7,7 +7,7 @@ import { inListing } from '@/common/files/listing-order.pure';
 import { joinPath } from '@/common/files/path-text.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { readAgain, readOf, reads } from '@/src/quarn-client/reads';
+import { readAgain, readOf, reads, restOf } from '@/src/quarn-client/reads';
 import { changeKept, useSharedRead } from '@/src/quarn-client/shared-read';
 
 /**
@@ -25,8 +25,8 @@ const keyOf = (folder: string) => `folder ${folder}`;
 const readFolder = async (folder: string) => (await desktopApi()?.collabListDirectoryShallow(folder)) ?? [];
 
 /** How much longer the read of a folder rests. */
-const restOf = ({ state: { data, dataUpdatedAt } }: Query) =>
-  dataUpdatedAt + ((data as FileTreeEntry[] | null)?.length ?? 0) * REST_MS - Date.now();
+const folderRest = (read: Query) =>
+  restOf(read, ((read.state.data as FileTreeEntry[] | null)?.length ?? 0) * REST_MS);
 
 /** What lies directly in a folder, folders first. */
 export const useFolder = (folder: string | null) =>
@@ -35,9 +35,9 @@ export const useFolder = (folder: string | null) =>
 /** Something came into the folder, left it or was changed. */
 export function folderChanged(folder: string, { names, entries }: FolderChange): void {
   const read = readOf(keyOf(folder));
-  // An answer that is on its way may be older than this.
-  if (!entries || read?.state.fetchStatus !== 'idle') {
-    for (const each of openBelow(folder)) void readAgain(each, restOf(each));
+  // An answer that is on its way may be older than this, and what couldn't be read may be readable now.
+  if (!entries || read?.state.fetchStatus !== 'idle' || read.state.error) {
+    for (const each of openBelow(folder)) void readAgain(each, folderRest(each));
     return;
   }
   const changed = new Set(names);
@@ -100,7 +100,7 @@ export function useLooks(root: string | null, alsoLook?: () => void): void {
     const look = () => {
       if (document.visibilityState !== 'visible') return;
       for (const read of openBelow(root)) {
-        if (restOf(read) <= 0) void readAgain(read);
+        if (folderRest(read) <= 0) void readAgain(read);
       }
       alsoLook?.();
     };
