@@ -101,9 +101,10 @@ function Danger({ project }: { project: ProjectState }) {
     } else {
       await deleteProject(project.id);
       const { id, clearProjectStore } = useProjectStore.getState();
-      // A notice may have led to another project meanwhile.
-      if (id === project.id) clearProjectStore();
       toast.success(`${project.name} was deleted`);
+      // A notice may have led to another project meanwhile.
+      if (id !== project.id) return null;
+      clearProjectStore();
       router.push('/projects');
     }
     return null;
