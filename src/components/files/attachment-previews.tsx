@@ -3,6 +3,7 @@
 import { ChevronLeft, ChevronRight, FileText, MessageSquareText, X } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { MAX_MENTION_NOTE } from '@/common/mentions/file-mentions.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { cn, Field, IconButton, Modal, Spinner, Textarea } from '@/src/components/kit';
 
 export interface AttachmentPreview {
@@ -222,7 +223,7 @@ function Lightbox({
                 maxLength={MAX_MENTION_NOTE}
                 value={note}
                 placeholder="e.g. the error I get on checkout — the second one is what it should look like"
-                onChange={({ target }) => onNoteChange(id, target.value.slice(0, MAX_MENTION_NOTE))}
+                onChange={({ target }) => onNoteChange(id, beginningOf(target.value, MAX_MENTION_NOTE))}
               />
             )}
           </Field>

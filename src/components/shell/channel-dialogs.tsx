@@ -82,7 +82,7 @@ export function ChannelDialog({
   onSave,
   onClose,
 }: {
-  channel?: { name: string };
+  channel?: { id: string; name: string };
   onSave: (name: string) => Promise<string | null>;
   onClose: () => void;
 }) {
@@ -97,6 +97,7 @@ export function ChannelDialog({
   return (
     <Modal
       title={channel ? 'Rename channel' : 'New channel'}
+      about={channel?.id}
       description={
         channel
           ? 'Only the name changes. Everything said here, and every task started from it, stays where it is.'

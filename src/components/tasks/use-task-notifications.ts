@@ -3,6 +3,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import type { TaskStep } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { isRecent } from '@/common/time-limit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -70,7 +71,7 @@ export function useAiRequestNotifications(
     toldAt.current = Date.now();
     const { title, message, type } = request;
     const words = wordsOnly(message);
-    const short = words.length > LONGEST ? `${words.slice(0, LONGEST)}...` : words;
+    const short = words.length > LONGEST ? `${beginningOf(words, LONGEST)}...` : words;
     // The banner brings the sound.
     desktopApi()?.sendNotification(`AI Request: ${title}`, short).catch(ignore);
     if (isUrgent(request)) openDialog(title, message, type, () => open(request));

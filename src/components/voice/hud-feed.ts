@@ -2,6 +2,7 @@ import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
 import type { VoiceHudArtifactType, VoiceHudContent } from '@/common/records/voice-hud-content';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 
@@ -65,7 +66,7 @@ export function createHudFeed(show: Show) {
     });
     if (failed && errors) {
       const reason = typeof errors === 'string' ? errors : JSON.stringify(errors);
-      const text = `Step failed: ${name} — ${reason.slice(0, FAILURE_SHOWN)}`;
+      const text = `Step failed: ${name} — ${beginningOf(reason, FAILURE_SHOWN)}`;
       show({ type: 'message', source: 'system', text });
     }
     const artifact = (artifactType: VoiceHudArtifactType, kind: string, more: object) =>
@@ -74,7 +75,7 @@ export function createHudFeed(show: Show) {
     const output = textIn(metadata, 'output');
     if (screenshot) artifact('screenshot', 'Screenshot', { imageUrl: screenshot });
     if (recording) artifact('video', 'Recording', { url: recording });
-    if (output.length > 10) artifact('code', 'Output', { content: output.slice(0, OUTPUT_SHOWN) });
+    if (output.length > 10) artifact('code', 'Output', { content: beginningOf(output, OUTPUT_SHOWN) });
   };
 
   return {
@@ -119,7 +120,7 @@ export function createHudFeed(show: Show) {
           type: 'artifact',
           artifactType,
           title: name || 'Artifact',
-          content: description?.slice(0, 200) ?? '',
+          content: beginningOf(description ?? '', 200),
           ...(url && (artifactType === 'image' ? { imageUrl: url } : { url })),
           ...(mime_type && { mimeType: mime_type }),
         });

@@ -1,6 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import type { AiRequest } from '@/common/records/ai-request';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { chosenOf, verdictOf } from './spoken-answer.pure';
 
 /** Tasks, what came of them and questions of agents, in sentences that are heard and not read; and answers given by voice. */
@@ -30,7 +31,8 @@ const ACTIVITY: Readonly<Record<string, string>> = {
   'ai-message': 'writing an answer',
 };
 
-const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}...` : text);
+const cut = (text: string, length: number) =>
+  text.length > length ? `${beginningOf(text, length)}...` : text;
 
 export function describeTaskStatus({ task, status }: SpokenTask, steps: readonly SpokenStep[]): string {
   const done = steps.filter((step) => step.status === 'completed').length;

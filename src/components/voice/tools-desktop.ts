@@ -1,4 +1,5 @@
 import { recordOf, textOf } from '@/common/daemon/json.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { askPageServer } from '@/src/actions/page-server';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -19,7 +20,7 @@ async function permit(tool: string, params: Record<string, unknown>): Promise<vo
 }
 
 const cut = (text: string, length: number, more: string) =>
-  text.length > length ? text.slice(0, length) + more : text;
+  text.length > length ? beginningOf(text, length) + more : text;
 
 /** The words for what can go wrong between the screen and its description. */
 interface Sight {

@@ -1,6 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { FoundDocument, FoundNote } from '@/common/records/memory-note';
 import { hudContentOf } from '@/common/records/voice-hud-content';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { addMemory, searchDocuments, searchMemories } from '@/src/actions/memory';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -21,7 +22,7 @@ function readMetadata(text: string): Record<string, unknown> | undefined {
 }
 
 const limitOf = (limit: unknown) => Math.max(1, Math.round(Number(limit))) || 5;
-const part = (text: string | null, length: number) => text?.slice(0, length);
+const part = (text: string | null, length: number) => text && beginningOf(text, length);
 const block = (pieces: readonly unknown[]) => pieces.filter(Boolean).join(' ');
 
 const memoryText = ({ title, memory, chunk, summary, similarity }: FoundNote, index: number) =>

@@ -1,6 +1,7 @@
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { CONTEXT_ELEMENTS, type ContextTagType, contextBlock } from '@/common/mentions/context-block.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { saveAppIcon } from '@/src/components/common/app-icon-cache';
 import { isWebAddress, readSkills } from '@/src/components/composer/mention/mention-sources';
@@ -56,7 +57,7 @@ async function tabs(projectId: string): Promise<Found[]> {
     const isWeb = isWebAddress(url);
     return {
       type: 'browser_tab',
-      label: title.length > 60 ? `${title.slice(0, 57)}...` : title,
+      label: title.length > 60 ? `${beginningOf(title, 57)}...` : title,
       value: isWeb ? `${title} | ${url}` : title,
       description: url,
       ...(isWeb && { url }),

@@ -1,6 +1,7 @@
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
 import { messageOf } from '@/common/text/error-message.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { getAiAgentTaskArtifacts, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -99,7 +100,7 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
         return JSON.stringify(
           tasks.map(({ id, task, status, created_at }) => ({
             id,
-            task: task.slice(0, 100),
+            task: beginningOf(task, 100),
             status,
             created_at,
           })),

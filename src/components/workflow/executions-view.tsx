@@ -4,6 +4,7 @@ import { ChevronDown, History, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import type { WorkflowExecution } from '@/common/records/workflow';
 import { formatDuration } from '@/common/text/duration.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { Button, cn, EmptyState, SegmentedTabs, Skeleton, StatusPill } from '@/src/components/kit';
 import { ExecutionDetail } from './executions';
 import { executionStatusBadge } from './workflow-badges.pure';
@@ -18,7 +19,7 @@ const FILTERS = [
 type Filter = (typeof FILTERS)[number]['value'];
 
 const startOf = ({ started_at }: WorkflowExecution) =>
-  new Date(started_at).toLocaleString('en-US', {
+  new Date(readTime(started_at)).toLocaleString('en-US', {
     month: 'short',
     day: 'numeric',
     year: 'numeric',

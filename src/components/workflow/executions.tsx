@@ -16,6 +16,7 @@ import { to } from '@/common/daemon/routes';
 import { listOf } from '@/common/records/schema';
 import { NodeRun, WorkflowExecution } from '@/common/records/workflow';
 import { formatDuration } from '@/common/text/duration.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { isUnanswered } from '@/src/actions/cloud-error';
 import {
@@ -124,7 +125,7 @@ export function ExecutionHistory({
                 <td className="font-mono text-muted-foreground">{shortId(execution.id)}</td>
                 <td>{titleCase(execution.trigger_type || execution.mode || '')}</td>
                 <td className="text-muted-foreground">
-                  {new Date(execution.started_at).toLocaleString([], {
+                  {new Date(readTime(execution.started_at)).toLocaleString([], {
                     dateStyle: 'short',
                     timeStyle: 'short',
                   })}
