@@ -1,6 +1,7 @@
 'use client';
 
 import { useCallback } from 'react';
+import type { FolderChange } from '@/common/channels/files';
 import { fileNameOf, joinPath, parentPathOf } from '@/common/files/path-text.pure';
 import { getFilePreviewType, isBinaryPreviewFile } from '@/common/files/preview-kind.pure';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -60,15 +61,20 @@ export function useOpenCollabFile() {
   }, []);
 }
 
+const isIn = (folder: string, { path, entries }: FolderChange) =>
+  folder === path || (entries === null && (path === '' || folder.startsWith(`${path}/`)));
+
 /**
- * Follows what others, agents above all, change in the open files: in all of them, or in those of some folders. What is
+ * Follows what others, agents above all, change in the open files: in all of them, or where something has changed. What is
  * being written here stays.
  */
-export async function refreshOpenFiles(folders?: readonly string[]): Promise<void> {
+export async function refreshOpenFiles(changes?: readonly FolderChange[]): Promise<void> {
   const shown = useCollabStore
     .getState()
     .openFiles.filter((file) => !file.isLoading && !['video', 'audio'].includes(file.fileType))
-    .filter(({ relativePath }) => !folders || folders.includes(parentPathOf(relativePath)));
+    .filter(
+      ({ relativePath }) => !changes || changes.some((change) => isIn(parentPathOf(relativePath), change)),
+    );
   await Promise.all(
     shown.map(async ({ id, absolutePath, isDirty, isUnreadable }) => {
       if (isDirty || isUnreadable) return;

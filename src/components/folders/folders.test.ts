@@ -150,6 +150,17 @@ test('Saving never overwrites what others wrote, nor calls saved what was typed 
   expect(store().openFiles[0]).toMatchObject({ content: 'by an agent', isDirty: false });
 });
 
+test('A file follows what takes the place of a folder above it', async () => {
+  const files = disk({ '/a/src/lib/x': 'of one branch' });
+  store().setRootPath('/a', 'a');
+  store().addOpenFile(file('src/lib/x', 'of one branch'));
+  files['/a/src/lib/x'] = 'of another';
+  await refreshOpenFiles([{ path: 'sr', names: [], entries: null }]);
+  expect(store().openFiles[0]!.content).toBe('of one branch');
+  await refreshOpenFiles([{ path: 'src', names: [], entries: null }]);
+  expect(store().openFiles[0]!.content).toBe('of another');
+});
+
 test('A new name replaces no other file, and open files go along', async () => {
   const files = disk({ '/a/x': '1', '/a/y': '2' });
   store().setRootPath('/a', 'a');

@@ -16,7 +16,7 @@ export function useWatchedFolder(root: string | null): void {
     const stops = [
       desktop.onCollabFileChanged(({ folders }) => {
         for (const change of folders) folderChanged(change.path ? joinPath(root, change.path) : root, change);
-        void refreshOpenFiles(folders.map(({ path }) => path));
+        void refreshOpenFiles(folders);
       }),
       desktop.onCollabWatchEnded(({ folder }) => folder === root && setWatched(false)),
     ];
