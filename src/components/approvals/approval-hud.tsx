@@ -1,6 +1,7 @@
 'use client';
 
 import { useEffect, useRef } from 'react';
+import { isRecent } from '@/common/time-limit';
 import { FloatingCard } from '@/src/components/desktop-window/floating-card';
 import { Kbd } from '@/src/components/kit/card';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -67,7 +68,7 @@ function useAnswerKeys(
     const onKey = (event: KeyboardEvent) => {
       // Who moves to a button is here already; what is typed for another window are letters.
       if (MOVES.has(event.key)) return;
-      const settled = Date.now() - quietSince.current >= TYPING_PAUSE_MS;
+      const settled = !isRecent(quietSince.current, TYPING_PAUSE_MS);
       restart();
       if (!ANSWERS.has(event.key)) return;
       const onButton = event.target instanceof HTMLButtonElement && event.key !== 'Escape';
