@@ -8,6 +8,7 @@ import {
 } from '@/common/records/ai-agent-task';
 import { listOf } from '@/common/records/schema';
 import { messageOf } from '@/common/text/error-message.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { CloudError } from '@/src/actions/cloud-error';
 import { cloudRequest, segment } from './core-api';
 import { readWebFile } from './web-file';
@@ -48,7 +49,7 @@ export async function getTaskHeads(
     status,
     created_at,
     trigger_id,
-    task: wordsOfPrompt(task).slice(0, 300),
+    task: beginningOf(wordsOfPrompt(task), 300),
   }));
 }
 

@@ -1,6 +1,6 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterAll, expect, it } from 'vitest';
+import { afterAll, expect, it, vi } from 'vitest';
 import { isOwnCloud, readWebFile } from './web-file';
 
 const server = createServer((_, response) => {
@@ -18,6 +18,26 @@ it('reads no more of a file than was asked for', async () => {
   const read = await readWebFile(url, 2_500);
   expect(read).toMatchObject({ whole: false, bytes: { length: 2_500 } });
   await expect(readWebFile('file:///etc/passwd', 9)).rejects.toThrow('Only web addresses');
+});
+
+it('waits for a file as long as something of it comes', async () => {
+  vi.useFakeTimers();
+  let signal: AbortSignal | undefined;
+  async function* slowly() {
+    for (const pause of [20_000, 20_000, 31_000]) {
+      vi.advanceTimersByTime(pause);
+      signal?.throwIfAborted();
+      yield new Uint8Array(1);
+    }
+  }
+  const heard = vi.spyOn(globalThis, 'fetch').mockImplementation(async (_, init) => {
+    signal = init?.signal ?? undefined;
+    return { ok: true, body: slowly() } as unknown as Response;
+  });
+  expect(await readWebFile('https://a.test/', 1)).toMatchObject({ whole: false });
+  await expect(readWebFile('https://a.test/', 9)).rejects.toThrow('doesn’t answer');
+  heard.mockRestore();
+  vi.useRealTimers();
 });
 
 it('knows the account’s own cloud', () => {

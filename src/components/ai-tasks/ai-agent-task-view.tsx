@@ -6,6 +6,7 @@ import type { AiRequest } from '@/common/records/ai-request';
 import { openAsks } from '@/common/steps/talk.pure';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
+import { shortDate } from '@/common/text/relative-time.pure';
 import { KeepsState } from '@/src/components/common/kept-state';
 import type { ComposerHandle } from '@/src/components/composer/composer-field';
 import {
@@ -51,7 +52,6 @@ export function threadState(
   return { label: 'Completed', tone: 'success' };
 }
 
-const day = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', year: 'numeric' });
 const NOTHING: readonly never[] = [];
 
 /** One AI task and what followed on it: who did what, what came of it, and what is still asked. */
@@ -105,7 +105,7 @@ export function AIAgentTaskView({
         <div className="flex min-w-0 items-center justify-end gap-3 whitespace-nowrap">
           <RunsOn task={task} />
           <time dateTime={task.created_at} className="shrink-0 text-faint text-xs">
-            {day.format(new Date(task.created_at))}
+            {shortDate(task.created_at, 'en-US')}
           </time>
           <StatusPill {...state} />
         </div>

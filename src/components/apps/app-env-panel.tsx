@@ -100,7 +100,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     if (data?.some((known) => known.key === key)) {
       return setNotice({ tone: 'error', text: `${key} is there already. Reveal its value to change it.` });
     }
-    if (await write([{ ...added, key }], `Added ${key}.`)) setAdded(null);
+    if (await write([{ ...added, key }], `Added ${key}.`)) setAdded((now) => (now === added ? null : now));
   };
   /** The daemon copies them by itself, so that none has to be shown for it. */
   const takeOver = async () => {

@@ -50,6 +50,7 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
   return (
     <Modal
       title="App details"
+      about={app.id}
       description="What you call this app in Brimlet. Changing it does not change the app's address or its folder."
       busy={saving}
       onClose={onClose}

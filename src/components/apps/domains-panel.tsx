@@ -6,6 +6,7 @@ import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
 import { type DnsRecord, Domain } from '@/common/records/domain';
 import { listOf } from '@/common/records/schema';
+import { readTime } from '@/common/text/relative-time.pure';
 import { withoutSent } from '@/src/components/common/drafts';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
@@ -250,7 +251,9 @@ function DomainCard({
           {steps.length === 0 ? (
             <DnsRecordsTable records={[...domain.required_records, ...domain.verification]} />
           ) : null}
-          {checked ? <PanelCaption>Last checked {new Date(checked).toLocaleString()}</PanelCaption> : null}
+          {checked ? (
+            <PanelCaption>Last checked {new Date(readTime(checked)).toLocaleString()}</PanelCaption>
+          ) : null}
         </div>
       )}
     </li>

@@ -48,7 +48,8 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
         ? `${what} is being published at ${address}.`
         : `${address} is kept for this app. It opens there once it is ${place}.`;
       setNotice({ tone: 'success', text });
-      setTyped(null);
+      // What was typed meanwhile isn't published yet.
+      setTyped((now) => (now === typed ? null : now));
       info.reload();
     } else {
       const awaiting =

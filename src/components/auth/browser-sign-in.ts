@@ -24,7 +24,11 @@ export async function signInThroughBrowser(signal: AbortSignal): Promise<Desktop
     leaveIfCancelled();
     const { status, consumeToken } = await desktop.desktopAuthPoll(transactionId);
     leaveIfCancelled();
-    if (status === 'approved' && consumeToken) return desktop.desktopAuthConsume(transactionId, consumeToken);
+    if (status === 'approved' && consumeToken) {
+      const tokens = await desktop.desktopAuthConsume(transactionId, consumeToken);
+      leaveIfCancelled();
+      return tokens;
+    }
     if (status === 'cancelled' || status === 'expired') {
       throw new Error('Desktop sign-in expired or was cancelled');
     }

@@ -7,6 +7,7 @@ import type { ProjectTask, TaskBrief } from '@/common/records/project-task';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { agentLine, categoryMeta, isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
 import { asks, canBeApproved, proposalState } from '@/common/tasks/task-work';
+import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { RoleAvatar } from '@/src/components/agents/role-avatar';
 import { taskHref } from '@/src/components/common/page-links.pure';
@@ -193,7 +194,7 @@ function Progress({ task }: { task: ProjectTask }) {
     );
   }
   if (task.status === 'accepted' && task.acceptedAt) {
-    const date = new Date(task.acceptedAt);
+    const date = new Date(readTime(task.acceptedAt));
     return (
       <Line className="text-success">
         <Check aria-label="Accepted" className="size-3.5" />

@@ -14,6 +14,7 @@ import Link from 'next/link';
 import { useState } from 'react';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { ChatWebhookTrigger, TriggerEvent } from '@/common/records/automation';
+import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { getTriggerEvents, getTriggerTasks } from '@/src/actions/automations';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -95,7 +96,11 @@ const PRESSED = 'bm-focus -outline-offset-2 hover:bg-accent';
 const Stamp = ({ status, at }: { status: string; at: string }) => (
   <>
     <StatusBadge status={status} />
-    <time dateTime={at} title={new Date(at).toLocaleString()} className="shrink-0 text-faint text-xs">
+    <time
+      dateTime={at}
+      title={new Date(readTime(at)).toLocaleString()}
+      className="shrink-0 text-faint text-xs"
+    >
       <Ago at={at} />
     </time>
   </>

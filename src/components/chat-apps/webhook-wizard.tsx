@@ -35,6 +35,7 @@ export function AddWebhookDialog({
   return (
     <Modal
       title={app ? `Configure ${app.name}` : 'Add Webhook'}
+      about={automationId}
       description={
         app ? `Enter the required credentials for ${app.name}` : 'Select a chat app to receive messages from'
       }

@@ -53,7 +53,7 @@ export function DeckSheet({
     list.current?.focus({ preventScroll: true });
     const onKey = (event: KeyboardEvent) => {
       // An open menu or field has taken the key for itself.
-      if (event.key === 'Escape' && !event.defaultPrevented) leave();
+      if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing) leave();
     };
     window.addEventListener('keydown', onKey);
     return () => window.removeEventListener('keydown', onKey);

@@ -1,6 +1,7 @@
 import type { ProjectTask } from '@/common/records/project-task';
 import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
 import { isPutOff, statusWord } from '@/common/tasks/task-vocabulary.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { searchText } from '@/common/text/search-text.pure';
 
 /** Whose turn it is with a task. */
@@ -46,7 +47,7 @@ export function shownTasks<T extends Row>(
   filter: TaskBucket | 'all',
   search: string,
 ): T[] {
-  const changedAt = ({ updatedAt }: T) => Date.parse(updatedAt ?? '') || 0;
+  const changedAt = ({ updatedAt }: T) => readTime(updatedAt) || 0;
   const rows =
     filter === 'all'
       ? tasks

@@ -70,15 +70,15 @@ const wholePaths = (text: string) =>
     whole.startsWith('`') ? whole : whole.replace(/\\|(?<=\\)[*_~[](?!\*)/g, '\\$&'),
   );
 
-/** Code in a line, or an address that stands by itself. */
-const CODE_OR_ADDRESS = /`[^`\n]*`|(?<![(<["'=\w])https?:\/\/[^\s<>`|]+/gi;
+/** Code in a line, the words of a link, or an address that stands by itself. */
+const CODE_OR_ADDRESS = /`[^`\n]*`|\[[^[\]\n]*\]\(|(?<![(<["'=\w])https?:\/\/[^\s<>`|]+/gi;
 
 /** Where no blank is written behind an address, all that follows would be taken for a part of it. */
 const wholeAddresses = (text: string) =>
   text.replace(CODE_OR_ADDRESS, (whole) => {
     const address = addressOf(whole);
     const rest = whole.slice(address.length);
-    return whole.startsWith('`') || !/[^ -~]/.test(rest) ? whole : `<${address}>${rest}`;
+    return /^[`[]/.test(whole) || !/[^ -~]/.test(rest) ? whole : `<${address}>${rest}`;
   });
 
 /** Agents and people leave out the blank lines that end a list, a heading or a quote. */

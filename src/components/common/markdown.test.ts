@@ -29,6 +29,10 @@ test.each([
     '<p><strong><a href="http://a.test:3000">http://a.test:3000</a></strong>，看 “<a href="http://a.test/b">http://a.test/b</a>”。<code>http://a.test，</code></p>',
   ],
   [
+    '[看 http://a.test:80，再见](http://b.test)',
+    '<p><a href="http://b.test">看 http://a.test:80，再见</a></p>',
+  ],
+  [
     'http://a.test/größe http://a.test:80を',
     '<p><a href="http://a.test/gr%C3%B6%C3%9Fe">http://a.test/größe</a> <a href="http://a.test:80">http://a.test:80</a>を</p>',
   ],

@@ -10,6 +10,7 @@ import {
   StartedConnection,
   type Toolkit,
 } from '@/common/records/connection';
+import { shortDate } from '@/common/text/relative-time.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
   Button,
@@ -244,9 +245,7 @@ function ConnectionCard({
     >
       <p className="truncate">{account_display_name || reference_user_id || 'Project connection'}</p>
       <p className="text-faint text-xs">
-        {connected_at
-          ? `Connected ${new Date(connected_at).toLocaleDateString()}`
-          : `Scope: ${scope || 'project'}`}
+        {connected_at ? `Connected ${shortDate(connected_at)}` : `Scope: ${scope || 'project'}`}
       </p>
     </AccountCard>
   );

@@ -196,6 +196,7 @@ export const StickyNote = memo(function StickyNote({
           onBlur={() => finish(text)}
           onKeyDown={(event) => {
             event.stopPropagation();
+            if (event.nativeEvent.isComposing) return;
             if (event.key === 'Escape') finish(note.text);
             else if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) finish(text);
           }}

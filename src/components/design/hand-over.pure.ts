@@ -1,5 +1,6 @@
 import type { DesignPage } from '@/common/design/design-records';
 import { toSlashes } from '@/common/files/path-text.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 
 /** The last time that an agent handed a page over as finished. */
 export interface HandOver {
@@ -33,7 +34,7 @@ const UNITS = [
 ] as const;
 
 export function handedOverAgo(at: string, now: number): string {
-  const time = Date.parse(at);
+  const time = readTime(at);
   if (Number.isNaN(time)) return 'Handed over by the team';
   const passed = now - time;
   if (passed < MINUTE) return 'Handed over just now';

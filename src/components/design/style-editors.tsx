@@ -104,7 +104,8 @@ function TextValue({ id, value, onCommit }: { id: string; value: string; onCommi
         if (!abandoned.current) onCommit(draft.trim());
         abandoned.current = false;
       }}
-      onKeyDown={({ key, currentTarget }) => {
+      onKeyDown={({ key, currentTarget, nativeEvent }) => {
+        if (nativeEvent.isComposing) return;
         if (key === 'Escape') {
           abandoned.current = true;
           setDraft(value);

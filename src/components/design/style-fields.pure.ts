@@ -1,4 +1,5 @@
 import type { InspectedNode } from '@/common/design/frame-messages';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 
 /** Which looks of an element can be changed by hand, and what its own style says as text. */
 
@@ -182,7 +183,7 @@ export function describeSelection({ id, tag, text, attrs, rect, path }: Inspecte
   const above = path.slice(0, -1).slice(-4);
   return [
     classes ? `<${tag} class="${classes}">` : `<${tag}>`,
-    text && `whose text is "${text.slice(0, 80)}"`,
+    text && `whose text is "${beginningOf(text, 80)}"`,
     above.length > 0 && `inside ${above.map(({ label, tag: name }) => label || name).join(' > ')}`,
     `at element path ${id || '(root)'}`,
     `currently ${Math.round(rect.width)}x${Math.round(rect.height)}`,

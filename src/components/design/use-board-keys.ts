@@ -11,7 +11,9 @@ import { shortcutKey } from '@/src/components/kit/shortcut';
 import { isFocusFree } from '@/src/components/kit/use-return-focus';
 import { actionOf, type KeyedBoard } from './board-keys';
 
-const FIELDS = 'input, textarea, select, [contenteditable], [role=dialog]';
+/** Whoever has just chosen a colour goes on with the keys of the board. */
+const CHOICES = '[type=radio]';
+const FIELDS = `input:not(${CHOICES}), textarea, select, [contenteditable], [role=dialog]`;
 /** As long as one of them is held, every tool moves the board. */
 const HOLDING = [' ', 'Control', 'Meta'];
 
@@ -31,6 +33,7 @@ export function useBoardKeys(
       return onSave();
     }
     if (at.matches(FIELDS) || at.closest('[role=dialog]')) return;
+    if (at.matches(CHOICES) && key.startsWith('Arrow')) return;
     if (HOLDING.includes(key)) {
       // Whoever came to a control by keyboard presses it.
       if (key === ' ' && at !== frame.current && at.matches(':focus-visible')) return;

@@ -36,7 +36,7 @@ export function FindInFolder({
       aria-label="Search"
       className="flex h-full min-h-0 flex-col"
       onKeyDown={(event) => {
-        if (event.key !== 'Escape') return;
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
         event.stopPropagation();
         onClose();
       }}

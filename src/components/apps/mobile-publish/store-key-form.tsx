@@ -62,7 +62,7 @@ export function StoreKeyForm({
       }),
     );
     if (!('data' in answer)) return;
-    setEntered({});
+    setEntered((now) => (now === entered ? {} : now));
     onSaved();
   };
   const field = (label: string, name: keyof typeof ids, hint: string) => (

@@ -5,6 +5,7 @@ import { useEffect, useState } from 'react';
 import { DEPLOY_STAGE_LABELS, type DeployStage } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import type { BuildLogLine } from '@/common/records/deployment';
+import { readTime, type TimeValue } from '@/common/text/relative-time.pure';
 import { useLogEnd } from '@/src/components/common/use-log-end';
 import { cn, FoldMark, Spinner } from '@/src/components/kit';
 
@@ -60,6 +61,12 @@ export function DeployStageBar({
 const SHOWN_LINES = 200;
 
 const clock = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', second: '2-digit' });
+
+/** Whatever runs there tells it, so it may be anything. */
+function LineTime({ at }: { at: TimeValue }) {
+  const time = readTime(at);
+  return Number.isNaN(time) ? null : <time className="shrink-0 text-faint">{clock.format(time)}</time>;
+}
 
 /** What a build printed. It opens by itself when there is something to see: a build that runs, or one that failed. */
 export function BuildLogPanel({
@@ -137,7 +144,7 @@ export function LogLines({
       {logs.slice(-SHOWN_LINES).map(({ ts, level, message }, i) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: lines are only ever added
         <p key={i} className="flex gap-2">
-          {ts ? <time className="shrink-0 text-faint">{clock.format(new Date(ts))}</time> : null}
+          <LineTime at={ts} />
           <span
             className={cn(
               'min-w-0 whitespace-pre-wrap [overflow-wrap:anywhere]',

@@ -10,6 +10,7 @@ import type { Environment } from '@/common/apps/ship-status';
 import type { AppRecord } from '@/common/records/app';
 import type { AppFolder } from '@/common/records/app-folder';
 import type { Deployment } from '@/common/records/deployment';
+import { readTime } from '@/common/text/relative-time.pure';
 import { AgentTryOut } from '@/src/components/apps/agent-try-out';
 import type { AreaId } from '@/src/components/apps/lifecycle.pure';
 import { ProductionHealthBadge } from '@/src/components/apps/production-health-badge';
@@ -40,7 +41,7 @@ function useIsNewerHere(folder: AppFolder | null, deployments: readonly Deployme
   const cwd = folder?.local_path;
   const { data } = useQuarnFetch(cwd && '/undo', { query: { cwd } });
   const built = deployments?.find(({ environment }) => environment === 'preview')?.created_at;
-  return Date.parse(data?.points.at(0)?.at ?? '') > Date.parse(built ?? '');
+  return readTime(data?.points.at(0)?.at) > readTime(built);
 }
 
 /** What one wants to look at where, the first that there is. */

@@ -151,6 +151,7 @@ export function WorkItemDialog({
   return (
     <Modal
       title={item ? (item.key ?? 'Card') : 'New card'}
+      about={item?.id}
       busy={busy}
       onClose={onClose}
       footer={

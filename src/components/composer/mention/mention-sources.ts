@@ -12,6 +12,7 @@ import { AppRecord } from '@/common/records/app';
 import { AppFolder } from '@/common/records/app-folder';
 import { count, listIn, listOf, optional, part } from '@/common/records/schema';
 import { VideoWorkspaces } from '@/common/records/video-workspace';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { isRecent } from '@/common/time-limit';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { getWorkflowsByProjectId } from '@/src/actions/workflow-service';
@@ -35,7 +36,7 @@ const KEPT_MS = 7 * 86_400_000;
 const STORAGE = 'brimlet:mention-items:v1:';
 
 /** Tabs and long titles. */
-const shortTitle = (title: string) => (title.length > 50 ? `${title.slice(0, 47)}...` : title);
+const shortTitle = (title: string) => (title.length > 50 ? `${beginningOf(title, 47)}...` : title);
 export const isWebAddress = (url: string | undefined) => /^https?:\/\//.test(url ?? '');
 
 async function readConnections(projectId: string | undefined): Promise<MentionItem[]> {

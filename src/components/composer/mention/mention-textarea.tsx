@@ -13,6 +13,7 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import { cn } from '@/src/components/kit';
+import { shortcutKey } from '@/src/components/kit/shortcut';
 import { ChipField } from './chip-field';
 import { type Chip, passFillers } from './chip-surface';
 import { type DroppedPath, dropPaths, splitDropped } from './dropped-files';
@@ -194,7 +195,7 @@ function press(event: KeyboardEvent<HTMLElement>, field: ChipField): void {
     if (event.key === 'ArrowRight') passFillers(event.currentTarget, 'right', event.shiftKey);
     return;
   }
-  const key = event.key.toLowerCase();
+  const key = shortcutKey(event);
   const direction = key === 'y' || (key === 'z' && event.shiftKey) ? 'redo' : key === 'z' ? 'undo' : null;
   if (!direction) return;
   event.preventDefault();

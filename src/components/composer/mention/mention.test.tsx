@@ -223,7 +223,8 @@ test('an edit reaches the page as a change of a text area, and comes back as chi
   expect(surface.querySelector('.mention-pill')).toBeNull();
 
   // What the page put into the text can be taken back as well; what it sent doesn't return.
-  const undo = () => fireEvent.keyDown(surface, { key: 'z', ctrlKey: true });
+  // A Russian keyboard writes another letter there.
+  const undo = () => fireEvent.keyDown(surface, { key: 'я', code: 'KeyZ', ctrlKey: true });
   fireEvent.click(getByRole('button', { name: 'Add' }));
   expect(readSurface(surface)).toBe(`${APP}  b`);
   undo();

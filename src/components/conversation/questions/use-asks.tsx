@@ -97,7 +97,7 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
       ? {
           text: questionFromAsk(only).prompt,
           onAnswer: async ({ text, mentions }) => {
-            const answer = [text, ...fileMentionLines(mentions)].join('\n');
+            const answer = [text, ...fileMentionLines(mentions)].filter(Boolean).join('\n');
             const outcome = await respondToRequest(only.id, answer);
             reload();
             if (!outcome.ok && !outcome.gone) throw new Error(outcome.message);

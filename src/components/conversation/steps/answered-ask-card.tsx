@@ -4,6 +4,7 @@ import { Check, MessageCircleQuestionMark } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { useKeptState } from '@/src/components/common/kept-state';
 import { FoldMark } from '@/src/components/kit';
@@ -90,7 +91,7 @@ export function AnsweredAskCard({
 
 function headlineOf(ask: AgentAsk): string {
   const text = ask.appName ?? ask.title ?? ask.why ?? askTitle(ask);
-  return text.length > 110 ? `${text.slice(0, 110).trimEnd()}…` : text;
+  return text.length > 110 ? `${beginningOf(text, 110).trimEnd()}…` : text;
 }
 
 function answerOf(ask: AgentAsk, answer: string | null): string {

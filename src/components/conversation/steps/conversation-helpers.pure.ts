@@ -1,4 +1,5 @@
 import type { Conversation } from '@/common/records/conversation';
+import { readTime } from '@/common/text/relative-time.pure';
 
 /** What pages need of a conversation's record: its title, and the agent and session it goes on with. */
 export type ConversationRecord = Partial<Conversation>;
@@ -9,7 +10,7 @@ const FIRST_AGENT = 'claude_code';
 export function conversationTitle({ title, scope_label, created_at }: ConversationRecord): string {
   const name = title?.trim() || scope_label?.trim();
   if (name) return name;
-  return `Conversation · ${new Date(created_at ?? Number.NaN).toLocaleDateString()}`;
+  return `Conversation · ${new Date(readTime(created_at)).toLocaleDateString()}`;
 }
 
 /** The agent that worked on a conversation last. */

@@ -9,6 +9,7 @@ import type { ConversationStep } from '@/common/records/conversation';
 import { RESOURCE_LABEL, stepResource } from '@/common/steps/step-resource.pure';
 import { formatDuration } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { ConnectionChip } from '@/src/components/connections/connection-mark';
 import { stepConnection } from '@/src/components/connections/step-connection.pure';
 import { CopyButton, cn, FoldMark } from '@/src/components/kit';
@@ -222,7 +223,7 @@ const Printed = ({ text, failed = false }: { text: string; failed?: boolean }) =
       failed && 'border-danger/30',
     )}
   >
-    {text.length > MOST_PRINTED ? `${text.slice(0, MOST_PRINTED)}…` : text}
+    {text.length > MOST_PRINTED ? `${beginningOf(text, MOST_PRINTED)}…` : text}
   </pre>
 );
 

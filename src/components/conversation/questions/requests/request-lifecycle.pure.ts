@@ -1,6 +1,7 @@
 import { anyText, isRecord } from '@/common/daemon/json.pure';
 import { type AiRequest, SETTLED_STATUSES } from '@/common/records/ai-request';
 import { readTime } from '@/common/text/relative-time.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { RICH_TYPES } from './request-options.pure';
 
 export const ACKNOWLEDGE_MS = 2_000;
@@ -36,7 +37,7 @@ export function answerSummary({ type, response }: Pick<AiRequest, 'type' | 'resp
       return [answer.approved ? 'Approved' : 'Rejected', text('message')].filter(Boolean).join(': ');
     case 'input': {
       const value = text('value');
-      return value.length > LONGEST ? `${value.slice(0, LONGEST)}...` : value || 'Responded';
+      return value.length > LONGEST ? `${beginningOf(value, LONGEST)}...` : value || 'Responded';
     }
     case 'choice':
       return selected || 'Selected';
