@@ -10,6 +10,10 @@ import { answeringCloud } from '@/test/answering-cloud';
 vi.mock('@/quarn/cli/agent-detector', () => ({
   detectAgents: async () => [{ id: 'claude', installed: true }],
 }));
+// Its own clock can't be advanced.
+vi.mock('node:timers/promises', () => ({
+  setTimeout: (ms: number) => new Promise<void>((done) => setTimeout(done, ms)),
+}));
 
 type Row = Record<string, unknown> & { id: string; status: string };
 
@@ -312,6 +316,40 @@ it('stays where its owner stopped it while it waited for the cloud', async () =>
   plan.gate.status = 200;
   await end;
   expect([plan.status('b'), plan.status('t')]).toEqual(['todo', 'todo']);
+});
+
+it('goes on to its end when its owner has stopped it and wants it again while it waits for the cloud', async () => {
+  const plan = backend(['a', 'b < a', 'c < b']);
+  await plan.look();
+  plan.gate.status = 503;
+  const end = plan.end('a');
+  await vi.waitFor(() =>
+    expect(plan.calls.filter((call) => call.endsWith('/dispatch-check'))).toHaveLength(2),
+  );
+  await planner.stopRuns(plan.daemon.outbox, ({ projectId }) => projectId === 'p1');
+  plan.gate.status = 200;
+  expect((await plan.look()).started).toEqual(['b']);
+  await plan.end('b');
+  expect(plan.status('c')).toBe('working');
+  await end;
+  expect(plan.status('c')).toBe('working');
+});
+
+it('says that it stands still once the cloud has been away for long', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const plan = backend(['a', 'b < a']);
+  await plan.look();
+  plan.gate.status = 503;
+  let isOver = false;
+  void Promise.resolve(plan.end('a')).then(() => {
+    isOver = true;
+  });
+  while (!isOver) {
+    await vi.advanceTimersByTimeAsync(30_000);
+    await new Promise(setImmediate);
+  }
+  expect(plan.notes).toEqual([expect.stringContaining('check your connection, then start it again')]);
+  expect(plans.allLivePlans()).toHaveLength(1);
 });
 
 it('goes on around a failure and says what it cost', async () => {

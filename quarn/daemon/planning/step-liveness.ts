@@ -82,13 +82,13 @@ export const startingSteps = () =>
   [...onTheWay].flatMap(([id, place]) => (isStarting(id) ? { key: id, subtaskId: id, ...place } : []));
 
 interface PlanMovingOn extends StepPlace {
-  /** How many of its steps have just ended. */
+  /** How many ends of its steps are still at that. */
   ends: number;
   /** Its owner has ended all that went on there. */
   isStopped?: boolean;
 }
 
-/** Plans of which a step has just ended: the next one is on its way, though none of it runs. */
+/** Plans that go on by themselves, such as when a step has just ended: the next one is on its way, though none of it runs. */
 const movingOn = new Map<string, PlanMovingOn>();
 
 export async function whileMovingOn<T>(place: StepPlace, moveOn: () => Promise<T>): Promise<T> {
@@ -106,6 +106,12 @@ export async function whileMovingOn<T>(place: StepPlace, moveOn: () => Promise<T
 
 export const isMovingOn = (taskId: string) => movingOn.has(taskId);
 export const isStoppedMovingOn = (taskId: string) => movingOn.get(taskId)?.isStopped === true;
+
+/** Its owner wants it to go on after all. */
+export function letMoveOn(taskId: string): void {
+  const plan = movingOn.get(taskId);
+  if (plan) plan.isStopped = false;
+}
 
 /** Gives how many there were. */
 export function stopMovingOn(isMeant: (plan: StepPlace) => boolean): number {
