@@ -11,6 +11,7 @@ import {
   getTask,
   heldAmong,
   isInOtherHands,
+  isStoppedMovingOn,
   moveTask,
   type RunnerContext,
   releaseLocally,
@@ -138,8 +139,8 @@ async function dispatch(call: Call<'POST /project-tasks/:taskId/dispatch'>): Pro
   if (isOwners && !task.parentTaskId) return sendData(response, await resumePlan(call, task.id, context));
   const announce = isOwners ? 'always' : undefined;
   const plan = task.parentTaskId ?? task.id;
-  if (body.isUnasked === true && (await isInOtherHands(upstream, plan)))
-    return sendData(response, { started: [], held: [] });
+  const isLeftAlone = async () => isStoppedMovingOn(plan) || isInOtherHands(upstream, plan);
+  if (body.isUnasked === true && (await isLeftAlone())) return sendData(response, { started: [], held: [] });
   // Only whoever names such a step wants it again: the rest of its plan goes on without it.
   const isHeld = task.stoppedAt !== null || task.status === 'failed' || heldAmong([task.id]).length > 0;
   if (task.parentTaskId && isHeld && hearsOwner(call)) await requeue(call, task.id);
