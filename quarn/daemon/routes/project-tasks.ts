@@ -110,13 +110,16 @@ async function move(call: Call<'taskId'>): Promise<void> {
     [projectTaskId, parentTaskId, taskId].includes(accepted),
   );
   for (const { key } of leftovers) stopStructuredTurn(key);
-  const isStarting = startingSteps().some(({ parentTaskId }) => parentTaskId === accepted);
-  if (!isStarting && !leftovers.some(({ subtaskId }) => subtaskId)) return;
+  const starting = startingSteps().flatMap(({ parentTaskId, subtaskId }) =>
+    parentTaskId === accepted ? subtaskId : [],
+  );
+  if (starting.length === 0 && !leftovers.some(({ subtaskId }) => subtaskId)) return;
   // A step that was ended in the middle would say for ever that somebody works on it.
   const task = await getTask(upstream, accepted);
   for (const step of task?.subtasks ?? []) {
     const place = { parentTaskId: accepted, projectId: task?.projectId ?? undefined };
-    if (step.status === 'working') await stopStep(daemon.outbox, step.id, place);
+    if (step.status === 'working' || starting.includes(step.id))
+      await stopStep(daemon.outbox, step.id, place);
   }
 }
 
