@@ -318,6 +318,25 @@ it('stays where its owner stopped it while it waited for the cloud', async () =>
   expect([plan.status('b'), plan.status('t')]).toEqual(['todo', 'todo']);
 });
 
+it('stays where it was when it is stopped at launch, before the cloud has answered', async () => {
+  const plan = backend(['a']);
+  plans.rememberLivePlan({
+    taskId: 't',
+    projectId: 'p1',
+    conversationId: 'c1',
+    cwd: home,
+    agentType: 'codex',
+  });
+  plan.gate.status = 503;
+  const startRun = vi.fn();
+  const resumed = planner.resumeLivePlans(plan.daemon, { log: vi.fn(), startRun });
+  await vi.waitFor(() => expect(plan.calls.join()).toContain('/dispatch-check'));
+  expect(await planner.stopRuns(plan.daemon.outbox, () => true)).toBe(1);
+  plan.gate.status = 200;
+  await resumed;
+  expect([startRun.mock.calls, plan.status('a')]).toEqual([[], 'todo']);
+});
+
 it('goes on to its end when its owner has stopped it and wants it again while it waits for the cloud', async () => {
   const plan = backend(['a', 'b < a', 'c < b']);
   await plan.look();
@@ -514,7 +533,10 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
   remember('gone', { cwd: join(home, 'nowhere') });
   for (const id of ['accepted', 'deleted', 't', 'x', 'y', 'z']) remember(id);
   // The app had taken b and was closed before its agent started.
-  const plan = backend(['a', 'b::working'], { attempts: [] });
+  // The cloud's clock is ahead.
+  const endedAt = new Date(Date.now() + 60_000).toISOString();
+  const attempts = [{ id: 'y1 ended', subtask_id: 'y1', status: 'interrupted', ended_at: endedAt }];
+  const plan = backend(['a', 'b::working'], { attempts });
   const more: Row[] = [
     { id: 'accepted', status: 'accepted' },
     { id: 'x', status: 'working' },

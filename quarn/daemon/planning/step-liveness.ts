@@ -82,8 +82,8 @@ export const startingSteps = () =>
   [...onTheWay].flatMap(([id, place]) => (isStarting(id) ? { key: id, subtaskId: id, ...place } : []));
 
 interface PlanMovingOn extends StepPlace {
-  /** How many ends of its steps are still at that. */
-  ends: number;
+  /** How many have it go on right now, such as steps that have just ended. */
+  movers: number;
   /** Its owner has ended all that went on there. */
   isStopped?: boolean;
 }
@@ -93,14 +93,14 @@ const movingOn = new Map<string, PlanMovingOn>();
 
 export async function whileMovingOn<T>(place: StepPlace, moveOn: () => Promise<T>): Promise<T> {
   const { parentTaskId: id } = place;
-  const plan = movingOn.get(id) ?? { ...place, ends: 0 };
+  const plan = movingOn.get(id) ?? { ...place, movers: 0 };
   movingOn.set(id, plan);
-  plan.ends++;
+  plan.movers++;
   try {
     return await moveOn();
   } finally {
-    plan.ends--;
-    if (plan.ends === 0) movingOn.delete(id);
+    plan.movers--;
+    if (plan.movers === 0) movingOn.delete(id);
   }
 }
 
