@@ -319,7 +319,7 @@ it('stays where its owner stopped it while it waited for the cloud', async () =>
 });
 
 it('stays where it was when it is stopped at launch, before the cloud has answered', async () => {
-  const plan = backend(['a']);
+  const plan = backend(['a::working'], { t: { status: 'working' }, attempts: [] });
   plans.rememberLivePlan({
     taskId: 't',
     projectId: 'p1',
@@ -327,14 +327,17 @@ it('stays where it was when it is stopped at launch, before the cloud has answer
     cwd: home,
     agentType: 'codex',
   });
-  plan.gate.status = 503;
+  const { upstream, outbox } = plan.daemon;
+  const away = vi.spyOn(upstream, 'call').mockResolvedValue({ ok: false, status: 502 } as never);
   const startRun = vi.fn();
   const resumed = planner.resumeLivePlans(plan.daemon, { log: vi.fn(), startRun });
-  await vi.waitFor(() => expect(plan.calls.join()).toContain('/dispatch-check'));
-  expect(await planner.stopRuns(plan.daemon.outbox, () => true)).toBe(1);
-  plan.gate.status = 200;
+  await vi.waitFor(() => expect(away).toHaveBeenCalled());
+  expect(await planner.stopRuns(outbox, () => true)).toBe(1);
+  away.mockRestore();
   await resumed;
-  expect([startRun.mock.calls, plan.status('a')]).toEqual([[], 'todo']);
+  expect([startRun.mock.calls, plan.notes]).toEqual([[], []]);
+  // Nobody is at work on it any more.
+  expect([plan.status('a'), plan.status('t')]).toEqual(['todo', 'todo']);
 });
 
 it('goes on to its end when its owner has stopped it and wants it again while it waits for the cloud', async () => {
