@@ -247,7 +247,6 @@ test('standing work rests while somebody else is signed in, and leaves no failur
   await pass(60);
   await recorded(4);
   userId = 'joe';
-  await restart();
   await pass(100);
   userId = 'jane';
   await restart();

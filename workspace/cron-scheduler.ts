@@ -176,7 +176,9 @@ export class CronScheduler {
       taskId: textOf(task?.id) ?? null,
       error: task ? null : because('Failed to create agent task', refusal),
     };
-    await store.recordRun(job, run, task && (await this.account()));
+    // Also for its next turns, which know the job as it was when it was scheduled.
+    if (task) job.account ??= await this.account();
+    await store.recordRun(job, run);
     this.ports.emitToRenderers('workspace:cronJobRun', { jobId: job.id, run });
   }
 

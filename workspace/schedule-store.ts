@@ -75,8 +75,7 @@ export async function saveCronJob(projectId: string, job: WorkspaceCronJob): Pro
   });
 }
 
-/** `account` is who it succeeded for. */
-export const recordRun = ({ projectId, id }: WorkspaceCronJob, run: CronJobRun, account?: string) =>
+export const recordRun = ({ projectId, id, account }: WorkspaceCronJob, run: CronJobRun) =>
   change(WorkspaceCronJob, pathOf(projectId, 'cronjobs', id), (job) => ({
     ...job,
     account: job.account ?? account,
@@ -110,6 +109,7 @@ export const updateGoalStatus = (projectId: string, goalId: string, status: Goal
     updatedAt: now(),
   }));
 
+/** `account` is who it succeeded for. */
 export const recordHeartbeat = (
   { projectId, id }: WorkspaceGoal,
   heartbeat: GoalHeartbeat,

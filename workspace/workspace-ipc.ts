@@ -27,6 +27,11 @@ let scheduler: CronScheduler | undefined;
 export async function setupWorkspaceIPC(ports: Omit<SchedulePorts, 'emitToRenderers'>): Promise<void> {
   const clock = new CronScheduler({ ...ports, emitToRenderers: pageChannels().broadcast });
   scheduler = clock;
+  /** Whoever saves standing work has it run in their name. */
+  const owned = async <T extends { account?: string }>(record: T): Promise<T> => ({
+    ...record,
+    account: (await clock.account()) ?? record.account,
+  });
   const ofProject = files.workspaceProjectFolder;
   const ofAgent = agents.subAgentFolder;
 
@@ -79,7 +84,7 @@ export async function setupWorkspaceIPC(ports: Omit<SchedulePorts, 'emitToRender
 
       'workspace:listCronJobs': (_page, project) => schedule.listCronJobs(project),
       'workspace:saveCronJob': async (_page, project, job) => {
-        const own = { ...job, projectId: project, account: await clock.account() };
+        const own = await owned({ ...job, projectId: project });
         await schedule.saveCronJob(project, own);
         clock.scheduleJob(own);
       },
@@ -94,8 +99,7 @@ export async function setupWorkspaceIPC(ports: Omit<SchedulePorts, 'emitToRender
       },
 
       'workspace:listGoals': (_page, project) => schedule.listGoals(project),
-      'workspace:saveGoal': async (_page, project, goal) =>
-        schedule.saveGoal(project, { ...goal, account: await clock.account() }),
+      'workspace:saveGoal': async (_page, project, goal) => schedule.saveGoal(project, await owned(goal)),
       'workspace:deleteGoal': async (_page, project, goal) => {
         clock.unscheduleGoal(goal);
         await schedule.deleteGoal(project, goal);

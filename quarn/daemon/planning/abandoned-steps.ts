@@ -24,8 +24,9 @@ export async function findAbandoned(
     const last = attempts.findLast(({ subtask_id }) => subtask_id === stepId);
     // The app that was closed had taken the step, and not come as far as its agent.
     if (!last) return afterMs === 0;
-    const endedAt = last.status === 'running' ? Number.NaN : readTime(last.ended_at);
-    return Date.now() - endedAt >= afterMs;
+    if (last.status === 'running') return false;
+    // The clock of the cloud may be ahead of this one.
+    return afterMs === 0 || Date.now() - readTime(last.ended_at) >= afterMs;
   };
   const abandoned = working.map(({ id }) => id).filter(isAbandoned);
   if (abandoned.length === 0) return new Set();

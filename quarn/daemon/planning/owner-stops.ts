@@ -82,5 +82,6 @@ export async function stopRuns(outbox: Outbox, isMeant: (going: Going) => boolea
         subtaskId ? stopStep(outbox, subtaskId, { parentTaskId, projectId }) : stopStructuredTurn(key),
       ),
   );
-  return plans + stopped.filter(Boolean).length;
+  // A step that was about to begin belongs to a plan that moved on.
+  return stopped.filter(Boolean).length || plans;
 }

@@ -10,6 +10,10 @@ import { answeringCloud } from '@/test/answering-cloud';
 vi.mock('@/quarn/cli/agent-detector', () => ({
   detectAgents: async () => [{ id: 'claude', installed: true }],
 }));
+// Its own clock can't be advanced.
+vi.mock('node:timers/promises', () => ({
+  setTimeout: (ms: number) => new Promise<void>((done) => setTimeout(done, ms)),
+}));
 
 type Row = Record<string, unknown> & { id: string; status: string };
 
@@ -314,6 +318,62 @@ it('stays where its owner stopped it while it waited for the cloud', async () =>
   expect([plan.status('b'), plan.status('t')]).toEqual(['todo', 'todo']);
 });
 
+it('stays where it was when it is stopped at launch, before the cloud has answered', async () => {
+  const plan = backend(['a::working'], { t: { status: 'working' }, attempts: [] });
+  plans.rememberLivePlan({
+    taskId: 't',
+    projectId: 'p1',
+    conversationId: 'c1',
+    cwd: home,
+    agentType: 'codex',
+  });
+  const { upstream, outbox } = plan.daemon;
+  const away = vi.spyOn(upstream, 'call').mockResolvedValue({ ok: false, status: 502 } as never);
+  const startRun = vi.fn();
+  const resumed = planner.resumeLivePlans(plan.daemon, { log: vi.fn(), startRun });
+  await vi.waitFor(() => expect(away).toHaveBeenCalled());
+  expect(await planner.stopRuns(outbox, () => true)).toBe(1);
+  away.mockRestore();
+  await resumed;
+  expect([startRun.mock.calls, plan.notes]).toEqual([[], []]);
+  // Nobody is at work on it any more.
+  expect([plan.status('a'), plan.status('t')]).toEqual(['todo', 'todo']);
+});
+
+it('goes on to its end when its owner has stopped it and wants it again while it waits for the cloud', async () => {
+  const plan = backend(['a', 'b < a', 'c < b']);
+  await plan.look();
+  plan.gate.status = 503;
+  const end = plan.end('a');
+  await vi.waitFor(() =>
+    expect(plan.calls.filter((call) => call.endsWith('/dispatch-check'))).toHaveLength(2),
+  );
+  await planner.stopRuns(plan.daemon.outbox, ({ projectId }) => projectId === 'p1');
+  plan.gate.status = 200;
+  expect((await plan.look()).started).toEqual(['b']);
+  await plan.end('b');
+  expect(plan.status('c')).toBe('working');
+  await end;
+  expect(plan.status('c')).toBe('working');
+});
+
+it('says that it stands still once the cloud has been away for long', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const plan = backend(['a', 'b < a']);
+  await plan.look();
+  plan.gate.status = 503;
+  let isOver = false;
+  void Promise.resolve(plan.end('a')).then(() => {
+    isOver = true;
+  });
+  while (!isOver) {
+    await vi.advanceTimersByTimeAsync(30_000);
+    await new Promise(setImmediate);
+  }
+  expect(plan.notes).toEqual([expect.stringContaining('check your connection, then start it again')]);
+  expect(plans.allLivePlans()).toHaveLength(1);
+});
+
 it('goes on around a failure and says what it cost', async () => {
   const plan = backend(['a', 'b < a', 'c']);
   await plan.look();
@@ -476,7 +536,10 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
   remember('gone', { cwd: join(home, 'nowhere') });
   for (const id of ['accepted', 'deleted', 't', 'x', 'y', 'z']) remember(id);
   // The app had taken b and was closed before its agent started.
-  const plan = backend(['a', 'b::working'], { attempts: [] });
+  // The cloud's clock is ahead.
+  const endedAt = new Date(Date.now() + 60_000).toISOString();
+  const attempts = [{ id: 'y1 ended', subtask_id: 'y1', status: 'interrupted', ended_at: endedAt }];
+  const plan = backend(['a', 'b::working'], { attempts });
   const more: Row[] = [
     { id: 'accepted', status: 'accepted' },
     { id: 'x', status: 'working' },

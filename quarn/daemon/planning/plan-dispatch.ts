@@ -40,7 +40,14 @@ import {
 } from './plan-words.pure';
 import { whoRunsStep } from './planned-runners.pure';
 import { taskRunnerContext } from './runner-context';
-import { defaultIsStepRunning, isOnTheWay, isStoppedMovingOn, markStarting } from './step-liveness';
+import {
+  defaultIsStepRunning,
+  isOnTheWay,
+  isStoppedMovingOn,
+  letMoveOn,
+  markStarting,
+  whileMovingOn,
+} from './step-liveness';
 import {
   isFinished,
   isOver,
@@ -71,8 +78,14 @@ const warned = new Set<string>();
 const NOTHING: DispatchResult = { started: [], held: [] };
 
 /** However many ask at once, for a task one look follows another; so a step is started once. */
-export const dispatchTask = (taskId: string, context: DispatchContext): Promise<DispatchResult> =>
+const lookInTurn = (taskId: string, context: DispatchContext): Promise<DispatchResult> =>
   inTurn(taskId, () => look(taskId, context));
+
+/** Somebody wants the plan to go on, also when its owner has just stopped it. */
+export function dispatchTask(taskId: string, context: DispatchContext): Promise<DispatchResult> {
+  letMoveOn(taskId);
+  return lookInTurn(taskId, context);
+}
 
 const isHeldUp = ({ started, held }: DispatchResult) =>
   started.length === 0 && held.some(({ kind }) => kind === 'unreachable');
@@ -81,20 +94,26 @@ const isHeldUp = ({ started, held }: DispatchResult) =>
  * The same for a plan that goes on by itself: it doesn't stand still because the cloud was busy for a moment, but where its
  * owner has stopped it meanwhile, or accepted the task.
  */
-export const carryOn = (taskId: string, context: DispatchContext): Promise<DispatchResult> =>
-  tryWhile(isHeldUp, async () => {
-    const { daemon, projectId } = context;
+export async function carryOn(taskId: string, context: DispatchContext): Promise<DispatchResult> {
+  const { daemon, projectId, conversationId } = context;
+  const attempt = async () => {
     const task = await getTask(daemon.upstream, taskId);
     if (isClosed(task?.status)) forgetLivePlan(taskId);
     else if (isStoppedMovingOn(taskId)) await rest(taskId, context);
     else {
-      const outcome = await dispatchTask(taskId, context);
+      const outcome = await lookInTurn(taskId, context);
       if (!isStoppedMovingOn(taskId)) return outcome;
       const place = { parentTaskId: taskId, projectId };
       await Promise.all(outcome.started.map((id) => stopStep(daemon.outbox, id, place)));
     }
     return NOTHING;
-  });
+  };
+  const place = { parentTaskId: taskId, projectId, conversationId };
+  const outcome = await whileMovingOn(place, () => tryWhile(isHeldUp, attempt));
+  // Whoever was to see the next step begin would wait for ever.
+  if (isHeldUp(outcome)) await sayOnce(taskId, 'unreachable', standstillMessage(outcome.held, []), context);
+  return outcome;
+}
 
 const outOfReach = ({ id, title }: Pick<HeldStep, 'id' | 'title'>): HeldStep => ({
   id,

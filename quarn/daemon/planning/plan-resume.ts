@@ -6,6 +6,7 @@ import { allLivePlans, forgetLivePlan, livePlans } from './live-plans';
 import { type DispatchContext, insist, readTask, say } from './plan-context';
 import { carryOn } from './plan-dispatch';
 import { taskRunnerContext } from './runner-context';
+import { isStoppedMovingOn, whileMovingOn } from './step-liveness';
 import { isOver } from './step-order';
 
 /** Three agents for each of many plans would all start the second the app opens. */
@@ -58,14 +59,14 @@ export async function resumeLivePlans(
       tell(`Not resuming task ${taskId}: its folder ${cwd} is not on this machine any more.`);
       continue;
     }
-    try {
+    const goOn = async () => {
       // A computer is often on before its network is.
       const { status, data: task } = await insist(() => readTask(upstream, taskId));
       if (status === 404 || isClosed(task?.status)) {
         // The owner deleted it, or took the work as it was.
         forgetLivePlan(taskId);
         result.dropped++;
-        continue;
+        return;
       }
       const runner = await taskRunnerContext(upstream, projectId, insist);
       // Nothing of this computer's runs yet, so whatever ended with the app is free at once.
@@ -73,7 +74,8 @@ export async function resumeLivePlans(
       const context = { ...place, ...runner, ...replaced };
       // Where only the end of the plan is missing, nothing was broken off.
       const steps = task?.subtasks ?? [];
-      if (steps.length === 0 || !steps.every(isOver)) {
+      const isOpen = steps.length === 0 || !steps.every(isOver);
+      if (isOpen && !isStoppedMovingOn(taskId)) {
         await say(
           context,
           taskId,
@@ -81,8 +83,13 @@ export async function resumeLivePlans(
         );
       }
       const { started } = await carryOn(taskId, context);
+      if (isStoppedMovingOn(taskId)) await free(taskId);
       result.resumed++;
       result.started += started.length;
+    };
+    try {
+      // Whoever stops everything while the cloud is away means this plan, too.
+      await whileMovingOn({ parentTaskId: taskId, projectId, conversationId }, goOn);
     } catch (error) {
       tell(`Could not resume task ${taskId}: ${error}`);
     }

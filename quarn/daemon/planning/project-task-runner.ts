@@ -9,5 +9,5 @@ export { resumeLivePlans } from './plan-resume';
 export { settlePlan } from './plan-state';
 export { withPlannedRunners } from './planned-runners.pure';
 export { taskRunnerContext } from './runner-context';
-export { startingSteps } from './step-liveness';
+export { isStoppedMovingOn, startingSteps } from './step-liveness';
 export { readTaskRecords, readWorkRecords, withWork, workOf } from './task-work';

@@ -82,30 +82,36 @@ export const startingSteps = () =>
   [...onTheWay].flatMap(([id, place]) => (isStarting(id) ? { key: id, subtaskId: id, ...place } : []));
 
 interface PlanMovingOn extends StepPlace {
-  /** How many of its steps have just ended. */
-  ends: number;
+  /** How many have it go on right now, such as steps that have just ended. */
+  movers: number;
   /** Its owner has ended all that went on there. */
   isStopped?: boolean;
 }
 
-/** Plans of which a step has just ended: the next one is on its way, though none of it runs. */
+/** Plans that go on by themselves, such as when a step has just ended: the next one is on its way, though none of it runs. */
 const movingOn = new Map<string, PlanMovingOn>();
 
 export async function whileMovingOn<T>(place: StepPlace, moveOn: () => Promise<T>): Promise<T> {
   const { parentTaskId: id } = place;
-  const plan = movingOn.get(id) ?? { ...place, ends: 0 };
+  const plan = movingOn.get(id) ?? { ...place, movers: 0 };
   movingOn.set(id, plan);
-  plan.ends++;
+  plan.movers++;
   try {
     return await moveOn();
   } finally {
-    plan.ends--;
-    if (plan.ends === 0) movingOn.delete(id);
+    plan.movers--;
+    if (plan.movers === 0) movingOn.delete(id);
   }
 }
 
 export const isMovingOn = (taskId: string) => movingOn.has(taskId);
 export const isStoppedMovingOn = (taskId: string) => movingOn.get(taskId)?.isStopped === true;
+
+/** Its owner wants it to go on after all. */
+export function letMoveOn(taskId: string): void {
+  const plan = movingOn.get(taskId);
+  if (plan) plan.isStopped = false;
+}
 
 /** Gives how many there were. */
 export function stopMovingOn(isMeant: (plan: StepPlace) => boolean): number {

@@ -103,8 +103,6 @@ async function launch(start: StepStart): Promise<void> {
       rememberStepSession(session, agentId, sessionId);
     },
     onFinished: (end) => {
-      // From here on nobody may take the step for dead, though its process is gone.
-      markEnding(step.id, task.id);
       // Before the verdict: those who go on with the plan are told whose work they build on.
       if (end.ranOn && end.ranOn.agentType !== runner.agentType) nameAgent(outbox, step.id, end.ranOn);
       return endStep(start, end);
@@ -146,14 +144,18 @@ function optionsOf(
 async function endUnbegun(start: StepStart): Promise<void> {
   const { step, task, context } = start;
   const place = { parentTaskId: task.id, projectId: context.projectId };
+  markEnding(step.id, task.id);
   // What was written down of the stop may lie before the move to "working".
   if (heldAmong([step.id]).length > 0) await stopStep(context.daemon.outbox, step.id, place);
   await endStep(start, { outcome: 'cancelled' });
 }
 
 function endStep(start: StepStart, end: TurnEnd): Promise<void> {
-  const { projectId, conversationId } = start.context;
-  const place = { parentTaskId: start.task.id, projectId, conversationId };
+  const { step, task, context } = start;
+  const { projectId, conversationId } = context;
+  // From here on nobody may take the step for dead, though it has no process.
+  markEnding(step.id, task.id);
+  const place = { parentTaskId: task.id, projectId, conversationId };
   return whileMovingOn(place, () => settleAndMoveOn(start, end));
 }
 

@@ -11,6 +11,7 @@ import {
   getTask,
   heldAmong,
   isInOtherHands,
+  isStoppedMovingOn,
   moveTask,
   type RunnerContext,
   releaseLocally,
@@ -109,13 +110,16 @@ async function move(call: Call<'taskId'>): Promise<void> {
     [projectTaskId, parentTaskId, taskId].includes(accepted),
   );
   for (const { key } of leftovers) stopStructuredTurn(key);
-  const isStarting = startingSteps().some(({ parentTaskId }) => parentTaskId === accepted);
-  if (!isStarting && !leftovers.some(({ subtaskId }) => subtaskId)) return;
+  const starting = startingSteps().flatMap(({ parentTaskId, subtaskId }) =>
+    parentTaskId === accepted ? subtaskId : [],
+  );
+  if (starting.length === 0 && !leftovers.some(({ subtaskId }) => subtaskId)) return;
   // A step that was ended in the middle would say for ever that somebody works on it.
   const task = await getTask(upstream, accepted);
   for (const step of task?.subtasks ?? []) {
     const place = { parentTaskId: accepted, projectId: task?.projectId ?? undefined };
-    if (step.status === 'working') await stopStep(daemon.outbox, step.id, place);
+    if (step.status === 'working' || starting.includes(step.id))
+      await stopStep(daemon.outbox, step.id, place);
   }
 }
 
@@ -138,8 +142,8 @@ async function dispatch(call: Call<'POST /project-tasks/:taskId/dispatch'>): Pro
   if (isOwners && !task.parentTaskId) return sendData(response, await resumePlan(call, task.id, context));
   const announce = isOwners ? 'always' : undefined;
   const plan = task.parentTaskId ?? task.id;
-  if (body.isUnasked === true && (await isInOtherHands(upstream, plan)))
-    return sendData(response, { started: [], held: [] });
+  const isLeftAlone = async () => isStoppedMovingOn(plan) || isInOtherHands(upstream, plan);
+  if (body.isUnasked === true && (await isLeftAlone())) return sendData(response, { started: [], held: [] });
   // Only whoever names such a step wants it again: the rest of its plan goes on without it.
   const isHeld = task.stoppedAt !== null || task.status === 'failed' || heldAmong([task.id]).length > 0;
   if (task.parentTaskId && isHeld && hearsOwner(call)) await requeue(call, task.id);

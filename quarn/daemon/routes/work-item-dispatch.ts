@@ -2,7 +2,7 @@ import { Conversation } from '@/common/records/conversation';
 import type { WorkItemRow } from '@/common/records/work-item';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { readList } from '@/quarn/daemon/cloud/lists';
-import { type UpstreamLike, whyRefused } from '@/quarn/daemon/cloud/upstream';
+import { type UpstreamLike, upstreamUntil, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { updateWorkItem } from '@/quarn/daemon/memory/work-items-store';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
@@ -14,6 +14,7 @@ import { goesOnFrom, readTalk } from './conversation-turn';
 import { teamOf, whoTakes } from './turn-team';
 
 const MAX_LABEL = 120;
+const CLOUD_LIMIT_MS = 120_000;
 /** What the cloud gives whoever names no limit. */
 const USUAL = 50;
 
@@ -26,7 +27,9 @@ export async function dispatchWorkItem(
   card: WorkItemRow,
   autonomy: string | undefined,
 ): Promise<void> {
-  const { response, upstream } = call;
+  const { response } = call;
+  // Whoever hands out the same card waits for the end of this.
+  const upstream = upstreamUntil(AbortSignal.timeout(CLOUD_LIMIT_MS), call.upstream);
   const { id: workItemId, projectId, title, description, delegateAgentType } = card;
   const cwd = await resolveProjectWorkspace(call, projectId);
   if (!cwd) {

@@ -79,6 +79,8 @@ describe('a question', () => {
       return { giveUp: () => shell.abort(), outcome: askFor(shell.signal, { ...question, runKey: 'r' }) };
     };
     const answer = (value: string) => answerAsk(listAsks({ all: true })[0]!.id, value);
+    await askFor(AbortSignal.abort(), { ...question, runKey: 'r' });
+    expect(listAsks({ all: true })).toEqual([]);
     ask().giveUp();
     const second = ask();
     expect(listAsks({ all: true })).toHaveLength(1);

@@ -95,6 +95,7 @@ const left = new Map<string, { runKey: string; answered: Promise<AskOutcome> }>(
 
 /** Asks for an agent, which may be `gone` before its owner has answered. */
 export async function askFor(gone: AbortSignal, input: AskInput): Promise<AskOutcome> {
+  if (gone.aborted) return { status: 'cancelled', reason: 'Nobody waits for the answer any more.' };
   const { runKey, type, title, message, options } = input;
   const question = JSON.stringify([runKey, type, title, message, options]);
   const { answered } = left.get(question) ?? createAsk(input);
