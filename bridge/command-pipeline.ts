@@ -216,17 +216,17 @@ export async function askAbout<T>(
   const page = isOnPage ? await pageInUse?.() : undefined;
   const [answer, giveFocusBack] = keepFocus && usesHands ? await keepFocus(ask) : [await ask()];
   const goOn = async () => {
-    const refusal = refusalOf(call, security, settingsOf(projectId));
-    if (refusal) throw new Refused(refusal);
-    if (isOnPage && page !== (await pageInUse?.())) throw new Refused(OTHER_PAGE);
-    if (!usesHands) return;
     // Agents ask for several things at once, and each question takes the focus.
     const until = Date.now() + PATIENCE_MS;
-    while (approvals.isAsking() && Date.now() < until) {
+    while (usesHands && approvals.isAsking() && Date.now() < until) {
       assertWanted();
       await sleep(100);
     }
-    await giveFocusBack?.();
+    const refusal = refusalOf(call, security, settingsOf(projectId));
+    if (refusal) throw new Refused(refusal);
+    if (isOnPage && page !== (await pageInUse?.())) throw new Refused(OTHER_PAGE);
+    // A question that still waits keeps it: the call is refused then.
+    if (!approvals.isAsking()) await giveFocusBack?.();
   };
   return [answer, goOn];
 }
