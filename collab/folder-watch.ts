@@ -54,8 +54,9 @@ export async function watchDirectory(target: string): Promise<Done> {
       const folders = await Promise.all(
         changed.map(([path, names]) => changesIn(folder, path, names, isMuch)),
       );
-      if (!mine.signal.aborted)
-        pageChannels().broadcast('collab:fileChanged', { eventType, fileName, folders: folders.flat() });
+      if (mine.signal.aborted) return;
+      const news = { folder: target, eventType, fileName, folders: folders.flat() };
+      pageChannels().broadcast('collab:fileChanged', news);
     };
     quiet = setTimeout(
       () => inTurn(folder, tell),
