@@ -12,6 +12,7 @@ import type {
   ToolResolution,
 } from '@/common/bridge/bridge-types';
 import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import type { OpenProject } from '@/quarn/daemon/server/project-scope';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { workFor } from '@/system/for-caller';
@@ -467,7 +468,7 @@ function paramsToKeep(params: CapabilityParams): CapabilityParams {
   const text = JSON.stringify(redactValue(params), (name, value: unknown) => {
     if (typeof value !== 'string') return value;
     if (TYPED.has(name)) return `(${value.length} characters)`;
-    return value.length > LOGGED_TEXT ? `${value.slice(0, LOGGED_TEXT)}…` : value;
+    return value.length > LOGGED_TEXT ? `${beginningOf(value, LOGGED_TEXT)}…` : value;
   });
   return JSON.parse(text);
 }

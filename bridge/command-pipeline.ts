@@ -214,25 +214,25 @@ export async function askAbout<T>(
   const onPage = operationRecord(call.capability, call.method)?.onOpenPage;
   const isOnPage = onPage === 'always' || (onPage === 'without url' && !call.params.url);
   const page = isOnPage ? await pageInUse?.() : undefined;
+  const until = Date.now() + PATIENCE_MS;
   const [answer, giveFocusBack] = keepFocus && usesHands ? await keepFocus(ask) : [await ask()];
   const goOn = async () => {
-    const refusal = refusalOf(call, security, settingsOf(projectId));
-    if (refusal) throw new Refused(refusal);
-    if (isOnPage && page !== (await pageInUse?.())) throw new Refused(OTHER_PAGE);
-    if (!usesHands) return;
     // Agents ask for several things at once, and each question takes the focus.
-    const until = Date.now() + PATIENCE_MS;
-    while (approvals.isAsking() && Date.now() < until) {
+    while (usesHands && approvals.isAsking() && Date.now() < until) {
       assertWanted();
       await sleep(100);
     }
-    await giveFocusBack?.();
+    const refusal = refusalOf(call, security, settingsOf(projectId));
+    if (refusal) throw new Refused(refusal);
+    if (isOnPage && page !== (await pageInUse?.())) throw new Refused(OTHER_PAGE);
+    // A question that still waits keeps it: the call is refused then.
+    if (!approvals.isAsking()) await giveFocusBack?.();
   };
   return [answer, goOn];
 }
 
-/** As long as a question waits for its answer. */
-const PATIENCE_MS = 90_000;
+/** Agents wait two minutes for a call, its question included. What is done later, they may have asked for again. */
+const PATIENCE_MS = 110_000;
 const OTHER_PAGE =
   'Another page was opened while the owner was asked, so nothing was done. Go back to the one that is meant, then ask again.';
 

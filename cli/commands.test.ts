@@ -150,10 +150,10 @@ test.each<[string, string[], Record<string, string>, string, unknown]>([
   ],
   [
     'an action of a connected app',
-    ['connection', 'run', 'GMAIL_SEND_EMAIL', '--body', '{"subject": "Hi"}'],
+    ['connection', 'run', 'GMAIL_SEND_EMAIL', '--body', '{"thread": 12345678901234567890}'],
     RUN,
     'POST /projects/p1/integrations/GMAIL_SEND_EMAIL/execute',
-    { arguments: { subject: 'Hi' } },
+    { arguments: { thread: '12345678901234567890' } },
   ],
   [
     'the settling of what a customer asked',

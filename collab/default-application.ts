@@ -1,5 +1,6 @@
 import { basename, extname, resolve } from 'node:path';
 import type { DefaultApplication } from '@/common/channels/files';
+import { isRecent } from '@/common/time-limit';
 import { app } from '@/desktop/runtime';
 import { runProcess } from '@/system/run-process';
 
@@ -16,7 +17,7 @@ export async function defaultApplicationForFile(target: unknown): Promise<Defaul
   const path = resolve(target);
   const key = extname(path).toLowerCase() || path;
   const known = cache.get(key);
-  if (known && Date.now() - known.readAt < DEFAULT_APPLICATION_CACHE_TTL_MS) return known.value;
+  if (known && isRecent(known.readAt, DEFAULT_APPLICATION_CACHE_TTL_MS)) return known.value;
   const value = ask(path).catch(() => null);
   cache.set(key, { readAt: Date.now(), value });
   return value;

@@ -10,7 +10,7 @@ import { watchTree } from './tree-watch';
 const QUIET_MS = 300;
 /** Who writes on and on is followed all the same. */
 const LONGEST_MS = 1_000;
-/** Where more has changed in a folder, pages read the whole of it again. */
+/** Where more has changed at once, as with a change of branches, pages read again what they show of it. */
 const MOST_NAMED = 100;
 
 /** Ends the one that is there, also while it still begins. */
@@ -50,9 +50,13 @@ export async function watchDirectory(target: string): Promise<Done> {
     const tell = async () => {
       const changed = [...changes];
       changes.clear();
-      const folders = await Promise.all(changed.map(([path, names]) => changesIn(folder, path, names)));
-      if (!mine.signal.aborted)
-        pageChannels().broadcast('collab:fileChanged', { eventType, fileName, folders: folders.flat() });
+      const isMuch = changed.reduce((sum, [, names]) => sum + names.size, 0) > MOST_NAMED;
+      const folders = await Promise.all(
+        changed.map(([path, names]) => changesIn(folder, path, names, isMuch)),
+      );
+      if (mine.signal.aborted) return;
+      const news = { folder: target, eventType, fileName, folders: folders.flat() };
+      pageChannels().broadcast('collab:fileChanged', news);
     };
     quiet = setTimeout(
       () => inTurn(folder, tell),
@@ -69,11 +73,16 @@ export async function watchDirectory(target: string): Promise<Done> {
   return { success: true };
 }
 
-async function changesIn(root: string, path: string, changed: Map<string, boolean>): Promise<FolderChange[]> {
+async function changesIn(
+  root: string,
+  path: string,
+  changed: Map<string, boolean>,
+  isMuch: boolean,
+): Promise<FolderChange[]> {
   const names = [...changed.keys()];
   // Some systems know a file by its new name and its old one, where these differ in their case alone.
   const isClear = new Set(names.map((name) => name.toLowerCase())).size === names.length;
-  if (!isClear || names.length > MOST_NAMED) return [{ path, names, entries: null }];
+  if (!isClear || isMuch) return [{ path, names, entries: null }];
   const entries = await listNamed(join(root, path), names);
   // Another folder can have taken the place of one that pages have looked into.
   const replaced = entries.filter(({ name, isDirectory }) => isDirectory && changed.get(name));

@@ -110,7 +110,10 @@ test('tells a burst of changes as one, and none of heavy folders', async () => {
   await expect
     .poll(() => told)
     .toEqual([
-      ['collab:fileChanged', { eventType: 'change', fileName: 'a.txt', folders: [changed('a.txt', 1)] }],
+      [
+        'collab:fileChanged',
+        { folder, eventType: 'change', fileName: 'a.txt', folders: [changed('a.txt', 1)] },
+      ],
     ]);
   writeFileSync(join(folder, '.git/index'), 'x');
   await sleep(500);

@@ -6,6 +6,7 @@ import type {
 } from '@/common/channels/shell';
 import { anyText, recordOf } from '@/common/daemon/json.pure';
 import { coreApiBaseUrl } from '@/common/service-urls.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { answerPages } from '@/system/page-channels';
 
 /**
@@ -84,7 +85,7 @@ async function reach(path: string, init: RequestInit): Promise<Response> {
 function byOwnClock(time: string, { headers }: Response): string {
   const now = Date.now();
   const theirs = Date.parse(headers.get('date') ?? '') || now;
-  return new Date(Date.parse(time) + now - theirs).toISOString();
+  return new Date(readTime(time) + now - theirs).toISOString();
 }
 
 async function read<T>(response: Response): Promise<T> {

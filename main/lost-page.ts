@@ -1,3 +1,4 @@
+import { isRecent } from '@/common/time-limit';
 import { type BrowserWindow, dialog } from '@/desktop/runtime';
 
 const SOON_MS = 60_000;
@@ -14,7 +15,7 @@ export function loadAgainWhenLost(window: BrowserWindow): void {
   window.webContents.on('render-process-gone', (_event, { reason }) => {
     if (reason === 'clean-exit') return;
     console.error(`[Brimlet] The process of the page ${window.webContents.getURL()} has ended: ${reason}`);
-    const soon = Date.now() - lostAt < SOON_MS;
+    const soon = isRecent(lostAt, SOON_MS);
     lostAt = Date.now();
     // The runtime is still busy with the end of the old one.
     if (!soon) setImmediate(loadAgain);

@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import type { BrowserTabInfo } from '@/common/channels/desktop';
 import { contextBlock, tagsToMetadata } from '@/common/mentions/context-block.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import { searchText } from '@/common/text/search-text.pure';
 import { isInside } from '@/system/safe-path';
 import { listDirectoryFiles, OUTSIDE_WORKSPACE, workspaceProjectFolder } from '@/workspace/agent-files';
 import { listLocalSkills } from '@/workspace/skills';
@@ -153,9 +154,9 @@ const namesIn = (list: string) =>
     .map((name) => name.trim())
     .filter(Boolean);
 
-const queryIn = (value: unknown) => textOr(value, '').toLowerCase() || undefined;
+const queryIn = (value: unknown) => searchText(textOr(value, '')) || undefined;
 const matches = (query: string | undefined, ...texts: (string | undefined)[]) =>
-  !query || texts.some((text) => text?.toLowerCase().includes(query));
+  !query || texts.some((text) => text && searchText(text).includes(query));
 
 /** Tabs first. What can't be listed adds nothing. */
 async function availableItems(category: string, browser = ''): Promise<ContextItem[]> {

@@ -86,11 +86,13 @@ test('deletes a folder with all in it, and of a link only the link', async () =>
 });
 
 test('finds names in a tree, folders ahead of what they hold, without following links', async () => {
-  files('Reports/report.txt', 'Reports/x.txt', 'deep/er/my-report.md');
+  // As a Mac stores "my-réport".
+  const accented = 'deep/er/my-re\u0301port.md';
+  files('Reports/report.txt', 'Reports/x.txt', accented);
   symlinkSync(home, join(home, 'round-report'));
   const found = await filesystem.searchFiles({ path: '~', pattern: 'REP', maxResults: 0 });
   expect(found).toEqual({
-    results: expect.arrayContaining(['deep/er/my-report.md', 'round-report'].map((name) => join(home, name))),
+    results: expect.arrayContaining([accented, 'round-report'].map((name) => join(home, name))),
     count: 4,
   });
   expect(found.results.indexOf(join(home, 'Reports'))).toBe(

@@ -3,6 +3,7 @@ import { lstat, mkdir, readdir, readFile, rename, rm, stat, unlink } from 'node:
 import { basename, dirname, extname, join, parse } from 'node:path';
 import { resolvePath } from '@/bridge/bridge-security';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
+import { searchText } from '@/common/text/search-text.pure';
 import { walkFolder } from '@/system/walk-folder';
 import { writeWholeFile } from '@/system/whole-file';
 import { requiredText, textOr } from './params.pure';
@@ -87,12 +88,12 @@ export const filesystem = {
 
   async searchFiles(params) {
     const path = pathIn(params, 'path');
-    const pattern = textOr(params.pattern, '').toLowerCase();
+    const pattern = searchText(textOr(params.pattern, ''));
     const maxResults = Number(params.maxResults) || MAX_RESULTS;
     const results: string[] = [];
     for await (const found of walkFolder(path, { unreadable: ignoreGoneBelow(path) })) {
       if (results.length >= maxResults) break;
-      if (found.entry.name.toLowerCase().includes(pattern)) results.push(join(path, found.path));
+      if (searchText(found.entry.name).includes(pattern)) results.push(join(path, found.path));
     }
     return { results, count: results.length };
   },

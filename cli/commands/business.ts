@@ -1,7 +1,7 @@
 import { command, type Desk, type Group, type Input, misuse } from '@/cli/command';
 import { table } from '@/cli/print';
 import { BUSINESS_RECORDS, type BusinessRecords } from '@/common/business/business-records';
-import { parseRecord } from '@/common/daemon/json.pure';
+import { isRecord, parseExactly } from '@/common/daemon/json.pure';
 import { to } from '@/common/daemon/routes';
 import { id, openRecord } from '@/common/records/schema';
 import { needProject } from './project';
@@ -67,8 +67,8 @@ function meantRecord(input: Input, desk: Desk) {
 }
 
 export function bodyOf(input: Input): Record<string, unknown> {
-  const body = parseRecord(input.text('body') ?? '');
-  if (!body) throw misuse(`It needs --body with one JSON object, such as '{"name": "Cup"}'.`);
+  const body = parseExactly(input.text('body') ?? '');
+  if (!isRecord(body)) throw misuse(`It needs --body with one JSON object, such as '{"name": "Cup"}'.`);
   return body;
 }
 

@@ -1,7 +1,7 @@
 import { command, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { connectionName } from '@/common/connections/toolkits.pure';
-import { isRecord, parseRecord } from '@/common/daemon/json.pure';
+import { isRecord, parseExactly } from '@/common/daemon/json.pure';
 import { to } from '@/common/daemon/routes';
 import { ComposioTool, ConnectionList, StartedConnection } from '@/common/records/connection';
 import { listIn, listOf, record, textOr, withMore } from '@/common/records/schema';
@@ -75,8 +75,8 @@ page that \`brimlet connection connect\` names. Never ask for a password or a ke
       acts: true,
       options: { '--body <json>': 'what the action takes, as one JSON object' },
       run(input, desk) {
-        const sent = parseRecord(input.text('body') ?? '{}');
-        if (!sent) throw misuse(`--body takes one JSON object, such as '{"query": "invoices"}'.`);
+        const sent = parseExactly(input.text('body') ?? '{}');
+        if (!isRecord(sent)) throw misuse(`--body takes one JSON object, such as '{"query": "invoices"}'.`);
         return desk.post(
           to('/projects/:projectId/integrations/:tool/execute', {
             ...inProject(desk),

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { command, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import type { ReportDetail } from '@/common/apps/reports';
-import { parseJson } from '@/common/daemon/json.pure';
+import { parseExactly } from '@/common/daemon/json.pure';
 import { to } from '@/common/daemon/routes';
 import { plural } from '@/common/text/title-case.pure';
 import { meantApp } from './deploy';
@@ -22,7 +22,7 @@ const nameOf = (title: string) =>
     .slice(0, 60) || 'report';
 
 function readRows(text: string): unknown[] {
-  const rows = parseJson(text);
+  const rows = parseExactly(text);
   if (Array.isArray(rows)) return rows;
   throw misuse('--rows takes a JSON list of rows, such as \'[{"month": "May", "sales": 12}]\'.');
 }

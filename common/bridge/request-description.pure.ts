@@ -1,3 +1,4 @@
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { visibleText } from '@/common/text/visible-text.pure';
 import type { CapabilityCall } from './bridge-types';
 import { commandLineOf } from './command-line.pure';
@@ -71,7 +72,7 @@ export function cutInside(line: string, maxChars = SHOWN_IN_WINDOW): string {
 function previewPayload(code: string, maxChars: number): string {
   if (code.trim() === '') return '(empty)';
   if (code.length <= maxChars) return code;
-  return `${code.slice(0, maxChars)}\n... (truncated, ${code.length} chars total)`;
+  return `${beginningOf(code, maxChars)}\n... (truncated, ${code.length} chars total)`;
 }
 
 function textOf(value: unknown): string {

@@ -104,6 +104,8 @@ export interface TerminalRequests {
 
 export interface FilesPushes {
   'collab:fileChanged': {
+    /** The one that is watched. */
+    folder: string;
     eventType: string;
     fileName: string;
     folders: FolderChange[];

@@ -27,10 +27,10 @@ const isTooLong = (part: string) => /^-?\d+$/.test(part) && !Number.isSafeIntege
  * become another one: it is read as a text.
  */
 export function parseExactly(text: string): unknown {
-  const hasLong = /\d{16}/.test(text);
-  return parseJson(
-    hasLong ? text.replace(TEXT_OR_NUMBER, (part) => (isTooLong(part) ? `"${part}"` : part)) : text,
-  );
+  const value = parseJson(text);
+  // In what is no JSON, such as a text that somebody still types, each quote would be followed to the end.
+  if (value === undefined || !/\d{16}/.test(text)) return value;
+  return parseJson(text.replace(TEXT_OR_NUMBER, (part) => (isTooLong(part) ? `"${part}"` : part)));
 }
 
 /** The body of an answer: what its text spells out, or the text itself where that is no JSON. */

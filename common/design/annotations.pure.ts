@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 
 /**
  * What people and agents mark on the design board: where a screen leads, sticky notes, ink. Anybody may write the file they
@@ -52,7 +53,7 @@ const MAX_ID = 120;
 const MAX_PAGE_ID = 200;
 const MAX_LABEL = 80;
 
-const cut = (value: unknown, limit: number) => (typeof value === 'string' ? value.slice(0, limit) : '');
+const cut = (value: unknown, limit: number) => (typeof value === 'string' ? beginningOf(value, limit) : '');
 const word = (value: unknown, limit: number) => cut(value, limit).trim();
 const number = (value: unknown, otherwise: number) =>
   typeof value === 'number' && Number.isFinite(value) ? value : otherwise;

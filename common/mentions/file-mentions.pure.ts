@@ -1,4 +1,4 @@
-import { inOneLine } from '@/common/text/text-clamp.pure';
+import { beginningOf, inOneLine } from '@/common/text/text-clamp.pure';
 
 /** The longest note on an attached file that reaches a prompt, in characters. */
 export const MAX_MENTION_NOTE = 500;
@@ -21,7 +21,7 @@ export function fileMentionLines(mentions: unknown): string[] {
     if (kind === undefined || value === '') return [];
     const note =
       typeof mention?.note === 'string'
-        ? mention.note.replace(/\s+/g, ' ').trim().slice(0, MAX_MENTION_NOTE)
+        ? beginningOf(mention.note.replace(/\s+/g, ' ').trim(), MAX_MENTION_NOTE)
         : '';
     return [`- ${value}${kind}${note ? ` — ${note}` : ''}`];
   });

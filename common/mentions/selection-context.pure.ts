@@ -1,4 +1,4 @@
-import { inOneLine } from '@/common/text/text-clamp.pure';
+import { beginningOf, cutText, inOneLine } from '@/common/text/text-clamp.pure';
 
 /**
  * The element a user points at in the running app. It travels with the next message as plain text,
@@ -25,7 +25,7 @@ export function readSelection(message: unknown): CanvasSelection | undefined {
   const given = message as Record<string, unknown> | null;
   if (typeof given !== 'object' || given === null || given.type !== 'bm-canvas:select') return undefined;
   const clip = (value: unknown, max: number) =>
-    typeof value === 'string' ? inOneLine(value).slice(0, max) : '';
+    typeof value === 'string' ? beginningOf(inOneLine(value), max) : '';
   const selector = clip(given.selector, 200);
   if (!selector) return undefined;
   const rect = (given.rect ?? {}) as Record<string, unknown>;
@@ -66,7 +66,7 @@ export function selectionContext(selection: PointedAt): string {
 }
 
 export function selectionLabel({ text, component, tag, src }: PointedAt): string {
-  if (text) return text.length > 40 ? `${text.slice(0, 40)}…` : text;
+  if (text) return cutText(text, 41);
   if (component) return `<${component}>`;
   const file = parseSource(src)?.file.split('/').pop();
   return file ? `<${tag}> in ${file}` : `<${tag}>`;

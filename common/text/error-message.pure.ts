@@ -18,7 +18,7 @@ const UNREACHABLE = /^Couldn't reach (?:Brimlet \(|the service)/;
 
 /** The system's own: "ENOTDIR: not a directory, mkdir '/home/ada/Brimlet'". */
 const OF_THE_SYSTEM =
-  /^(?:Error(?: invoking remote method '[^']+')?: )*(E[A-Z]+): ([^,]+), \w+(?: '([^']+)')?/;
+  /^(?:Error(?: invoking remote method '[^']+')?: )*(E[A-Z]+): ([^,]+), \w+(?: '(.+?)'(?=$| -> '))?/;
 
 /** A failure as it is shown: what doesn't speak to a person is told as what it means to them. */
 export function failureInWords(reason: string): string {

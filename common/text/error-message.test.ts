@@ -14,6 +14,7 @@ test.each([
     /refused it: no space left on device\.$/,
   ],
   ["ENOENT: no such file or directory, scandir '/home/ada/cakes'", /^There is no \/home\/ada\/cakes on this/],
+  ["ENOENT: no such file or directory, rename '/Ada's/a' -> '/b'", /^There is no \/Ada's\/a on this/],
   ['There are no credits left.', /^There are no credits left\.$/],
 ])('%s is told in words', (reason, words) => {
   expect(failureInWords(reason)).toMatch(words);

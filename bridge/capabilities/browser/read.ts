@@ -4,6 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { textOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityModule } from '@/bridge/capabilities/types';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { cdpNodesToTree, formatAccessibilityTree, type RefEntry } from './ax-tree.pure';
 import { inTime } from './in-time';
 import { AGENT_BORDER_ID, type PageTable, readTable } from './page-scripts.pure';
@@ -62,7 +63,7 @@ export const reading = {
 
 export function cutToLength(text: string, params: CapabilityParams): string {
   const maxLength = Number(params.maxLength) || 10_000;
-  return text.length > maxLength ? `${text.slice(0, maxLength)}... (truncated)` : text;
+  return text.length > maxLength ? `${beginningOf(text, maxLength)}... (truncated)` : text;
 }
 
 export function tableFound(table: PageTable | number): PageTable {

@@ -100,15 +100,8 @@ async function openOnAndroid(device: SimulatorDevice, url: string): Promise<Open
     const problem = await startEmulator(tools, device.id);
     if (problem) return { ...refuse("Couldn't start the Android emulator."), detail: problem };
   }
-  // It is listed long before it can take anything, whoever has started it.
-  const serial = await until(async () => {
-    const found = (await runningAvds(adb)).get(device.id);
-    const asked = ['-s', found ?? '', 'shell', 'getprop', 'sys.boot_completed'];
-    return found && (await runTool(adb, asked, { timeoutMs: 8_000 })).stdout.trim() === '1'
-      ? found
-      : undefined;
-  });
-  if (!serial) return refuse("The Android emulator didn't finish starting up.");
+  const serial = await readyAvd(adb, device.id);
+  if (!serial) return refuse(NOT_READY);
   const to = (args: string[], timeoutMs: number) => runTool(adb, ['-s', serial, ...args], { timeoutMs });
   const port = loopbackPortOf(url);
   if (port) await to(['reverse', `tcp:${port}`, `tcp:${port}`], 10_000);
@@ -123,6 +116,18 @@ async function openOnAndroid(device: SimulatorDevice, url: string): Promise<Open
   if (opened.ok) return { ok: true, device: { ...device, booted: true } };
   return { ...refuse("The emulator wouldn't open your app."), detail: detailOf(opened) };
 }
+
+const NOT_READY = "The Android emulator didn't finish starting up.";
+
+/** By which name `adb` reaches an emulator that is up. It is listed long before it can take anything, whoever has started it. */
+const readyAvd = (adb: string, avd: string): Promise<string | undefined> =>
+  until(async () => {
+    const found = (await runningAvds(adb)).get(avd);
+    const asked = ['-s', found ?? '', 'shell', 'getprop', 'sys.boot_completed'];
+    return found && (await runTool(adb, asked, { timeoutMs: 8_000 })).stdout.trim() === '1'
+      ? found
+      : undefined;
+  });
 
 /** The phone stays when Brimlet is closed, like one that was started by hand. Answers why it can't start. */
 const startEmulator = ({ emulator }: AndroidTools, avd: string) =>
@@ -156,8 +161,9 @@ export async function installAppInSimulator(
   }
   const { adb } = androidTools();
   if (!adb) return refuse(TOOLS_GONE);
-  const serial = (await runningAvds(adb)).get(deviceId);
-  if (!serial) return refuse('That emulator is no longer running.');
+  if (!(await runningAvds(adb)).has(deviceId)) return refuse('That emulator is no longer running.');
+  const serial = await readyAvd(adb, deviceId);
+  if (!serial) return refuse(NOT_READY);
   // In place of what an install that broke off has left.
   const result = await runTool(adb, ['-s', serial, 'install', '-r', artifact], options);
   return result.ok ? { ok: true } : refuse(`The emulator refused the install. ${said(result)}`.trim());

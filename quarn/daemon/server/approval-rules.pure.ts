@@ -1,5 +1,6 @@
 import type { PendingApproval } from '@/common/channels/quarn';
 import { gatedAction } from '@/common/daemon/gated-actions.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { redact } from './redact.pure';
 
 /** How far a run goes on without its owner. */
@@ -60,4 +61,5 @@ export function sanitizePreview(details?: Record<string, unknown>): Record<strin
 export const isCutInPreview = (key: string, value: unknown): value is string =>
   typeof value === 'string' && value.length > MAX_PREVIEW_TEXT && !looksSecret(key);
 
-const cut = (text: string) => (text.length > MAX_PREVIEW_TEXT ? `${text.slice(0, MAX_PREVIEW_TEXT)}…` : text);
+const cut = (text: string) =>
+  text.length > MAX_PREVIEW_TEXT ? `${beginningOf(text, MAX_PREVIEW_TEXT)}…` : text;

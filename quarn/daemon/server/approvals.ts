@@ -3,6 +3,7 @@ import type { ServerResponse } from 'node:http';
 import type { ApprovalResolution, PendingApproval } from '@/common/channels/quarn';
 import type { GatedActionId } from '@/common/daemon/gated-actions.pure';
 import { given } from '@/common/daemon/json.pure';
+import { isRecent } from '@/common/time-limit';
 import { pageChannels } from '@/system/page-channels';
 import { type Autonomy, actionMeta, isGated, sanitizePreview } from './approval-rules.pure';
 import { sendAwaitingApproval, untilGone } from './respond';
@@ -152,7 +153,7 @@ export class Approvals {
     for (const press of this.presses) {
       if (press.action !== action || press.projectId !== projectId) continue;
       this.presses.delete(press);
-      if (now - press.at <= PRESS_LIFETIME_MS) return true;
+      if (isRecent(press.at, PRESS_LIFETIME_MS, now)) return true;
     }
     return false;
   }

@@ -1,4 +1,5 @@
 import type { CommandActivity, CommandActivityStatus } from '@/common/daemon/console';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { refreshConsoleFeed } from './local-work';
 
 const MAX_ITEMS = 100;
@@ -83,7 +84,7 @@ function textFields(input: CommandActivityInput): Partial<CommandActivity> {
   const fields: Partial<Record<keyof typeof MAX_LENGTH, string>> = {};
   for (const [name, length] of Object.entries(MAX_LENGTH) as [keyof typeof MAX_LENGTH, number][]) {
     const value = input[name];
-    const text = typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, length) : '';
+    const text = typeof value === 'string' ? beginningOf(value.replace(/\s+/g, ' ').trim(), length) : '';
     if (text) fields[name] = text;
   }
   return fields;

@@ -1,5 +1,6 @@
 import type { AgentChatReply, AgentLook, AgentTarget } from '@/common/apps/agent-reply';
 import { parseRecord, textOf } from '@/common/daemon/json.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { getDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { type HttpRead, readHttp } from '@/system/http-read';
 import { extractReply, parseEveStream } from './agent-reply.pure';
@@ -83,7 +84,7 @@ async function readSessionStream(
   const { reply, activity } = parseEveStream(stream.body);
   const said = { ...(reply && { reply }), ...(activity.length > 0 && { activity }) };
   // An agent that says nothing still leaves something to look at.
-  const raw = Object.keys(said).length === 0 && stream.body.slice(0, MAX_RAW);
+  const raw = Object.keys(said).length === 0 && beginningOf(stream.body, MAX_RAW);
   return { ok: true, status, ...said, ...(raw && { raw }) };
 }
 
@@ -100,5 +101,5 @@ const refused = ({ status, body }: Answer, error: string): AgentChatReply => ({
   ok: false,
   status,
   error,
-  ...(body && { raw: body.slice(0, MAX_RAW) }),
+  ...(body && { raw: beginningOf(body, MAX_RAW) }),
 });

@@ -1,5 +1,5 @@
 import type { AnswerDiff, Replay } from '@/common/apps/agent-reply';
-import { firstText, isRecord, parseJson, parseRecord } from '@/common/daemon/json.pure';
+import { firstText, isRecord, parseExactly, parseRecord } from '@/common/daemon/json.pure';
 import { channelRoute } from './eve-contract';
 
 /**
@@ -165,7 +165,7 @@ export function diffAnswer(expected: string | null | undefined, actual: string):
 }
 
 function normalized(text: string): string {
-  const value = parseJson(text);
+  const value = parseExactly(text);
   return value === undefined ? text.trim() : JSON.stringify(value, sortKeys);
 }
 

@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageCheckResult, PageIssue } from '@/common/apps/verify-result';
 import type { RouteShot } from '@/common/apps/walkthrough';
 import { messageOf } from '@/common/text/error-message.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { plural } from '@/common/text/title-case.pure';
 import type { Desktop, PageWindow, PageWindowEvents } from '@/quarn/daemon/server/types';
 
@@ -76,7 +77,7 @@ const ABORTED = -3;
 
 function collectInto(issues: PageIssue[]): PageWindowEvents {
   const add = (kind: PageIssue['kind'], text: string) => {
-    if (issues.length < MAX_ISSUES) issues.push({ kind, text: text.slice(0, MAX_TEXT) });
+    if (issues.length < MAX_ISSUES) issues.push({ kind, text: beginningOf(text, MAX_TEXT) });
   };
   return {
     // Warnings are left out: an agent that is handed some mends what was never broken.

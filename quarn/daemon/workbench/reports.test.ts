@@ -53,8 +53,9 @@ test.each([
   expect([view.columns.map(({ key }) => key), view.chart, view.notes]).toEqual([columns, chart, notes]);
 });
 
-test('a broken file says so', () => {
-  expect(readReport('x', '{oops').notes[0]).toContain('not valid JSON');
+test('a broken file says so, however long it is', () => {
+  for (const text of ['{oops', `{"id": 1234567890123456789, "said": "${'\\"a'.repeat(100_000)}`])
+    expect(readReport('x', text).notes[0]).toContain('not valid JSON');
   expect(readReport('x', ' ').notes[0]).toContain('is empty');
 });
 

@@ -7,7 +7,10 @@ export class RouteReader extends CodeReader {
   private readonly served = new Set(
     this.nodes('CallExpression').flatMap((call) => {
       const name = this.nameOf(call.firstChild!) ?? '';
-      const places = name === 'listen' ? [call] : SERVER.test(name) ? this.argumentsOf(call) : [];
+      // What makes a server makes requests, too: `http.createServer(answer).listen(80)`.
+      const made = this.nodesIn(call.firstChild!, 'CallExpression');
+      const listens = name === 'listen' && !made.some((each) => this.makesServer(each));
+      const places = listens ? [call] : SERVER.test(name) ? this.argumentsOf(call) : [];
       return places.flatMap((place) => this.rootOf(this.settingIn(place, 'fetch') ?? place) ?? []);
     }),
   );
@@ -170,12 +173,15 @@ export class RouteReader extends CodeReader {
     return module === undefined ? [name] : [`${module}/${name}`, module];
   }
 
+  private makesServer(call: SyntaxNode): boolean {
+    return SERVER.test(this.nameOf(call.firstChild!) ?? '');
+  }
+
   /** A server without a framework looks at each request by itself, and takes any method unless it asks for one. */
   private answersByHand(methods: readonly string[]): boolean {
-    const isServer = (call: SyntaxNode) => SERVER.test(this.nameOf(call.firstChild!) ?? '');
     const taken = this.comparesWith('method').map((node) => this.stringIn(node));
     return (
-      this.nodes('CallExpression').some(isServer) &&
+      this.nodes('CallExpression').some((call) => this.makesServer(call)) &&
       (taken.length === 0 || taken.some((method) => method !== undefined && methods.includes(method)))
     );
   }

@@ -206,6 +206,12 @@ test.each<[what: string, file: string, code: string, check: StaticCheck]>([
     SERVES_PING,
   ],
   ['a request with an answer to it', 'a.js', `$.get('/ping', (answer) => show(answer));`, SERVES_PING],
+  [
+    'a request by what also makes servers',
+    'a.js',
+    `http.createServer(answer).listen(80); http.get('/ping', (response) => show(response));`,
+    SERVES_PING,
+  ],
   ['a request in Python', 'a.py', `session.get("/ping", timeout=3)`, SERVES_PING],
   ['a faked answer', 'a.test.ts', `fetchMock.get('/ping', () => 200);`, SERVES_PING],
   ['a sentence on a page', 'a.tsx', `const p = <p>Set process.env.KEY to go on.</p>;`, READS_KEY],

@@ -14,7 +14,9 @@ export function useWatchedFolder(root: string | null): void {
     if (!root || !desktop) return;
     let isCurrent = true;
     const stops = [
-      desktop.onCollabFileChanged(({ folders }) => {
+      desktop.onCollabFileChanged(({ folder, folders }) => {
+        // On its way while the page went on to another one.
+        if (folder !== root) return;
         for (const change of folders) folderChanged(change.path ? joinPath(root, change.path) : root, change);
         void refreshOpenFiles(folders);
       }),
