@@ -35,5 +35,7 @@ const handOver = lasting<ScheduledStart>('scheduled workflow', async (start, clo
   const problem = result.ok ? isRecord(result.data) && textOf(result.data.error) : result.errorMessage;
   if (!problem) return result;
   const errorMessage = `“${workflowName}” wasn’t started on its schedule: ${problem}`;
-  return { ...result, ok: false, data: undefined, errorCode: 'upstream_error', errorMessage };
+  // Of a record whose place is gone nobody hears. On a schedule, somebody counts.
+  const status = result.status === 404 ? 422 : result.status;
+  return { ok: false, status, errorCode: 'upstream_error', errorMessage };
 });

@@ -242,6 +242,9 @@ export class Presser {
     }
     // What still loads may have moved it away from under the mouse.
     const now = isAgain ? GONE : await target.evaluate(spotOf, BEHIND, { timeout: 2_000 }).catch(String);
+    // One of several that is chosen already stays so.
+    const isChosen = isAgain && (await target.getAttribute('aria-pressed')) === 'true';
+    if (isChosen) return;
     if (typeof now === 'string') this.#report('nothing happened');
     else await this.#act(target, now, true);
   }
