@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { lstat, readdir, readFile, realpath, rm, stat } from 'node:fs/promises';
+import { copyFile, lstat, readdir, readFile, realpath, rm, stat, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { RunResult } from '@/system/run-process';
@@ -120,6 +120,18 @@ export async function withOwnIndex<T>(task: (env: { GIT_INDEX_FILE: string }) =>
   } finally {
     await rm(index, { force: true });
   }
+}
+
+/**
+ * Tells another index what git knows of the folder's files, so that it needn't read them all again. By the index's time it
+ * knows which of them may have changed within the same second: with a later one, such a change would be missed.
+ */
+export async function copyIndex(folder: string, to: string): Promise<void> {
+  const index = join(folder, '.git', 'index');
+  const known = await stat(index).catch(() => undefined);
+  if (!known) return;
+  await copyFile(index, to);
+  await utimes(to, known.atime, known.mtime);
 }
 
 const UNSETTLED = /^<{7} [\s\S]*^>{7} /m;

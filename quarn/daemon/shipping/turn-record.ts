@@ -1,8 +1,6 @@
-import { copyFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { isAppSource } from '@/quarn/daemon/apps/app-source';
 import { ownFiles, stageAll } from './own-files';
-import { git, gitDo, namesIn, withOwnIndex } from './repository';
+import { copyIndex, git, gitDo, namesIn, withOwnIndex } from './repository';
 
 /** What agents changed in a folder, turn by turn. All else that has changed there is the work of people. */
 
@@ -16,8 +14,7 @@ const BY_TOOLS =
 /** All files of a folder as they are now, whatever of them is staged. Nothing where git can't read them. */
 export const filesNow = (folder: string): Promise<string | undefined> =>
   withOwnIndex(async (env) => {
-    // With what git knows of the files, it needn't read them all again.
-    await copyFile(join(folder, '.git', 'index'), env.GIT_INDEX_FILE).catch(() => {});
+    await copyIndex(folder, env.GIT_INDEX_FILE);
     if (!(await stageAll(folder, { env })).ok) return undefined;
     const { ok, stdout } = await git(folder, ['write-tree'], { env });
     return ok ? stdout.trim() : undefined;

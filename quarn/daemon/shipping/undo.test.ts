@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, expect, test, vi } from 'vitest';
 import { stageAll } from './own-files';
 import { filesNow, recordTurn } from './turn-record';
@@ -27,6 +28,8 @@ function appFolder(name: string): string {
   writeFileSync(join(app, 'page.txt'), 'one');
   return app;
 }
+
+const nextSecond = () => sleep(1_000 - (Date.now() % 1_000));
 
 const subjects = (app: string) =>
   execFileSync('git', ['log', '--format=%s'], { cwd: app, encoding: 'utf8' }).trim().split('\n');
@@ -197,9 +200,13 @@ test('nothing is read twice for a restore point, and what isn’t code stays out
 
 test('a folder is kept while another git holds it', async () => {
   const app = appFolder('office');
+  await nextSecond();
+  writeFileSync(join(app, 'page.txt'), 'one');
   await markRestorePoint(app, 'First');
   writeFileSync(join(app, '.git/index.lock'), '');
   writeFileSync(join(app, 'page.txt'), 'two');
+  // Of the same size and from the same second as what git knows.
+  await nextSecond();
   const point = await markRestorePoint(app, 'Second');
   expect(readdirSync(join(app, '.git'))).toContain('index.lock');
   rmSync(join(app, '.git/index.lock'));

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { copyFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import type { Restored, RestorePoint } from '@/common/apps/restore-point';
 import { beginningOf } from '@/common/text/text-clamp.pure';
@@ -11,6 +10,7 @@ import { isInside } from '@/system/safe-path';
 import { foreignFiles, ignoreLocalFiles, ownFiles, stageAll } from './own-files';
 import {
   commitAt,
+  copyIndex,
   git,
   gitDo,
   gitWords,
@@ -246,8 +246,7 @@ async function ended(root: string, result: RunResult): Promise<RunResult> {
 /** A commit that git doesn't take for the end of what was begun, and that needs nothing of what somebody else is writing. */
 async function saveBeside(root: string, message: string): Promise<Kept> {
   const tree = await withOwnIndex(async (env) => {
-    // With what git knows of the files, it needn't read them all again.
-    await copyFile(join(root, '.git', 'index'), env.GIT_INDEX_FILE).catch(() => {});
+    await copyIndex(root, env.GIT_INDEX_FILE);
     await gitDo(root, ['read-tree', '--reset', 'HEAD'], { env });
     await stageAll(root, { env });
     return gitDo(root, ['write-tree'], { env });
