@@ -40,10 +40,10 @@ export async function measureHeavy(): Promise<Figure[]> {
         times.old.push(await timeOf(page, at(name), sign));
       }
       figures.push({
-        name: `The page "${name}", against that of a new project (${Math.round(median(times.new))} ms)`,
-        value: median(times.old) / median(times.new),
-        limit: 2,
-        unit: 'times',
+        name: `The page "${name}" (that of a new project takes ${Math.round(median(times.new))} ms)`,
+        value: median(times.old),
+        limit: 1_500,
+        unit: 'ms',
       });
     }
 
