@@ -1,12 +1,13 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { ensureBrowser } from './tools/browser.mjs';
 import { ensurePackages } from './tools/packages.mjs';
 import { main, root, run } from './tools/run.mjs';
 
 /**
  * `npm test`: everything that says whether the project is sound. All steps run, also after a failure;
- * the last line counts the tests, where a broken check or build counts as a failed one.
+ * what failed stands once more at the end, where nobody has to look for it among thousands of lines.
+ * The last line counts the tests, where a broken check or build counts as a failed one.
  */
 await main(async () => {
   await ensurePackages();
@@ -18,7 +19,7 @@ await main(async () => {
     try {
       await work();
     } catch (error) {
-      broken.push(name);
+      broken.push(`${name}\n${error.message}`);
       console.error(`\n${name} failed.\n${error.message}`);
     }
   };
@@ -29,16 +30,18 @@ await main(async () => {
   console.log('Checking format, imports and types, and building the app.');
   await Promise.all([step('The check', check), step('The build', buildApp)]);
 
-  const total = { passed: 0, failed: broken.length };
+  let passed = 0;
   for (const project of ['unit', 'e2e']) {
-    const { passed, failed } = await runTests(project);
-    total.passed += passed;
-    total.failed += failed;
+    const result = await runTests(project);
+    passed += result.passed;
+    broken.push(...result.failures);
   }
-  if (total.failed > 0) process.exitCode = 1;
-  console.log(`\n${total.passed} passed, ${total.failed} failed`);
+  for (const failure of broken) console.error(`\nFailed: ${failure}`);
+  if (broken.length > 0) process.exitCode = 1;
+  console.log(`\n${passed} passed, ${broken.length} failed`);
 });
 
+/** How many tests of `project` passed, and the name and reason of each that did not. */
 async function runTests(project) {
   const report = join(root, `dist/tests-${project}.json`);
   mkdirSync(join(root, 'dist'), { recursive: true });
@@ -47,15 +50,20 @@ async function runTests(project) {
   const vitest = ['node_modules/vitest/vitest.mjs', 'run', '--project', project, ...reporters];
   const { code } = await run(process.execPath, vitest);
   try {
-    const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(report, 'utf8'));
-    // A file that can't even be loaded has no tests to count.
-    const unloaded = testResults.filter(
-      ({ status, assertionResults }) => status === 'failed' && assertionResults.length === 0,
-    ).length;
-    const failed = numFailedTests + unloaded;
+    const { numPassedTests, testResults } = JSON.parse(readFileSync(report, 'utf8'));
+    const failures = testResults.flatMap(failuresOf);
     // Something went wrong outside all tests, such as an error that nobody caught.
-    return { passed: numPassedTests, failed: failed === 0 && code !== 0 ? 1 : failed };
+    if (failures.length === 0 && code !== 0) failures.push(`${project}, outside its tests`);
+    return { passed: numPassedTests, failures };
   } catch {
-    return { passed: 0, failed: 1 };
+    return { passed: 0, failures: [`${project}, before its end`] };
   }
+}
+
+function failuresOf({ name, status, message, assertionResults }) {
+  const file = relative(root, name);
+  const failed = assertionResults.filter((test) => test.status === 'failed');
+  // A file that can't be loaded, or that fails before or after its tests, has no test to name.
+  if (status === 'failed' && failed.length === 0) return [`${file}\n${message}`];
+  return failed.map((test) => `${file} > ${test.fullName}\n${test.failureMessages.join('\n')}`);
 }
