@@ -3,6 +3,7 @@ import { extensionOf } from '@/common/files/extensions.pure';
 import { fileNameOf, pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { anything, listIn, number, type Read, readAs, record, text } from '@/common/records/schema';
+import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 
 /** What an agent made, as people are told of it: a name, a note, a few facts, and where it is. */
@@ -102,7 +103,7 @@ export function toDeliverable(row: ConversationArtifact): Deliverable {
 
 function chipsOf(kind: string, facts: ResultFacts): string[] {
   const { passed, total, shots, nextRun } = facts;
-  const deployed = new Date(facts.deployedAt ?? Number.NaN);
+  const deployed = new Date(readTime(facts.deployedAt));
   const [files, pages, frames] = [facts.filesChanged ?? 0, facts.pagesChanged ?? 0, facts.frames ?? 0];
   const versions = facts.versions ?? shots.length;
   const chips: (string | false)[] = [

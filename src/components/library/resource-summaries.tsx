@@ -7,6 +7,7 @@ import { listOf } from '@/common/records/schema';
 import { StorageTotals, StoredObjects } from '@/common/records/stored-object';
 import { Workflow } from '@/common/records/workflow';
 import { formatFileSize } from '@/common/text/byte-size.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { Skeleton } from '@/src/components/kit';
 import { type QuarnFetchState, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { LibraryRow } from './library-card';
@@ -84,7 +85,7 @@ export function useFilesSummary(projectId: string | null): CardSummary {
     { reads: StorageTotals },
   );
   const files = (read.data?.files ?? []).toSorted(
-    (a, b) => (Date.parse(b.lastModified ?? '') || 0) - (Date.parse(a.lastModified ?? '') || 0),
+    (a, b) => (readTime(b.lastModified) || 0) - (readTime(a.lastModified) || 0),
   );
   const sentence = sentenceFor(read, 'files', 'No files yet.', files.length);
   if (sentence) return { body: sentence };

@@ -2,13 +2,14 @@
 
 import { ArrowLeft, FolderSearch } from 'lucide-react';
 import type { ArchitectureDecisionRow } from '@/common/records/project-memory';
+import { readTime } from '@/common/text/relative-time.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { revealArtifact } from '@/src/components/files/artifact-open';
 import { Button, Mono, StatusPill } from '@/src/components/kit';
 
 const dateOf = (time: string) => {
-  const date = new Date(time);
+  const date = new Date(readTime(time));
   return Number.isNaN(date.getTime()) ? time : date.toLocaleDateString(undefined, { dateStyle: 'medium' });
 };
 
@@ -37,7 +38,7 @@ export function DecisionDetail({
       <p className="mt-2 flex flex-wrap items-center gap-2 text-muted-foreground text-xs">
         <StatusPill label={titleCase(status)} tone={status === 'accepted' ? 'success' : 'neutral'} />
         Recorded {dateOf(createdAt)}
-        {Date.parse(updatedAt) - Date.parse(createdAt) > RECORDING_MS ? (
+        {readTime(updatedAt) - readTime(createdAt) > RECORDING_MS ? (
           <span>· updated {dateOf(updatedAt)}</span>
         ) : null}
       </p>

@@ -1,4 +1,5 @@
 import type { RecordPage } from '@/common/records/project-memory';
+import { readTime } from '@/common/text/relative-time.pure';
 
 /** What a list of records is narrowed to. */
 export interface RecordQuery {
@@ -72,7 +73,7 @@ export function countLabel({ loaded, rows, total }: PagingState<unknown>): strin
 
 /** "Mar 5"; what is no date stays as it is. */
 export function formatWhen(time: string): string {
-  const date = new Date(time);
+  const date = new Date(readTime(time));
   if (Number.isNaN(date.getTime())) return time;
   return date.toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
 }

@@ -1,4 +1,5 @@
 import { isRecord, parseExactly } from '@/common/daemon/json.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { inWords, textForm } from './cell-format.pure';
 
 /** One field of the editor that every kind of business record shares. */
@@ -69,8 +70,8 @@ export async function withJsonBody<Reply>(
 
 /** An ISO time as a date-and-time field shows it, in the user's own zone; and back. */
 export function toLocalTime(iso: string): string {
-  const time = new Date(iso);
-  if (!iso || Number.isNaN(time.getTime())) return '';
+  const time = new Date(readTime(iso));
+  if (Number.isNaN(time.getTime())) return '';
   // Part by part: a year that is still being typed lies in times when zones differed by seconds too.
   const two = (part: number) => String(part).padStart(2, '0');
   const day = [String(time.getFullYear()).padStart(4, '0'), two(time.getMonth() + 1), two(time.getDate())];
