@@ -1,6 +1,7 @@
 import { parseQuarnAppMentionValue, splitMentions } from '@/common/mentions/mention-tokens.pure';
 import type { AppRecord } from '@/common/records/app';
 import type { MessageMention } from '@/common/records/mention';
+import { searchText } from '@/common/text/search-text.pure';
 
 /** Which apps a message in the studio is about: what was chosen, what it names, or the app one looks at. */
 
@@ -12,9 +13,9 @@ type AppMatch<App extends NamedApp = NamedApp> =
   | { kind: 'ambiguous'; token: string; candidates: App[] };
 
 /** Not in an address of mail, and not the scope of a package. */
-const TYPED = /(?<![\w@./])@([\p{L}\p{N}][\p{L}\p{N}_-]*)(?![\w/-]*\/)/gu;
+const TYPED = /(?<![\w@./])@([\p{L}\p{N}][\p{L}\p{M}\p{N}_-]*)(?![\w/-]*\/)/gu;
 
-const key = (name: string) => name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+const key = (name: string) => searchText(name).replace(/[^\p{L}\p{N}]/gu, '');
 
 /** The app that somebody means who types "@" and its name, or how it begins. */
 function matchAppMention<App extends NamedApp>(token: string, apps: readonly App[]): AppMatch<App> {

@@ -3,8 +3,8 @@ import { resolveSendTarget } from './send-target.pure';
 import { findWorkspaceRefs } from './workspace-refs.pure';
 
 const named = (name: string) => ({ id: name, name });
-const [shop, shopAdmin, opsApi, opsPortal] = ['Shop', 'Shop Admin', 'Ops API', 'Ops Portal'].map(named);
-const apps = [shop!, shopAdmin!, opsApi!, opsPortal!];
+const apps = ['Shop', 'Shop Admin', 'Ops API', 'Ops Portal', 'Café', 'ร้านค้า', 'ร้านกาแฟ'].map(named);
+const [shop, , opsApi] = apps;
 const chip = (name: string) => ({ type: 'quarn_app', label: name, value: `${name}||path:/code` });
 
 test.each([
@@ -18,6 +18,8 @@ test.each([
     'Ops Portal + Ops API + Shop',
   ],
   ['Ask @designer', [], 'Shop'],
+  // Signs that stand above or below a letter are a part of the word.
+  ['Link @cafe and @ร้านค้า', [], 'Café + ร้านค้า + Shop'],
   ['Restart @ops', [], '"@ops" could mean Ops API or Ops Portal.'],
 ])('“%s” is about the right apps', (text, mentions, expected) => {
   const target = resolveSendTarget({ shown: shop!, apps, text, mentions });
@@ -35,6 +37,7 @@ test('the app that was picked outranks what a text names, which can still be cha
 });
 
 test('workspaces are found however they are written, each once', () => {
-  const text = 'Cut @"Summer film" and @summer-film like Video workspace 2; mail jane@winter.com';
-  expect(findWorkspaceRefs(text).map(({ query }) => query)).toEqual(['summer film', 'video workspace 2']);
+  const text = 'Cut @"Summer film" and @summer-film like @फ़िल्म, Video workspace 2; mail jane@winter.com';
+  const found = findWorkspaceRefs(text).map(({ query }) => query);
+  expect(found).toEqual(['summer film', 'फ़िल्म', 'video workspace 2']);
 });

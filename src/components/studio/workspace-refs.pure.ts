@@ -3,7 +3,7 @@
 /** `@"Summer film"` */
 const QUOTED = /@["“]([^"”\n]+)["”]/g;
 /** `@summer-film` */
-const HYPHENATED = /@([\p{L}\p{N}]+(?:-[\p{L}\p{N}]+)*)/gu;
+const HYPHENATED = /@([\p{L}\p{M}\p{N}]+(?:-[\p{L}\p{M}\p{N}]+)*)/gu;
 /** "video workspace 2", as the app itself calls one without a name */
 const NUMBERED = /\b(\p{L}+) workspace (\d+)\b/giu;
 
@@ -22,7 +22,7 @@ export function findWorkspaceRefs(text: string): WorkspaceRef[] {
   };
   for (const [raw, name] of text.matchAll(QUOTED)) add(raw, name);
   for (const { 0: raw, 1: name, index } of text.matchAll(HYPHENATED)) {
-    if (!/[\p{L}\p{N}]/u.test(text[index - 1] ?? '')) add(raw, name?.replaceAll('-', ' '));
+    if (!/[\p{L}\p{M}\p{N}]/u.test(text[index - 1] ?? '')) add(raw, name?.replaceAll('-', ' '));
   }
   for (const [raw, kind, number] of text.matchAll(NUMBERED)) add(raw, `${kind} workspace ${number}`);
   return [...found.values()];
