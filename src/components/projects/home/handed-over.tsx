@@ -20,10 +20,11 @@ export function HandedOver({ projectId }: { projectId: string }) {
   const { tasks, loading, error, reload, earlier, readEarlier } = useBoardTasks(projectId);
   const { path: cwd } = useEnsureProjectFolder(projectId);
   const [shown, setShown] = useState(PAGE);
-  const [found, setFound] = useState<Readonly<Record<string, number>>>({});
-  const onFound = useCallback(
-    (id: string, count: number) =>
-      setFound((known) => (known[id] === count ? known : { ...known, [id]: count })),
+  /** Which tasks handed nothing over, as far as they are read. */
+  const [isBare, setBare] = useState<Readonly<Record<string, boolean>>>({});
+  const onRead = useCallback(
+    (id: string, bare: boolean) =>
+      setBare((known) => (known[id] === bare ? known : { ...known, [id]: bare })),
     [],
   );
 
@@ -36,14 +37,14 @@ export function HandedOver({ projectId }: { projectId: string }) {
     setShown(shown + PAGE);
     if (earlier !== 0 && shown + PAGE > all.length) readEarlier();
   };
-  const reading = loading || visible.some(({ id }) => found[id] === undefined);
-  const bare = visible.filter(({ id }) => found[id] === 0).length;
+  const reading = loading || visible.some(({ id }) => isBare[id] === undefined);
+  const bare = visible.filter(({ id }) => isBare[id]).length;
   const isEmpty = !error && !reading && bare === visible.length;
   return (
     <div className="space-y-2.5">
       {error ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
       {visible.map((task) => (
-        <DeliverablesCard key={task.id} task={task} projectId={projectId} cwd={cwd} onFound={onFound} />
+        <DeliverablesCard key={task.id} task={task} projectId={projectId} cwd={cwd} onRead={onRead} />
       ))}
       {reading && !error ? <Skeleton className="h-12" /> : null}
       {isEmpty && visible.length > 0 ? <Finished tasks={visible} projectId={projectId} /> : null}
@@ -96,21 +97,25 @@ function DeliverablesCard({
   task,
   projectId,
   cwd,
-  onFound,
+  onRead,
 }: {
   task: ProjectTask;
   projectId: string;
   cwd: string | null;
-  onFound: (taskId: string, count: number) => void;
+  onRead: (taskId: string, isBare: boolean) => void;
 }) {
-  const { artifacts, loading } = useTaskArtifacts(task.id);
+  const { artifacts, loading, error, reload } = useTaskArtifacts(task.id);
   const [open, setOpen] = useState(false);
   const handed = dedupeArtifacts(artifacts.filter(({ promoted_at }) => promoted_at));
-  const count = loading ? null : handed.length;
+  // What can't be read may be something.
+  const isBare = handed.length === 0 && !error;
   useEffect(() => {
-    if (count !== null) onFound(task.id, count);
-  }, [task.id, count, onFound]);
-  if (handed.length === 0) return null;
+    if (!loading) onRead(task.id, isBare);
+  }, [task.id, loading, isBare, onRead]);
+  if (isBare) return null;
+  if (handed.length === 0) {
+    return <ErrorNote reason={`What “${task.title}” handed over couldn’t be read.`} onRetry={reload} />;
+  }
   return (
     <section aria-label={task.title} className="rounded-lg border bg-raised">
       <header className="flex items-center gap-3 pr-3">
