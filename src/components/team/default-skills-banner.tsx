@@ -4,7 +4,7 @@ import { Sparkles } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { plural } from '@/common/text/title-case.pure';
 import type { SkillPacks } from '@/common/workspace/skill-packs';
-import { Button, Spinner, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, Spinner, useTry } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { InstalledSkills } from './skills-section';
 
@@ -36,15 +36,17 @@ export function DefaultSkillsBanner({
     ran.current = running;
   }, [running, reload]);
 
-  const [starting, setUp] = useBusy(async () => {
+  const [starting, setUp, problem] = useTry(async () => {
     onSetUp();
-    await call({ path: '/skills/pack', method: 'POST', body: { projectDir } });
+    const reply = await call({ path: '/skills/pack', method: 'POST', body: { projectDir } });
+    if (!reply.ok) return reply.error.message || 'The skills couldn’t be set up. Try again.';
     look();
     // It may be over before anybody looks.
     reload();
   });
   const skills = run?.skills ?? [];
-  const failed = skills.filter(({ state }) => state === 'failed');
+  // What was fetched since, one by one, is there.
+  const failed = skills.filter(({ skill, state }) => state === 'failed' && !names.includes(skill));
   const missing = [...new Set(Object.values(packs).flat())].filter((skill) => !names.includes(skill)).length;
 
   if (running) {
@@ -63,6 +65,7 @@ export function DefaultSkillsBanner({
     return (
       <Banner
         note="The rest of the team is set up. These roles just won't have that expertise until it lands."
+        problem={problem}
         action={
           <Button size="xs" variant="outline" disabled={starting} onClick={() => void setUp()}>
             Try again
@@ -85,6 +88,7 @@ export function DefaultSkillsBanner({
   return (
     <Banner
       note="Projects created from now on get these automatically."
+      problem={problem}
       action={
         <Button size="xs" variant="outline" onClick={() => void setUp()} loading={starting}>
           {starting ? 'Starting…' : 'Set up the default skills'}
@@ -99,12 +103,15 @@ export function DefaultSkillsBanner({
 function Banner({
   icon = <Sparkles aria-hidden="true" className="size-4 text-faint" />,
   note,
+  problem,
   action,
   more,
   children,
 }: {
   icon?: ReactNode;
   note: string;
+  /** Why it couldn't be begun. */
+  problem?: string | null;
   action?: ReactNode;
   more?: ReactNode;
   children: ReactNode;
@@ -119,6 +126,7 @@ function Banner({
         {more ? (
           <ul className="mt-1 grid gap-x-6 text-muted-foreground text-xs sm:grid-cols-2">{more}</ul>
         ) : null}
+        {problem ? <ErrorNote compact className="mt-1" reason={problem} /> : null}
       </div>
       {action}
     </div>
