@@ -5,7 +5,7 @@ import Link from 'next/link';
 import type { ComponentProps, ReactNode, Ref } from 'react';
 import type { ProjectTask, TaskBrief } from '@/common/records/project-task';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
-import { agentLine, categoryMeta, isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
+import { agentLine, categoryMeta, isLeftAlone, isPutOff } from '@/common/tasks/task-vocabulary.pure';
 import { asks, canBeApproved, proposalState } from '@/common/tasks/task-work';
 import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
@@ -105,7 +105,7 @@ export function TaskCard({
         {task.title}
       </Link>
       {awaiting ? <Proposal task={task} projectId={projectId} /> : null}
-      {approvalState === 'declined' ? <Line>Parked — you said not now.</Line> : null}
+      {isPutOff(task) ? <Line>Parked — you said not now.</Line> : null}
       <Progress task={task} />
       <p className="mt-2 flex flex-wrap items-center gap-1 empty:hidden">
         {DRAWN.targets(task)}

@@ -6,19 +6,17 @@ import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import { boardOf } from './board.pure';
 
+interface Move {
+  status: string;
+  saved: boolean;
+}
+
 /** The project's tasks by column. A moved card stands in its new place at once, and goes back if that is refused. */
 export function useBoard(projectId: string) {
   const { tasks, earlier, ...state } = useBoardTasks(projectId);
   const { moveTask } = useTaskActions();
-  const [moves, setMoves] = useState<ReadonlyMap<string, { status: string; saved: boolean }>>(new Map());
+  const [moves, setMoves] = useState<ReadonlyMap<string, Move>>(new Map());
 
-  const change = (id: string, move?: { status: string; saved: boolean }) =>
-    setMoves((known) => {
-      const next = new Map(known);
-      if (move) next.set(id, move);
-      else next.delete(id);
-      return next;
-    });
   // What was read after a move was saved has it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: new tasks are the reason
   useEffect(() => {
@@ -26,9 +24,17 @@ export function useBoard(projectId: string) {
   }, [tasks]);
 
   const move = async (id: string, status: string) => {
-    change(id, { status, saved: false });
+    const own: Move = { status, saved: false };
+    setMoves((known) => new Map(known).set(id, own));
     const reply = await moveTask(id, status);
-    change(id, reply.ok ? { status, saved: true } : undefined);
+    setMoves((known) => {
+      // Moved on meanwhile, the card stands where it was brought last.
+      if (known.get(id) !== own) return known;
+      const next = new Map(known);
+      if (reply.ok) next.set(id, { status, saved: true });
+      else next.delete(id);
+      return next;
+    });
     if (!reply.ok) toast.error(reply.error.message);
   };
   const columns = useMemo(
