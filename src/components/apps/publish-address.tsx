@@ -2,7 +2,7 @@
 
 import { Check, Link2 } from 'lucide-react';
 import { useState } from 'react';
-import { isReadyStatus } from '@/common/apps/deploy-status.pure';
+import { isFailedStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import { to } from '@/common/daemon/routes';
 import { AppAddresses, GivenAddress } from '@/common/records/deployment';
@@ -28,7 +28,8 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
   const [notice, setNotice] = useState<Notice | null>(null);
   const hostname = typed ?? (environment === 'production' ? info.data?.hostname : '') ?? '';
   const own = data?.deployments.filter((row) => row.environment === environment) ?? [];
-  const isOnline = !data || own.some(({ status }) => isReadyStatus(status));
+  const online = own.find(({ status }) => isReadyStatus(status));
+  const isOnline = !data || online !== undefined;
 
   const [busy, publish] = useBusy(async () => {
     if (!hostname.trim() || busy) return;
@@ -63,7 +64,8 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
       <h3 className="flex items-center gap-1.5 font-medium">
         <Link2 aria-hidden="true" className="size-4 text-muted-foreground" />
         Brimlet address
-        {hostname && typed === null ? <PublishStateBadge status={own[0]?.status} /> : null}
+        {/* What visitors get stays while something newer is built, or has failed. */}
+        {hostname && typed === null ? <PublishStateBadge status={(online ?? own[0])?.status} /> : null}
       </h3>
       <form
         className="mt-2 flex max-w-xl gap-2"
@@ -97,11 +99,8 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
 }
 
 /** A deployment's own word, as one of three. */
-function PublishStateBadge({ status, ready }: { status?: string; ready?: string }) {
-  const words = [ready, status].join(' ').toLowerCase();
-  if (/ready|success|live/.test(words)) {
-    return <StatusPill tone="success" icon={Check} label="Live" />;
-  }
-  const failed = /failed|error/.test(words);
+function PublishStateBadge({ status }: { status?: string }) {
+  if (isReadyStatus(status)) return <StatusPill tone="success" icon={Check} label="Live" />;
+  const failed = isFailedStatus(status);
   return <StatusPill tone={failed ? 'danger' : 'warning'} label={failed ? 'Failed' : 'Not published'} />;
 }
