@@ -200,7 +200,7 @@ export function RecordTagBadges({
         <RecordBadge
           key={label}
           icon={<Tag />}
-          title={`Only ${of} tagged ${label}`}
+          title={`Only ${of} labelled ${label}`}
           style={labelChipStyle(colorForTag(label))}
           onClick={() => onNarrow({ label })}
         >

@@ -250,11 +250,11 @@ it('puts the steps of a plan where they began', () => {
     removable: boolean,
   ][] = [
     ['working', at(1), 'working', null, false],
-    ['blocked', null, 'failed', 'Didn’t finish.', true],
+    ['blocked', null, 'failed', "Didn't finish.", true],
     ['todo', at(1), 'stopped', 'Stopped before it finished.', false],
     ['todo', null, 'waiting', 'Not started yet.', true],
     ['checking', at(1), 'done', 'Finished — being checked.', false],
-    ['failed', null, 'failed', 'Didn’t finish.', false],
+    ['failed', null, 'failed', "Didn't finish.", false],
   ];
   for (const [status, startedAt, tone, text, removable] of states) {
     expect([status, subtaskSay({ status, startedAt, resultSummary: ' ' })]).toEqual([status, { tone, text }]);

@@ -59,7 +59,7 @@ export function subtaskSay({
 }: Pick<ThreadSubtask, 'status' | 'startedAt' | 'resultSummary'>): SubtaskState {
   const result = resultSummary?.trim();
   if (status === 'working') return { tone: 'working', text: null };
-  if (hasBrokenOff(status)) return { tone: 'failed', text: result || 'Didn’t finish.' };
+  if (hasBrokenOff(status)) return { tone: 'failed', text: result || "Didn't finish." };
   if (status === 'checking') return { tone: 'done', text: result || 'Finished — being checked.' };
   if (isFinished(status)) return { tone: 'done', text: result || 'Finished.' };
   if (startedAt || result) return { tone: 'stopped', text: result || 'Stopped before it finished.' };
