@@ -7,6 +7,9 @@ delete process.env.SUPABASE_URL;
 
 const alias = { '@': fileURLToPath(new URL('.', import.meta.url)).replace(/\/$/, '') };
 
+/** What takes this long would never end. No test is that slow, on however busy a computer. */
+const ENDLESS = { testTimeout: 300_000, hookTimeout: 300_000 };
+
 export default defineConfig({
   resolve: { alias },
   test: {
@@ -21,9 +24,8 @@ export default defineConfig({
           include: [
             '{common,system,desktop,main,quarn,bridge,collab,workspace,workflow,src,cli,stand-ins,scripts}/**/*.test.{ts,tsx}',
           ],
-          setupFiles: 'test/patience.ts',
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
+          setupFiles: 'test/setup.ts',
+          ...ENDLESS,
         },
       },
       {
@@ -33,9 +35,8 @@ export default defineConfig({
           environment: 'node',
           include: ['test/e2e/**/*.test.ts'],
           globalSetup: 'scripts/tools/app-build.mjs',
-          expect: { poll: { timeout: 30_000 } },
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          setupFiles: 'test/setup.ts',
+          ...ENDLESS,
           maxWorkers: 2,
         },
       },

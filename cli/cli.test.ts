@@ -145,7 +145,7 @@ test('an agent at work hands over a file and waits for the owner', async () => {
     const { asks } = (await daemon.get('/v1/asks?conversationId=c1')).body.data;
     expect(asks).toMatchObject([{ type: 'choice', options: ['Red', 'Blue'] }]);
     await daemon.page.post(`/v1/asks/${asks[0].id}/respond`, { response: { selected: ['Red', 'Blue'] } });
-  }, 10_000);
+  });
   expect((await choice).out).toBe('Red, Blue\n');
 
   const answer = brimlet(['ask', 'Delete the old files?', '--type', 'approval'], env);
@@ -153,7 +153,7 @@ test('an agent at work hands over a file and waits for the owner', async () => {
     const { asks } = (await daemon.get('/v1/asks?conversationId=c1')).body.data;
     expect(asks).toMatchObject([{ type: 'approval', message: 'Delete the old files?' }]);
     return asks[0].id;
-  }, 10_000);
+  });
   await daemon.page.post(`/v1/asks/${question}/respond`, { response: { approved: false } });
   expect(await answer).toEqual({ code: 1, out: 'Declined\n', err: '' });
   activeRuns.delete('run-1');

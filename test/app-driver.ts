@@ -10,6 +10,7 @@ import { root } from '@/scripts/tools/run.mjs';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
 import type { DesktopControl } from '@/stand-ins/desktop/control';
+import { PATIENCE_MS } from './patience';
 import { processesOf } from './processes';
 
 export interface LaunchOptions {
@@ -155,6 +156,7 @@ export class App {
       await sleep(25);
     }
     this.#browser = await chromium.connectOverCDP(await this.desktop.debugger());
+    for (const context of this.#browser.contexts()) context.setDefaultTimeout(PATIENCE_MS);
     this.page = await this.window('/');
     // It shows before shortcuts, tray and daemon are there.
     await this.page.waitForFunction(() => window.versions?.ping());

@@ -17,8 +17,8 @@ import { atomOf, connectX11 } from './platform/x11-connection';
 import { screenCapture } from './screen-capture';
 import { windowContext } from './window-context';
 
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
-const soon = { timeout: 60_000, interval: 100 };
+/** Each look at the screen starts a program. */
+const unhurried = { interval: 100 };
 const SCREEN = { x: 0, y: 0, width: 1000, height: 700 };
 vi.mock('@/desktop/runtime', async () => ({
   nativeImage: (await import('@/stand-ins/desktop/native-image')).NativeImage,
@@ -93,7 +93,7 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
   };
   const titles = async (): Promise<string[]> =>
     (await call('window-context.listWindows')).windows.map(({ title }: { title: string }) => title);
-  const seen = (title: string) => vi.waitFor(async () => expect(await titles()).toContain(title), soon);
+  const seen = (title: string) => vi.waitFor(async () => expect(await titles()).toContain(title), unhurried);
 
   beforeAll(async () => {
     desktop = await startVirtualDesktop(SCREEN.width, SCREEN.height);
@@ -119,7 +119,7 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
   const FIELD = { x: 200, y: 250 };
 
   test('sees a button, clicks it, and types into a field whatever the keyboard has', async () => {
-    await vi.waitFor(async () => expect(await colourAt(200, 100)).toEqual([0xe0, 0x20, 0x10]), soon);
+    await vi.waitFor(async () => expect(await colourAt(200, 100)).toEqual([0xe0, 0x20, 0x10]), unhurried);
     await call('input-control.mouseClick', BUTTON);
     await seen('Pressed');
 
@@ -198,7 +198,7 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
 
   test('finds, arranges and pictures windows', async () => {
     openWindow('second', '300,200');
-    await vi.waitFor(async () => expect(await titles()).toHaveLength(2), soon);
+    await vi.waitFor(async () => expect(await titles()).toHaveLength(2), unhurried);
     await seen('Order');
     await call('window-context.focusWindow', { title: '^f9' });
     expect((await call('window-context.getActiveWindow')).title).toBe('F9 is up');
@@ -211,7 +211,7 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
       expect(shot.region).toEqual(region);
       // What hangs over the edge of the screen can't be pictured.
       expect(pngSize(Buffer.from(shot.data, 'base64'))).toEqual({ width: 500, height: 350 });
-    }, soon);
+    }, unhurried);
     await expect(call('screen-capture.captureRegion', { ...region, x: 1000 })).rejects.toThrow(
       'outside the screen',
     );

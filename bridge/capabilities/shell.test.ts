@@ -61,7 +61,7 @@ test('a command ends with the agent that waits for it', async () => {
   const running = workFor(agent.signal, () =>
     shell.runCommand({ command: 'touch ~/begun; sleep 60; touch ~/went-on' }),
   );
-  await vi.waitFor(() => expect(readdirSync(home)).toContain('begun'), 10_000);
+  await vi.waitFor(() => expect(readdirSync(home)).toContain('begun'));
   agent.abort();
   expect(await running).toMatchObject({ timedOut: false });
   expect(readdirSync(home)).not.toContain('went-on');

@@ -61,9 +61,7 @@ describe('runRole', () => {
     expect(await run('opencode', { timeoutMs: 3_000 })).toMatchObject({ output: 'working\n', exitCode: 124 });
     expect(await run('brimlet_code', { readOnly: true })).toMatchObject({ output: '', exitCode: 1 });
     const stopped = new AbortController();
-    void vi
-      .waitUntil(() => agents.calls('opencode').length === 2, { timeout: 10_000 })
-      .then(() => stopped.abort());
+    void vi.waitUntil(() => agents.calls('opencode').length === 2).then(() => stopped.abort());
     expect(await run('opencode', { signal: stopped.signal })).toMatchObject({ exitCode: 130 });
     agents.remove();
     expect((await run('copilot')).stderr).toMatch(/^Could not start copilot/);

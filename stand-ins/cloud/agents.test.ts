@@ -85,7 +85,7 @@ test('a cloud agent works on the connected computer, asks, and is paid for', asy
     const open = await page(`GET /v1/ai-requests/task/${task.id}?status=pending`);
     expect(open).toHaveLength(1);
     return open;
-  }, 5000);
+  });
   expect(await page(`GET /v1/ai-agent-tasks/${task.id}`)).toMatchObject({ status: 'waiting_human' });
   await page(`PUT /v1/ai-requests/${question.id}/respond`, { response: { value: 'the first' } });
   await expect(page(`PUT /v1/ai-requests/${question.id}/respond`, { response: {} })).rejects.toThrow(
@@ -93,7 +93,7 @@ test('a cloud agent works on the connected computer, asks, and is paid for', asy
   );
   await vi.waitFor(async () => {
     expect(await page(`GET /v1/ai-agent-tasks/${task.id}`)).toMatchObject({ status: 'completed' });
-  }, 5000);
+  });
   expect(done).toEqual(['readFile /a.txt']);
   expect(asked[0]!.tools?.map((tool) => tool.function.name)).toEqual(['ask_user', 'show_card', 'readFile']);
   expect(asked[2]!.messages.at(-1)!.content).toContain('the first');
@@ -128,7 +128,7 @@ test('a card is answered once, and its agent goes on with the answer; a secret i
       const open = steps.find(({ status }: { status: string }) => status === 'in_progress');
       expect(open).toBeTruthy();
       return open;
-    }, 5000);
+    });
   const key = await waiting();
   expect(await page(`GET ${at}`)).toMatchObject({ status: 'waiting_human' });
   const given = { action_type: 'submit', action_data: { secret_value: 'hunter-22', saved: true } };
@@ -149,12 +149,12 @@ test('a card is answered once, and its agent goes on with the answer; a secret i
     const [open] = await page(`GET /v1/ai-requests/task/${task.id}?status=pending`);
     expect(open).toBeTruthy();
     return open;
-  }, 5000);
+  });
   await submit('large');
   await page(`PUT /v1/ai-requests/${question.id}/respond`, { response: { value: 'yes' } });
   await vi.waitFor(async () => {
     expect(await page(`GET ${at}`)).toMatchObject({ status: 'completed' });
-  }, 5000);
+  });
   const said = asked[4]!.messages.map(({ content }) => content);
   expect(said).toContain('{"action_type":"submit","secret_value":"{{secret:MAPS_KEY}}","saved":true}');
   expect(said.filter((text) => /small|large/.test(text))).toHaveLength(2);
@@ -210,7 +210,7 @@ test('a hosted agent asks with a card, which its conversation refers to', async 
     const { data } = await page(`GET /quarn/conversations/${id}/steps`);
     expect(data).toMatchObject([{ ref_type: 'ai_agent_task', status: 'in_progress' }]);
     return data;
-  }, 5000);
+  });
   const at = `/v1/ai-agent-tasks/${reference.ref_id}/steps`;
   const [card] = await page(`GET ${at}`);
   const action = { action_type: 'select', action_data: { selected_ids: ['office'] } };
@@ -219,7 +219,7 @@ test('a hosted agent asks with a card, which its conversation refers to', async 
   await vi.waitFor(async () => {
     const [message] = await page(`GET /quarn/conversations/${id}/messages`);
     expect(message).toMatchObject({ content: 'It goes to the office.' });
-  }, 5000);
+  });
   expect(asked[1]!.messages.at(-1)!.content).toContain('office');
   expect(await page(`GET /quarn/conversations/${id}/steps`)).toMatchObject({
     data: [{ status: 'completed' }],
@@ -293,7 +293,7 @@ test('only a message that its chat app signed becomes a task, and only one that 
     const tasks = await page(`GET /v1/ai-automations/triggers/${trigger.id}/tasks`);
     const [event] = await page(events);
     expect(tasks).toMatchObject([{ metadata: { trigger_event_id: event.id }, status: 'completed' }]);
-  }, 5000);
+  });
   await page(`DELETE /v1/ai-automations/triggers/${trigger.id}`);
   expect(await page(`GET /v1/ai-automations/${automation.id}/triggers`)).toEqual([]);
   expect((await send('Hello?', 'line-secret-1')).status).toBe(404);

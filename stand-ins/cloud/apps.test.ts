@@ -113,7 +113,7 @@ test('a version is published for trying out, then for everybody, and keeps its a
       const deployment = await computer(`GET /quarn/deployments/${id}`);
       expect(deployment).toMatchObject({ status: 'ready', error_message: null });
       return deployment;
-    }, 10_000);
+    });
   expect(await (await fetch((await ready(preview.id)).url)).text()).toBe('<h1>Hello</h1>');
   const live = await computer(deploy, { prod: true, webAppId: web.id });
   expect(live).toMatchObject({ version: 1, environment: 'production' });
@@ -151,7 +151,7 @@ test('a version is published for trying out, then for everybody, and keeps its a
   expect(await (await fetch(moved.preview_deployment_url)).text()).toBe('<h1>Hello</h1>');
 });
 
-test('a project keeps tables that its apps and its panel share', { timeout: 90_000 }, async () => {
+test('a project keeps tables that its apps and its panel share', async () => {
   const { computer, project } = account;
   const db = `/quarn/projects/${project}/db`;
   const column = (name: string, type: string, more = {}) => ({

@@ -24,7 +24,7 @@ afterAll(async () => {
 
 const sql = (query: string) => ask(`POST ${db}/query`, { query });
 
-test('values of every kind come as they are stored, and go back unchanged', { timeout: 90_000 }, async () => {
+test('values of every kind come as they are stored, and go back unchanged', async () => {
   const values = {
     'big one': ['bigint', '9007199254740993'],
     price: ['numeric(30,4)', '12345678901234567890.1234'],

@@ -244,9 +244,7 @@ test('a key that connects an app is asked for, and kept nowhere', async () => {
   expect(JSON.stringify(seen)).not.toContain('sk_test_7');
 });
 
-test('an account filled with examples is made by requests that all succeed', {
-  timeout: 30_000,
-}, async () => {
+test('an account filled with examples is made by requests that all succeed', async () => {
   const { page } = await signUp(cloud.url, 'examples@example.com');
   const after = cloud.requests.list().at(-1)!.n;
   const { created } = await page('POST /__dev/seed', { email: 'examples@example.com' });

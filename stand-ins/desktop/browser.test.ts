@@ -15,7 +15,6 @@ import { ensureBrowser } from '@/scripts/tools/browser.mjs';
 import { Browser } from './browser';
 
 // A browser starts slowly where many do.
-vi.setConfig({ testTimeout: 60_000 });
 
 let chromium: string;
 let folder: string;
@@ -23,7 +22,7 @@ const started: Browser[] = [];
 
 beforeAll(async () => {
   chromium = await ensureBrowser();
-}, 60_000);
+});
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'browser-'));
 });

@@ -8,7 +8,6 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ensureBrowser } from '@/scripts/tools/browser.mjs';
 
 // A browser starts slowly where many do.
-vi.setConfig({ testTimeout: 60_000 });
 
 type Desktop = typeof import('./index');
 
@@ -76,11 +75,11 @@ beforeAll(async () => {
   await desktop.app.whenReady();
   desktop.app.on('window-all-closed', () => {}); // Without it the program would quit.
   desktop.session.defaultSession.protocol.handle('http', serve);
-}, 60_000);
+});
 
 afterAll(async () => {
   if (exit.mock.calls.length === 0) desktop.app.exit();
-  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(exit).toHaveBeenCalled());
   rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
@@ -308,6 +307,6 @@ test('windows keep their size, and quitting asks everyone in order', async () =>
   order.length = 0;
   window.webContents.once('will-prevent-unload', (event) => event.preventDefault());
   app.quit();
-  await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0), 10_000);
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0));
   expect(order).toEqual(['before-quit', 'close', 'will-quit', 'quit']);
 });

@@ -21,4 +21,4 @@ test('every member of the runtime that the shell uses is there', async () => {
     .split('\n')
     .filter((line: string) => /TS(2339|2551)/.test(line) && !line.includes("'Process'"));
   expect(missing).toEqual([]);
-}, 60_000);
+});

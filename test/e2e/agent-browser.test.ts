@@ -32,7 +32,7 @@ test('agents here and in the cloud work in one browser, and it ends with them', 
     });
 
   await expect
-    .poll(() => tool('browserOpen', { url }).catch(() => {}), { timeout: 60_000 })
+    .poll(() => tool('browserOpen', { url }).catch(() => {}))
     .toMatchObject({
       title: 'Claims',
     });

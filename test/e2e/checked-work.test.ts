@@ -9,7 +9,6 @@ const SERVER = `require('http').createServer((request, response) => {
 }).listen(process.env.PORT)`;
 
 /** Checks are programs, and a repair is followed by all of them again. */
-const LONG = { timeout: 120_000 };
 
 /** With a list of its own, so that the checks don't depend on what else lies in the folder. */
 const manifest = (scripts: Record<string, string>, ...verify: string[]) =>
@@ -41,7 +40,7 @@ test('work is checked before it counts as done, and its page looked at; a stop e
   await page.goto(new URL(`/projects/${project}/tasks?task=${task.id}`, page.url()).href);
   await send('Sell my cakes');
   const outcome = page.getByRole('region', { name: 'Outcome' });
-  await outcome.getByText('1/1 checks passed').waitFor(LONG);
+  await outcome.getByText('1/1 checks passed').waitFor();
   // What was said of the request stays its answer.
   await page.getByText('Sold.').waitFor();
   await page.getByRole('button', { name: /1 failure/ }).click();
@@ -54,7 +53,7 @@ test('work is checked before it counts as done, and its page looked at; a stop e
 
   agents.turn('claude', [manifest({}, 'sleep 301'), say('Slowly.')], { when: 'Take your time' });
   await send('Take your time');
-  await expect.poll(() => processesOf(app.home).join(), LONG).toContain('sleep 301');
+  await expect.poll(() => processesOf(app.home).join()).toContain('sleep 301');
   await page.getByRole('log').getByRole('button', { name: 'Stop' }).click();
   await expect.poll(() => processesOf(app.home).join()).not.toContain('sleep 301');
   expect(starts()).toBe(3);
@@ -73,17 +72,17 @@ test('work is checked before it counts as done, and its page looked at; a stop e
   agents.turn('claude', [shows('<script>order(1)</script>'), say('Order!')], { when: 'Let people order' });
   agents.turn('claude', [shows('<p>Order by phone'), say('By phone.')], { when: 'order is not defined' });
   await send('Show my cakes');
-  await outcome.getByText('2/2 checks passed').waitFor(LONG);
+  await outcome.getByText('2/2 checks passed').waitFor();
   // In an app's talk there is no manager.
   const answer = page.getByRole('article').filter({ hasText: 'There they are.' });
   expect(await answer.innerText()).toMatch(/^Claude Code\n/);
   await app.screenshot('app-talk');
   await page.frameLocator('iframe[title="Cake shop"]').getByRole('heading', { name: 'Cakes' }).waitFor();
   await send('Let people order');
-  await outcome.getByText('Opened with no errors').waitFor(LONG);
+  await outcome.getByText('Opened with no errors').waitFor();
   await outcome.getByAltText('Screenshot of the running app').waitFor();
   // Closed once the work is over: what went wrong on the way can be looked up.
-  await page.getByRole('button', { name: 'Made 2 changes, checked it works', expanded: false }).click(LONG);
+  await page.getByRole('button', { name: 'Made 2 changes, checked it works', expanded: false }).click();
   await page
     .getByRole('button', { name: /Look at the app/ })
     .first()

@@ -175,7 +175,7 @@ test('a plan is filed in a channel, approved with one press, stopped, resumed an
     .getByRole('button', { name: /^(Continue|Resume|Start it again)$/ })
     .waitFor({ state: 'detached' });
   agents.goOn();
-  await state.getByText('Ready to review').waitFor({ timeout: 60_000 });
+  await state.getByText('Ready to review').waitFor();
   await page.getByRole('log').getByText('A cake was bought.').waitFor();
   await page.getByRole('log').getByText('Cakes can be ordered').waitFor();
   // Nobody of the team said it.

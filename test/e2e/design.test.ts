@@ -42,7 +42,7 @@ test('what an agent draws stands on the design board, is changed there and shown
   const { id } = await call<{ id: string }>('conversations', { projectId });
   await call(`conversations/${id}/turn`, { prompt: 'Draw the cart', projectId, cwd });
   const picture = join(cwd, 'design/pages/cart.png');
-  await expect.poll(() => existsSync(picture), { timeout: 60_000 }).toBe(true);
+  await expect.poll(() => existsSync(picture)).toBe(true);
   // In the colour of the brand, whose stylesheet the page names from the root of its app.
   const { width, height, data } = PNG.sync.read(readFileSync(picture));
   expect([width, height, ...data.subarray(0, 3)]).toEqual([600, 400, 0x1e, 0x7f, 0x4c]);
@@ -157,6 +157,6 @@ test('an agent that follows the guide gives its owner variants to choose from, a
   await page.getByRole('button', { name: 'Picked' }).waitFor();
   expect(readFileSync(join(folder, 'design/options.json'), 'utf8')).toContain('"chosen": "warm"');
   // The studio sets the app up, which is another journey's concern.
-  await expect.poll(() => processesOf(app.home).join(), { timeout: 90_000 }).not.toContain('npm install');
+  await expect.poll(() => processesOf(app.home).join()).not.toContain('npm install');
   await app.quit();
 });

@@ -80,7 +80,7 @@ test('without a connection the app says so at once, and goes on by itself when t
   app.cloud.faults.remove(away.id);
   // A service that is only just back fails once more. That ends no session.
   app.cloud.faults.add({ method: 'POST', path: '/auth/v1/token*', status: 500, body: {}, times: 1 });
-  await page.getByRole('heading', { name: 'Projects' }).waitFor({ timeout: 60_000 });
+  await page.getByRole('heading', { name: 'Projects' }).waitFor();
 
   // Neither does one that fails in the middle of work, for the pages or for this computer's cloud agents.
   await letSessionRunOut(page, Math.floor(Date.now() / 1000) + 60);

@@ -34,7 +34,7 @@ test('the team works on the one agent that is installed, though nobody chose it'
   await page.getByText('2 subtasks proposed. Nothing running.').waitFor();
   await page.getByRole('link', { name: 'Show the opening hours' }).first().click();
   await page.getByRole('region', { name: 'The plan' }).getByRole('button', { name: 'Approve' }).click();
-  await page.getByRole('status').getByText('Ready to review').waitFor({ timeout: 60_000 });
+  await page.getByRole('status').getByText('Ready to review').waitFor();
   await page.getByRole('log').getByText('They are right.').waitFor();
   await page.getByRole('button', { name: 'Accept', exact: true }).click();
   // It is found where it is counted, though no file came of it.

@@ -13,8 +13,6 @@ import { session } from './state';
 
 const showBox = vi.hoisted(() => vi.fn(async () => 0));
 vi.mock('@/bridge/capabilities/platform/desktop-services', () => ({ showBox }));
-const soon = { timeout: 20_000 };
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 const PAGES: Record<string, string> = {
   '/form': `<title>Order</title><style>button { text-transform: uppercase }</style>
@@ -224,7 +222,7 @@ test('a page that hangs or crashes and a browser that dies cost one call at most
   await call('evalJs', { code: 'setTimeout("for (;;);")' });
   expect(await call('open', { url: `${site}/away` })).toMatchObject({ title: 'Page /away' });
   await session.activePage!.goto('chrome://crash').catch(() => {});
-  await expect.poll(() => session.activePage === undefined, soon).toBe(true);
+  await expect.poll(() => session.activePage === undefined).toBe(true);
   expect(await call('open', { url: `${site}/a` })).toMatchObject({ title: 'Page /a' });
 
   const devTools = await session.browserInstance!.newBrowserCDPSession();
@@ -232,7 +230,7 @@ test('a page that hangs or crashes and a browser that dies cost one call at most
   const waiting = call('click', { selector: '#none' });
   process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');
   await expect(waiting).rejects.toThrow('closed');
-  await expect.poll(copies, soon).toEqual([]);
+  await expect.poll(copies).toEqual([]);
   await expect(call('listTabs')).rejects.toThrow('No browser connected');
 
   expect(await call('open', { url: `${site}/b` })).toMatchObject({ title: 'Page /b' });

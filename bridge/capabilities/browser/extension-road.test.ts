@@ -14,7 +14,6 @@ import { browser } from '.';
 import { setExtensionProxy } from './extension-road';
 
 vi.mock('@/bridge/capabilities/platform/desktop-services', () => ({ showBox: async () => 0 }));
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 const PAGE = `<title>Claims</title><input id=who><input id=city><p id=got></p>
   <table><thead><tr><th>City<tbody><tr><td>Rome</table><input type=file id=bill>

@@ -9,8 +9,6 @@ import { listChromiumExecutables } from './chromium-browsers';
 
 const showBox = vi.hoisted(() => vi.fn(async (_box: { message: string }) => 0));
 vi.mock('@/bridge/capabilities/platform/desktop-services', () => ({ showBox }));
-const soon = { timeout: 20_000 };
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 /** A Mac with an open browser, played by what is installed here. */
 const folder = mkdtempSync(join(tmpdir(), 'owners-browser-'));
@@ -41,14 +39,14 @@ beforeAll(async () => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
   // As when its owner has allowed it in the settings.
   spawn(app, ['--remote-debugging-port=0'], { stdio: 'ignore', detached: true });
-  await vi.waitUntil(() => existsSync(join(profile, 'DevToolsActivePort')), soon);
+  await vi.waitUntil(() => existsSync(join(profile, 'DevToolsActivePort')));
 });
 afterAll(async () => {
   await call('closeBrowser');
   vi.restoreAllMocks();
   // With its helpers, which would go on writing.
   process.kill(-pid(), 'SIGKILL');
-  await vi.waitFor(() => rmSync(folder, { recursive: true }), soon);
+  await vi.waitFor(() => rmSync(folder, { recursive: true }));
 });
 
 // biome-ignore lint/suspicious/noExplicitAny: answers of every shape.

@@ -18,11 +18,11 @@ test('an install that was broken off is done again, and one that ended is not', 
   manifest({ preinstall: `node -e "fs.mkdirSync('node_modules'); setTimeout(() => {}, 60000)"` });
   const stop = new AbortController();
   const first = ensureDependencies(cwd, { signal: stop.signal });
-  await vi.waitUntil(() => existsSync(join(cwd, 'node_modules')), { timeout: 20_000 });
+  await vi.waitUntil(() => existsSync(join(cwd, 'node_modules')));
   stop.abort();
   expect(await first).toMatchObject({ ran: true, ok: false });
 
   manifest({});
   expect(await ensureDependencies(cwd)).toMatchObject({ ran: true, ok: true });
   expect(await ensureDependencies(cwd)).toEqual({ ran: false, ok: true });
-}, 60_000);
+});

@@ -28,7 +28,6 @@ import { tunnelUrlFrom } from './dev-start';
 import { parseNextDevLock, runningElsewhereFrom } from './next-dev-lock';
 
 const home = mkdtempSync(join(tmpdir(), 'dev-servers-'));
-vi.setConfig({ testTimeout: 60_000 });
 beforeAll(() => {
   vi.stubEnv('HOME', home);
   vi.stubEnv('BRIMLET_TEST_SECRET', 'not for apps');
@@ -82,7 +81,7 @@ test('an app runs once, with its own settings, until it is stopped for good', as
   writeFileSync(join(cwd, 'package.json'), '{"scripts": {"dev": "GREETING=Hello node server.js"}}');
   noteChangedCode(cwd);
   const greeting = () => fetch(`http://localhost:${port}`).then((answer) => answer.text(), String);
-  await expect.poll(greeting, { timeout: 40_000 }).toBe('Helloundefined');
+  await expect.poll(greeting).toBe('Helloundefined');
   await vi.waitFor(() => expect(getDevServer(webAppId)).toBeTruthy());
   // Nobody asked for the next start, but whoever looks at the app wants to know why it is off.
   writeFileSync(join(cwd, 'package.json'), '{"scripts": {"dev": "node -e \\"throw Error(7)\\" --"}}');
@@ -167,7 +166,7 @@ test('a server that dies by itself leaves its last words until the next start', 
   });
   const start = () => startDevServer({ webAppId: 'dies', kind: 'web', cwd });
   expect(await start()).toMatchObject({ ok: true });
-  await vi.waitFor(() => expect(lastEnd('dies')).toMatchObject({ exitCode: 3 }), 10_000);
+  await vi.waitFor(() => expect(lastEnd('dies')).toMatchObject({ exitCode: 3 }));
   expect(lastEnd('dies')?.said).toMatch(/^out of cakes$/m);
   noteChangedCode(join(home, 'another'));
   expect(lastEnd('dies')?.changed).toBe(undefined);

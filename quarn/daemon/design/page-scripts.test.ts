@@ -33,7 +33,7 @@ beforeAll(async () => {
   writeFileSync(join(folder, 'two.html'), '<h1>Two</h1>');
   browser = await chromium.launch({ executablePath: await ensureBrowser(), args: ['--no-sandbox'] });
   origin = await previewOriginFor(folder);
-}, 60_000);
+});
 afterAll(async () => {
   await browser.close();
   stopAllPreviewRoots();

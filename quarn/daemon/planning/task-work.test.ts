@@ -10,12 +10,10 @@ import { type FakeAgents, fakeAgents, pause, run, say } from '@/test/fake-agents
 const { cloud, home, account, daemon } = await startComputer();
 let agents: FakeAgents;
 
-vi.setConfig({ testTimeout: 60_000 });
-
 beforeAll(async () => {
   agents = fakeAgents();
   await addBrimletTool(agents, daemon);
-}, 60_000);
+});
 afterAll(() => agents.remove());
 
 const fileTask = async (title: string) => (await daemon.post('/v1/project-tasks', { title })).body.data;

@@ -12,8 +12,6 @@ const folder = join(home, 'brimlet/work/helper');
 let agents: FakeAgents;
 let app: string;
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const lay = (files: Record<string, string | object>) => {
   for (const [name, content] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });
@@ -68,7 +66,7 @@ beforeAll(async () => {
   });
 
   await addBrimletTool(agents, daemon);
-}, 60_000);
+});
 afterAll(async () => {
   await stopAllDevServers();
   agents.remove();

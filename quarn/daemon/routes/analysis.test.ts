@@ -14,8 +14,6 @@ const folder = join(home, 'brimlet/work/sales');
 let app: string;
 const at = (path: string) => `/v1/apps/${app}/analysis/${path}`;
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const SCRIPTS = {
   'scripts/clean.py': `
 import os, shutil

@@ -61,7 +61,7 @@ beforeAll(async () => {
   appId = (await account.computer('POST /quarn/apps', app)).id;
   lay('.brimlet-app', { appId, projectId });
   await account.computer('PUT /quarn/app-folders', { projectId, webAppId: appId, localPath: folder });
-}, 30_000);
+});
 afterAll(() => service.close());
 
 const send = async (request: ApiCallRequest) => {

@@ -1,12 +1,10 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { startComputer } from '@/test/computer';
 
 const { home, cloud, account, daemon } = await startComputer();
 const projectId = account.project;
-
-vi.setConfig({ testTimeout: 30_000 });
 
 const newApp = async (name: string): Promise<string> =>
   (await daemon.post('/v1/apps', { projectId, name, type: 'web' })).body.data.id;

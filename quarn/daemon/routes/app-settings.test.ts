@@ -14,8 +14,6 @@ const projectId = account.project;
 let webAppId: string;
 let folder: string;
 
-vi.setConfig({ testTimeout: 60_000 });
-
 beforeAll(async () => {
   webAppId = (await daemon.post('/v1/apps', { projectId, name: 'Shop', type: 'web' })).body.data.id;
   await account.page(`POST /projects/${projectId}/web-apps/${webAppId}/envs`, {
@@ -24,7 +22,7 @@ beforeAll(async () => {
       { key: 'API_TOKEN', value: 'tok-1234567890' },
     ],
   });
-}, 60_000);
+});
 afterAll(async () => {
   await stopAllDevServers();
 });

@@ -10,7 +10,6 @@ import { fakeAgents, hang, run, write } from '@/test/fake-agents';
 const { home, cloud, account, daemon } = await startComputer();
 const agents = fakeAgents({ only: ['npx'] });
 afterAll(() => agents.remove());
-vi.setConfig({ testTimeout: 60_000 });
 
 const TOKEN = 'expo-token-of-jane';
 
@@ -38,14 +37,11 @@ const call = async (method: 'get' | 'post' | 'put', path: string, body?: object)
   return { status, ...answer };
 };
 const ended = (path: string) =>
-  vi.waitFor(
-    async () => {
-      const { data } = await call('get', path);
-      expect(data.status).not.toBe('running');
-      return data;
-    },
-    { timeout: 30_000 },
-  );
+  vi.waitFor(async () => {
+    const { data } = await call('get', path);
+    expect(data.status).not.toBe('running');
+    return data;
+  });
 
 describe('a phone app', () => {
   const EXPO = { name: 'Cakes', slug: 'mobile-starter', version: '1.0.0', plugins: ['expo-router'] };

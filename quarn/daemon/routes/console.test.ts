@@ -19,8 +19,6 @@ const feed = new ConsoleFeed(
   () => {},
 );
 
-vi.setConfig({ testTimeout: 60_000 });
-
 beforeAll(async () => {
   mkdirSync(join(home, 'shop'));
   agents = fakeAgents();
@@ -30,7 +28,7 @@ beforeAll(async () => {
     broadcast: () => {},
     sendTo: (_, __, event) => events.push(event as ConsoleFeedEvent),
   });
-}, 60_000);
+});
 afterAll(async () => {
   feed.stopConsoleFeed();
   setPageChannels(undefined);
@@ -75,7 +73,7 @@ test('a turn is in every window as soon as it starts, whatever the cloud does, u
   });
 
   expect((await daemon.post(`${path()}/pause`)).body.data).toEqual({ stopped: 1 });
-  await vi.waitFor(() => expect(shown().apps[0]?.agent).toBeNull(), 10_000);
+  await vi.waitFor(() => expect(shown().apps[0]?.agent).toBeNull());
   expect((await daemon.post(`${path()}/pause`)).body.data).toEqual({ stopped: 0 });
   cloud.faults.remove();
 });

@@ -11,14 +11,13 @@ const folder = join(home, 'brimlet/work/shop');
 let agents: FakeAgents;
 
 // Real processes on a computer that may be busy.
-vi.setConfig({ testTimeout: 120_000 });
 
 beforeAll(async () => {
   agents = fakeAgents();
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, '.brimlet-project'), JSON.stringify({ projectId: account.project }));
   await addBrimletTool(agents, daemon);
-}, 60_000);
+});
 afterAll(() => agents.remove());
 
 test('an agent answers a message, is seen at work, and goes on with the answer of the owner', async () => {
@@ -110,7 +109,7 @@ test('a conversation goes on in its session until the owner wants a new one; a s
   await ask('Take long');
   await vi.waitFor(async () => {
     expect((await account.page(`GET /conversations/${id}/messages`)).at(-1).content).toBe('Working.');
-  }, 10_000);
+  });
   expect((await daemon.post(`${path}/turn/stop`)).body.data).toEqual({ stopped: true });
   await untilIdle(`${path}/turn`);
   const { jobs } = (await daemon.get('/v1/jobs')).body.data;

@@ -18,8 +18,6 @@ const MINUTE = 60_000;
 /** How far the app's clock is ahead. */
 let later = 0;
 
-vi.setConfig({ testTimeout: 120_000 });
-
 beforeAll(async () => {
   const clock = Date.now;
   vi.spyOn(Date, 'now').mockImplementation(() => clock() + later);
@@ -38,7 +36,7 @@ beforeAll(async () => {
       if (channel === 'quarn:deploy:progress') pushes.push(event as DeployProgressEvent);
     },
   });
-}, 60_000);
+});
 afterAll(async () => {
   setPageChannels(undefined);
   vi.restoreAllMocks();
@@ -68,14 +66,11 @@ const deployments = async (webAppId: string) =>
 
 /** The last word on a deployment, as the windows hear it. */
 const outcome = (deployId: string) =>
-  vi.waitFor(
-    () => {
-      const last = pushes.findLast((event) => event.deployId === deployId);
-      expect(last?.terminal).toBe(true);
-      return last!;
-    },
-    { timeout: 30_000 },
-  );
+  vi.waitFor(() => {
+    const last = pushes.findLast((event) => event.deployId === deployId);
+    expect(last?.terminal).toBe(true);
+    return last!;
+  });
 
 /** Answers the next question to the owner. */
 async function decide(allow: boolean): Promise<string> {

@@ -61,7 +61,7 @@ beforeAll(async () => {
   put('.brimlet-project', JSON.stringify({ projectId }));
   put('cakes/.brimlet-app', JSON.stringify({ appId, projectId }));
   await account.computer('PUT /quarn/app-folders', { projectId, webAppId: appId, localPath: app });
-}, 30_000);
+});
 
 test('a board: pages are made, marked and changed, and nothing else is touched', async () => {
   expect((await daemon.get('/v1/design-files')).body.error.message).toBe('Which project?');

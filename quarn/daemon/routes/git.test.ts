@@ -5,8 +5,6 @@ import { listCommandActivities } from '@/quarn/daemon/server/command-center-acti
 import { NO_GIT_MESSAGE, resetGitBinCache } from '@/quarn/daemon/shipping/git-bin';
 import { startComputer } from '@/test/computer';
 
-vi.setConfig({ testTimeout: 120_000 });
-
 const { home, account, daemon } = await startComputer();
 const projectId = account.project;
 

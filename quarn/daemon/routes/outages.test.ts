@@ -12,8 +12,6 @@ let agents: FakeAgents;
 /** Empty once the cloud has everything. */
 const waiting = join(home, '.brimlet/outbox');
 
-vi.setConfig({ testTimeout: 120_000 });
-
 const folder = join(home, 'brimlet/work/shop');
 
 beforeAll(async () => {

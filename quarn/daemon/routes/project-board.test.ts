@@ -13,14 +13,12 @@ let agents: FakeAgents;
 let items: string;
 let other: string;
 
-vi.setConfig({ testTimeout: 30_000 });
-
 beforeAll(async () => {
   agents = fakeAgents({ only: ['claude'] });
   items = `/v1/projects/${account.project}/work-items`;
   const next = await account.page('POST /projects', { name: 'Next', organization_id: account.organization });
   other = `/v1/projects/${next.id}`;
-}, 60_000);
+});
 afterAll(async () => {
   agents.remove();
 });

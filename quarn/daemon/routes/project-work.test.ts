@@ -12,8 +12,6 @@ const { home, cloud, account, daemon } = await startComputer();
 let agents: FakeAgents;
 const changes: TaskChangedEvent[] = [];
 
-vi.setConfig({ testTimeout: 60_000 });
-
 beforeAll(async () => {
   agents = fakeAgents();
   setPageChannels({
@@ -22,7 +20,7 @@ beforeAll(async () => {
     sendTo: () => {},
   });
   await addBrimletTool(agents, daemon);
-}, 60_000);
+});
 afterAll(async () => {
   setPageChannels(undefined);
   agents.remove();
@@ -251,9 +249,7 @@ test('a new task whose answer got lost is there, and not to be made again', asyn
   expect([made.status, own.map(({ id }: { id: string }) => id)]).toEqual([201, [made.body.data.id]]);
 });
 
-test('a small plan starts as soon as it is filed where its owner wants that, whoever looks on', {
-  timeout: 90_000,
-}, async () => {
+test('a small plan starts as soon as it is filed where its owner wants that, whoever looks on', async () => {
   const projectId = account.project;
   const cwd = (await daemon.get(`/v1/app-folders/project?projectId=${projectId}`)).body.data.path;
   const plan = async (title: string, steps: number) => {

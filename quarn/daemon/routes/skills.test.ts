@@ -204,7 +204,7 @@ test('the packs of a new project are fetched once, and say what failed', async (
   expect(new Set(offline.map(({ state }) => state))).toEqual(new Set(['failed']));
   expect(offline.flatMap(({ error }) => error ?? [])).toEqual([expect.stringContaining('internet')]);
   expect(readFileSync(log, 'utf8').trim().split('\n')).toHaveLength(1);
-}, 30_000);
+});
 
 test('packs hold what their roles may use, and never a second way to do what Brimlet does', async () => {
   const { roles, version } = (await ask('/packs')).data;

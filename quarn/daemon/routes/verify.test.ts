@@ -22,7 +22,7 @@ beforeAll(async () => {
   mkdirSync(folder, { recursive: true });
   lay('package.json', '{}');
   lay('.brimlet-app', JSON.stringify({ appId, projectId }));
-}, 30_000);
+});
 
 test('checks an app by its own manifest, and tells the command center how it went', async () => {
   const check = (body = {}) => daemon.post(`/v1/apps/${appId}/verify`, body);
@@ -97,9 +97,9 @@ test('runs the checks of a folder for as long as somebody waits for them', async
   const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' };
   const agent = request({ socketPath, method: 'POST', path: '/v1/verify', headers });
   agent.on('error', () => {}).end(JSON.stringify({ cwd: folder }));
-  await vi.waitFor(() => expect(processesOf(home).join()).toContain('sleep 302'), 10_000);
+  await vi.waitFor(() => expect(processesOf(home).join()).toContain('sleep 302'));
   agent.destroy();
-  await vi.waitFor(() => expect(processesOf(home)).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(processesOf(home)).toEqual([]));
 
   // A run stays on its project, also by way of a folder.
   const stranger = await signUp(cloud.url, 'eve@example.com');

@@ -356,7 +356,7 @@ describe('ends with everything it started', () => {
     });
     return { record, turn };
   };
-  const untilBusy = () => vi.waitFor(() => expect(processesOf(home).join()).toContain('sleep 300'), 10_000);
+  const untilBusy = () => vi.waitFor(() => expect(processesOf(home).join()).toContain('sleep 300'));
 
   it('when it is stopped', async () => {
     const { record, turn } = start();

@@ -164,7 +164,7 @@ const checked = (ok: boolean): VerifyResult => ({
   ],
 });
 
-it('has the agent put right what the checks find, twice at most', { timeout: 40_000 }, async () => {
+it('has the agent put right what the checks find, twice at most', async () => {
   const results = [checked(false), checked(true)];
   services = {
     verify: async () => results.shift() ?? checked(false),

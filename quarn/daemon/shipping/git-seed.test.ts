@@ -15,8 +15,6 @@ import { NO_GIT_MESSAGE, resetGitBinCache } from './git-bin';
 import { seedAppFolder } from './git-seed';
 import { switchBranch, syncBoth, syncPull, syncPush } from './git-sync';
 
-vi.setConfig({ testTimeout: 120_000 });
-
 const root = mkdtempSync(join(tmpdir(), 'git-seed-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
 

@@ -16,8 +16,6 @@ import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { cleanupBundle, createBundle, uploadLocalGitSource } from './git-bundle';
 import { materializeLocalGit } from './git-source';
 
-vi.setConfig({ testTimeout: 120_000 });
-
 const root = mkdtempSync(join(tmpdir(), 'git-source-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
 afterEach(() => vi.unstubAllEnvs());

@@ -12,8 +12,6 @@ import { seedAppFolder } from './git-seed';
 import { localStatus, switchBranch, syncBoth, syncChanges, syncPull, syncPush } from './git-sync';
 import { listRestorePoints, markRestorePoint, undoTo } from './undo';
 
-vi.setConfig({ testTimeout: 120_000 });
-
 const root = mkdtempSync(join(tmpdir(), 'git-sync-'));
 let cloud: RunningCloud;
 let account: TestAccount;

@@ -11,12 +11,10 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { stageAll } from './own-files';
 import { filesNow, recordTurn } from './turn-record';
 import { lastRestorePoint, listRestorePoints, markRestorePoint, undoTo } from './undo';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const root = mkdtempSync(join(tmpdir(), 'undo-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));

@@ -9,7 +9,6 @@ import { ensureBrowser } from '@/scripts/tools/browser.mjs';
 import { freePort } from '@/system/loopback';
 import { captureRoutes, checkPage, describeIssues, summarizePage } from './page-check';
 
-vi.setConfig({ testTimeout: 60_000 });
 vi.mock('electron', () => import('@/stand-ins/desktop'));
 
 const home = mkdtempSync(join(tmpdir(), 'page-check-'));
@@ -45,11 +44,11 @@ beforeAll(async () => {
   desktop.app.on('window-all-closed', () => {});
   await new Promise<void>((done) => server.listen(0, 'localhost', done));
   base = `http://localhost:${(server.address() as AddressInfo).port}`;
-}, 60_000);
+});
 
 afterAll(async () => {
   desktop.app.exit();
-  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(exit).toHaveBeenCalled());
   server.close();
   server.closeAllConnections();
   rmSync(home, { recursive: true, force: true, maxRetries: 10 });

@@ -113,7 +113,7 @@ test('a stop ends a check with all it started, and starts no other', async () =>
   lay(scripts({ lint: 'setsid sleep 301 & sleep 301', build: 'touch built' }));
   const stop = new AbortController();
   const result = runVerify(folder, undefined, stop.signal);
-  await vi.waitFor(() => expect(processesOf(folder).join()).toContain('sleep 301'), 10_000);
+  await vi.waitFor(() => expect(processesOf(folder).join()).toContain('sleep 301'));
   stop.abort();
   expect(await result).toMatchObject({ ok: false, checks: [{ name: 'lint', ok: false, exitCode: -1 }] });
   expect(processesOf(folder)).toEqual([]);

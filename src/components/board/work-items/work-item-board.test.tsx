@@ -104,7 +104,7 @@ test('labels that somebody else changed while a card was open stay so', async ()
   await expect.poll(() => bodies).toEqual([{ labels: ['web', 'design', 'urgent'] }]);
 });
 
-test('a card has its files, and tells what its own agent said', { timeout: 60_000 }, async () => {
+test('a card has its files, and tells what its own agent said', async () => {
   const card = { id: 'c', projectId: 'r', title: 'Paint the door', status: 'in-progress' };
   const at = (second: number) => `2026-05-04T10:00:0${second}Z`;
   const said = (second: number, role: string, content: string, message_type = 'text') => ({
@@ -135,9 +135,9 @@ test('a card has its files, and tells what its own agent said', { timeout: 60_00
   } as Partial<QuarnApi> as QuarnApi;
   render(<WorkItemBoard projectId="r" />);
   await userEvent.click(await screen.findByRole('button', { name: /Paint the door/ }));
-  const report = await screen.findByRole('region', { name: 'What the agent says' }, { timeout: 20_000 });
+  const report = await screen.findByRole('region', { name: 'What the agent says' });
   // What draws markdown comes after the page.
-  await expect.poll(() => report.textContent, { timeout: 20_000 }).toMatch(/It is blue now\.$/);
+  await expect.poll(() => report.textContent).toMatch(/It is blue now\.$/);
 
   const open = vi.fn(async () => ({ success: true }));
   window.desktopApi = { localArtifactOpenInApp: open } as Partial<DesktopApi> as DesktopApi;
