@@ -55,6 +55,10 @@ function startOf(field: FormField): unknown {
     case 'select':
     case 'radio':
       return offered[0];
+    case 'number': {
+      const number = Number.parseFloat(text(given));
+      return Number.isNaN(number) ? undefined : number;
+    }
   }
   return given;
 }

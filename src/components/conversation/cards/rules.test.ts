@@ -54,8 +54,10 @@ test('a form opens again with what was sent, but for its secrets', () => {
     { name: 'gone', type: 'select', options, default_value: 'b' },
     { name: 'some', type: 'multi_select', options, default_value: 'a' },
     { name: 'on', type: 'toggle', default_value: 'true' },
+    { name: 'many', type: 'number', default_value: '0' },
+    { name: 'none', type: 'number', default_value: '' },
   ]);
-  expect(initialValues(choices)).toEqual({ one: '2', some: ['a'], on: true });
+  expect(initialValues(choices)).toEqual({ one: '2', some: ['a'], on: true, many: 0 });
   const sent = { city: 'Oslo', code: '••••••', food: ['a', 'b'] };
   expect(initialValues(fields, sent)).toEqual({ city: 'Oslo', food: ['a', 'b'] });
   expect(fields.map((field) => summaryOf(field, sent))).toEqual(['Oslo', '••••••', 'a, b']);
