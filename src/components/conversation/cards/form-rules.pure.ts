@@ -13,7 +13,7 @@ export const readFields = records({
   disabled: flag,
   helper_text: text,
   rows: number,
-  options: records({ value: text, label: text, disabled: flag }),
+  options: records({ value: text, label: text, disabled: flag }, 'value', 'label'),
   min: number,
   max: number,
   step: number,

@@ -63,6 +63,16 @@ test('a form opens again with what was sent, but for its secrets', () => {
   expect(fields.map((field) => summaryOf(field, sent))).toEqual(['Oslo', '••••••', 'a, b']);
 });
 
+test('options that an agent wrote as bare words can be read and chosen', () => {
+  const [field] = fieldOf({ type: 'radio', options: ['Small', 2, { value: 'l', label: 'Large' }, null] });
+  expect(field!.options.map(({ value, label }) => [value, label])).toEqual([
+    ['Small', 'Small'],
+    ['2', '2'],
+    ['l', 'Large'],
+    ['', ''],
+  ]);
+});
+
 test('a table is searched in all its cells, and sorted by what they say', () => {
   const rows = [
     { id: 1, cells: { name: 'Cup', stock: { type: 'badge', value: 'Low' } } },
