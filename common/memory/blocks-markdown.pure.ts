@@ -38,7 +38,7 @@ function blockText(type: string, props: Record<string, unknown>, content: unknow
     case 'quote':
       return text.replace(/^/gm, '> ');
     case 'codeBlock':
-      return `\`\`\`${props.language === 'text' ? '' : (props.language ?? '')}\n${plainText(content)}\n\`\`\``;
+      return codeText(props.language === 'text' ? '' : String(props.language ?? ''), plainText(content));
     case 'table':
       return tableText(isRecord(content) ? content.rows : undefined);
     case 'divider':
@@ -47,6 +47,13 @@ function blockText(type: string, props: Record<string, unknown>, content: unknow
       if (!props.url) return text;
       return `${type === 'image' ? '!' : ''}[${props.caption || props.name || type}](${props.url})`;
   }
+}
+
+function codeText(language: string, code: string): string {
+  let fence = '```';
+  // Code that has one itself would end there.
+  while (code.includes(fence)) fence += '`';
+  return [fence + language, code, fence].join('\n');
 }
 
 function tableText(rows: unknown): string {

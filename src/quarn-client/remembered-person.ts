@@ -14,8 +14,10 @@ const Texts = withDefault(dictionary(textOr('')), {});
 
 /** How windows look is the same for everybody at this computer. A draft can be named after any folder, such as “shell”. */
 const LOOKS = /^brimlet[-:](?:[a-z]+-)*(?:theme|pane|panel|shell|assistant|mode)$/;
+/** What libraries keep there for themselves stays where they look for it. */
+const isOurs = (key: string) => /^(?:brimlet|quarn)/.test(key);
 const isPersonal = (key: string) =>
-  key !== OWNER && key !== ARRIVING && !key.startsWith(APART) && !LOOKS.test(key);
+  isOurs(key) && key !== OWNER && key !== ARRIVING && !key.startsWith(APART) && !LOOKS.test(key);
 
 /**
  * Whether the pages know already who is here, but this computer isn't signed in as them yet. What went out now would go out in
@@ -76,7 +78,7 @@ export function belongTo(id: string | null): void {
 }
 
 function putApart(owner: string): void {
-  const keys = rememberedKeys('brimlet').filter(isPersonal);
+  const keys = rememberedKeys('').filter(isPersonal);
   const theirs = Object.fromEntries(keys.map((key) => [key, recall(key, plainText)]));
   // There may be no room for both.
   for (const key of keys) remember(key, null);

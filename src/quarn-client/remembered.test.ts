@@ -53,18 +53,20 @@ it('apps that an older version kept are read as those of today', () => {
 it('keeps what somebody wrote for them while another is signed in', () => {
   localStorage.clear();
   const [draft, look] = ['brimlet-draft:collab p /home/ada/control-panel', 'brimlet-home-pane'];
+  const folder = 'quarn.projectDir';
   remember(draft, 'from an earlier version');
   belongTo('ada');
   expect(recall(draft, plainText)).toBe('from an earlier version');
   remember(draft, 'Words of Ada');
   remember(look, '0.4');
+  remember(folder, '/home/ada/shop');
   belongTo(null);
-  expect([recall(draft, plainText), recall(look, plainText)]).toEqual(['', '0.4']);
+  expect([draft, folder, look].map((key) => recall(key, plainText))).toEqual(['', '', '0.4']);
   belongTo('bob');
   expect(recall(draft, plainText)).toBe('');
   remember(draft, 'Words of Bob');
   belongTo('ada');
-  expect(recall(draft, plainText)).toBe('Words of Ada');
+  expect([draft, folder].map((key) => recall(key, plainText))).toEqual(['Words of Ada', '/home/ada/shop']);
   belongTo('bob');
   expect(recall(draft, plainText)).toBe('Words of Bob');
 });

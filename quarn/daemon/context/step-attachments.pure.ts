@@ -1,6 +1,6 @@
 import { MAX_MENTION_NOTE } from '@/common/mentions/file-mentions.pure';
 import type { TaskAttachment } from '@/common/records/project-task';
-import { clamp, inOneLine } from '@/common/text/text-clamp.pure';
+import { beginningOf, clamp, inOneLine } from '@/common/text/text-clamp.pure';
 
 /** Files and links that a task or one of its steps was filed with, as lines of a step's prompt. */
 
@@ -10,7 +10,7 @@ const attachmentLines = (attachments: readonly TaskAttachment[]): string[] =>
   attachments.slice(0, MAX_STEP_ATTACHMENTS).flatMap(({ type, value, note }) => {
     const kind = type === 'url' ? 'link' : type;
     // One line, so that a pasted paragraph can't pass for a part of the prompt.
-    const about = clamp(note, Number.POSITIVE_INFINITY).slice(0, MAX_MENTION_NOTE);
+    const about = beginningOf(clamp(note, Number.POSITIVE_INFINITY), MAX_MENTION_NOTE);
     const place = inOneLine(value);
     return place ? `- ${kind}: ${place}${about && ` — ${about}`}` : [];
   });

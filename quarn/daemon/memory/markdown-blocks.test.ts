@@ -28,6 +28,7 @@ test.each<[markdown: string, ...blocks: string[]]>([
   ['```ts\n  a ** `b`\n```\nafter', 'codeBlock: ts:   a ** `b`', 'paragraph: after'],
   ['```\nnever closed', 'codeBlock: text: never closed'],
   ['``` c++\nx\n```\nafter', 'codeBlock: c++: x', 'paragraph: after'],
+  ['````md\n```\nx\n```\n````\nafter', 'codeBlock: md: ```\nx\n```', 'paragraph: after'],
   ['```x``` y', 'paragraph: ``~x/code~`` y'],
   ['a | b\n--|:-:\n`x` | y | z\n| w\nend', 'table: a|b\nx/code|y\nw|', 'paragraph: end'],
   ['a | b\n--|--\ntext \\| null | `x\\|y` |', 'table: a|b\ntext | null|x|y/code'],
@@ -67,6 +68,12 @@ See my_own_word and **this**:
 \`\`\`ts
 a  b
 \`\`\`
+
+\`\`\`\`md
+\`\`\`
+a
+\`\`\`
+\`\`\`\`
 
 | a | b |
 | --- | --- |

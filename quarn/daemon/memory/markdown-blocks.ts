@@ -9,8 +9,9 @@ const QUOTE_PROPS = { textColor: 'default', backgroundColor: 'default' };
 const TEXT_PROPS = { ...QUOTE_PROPS, textAlignment: 'left' };
 
 /** Its language is any word, such as "c++"; backticks further on make it code within a line. */
-const FENCE = /^```[ \t]*([^\s`]+)?[^`]*$/;
-const FENCE_END = /^```\s*$/;
+const FENCE = /^(`{3,})[ \t]*([^\s`]+)?[^`]*$/;
+/** A shorter one belongs to the code, which can be markdown itself. */
+const isFenceEnd = (line: string, fence: string) => line.startsWith(fence) && /^`+$/.test(line);
 const HEADING = /^(#{1,6})\s+(.*)$/;
 /** Other lines that are a block by themselves. */
 const LINES = [
@@ -46,11 +47,11 @@ export function readMarkdown(markdown: string): WrittenBlock[] {
   for (let at = 0; at < lines.length; at++) {
     const whole = lines[at]!;
     const line = whole.trim();
-    const fence = FENCE.exec(line);
+    const [, fence, language = 'text'] = FENCE.exec(line) ?? [];
     if (fence) {
       const code: string[] = [];
-      while (++at < lines.length && !FENCE_END.test(lines[at]!.trim())) code.push(lines[at]!);
-      add(codeBlock(fence[1] ?? 'text', code.join('\n')), whole);
+      while (++at < lines.length && !isFenceEnd(lines[at]!.trim(), fence)) code.push(lines[at]!);
+      add(codeBlock(language, code.join('\n')), whole);
     } else if (line.includes('|') && isTableSeparatorLine(lines[at + 1])) {
       const rows: string[][] = [];
       for (at++; lines[at + 1]?.includes('|'); at++) rows.push(splitTableRow(lines[at + 1]!));

@@ -161,6 +161,7 @@ test('an agent works on a card and writes down what it learned', async () => {
   await vi.waitFor(() => expect(agents.calls('claude').at(-1)).not.toEqual(before), 20_000);
   const { args, prompt } = agents.calls('claude').at(-1)!;
   expect([args.includes('--resume'), prompt]).toEqual([true, expect.stringContaining('do nothing twice')]);
-  await daemon.post(`/v1/projects/${account.project}/console/pause`);
+  // A card that is gone has no place from which its agent could be stopped.
+  await daemon.remove(at);
   await vi.waitFor(() => expect(listActiveRuns()).toEqual([]), 20_000);
 });

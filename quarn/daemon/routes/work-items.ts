@@ -23,6 +23,7 @@ import {
   listWorkItems,
   updateWorkItem,
 } from '@/quarn/daemon/memory/work-items-store';
+import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
@@ -44,11 +45,7 @@ export const workItemRoutes = routes({
   'POST /projects/:projectId/work-items': create,
   'GET /projects/:projectId/work-items/:cardId': async (call) => sendData(call.response, await find(call)),
   'PATCH /projects/:projectId/work-items/:cardId': change,
-  async 'DELETE /projects/:projectId/work-items/:cardId'(call) {
-    const { id } = await find(call);
-    await deleteWorkItem(call.daemon, id);
-    sendData(call.response, { deleted: true, id });
-  },
+  'DELETE /projects/:projectId/work-items/:cardId': (call) => inTurn(call.cardId, () => remove(call)),
 
   'GET /projects/:projectId/work-items/:cardId/attachments': async (call) =>
     sendData(call.response, await listAttachments(call.daemon, (await find(call)).id)),
@@ -67,7 +64,7 @@ export const workItemRoutes = routes({
   },
 });
 
-/** Of two windows that hand out one card, the second finds an agent at it. */
+/** Of two windows that hand out one card, the second finds an agent at it; and none begins on a card that goes. */
 const inTurn = serialQueue();
 
 type CardCall = Call<'projectId' | 'cardId'>;
@@ -93,6 +90,16 @@ async function change(call: Call<'PATCH /projects/:projectId/work-items/:cardId'
   const changed = await updateWorkItem(call.upstream, id, changes);
   if (!changed) throw noRecord('work item', id);
   sendData(call.response, changed);
+}
+
+/** Nobody could look any more at what agents still do for it. One that takes away its own card may finish. */
+async function remove(call: Call<'DELETE /projects/:projectId/work-items/:cardId'>): Promise<void> {
+  const { response, daemon, upstream, run } = call;
+  const card = await find(call);
+  const talks = (await talksAbout(upstream, card)).filter(({ id }) => id !== run?.id);
+  await deleteWorkItem(daemon, card.id);
+  void stopRuns(daemon.outbox, ({ conversationId }) => talks.some(({ id }) => id === conversationId));
+  sendData(response, { deleted: true, id: card.id });
 }
 
 function cardFields(fields: Fields) {

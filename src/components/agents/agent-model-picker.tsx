@@ -49,7 +49,11 @@ export function AgentModelPicker({
               className="font-mono text-xs"
               placeholder={noList ? 'provider/model (optional)' : 'Exact model name'}
               value={value}
-              onChange={({ target }) => onChange(target.value)}
+              onChange={({ target }) => {
+                // On its way a name can be empty, or that of another model.
+                setCustom(true);
+                onChange(target.value);
+              }}
             />
             {noList ? null : (
               <Button

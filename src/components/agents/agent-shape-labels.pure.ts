@@ -127,6 +127,8 @@ export const toolIconKey = (name: string): ToolIcon =>
   TOOL_SUBJECTS.find(([, words]) => words.test(name.toLowerCase()))?.[0] ?? 'generic';
 
 const MAX_QUESTION = 60;
+/** Not that of an abbreviation, such as "SMS". */
+const SENTENCE_START = /^\p{Lu}(?!\p{Lu})/u;
 
 /** First questions to try it with, one for each thing it can do. */
 export function starterPrompts({ scaffolded, tools }: AgentShape): string[] {
@@ -134,7 +136,9 @@ export function starterPrompts({ scaffolded, tools }: AgentShape): string[] {
   return tools.slice(0, 3).map(({ name, description }) => {
     const said = description?.trim() ?? '';
     const short = said && said.length <= MAX_QUESTION && !/[\r\n]/.test(said);
-    const text = short ? said[0]!.toLowerCase() + said.slice(1) : toolLabel(name).toLowerCase();
+    const text = short
+      ? said.replace(SENTENCE_START, (letter) => letter.toLowerCase())
+      : toolLabel(name).toLowerCase();
     return `Can you ${text.replace(/\.$/, '')}?`;
   });
 }

@@ -31,6 +31,7 @@ test('an agent app says where it answers and what it can do', () => {
     '1 skill',
   ]);
   expect(starterPrompts(inside)).toEqual(['Can you look up an order?', 'Can you cancel order?']);
+  expect(starterPrompts(shape({ tools: [tool('text', 'SMS a guest')] }))).toEqual(['Can you SMS a guest?']);
   const open = shape({ tools, channels: ['Slack', 'sms', 'teams'].map((id) => channel(id)) });
   expect(agentSummary(open)[0]).toBe('Answers on Slack, SMS and teams');
   expect(

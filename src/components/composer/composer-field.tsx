@@ -1,6 +1,7 @@
 'use client';
 
 import { type KeyboardEvent, type Ref, useEffect, useId, useImperativeHandle, useMemo, useRef } from 'react';
+import { fileNameOf, parentPathOf, toSlashes } from '@/common/files/path-text.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { isImageMention } from '@/common/mentions/mention-tokens.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
@@ -195,10 +196,9 @@ const isPicture = (name: string, mediaType: string) =>
 function artifactItems(artifacts: readonly ConversationArtifact[], folder?: string | null): MentionItem[] {
   const paths = artifacts.flatMap(({ local_path: path }) => (path ? [path] : [])).reverse();
   return [...new Set(paths)].map((path) => {
-    const inside = folder && path.startsWith(`${folder}/`) ? path.slice(folder.length + 1) : path;
-    const parts = inside.split('/');
-    const label = parts.pop() ?? path;
-    return { id: `made-${path}`, type: 'file', label, description: parts.join('/'), value: path };
+    const isInside = folder && toSlashes(path).startsWith(`${toSlashes(folder)}/`);
+    const place = parentPathOf(isInside ? path.slice(folder.length + 1) : path);
+    return { id: `made-${path}`, type: 'file', label: fileNameOf(path), description: place, value: path };
   });
 }
 

@@ -52,7 +52,7 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
   const router = useRouter();
   const projectId = useProjectStore(({ id }) => id);
   const { status: bridge } = useBridgeStatus();
-  const { reloadTasks } = useRecentWork();
+  const { apps, loading, incomplete, reloadTasks } = useRecentWork();
   const { text } = useSharedPrompt();
   const field = useRef<ComposerHandle>(null);
   const upload = useUpload('task_file', "Couldn't upload");
@@ -67,7 +67,11 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
   // What the text is about waits beside it. Apps belong to their project.
   const entries = homeEntries(draft, projectId);
   const [tags, setTags] = useEntered<readonly ContextTag[]>(entries.tags, []);
-  const [app, setApp] = useEntered<AppChoice | null>(entries.app, null);
+  const [chosenApp, setApp] = useEntered<AppChoice | null>(entries.app, null);
+  // The choice outlasts a restart, and maybe its app.
+  const isGone =
+    chosenApp?.kind === 'app' && !loading && !incomplete && !apps.some(({ id }) => id === chosenApp.app.id);
+  const app = isGone ? null : chosenApp;
   const [returned, setReturned] = useEntered<WorkDestination | null>(entries.returned, null);
   const [choosingProject, setChoosingProject] = useState(false);
   const [suggested, setSuggested] = useState(false);

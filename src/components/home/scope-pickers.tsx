@@ -7,7 +7,7 @@ import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { Menu, MenuCheckboxItem, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit';
 import { CreateProjectDialog } from '@/src/components/organization/create-project-dialog';
-import { useOrganizationProjects } from '@/src/components/organization/project-switcher';
+import { useProjectChoice } from '@/src/components/organization/project-switcher';
 import { switchActiveProject, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { CHIP, ChipMenu } from './destination-picker';
@@ -23,12 +23,10 @@ export function ProjectPicker({
   onOpenChange: (open: boolean) => void;
   onClosed: () => void;
 }) {
-  const current = useProjectStore();
-  const { id, name } = current;
+  const { id, name } = useProjectStore();
   const userId = useBrimletUserStore((user) => user.id);
-  const { projects, loading, failed } = useOrganizationProjects(open);
+  const { projects, loading, failed } = useProjectChoice(open);
   const [creating, setCreating] = useState(false);
-  const listed = (loading || (failed && projects.length === 0)) && id ? [current] : projects;
   return (
     <>
       <Menu open={open} onOpenChange={onOpenChange}>
@@ -41,7 +39,7 @@ export function ProjectPicker({
           <ChevronDown aria-hidden="true" className="size-3 shrink-0 text-faint" />
         </MenuTrigger>
         <ChipMenu onClosed={onClosed}>
-          {listed.map((project) => (
+          {projects.map((project) => (
             <MenuCheckboxItem
               key={project.id}
               checked={project.id === id}
@@ -52,7 +50,7 @@ export function ProjectPicker({
           ))}
           {failed ? (
             <p className="px-2 py-1.5 text-faint">Your projects can’t be read at the moment.</p>
-          ) : listed.length === 0 ? (
+          ) : projects.length === 0 ? (
             <p className="px-2 py-1.5 text-faint">{loading ? 'Loading…' : 'No projects yet'}</p>
           ) : null}
           <MenuSeparator />

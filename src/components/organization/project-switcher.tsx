@@ -24,6 +24,14 @@ export function useOrganizationProjects(wanted: boolean) {
   return { projects: data ?? [], loading, failed: error !== null, reload };
 }
 
+/** The same to choose from. The open one is there from the start, also where it isn't among the latest. */
+export function useProjectChoice(wanted: boolean) {
+  const current = useProjectStore();
+  const { projects, ...read } = useOrganizationProjects(wanted);
+  const isListed = !current.id || projects.some(({ id }) => id === current.id);
+  return { ...read, projects: isListed ? projects : [current, ...projects] };
+}
+
 export function useOpenProject() {
   const router = useRouter();
   const userId = useBrimletUserStore(({ id }) => id);
@@ -37,13 +45,10 @@ export function useOpenProject() {
 export function ProjectSwitcher() {
   const router = useRouter();
   const openProject = useOpenProject();
-  const current = useProjectStore();
-  const { id, name } = current;
+  const { id, name } = useProjectStore();
   const [open, setOpen] = useState(false);
   const [creating, setCreating] = useState(false);
-  const { projects, loading, failed } = useOrganizationProjects(open);
-  // The open one is there from the start, also where it isn't among the latest: the keyboard begins on it.
-  const listed = id && !projects.some((project) => project.id === id) ? [current, ...projects] : projects;
+  const { projects, loading, failed } = useProjectChoice(open);
 
   return (
     <>
@@ -53,7 +58,7 @@ export function ProjectSwitcher() {
           <ChevronsUpDown aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
         </MenuTrigger>
         <MenuContent className="w-64">
-          {listed.map((project) => (
+          {projects.map((project) => (
             <MenuItem key={project.id} onSelect={() => openProject(project)}>
               <span className="min-w-0 flex-1 truncate">{project.name}</span>
               {project.id === id ? <Check aria-label="Open" className="size-3.5 text-link" /> : null}
@@ -61,7 +66,7 @@ export function ProjectSwitcher() {
           ))}
           {failed ? (
             <p className="px-2 py-1.5 text-faint">Your projects can’t be read at the moment.</p>
-          ) : listed.length === 0 ? (
+          ) : projects.length === 0 ? (
             <p className="px-2 py-1.5 text-faint">{loading ? 'Loading…' : 'No projects yet'}</p>
           ) : null}
           <MenuSeparator />

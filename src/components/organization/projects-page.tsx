@@ -24,6 +24,9 @@ export function ProjectsPage({ organizationId }: { organizationId?: string }) {
     () => getProjectsByOrganizationId(id, { page, limit: LIMIT, search: query }),
     { about: { kind: 'projects' } },
   );
+  // Projects go, and another organization has fewer of them.
+  const pages = Math.max(1, Math.ceil((data?.total ?? 0) / LIMIT));
+  if (data && page > pages) setPage(pages);
 
   return (
     <div className="mx-auto w-full max-w-5xl px-8 pt-8 pb-16">

@@ -102,21 +102,24 @@ function Server({
         </IconButton>
       </div>
       {transport === 'stdio' ? (
-        <div className="flex gap-2">
-          <Input
-            aria-label="Command"
-            placeholder="npx"
-            className="w-32 font-mono text-xs"
-            value={command}
-            onChange={({ target }) => onChange({ command: target.value })}
-          />
-          <ArgumentsInput
-            label="Arguments"
-            placeholder="-y @modelcontextprotocol/server-filesystem ~/Desktop"
-            args={server.args}
-            onChange={(args) => onChange({ args })}
-          />
-        </div>
+        <>
+          <div className="flex gap-2">
+            <Input
+              aria-label="Command"
+              placeholder="npx"
+              className="w-32 font-mono text-xs"
+              value={command}
+              onChange={({ target }) => onChange({ command: target.value })}
+            />
+            <ArgumentsInput
+              label="Arguments"
+              placeholder="-y @modelcontextprotocol/server-filesystem ~/Desktop"
+              args={server.args}
+              onChange={(args) => onChange({ args })}
+            />
+          </div>
+          <EnvEditor env={server.env} onChange={(env) => onChange({ env })} />
+        </>
       ) : (
         <Input
           aria-label="URL"
@@ -129,7 +132,6 @@ function Server({
       {!name.trim() && (command.trim() || url.trim()) ? (
         <p className="text-warning text-xs">Give it a name. Without one it isn’t saved.</p>
       ) : null}
-      <EnvEditor env={server.env} onChange={(env) => onChange({ env })} />
       <pre className="overflow-x-auto whitespace-pre-wrap rounded-md bg-muted px-2.5 py-2 font-mono text-2xs text-muted-foreground">
         {mcpPreview(server)}
       </pre>

@@ -43,7 +43,7 @@ export function AddSkillPicker({
   onClose: () => void;
 }) {
   const [search, setSearch] = useState('');
-  const [ticked, setTicked] = useState(chosen);
+  const [ticked, setTicked] = useState(() => chosen.filter((name) => !taken.includes(name)));
   const wanted = searchText(search.trim());
   const shown = installed
     .filter((name) => searchText(name).includes(wanted))

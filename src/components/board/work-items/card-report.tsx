@@ -1,13 +1,14 @@
 'use client';
 
 import { useId } from 'react';
-import { readAgentText } from '@/common/cards/agent-text.pure';
 import { to } from '@/common/daemon/routes';
 import { ConversationMessage, StepPage } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import type { WorkItemRow } from '@/common/records/work-item';
-import { MessageText } from '@/src/components/conversation/thread/message-text';
+import { isNews } from '@/common/steps/talk.pure';
+import { AgentWordsInBrief } from '@/src/components/conversation/thread/agent-words';
 import { lastAnswer } from '@/src/components/conversation/thread/turns.pure';
+import { useTurn } from '@/src/quarn-client/turns';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** What the agent that was handed a card has to say about it. */
@@ -24,19 +25,26 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
     reads: StepPage,
     query: { limit: '500' },
   });
+  const { isActive } = useTurn(names);
   if (!messages || steps.loading) return null;
   const said = lastAnswer(messages, steps.data?.data ?? []);
+  // How it ended where its agent couldn't tell, such as without credit.
+  const end = isActive ? undefined : messages.slice(-1).find(isNews);
+  const shown = [said, end].filter((message) => message !== undefined);
   return (
     <section aria-labelledby={heading} className="mt-4">
       <h3 id={heading} className="mb-1.5 font-medium text-sm">
         What the agent says
       </h3>
-      <div className="max-h-56 overflow-y-auto rounded-md bg-muted p-3">
-        {said ? (
-          <MessageText compact content={readAgentText(said.content).words} />
-        ) : (
-          <p className="text-muted-foreground">An agent is working on it.</p>
-        )}
+      <div className="max-h-56 space-y-2 overflow-y-auto rounded-md bg-muted p-3">
+        {shown.map(({ id, content }) => (
+          <AgentWordsInBrief key={id} content={content} />
+        ))}
+        {shown.length === 0 ? (
+          <p className="text-muted-foreground">
+            {isActive ? 'An agent is working on it.' : 'Its agent has ended without a word.'}
+          </p>
+        ) : null}
       </div>
     </section>
   );

@@ -124,7 +124,7 @@ test('a card has its files, and tells what its own agent said', async () => {
       said(1, 'user', 'Work item: Paint the door'),
       said(2, 'assistant', 'It is **blue** now.'),
       said(4, 'assistant', 'I closed the bracket.'),
-      said(5, 'system', 'Saved the code.', 'status'),
+      said(5, 'system', 'The code couldn’t be sent.', 'status'),
     ],
     '/conversations/t/steps': {
       data: [{ id: 's', status: 'failed', ref_type: 'verify', created_at: at(3) }],
@@ -137,7 +137,7 @@ test('a card has its files, and tells what its own agent said', async () => {
   await userEvent.click(await screen.findByRole('button', { name: /Paint the door/ }));
   const report = await screen.findByRole('region', { name: 'What the agent says' });
   // What draws markdown comes after the page.
-  await expect.poll(() => report.textContent).toMatch(/It is blue now\.$/);
+  await expect.poll(() => report.textContent).toMatch(/It is blue now\.\s*The code couldn’t be sent\.$/);
 
   const open = vi.fn(async () => ({ success: true }));
   window.desktopApi = { localArtifactOpenInApp: open } as Partial<DesktopApi> as DesktopApi;

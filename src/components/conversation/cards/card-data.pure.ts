@@ -43,11 +43,17 @@ export const record =
     return Object.fromEntries(read) as Read<S>;
   };
 
-/** A list of records, each with its place `at`: ids that agents give can repeat. */
+/**
+ * A list of records, each with its place `at`: ids that agents give can repeat. A bare word is a record that has it in the
+ * fields of its `name`.
+ */
 export const records =
-  <S extends Shape>(shape: S): Reader<(Read<S> & { at: string })[]> =>
+  <S extends Shape>(shape: S, ...name: (keyof S & string)[]): Reader<(Read<S> & { at: string })[]> =>
   (value) =>
-    listOf(value).map((entry, index) => ({ ...record(shape)(entry), at: String(index) }));
+    listOf(value).map((entry, index) => {
+      const given = isRecord(entry) ? entry : Object.fromEntries(name.map((field) => [field, entry]));
+      return { ...record(shape)(given), at: String(index) };
+    });
 
 /** For a record that may be missing as a whole. */
 export const maybe =

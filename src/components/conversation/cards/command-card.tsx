@@ -18,7 +18,7 @@ import { type GenUICardProps, type GenUIState, isInteractive } from './types';
 const readCard = record({
   title: text,
   description: text,
-  commands: records({ command: text, label: text, requires_sudo: flag }),
+  commands: records({ command: text, label: text, requires_sudo: flag }, 'command'),
   allow_edit: flag,
   is_destructive: flag,
   working_directory: text,

@@ -13,7 +13,7 @@ export const readFields = records({
   disabled: flag,
   helper_text: text,
   rows: number,
-  options: records({ value: text, label: text, disabled: flag }),
+  options: records({ value: text, label: text, disabled: flag }, 'value', 'label'),
   min: number,
   max: number,
   step: number,
@@ -55,6 +55,10 @@ function startOf(field: FormField): unknown {
     case 'select':
     case 'radio':
       return offered[0];
+    case 'number': {
+      const number = Number.parseFloat(text(given));
+      return Number.isNaN(number) ? undefined : number;
+    }
   }
   return given;
 }

@@ -117,7 +117,7 @@ function Trend({ trend, change }: { trend: string; change: string }) {
   );
 }
 
-const readItems = records({ text, detail: text, icon: text, status: text, children: anything });
+const readItems = records({ text, detail: text, icon: text, status: text, children: anything }, 'text');
 
 /** Lists inside a list always have bullets. */
 function DataListSection({ items, ordered = false }: { items: unknown; ordered?: boolean }) {

@@ -6,7 +6,11 @@ import { anything, flag, number, type record, records, text } from './card-data.
 
 /** The fields of a section that is a table. */
 export const readTable = {
-  headers: records({ key: text, label: text, sortable: anything, align: text, width: anything }),
+  headers: records(
+    { key: text, label: text, sortable: anything, align: text, width: anything },
+    'key',
+    'label',
+  ),
   rows: records({ cells: recordOf, status: text }),
   sortable: flag,
   searchable: flag,

@@ -54,11 +54,23 @@ test('a form opens again with what was sent, but for its secrets', () => {
     { name: 'gone', type: 'select', options, default_value: 'b' },
     { name: 'some', type: 'multi_select', options, default_value: 'a' },
     { name: 'on', type: 'toggle', default_value: 'true' },
+    { name: 'many', type: 'number', default_value: '0' },
+    { name: 'none', type: 'number', default_value: '' },
   ]);
-  expect(initialValues(choices)).toEqual({ one: '2', some: ['a'], on: true });
+  expect(initialValues(choices)).toEqual({ one: '2', some: ['a'], on: true, many: 0 });
   const sent = { city: 'Oslo', code: '••••••', food: ['a', 'b'] };
   expect(initialValues(fields, sent)).toEqual({ city: 'Oslo', food: ['a', 'b'] });
   expect(fields.map((field) => summaryOf(field, sent))).toEqual(['Oslo', '••••••', 'a, b']);
+});
+
+test('options that an agent wrote as bare words can be read and chosen', () => {
+  const [field] = fieldOf({ type: 'radio', options: ['Small', 2, { value: 'l', label: 'Large' }, null] });
+  expect(field!.options.map(({ value, label }) => [value, label])).toEqual([
+    ['Small', 'Small'],
+    ['2', '2'],
+    ['l', 'Large'],
+    ['', ''],
+  ]);
 });
 
 test('a table is searched in all its cells, and sorted by what they say', () => {

@@ -25,7 +25,7 @@ const readCard = record({
   service_name: text,
   service_icon: text,
   key_name: text,
-  instructions: records({ text, url: text }),
+  instructions: records({ text, url: text }, 'text'),
   existing_value_hint: text,
   save_location: record({ path: text, type: text }),
   is_optional: flag,

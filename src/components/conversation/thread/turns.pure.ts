@@ -1,5 +1,5 @@
 import type { AgentCard } from '@/common/cards/agent-blocks.pure';
-import { readAgentText, withoutBlocks } from '@/common/cards/agent-text.pure';
+import { agentTextInBrief, withoutBlocks } from '@/common/cards/agent-text.pure';
 import { type RequestNotice, requestNoticeFor } from '@/common/cards/message-type.pure';
 import type {
   ConversationArtifact,
@@ -98,14 +98,14 @@ export function groupIntoTurns(
   return turns;
 }
 
-/** What the team last told the owner in words, for places that show no more of a talk. */
+/** What the team last told or asked the owner, for places that show no more of a talk. */
 export const lastAnswer = (
   messages: readonly ConversationMessage[],
   steps: readonly ConversationStep[],
 ): ConversationMessage | undefined =>
   groupIntoTurns(
     messages.filter((message) => !isNews(message)),
-    (message) => speaks(message) && readAgentText(message.content).words !== '',
+    (message) => speaks(message) && agentTextInBrief(message.content) !== '',
     failedChecks(steps),
   ).findLast(({ outcome }) => outcome)?.outcome ?? undefined;
 
