@@ -18,7 +18,7 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
   // Drawing takes its time, and nobody has to stay for it.
   const [prompt, setPrompt] = useWindowState(`images prompt ${projectId}`, '');
   const [matching, setMatching] = useState(true);
-  const [note, setNote] = useState<string | null>(null);
+  const [note, setNote] = useWindowState<string | null>(`images note ${projectId}`, null);
   const [images, setImages] = useWindowState<readonly GeneratedImage[]>(`images ${projectId}`, []);
   const [copied, setCopied] = useState<string | null>(null);
   useEffect(() => {
