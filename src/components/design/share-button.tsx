@@ -4,6 +4,7 @@ import { ExternalLink, Share2 } from 'lucide-react';
 import { useState } from 'react';
 import type { PublishResult } from '@/common/design/design-records';
 import { SharedCanvas } from '@/common/records/shared-canvas';
+import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
@@ -70,7 +71,7 @@ function Shared({ projectId }: { projectId: string }) {
         <p className="font-medium">{shared ? 'The board is shared' : 'Share this board'}</p>
         <p className="mt-0.5 text-muted-foreground text-xs">
           {shared
-            ? `${plural(shared.pages.length, 'page')} as of ${new Date(shared.publishedAt).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' })}. Later changes show once you update it.`
+            ? `${plural(shared.pages.length, 'page')} as of ${new Date(readTime(shared.publishedAt)).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' })}. Later changes show once you update it.`
             : 'Whoever has the link sees pictures of all pages with your arrows and notes.'}
         </p>
       </div>

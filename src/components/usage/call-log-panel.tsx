@@ -3,6 +3,7 @@
 import { useState } from 'react';
 import type { AiUsageLogRow } from '@/common/records/ai-usage';
 import { durationLabel } from '@/common/text/duration.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { getAiUsageLogs } from '@/src/actions/usage';
 import { cn, SegmentedTabs } from '@/src/components/kit';
 import { FoldedPanel, ModelLabel, NUMBER, Pager, ReadState, TABLE, Unread } from './chart-pieces';
@@ -171,7 +172,7 @@ function CallRow(row: AiUsageLogRow) {
 }
 
 function timeOf(at: string): string {
-  const date = new Date(at);
+  const date = new Date(readTime(at));
   if (Number.isNaN(date.getTime())) return '—';
   const two = '2-digit' as const;
   return date.toLocaleString(undefined, {

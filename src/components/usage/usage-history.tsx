@@ -4,6 +4,7 @@ import { CircleCheck, CircleX, Clock, LoaderCircle } from 'lucide-react';
 import Link from 'next/link';
 import { useState } from 'react';
 import type { CreditRow } from '@/common/records/credit';
+import { readTime } from '@/common/text/relative-time.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { getCreditUsageDetail, getCreditUsageHistory } from '@/src/actions/usage';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -72,7 +73,7 @@ export function UsageHistory({ organizationId }: { organizationId: string }) {
 }
 
 const dateOf = (at: string) =>
-  new Date(at).toLocaleString(undefined, {
+  new Date(readTime(at)).toLocaleString(undefined, {
     month: 'short',
     day: 'numeric',
     hour: '2-digit',

@@ -1,5 +1,6 @@
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
 import { formatModelName } from '@/common/agents/model-names.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 
 const DAY = 86_400_000;
@@ -59,7 +60,7 @@ export const formatRate = (fraction: number | null): string =>
 
 /** Days are those of the backend, which counts them in universal time. */
 export function bucketLabel(at: string, interval: string): string {
-  const date = new Date(at);
+  const date = new Date(readTime(at));
   if (Number.isNaN(date.getTime())) return at;
   const day = { month: 'short', day: 'numeric' } as const;
   return interval === 'hour'

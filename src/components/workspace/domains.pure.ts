@@ -1,3 +1,5 @@
+import { readTime } from '@/common/text/relative-time.pure';
+
 /** What a sub-agent can be a specialist in. Its value is kept in the agent's record. */
 export const DOMAINS = [
   { value: 'general', label: 'General', icon: '🤖' },
@@ -21,7 +23,7 @@ const DAY = 24 * 60 * 60 * 1000;
 
 /** How long ago an agent was made, in whole days; after a month, the day itself. */
 export function ageText(createdAt: string, now = Date.now()): string {
-  const made = new Date(createdAt);
+  const made = new Date(readTime(createdAt));
   const days = Math.floor((now - made.getTime()) / DAY);
   if (days <= 0) return 'Today';
   if (days === 1) return 'Yesterday';
