@@ -17,6 +17,7 @@ import {
   TabsList,
   TabsTrigger,
   Textarea,
+  useFailure,
 } from '@/src/components/kit';
 import { EditAutomationDialog } from './automation-dialog';
 import { TriggerHistory } from './trigger-history';
@@ -133,7 +134,7 @@ function Instructions({ automation, onSaved }: { automation: AiAutomation; onSav
     if (isSaved) write(null);
   });
   const [state, setState] = useState<'idle' | 'saving' | 'saved'>('idle');
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
   useEffect(() => {
     if (state !== 'saved') return;
     const timer = setTimeout(() => setState('idle'), 2000);

@@ -13,7 +13,7 @@ import {
   reauthorizeComposioToolkit,
 } from '@/src/actions/composio';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, ErrorNote, Modal, Spinner, useBusyWith, useIsHere } from '@/src/components/kit';
+import { Button, ErrorNote, Modal, Spinner, useBusyWith, useFailure, useIsHere } from '@/src/components/kit';
 import { AppPicker } from './app-picker';
 import { CredentialInputForm } from './credential-input-form';
 import { followSignIn } from './follow-sign-in';
@@ -47,15 +47,13 @@ export function ConnectAppDialog({
 }) {
   const [stage, setStage] = useState<Stage>({ at: 'choice' });
   const [busy, during] = useBusyWith();
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
   const isHere = useIsHere();
-  /** Whoever has closed the dialog meanwhile hears of it, too. */
-  const tell = (reason: string) => (isHere() ? setError(reason) : void toast.error(reason));
 
   const attempt = async (toolkit: string, work: Promise<void>) => {
     setError(null);
     await during(toolkit, work).catch((failure) =>
-      tell(messageOf(failure) || 'Failed to start authorization'),
+      setError(messageOf(failure) || 'Failed to start authorization'),
     );
   };
   const signIn = async (toolkit: string, credentials?: Record<string, string>) => {
@@ -79,9 +77,9 @@ export function ConnectAppDialog({
       onConnected();
       // What was typed can be corrected.
       setStage((now) => (now.at === 'credentials' ? now : { at: 'choice' }));
-      tell(`${connectionName(toolkit)} wasn’t connected: the sign-in was refused or broken off.`);
+      setError(`${connectionName(toolkit)} wasn’t connected: the sign-in was refused or broken off.`);
     } else if (!redirectUrl) {
-      tell(`${connectionName(toolkit)} hasn’t answered yet. Look again later, or try once more.`);
+      setError(`${connectionName(toolkit)} hasn’t answered yet. Look again later, or try once more.`);
     }
   };
   const askWhatItNeeds = async (toolkit: string) => {

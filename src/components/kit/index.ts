@@ -31,6 +31,7 @@ export { getTaskCategoryDetails, getTaskStatusColor } from './task-colours';
 export { labelChipStyle, labelColor, POPOVER_LIST_FIT } from './theme';
 export { LEAVING, useBusy, useBusyWith } from './use-busy';
 export { useChosen } from './use-chosen';
+export { useFailure } from './use-failure';
 export { useFirstRows } from './use-first-rows';
 export { useIsHere } from './use-is-here';
 export { useResizablePane } from './use-resizable-pane';

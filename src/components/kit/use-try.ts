@@ -1,26 +1,21 @@
 'use client';
 
-import { useState } from 'react';
-import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { LEAVING, useBusy } from './use-busy';
-import { useIsHere } from './use-is-here';
+import { useFailure } from './use-failure';
 
 /**
- * Like `useBusy`, for what may fail: the work answers or throws why it did, which stands until it is tried again. Whoever has
- * left meanwhile hears of it, too.
+ * Like `useBusy`, for what may fail: the work answers or throws why it did, which stands until it is tried again.
  * `const [saving, save, error] = useTry(async () => …)`
  */
 export function useTry<A extends unknown[]>(
   work: (...args: A) => Promise<string | typeof LEAVING | null | undefined>,
 ): [busy: boolean, run: (...args: A) => Promise<unknown>, error: string | null] {
-  const [error, setError] = useState<string | null>(null);
-  const isHere = useIsHere();
+  const [error, setError] = useFailure();
   const [busy, run] = useBusy(async (...args: A) => {
     setError(null);
     const end = await work(...args).catch(messageOf);
     if (end === LEAVING) return LEAVING;
-    if (end && !isHere()) toast.error(end);
     setError(end || null);
   });
   return [busy, run, error];
