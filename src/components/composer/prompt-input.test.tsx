@@ -148,7 +148,9 @@ test('what fails after its writer came back stands in the field that is there no
   await userEvent.type(field, 'A bakery');
   refuse(new Error('No connection.'));
   await waitFor(() => expect(readDraft('there')).toBe('A shop\nA bakery'));
-  expect(told).toHaveBeenCalledWith('No connection.', expect.anything());
+  expect(told).toHaveBeenCalledWith('Your message wasn’t sent', {
+    description: expect.stringContaining('No connection.'),
+  });
   // A field of one line shows no breaks.
   expect(field.value).toBe('A shopA bakery');
 });

@@ -243,9 +243,8 @@ function PromptForm<F extends PromptFile>({
       // Whoever refused the message has said why; it stays for another try.
       store.putBack({ ...taken, text });
       if (isHere()) return;
-      toast.error(messageOf(failure) || 'Your message couldn’t be sent.', {
-        description: 'What you wrote is back in its field.',
-      });
+      const description = `${messageOf(failure)} What you wrote is back in its field.`.trim();
+      toast.error('Your message wasn’t sent', { description });
     }
   };
 
