@@ -1,5 +1,6 @@
 import { mkdir, readFile, rename } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
+import { parseJson } from '@/common/daemon/json.pure';
 import { serialQueue } from './serial-queue';
 import { writeWholeFile } from './whole-file';
 
@@ -27,14 +28,10 @@ export async function readJsonFile(path: string): Promise<unknown> {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') unreadable.add(resolve(path));
     return undefined;
   }
-  try {
-    const value: unknown = JSON.parse(text);
-    unreadable.delete(resolve(path));
-    return value;
-  } catch {
-    if (text.trim() !== '') unreadable.add(resolve(path));
-    return undefined;
-  }
+  const value = parseJson(text);
+  if (value !== undefined) unreadable.delete(resolve(path));
+  else if (text.trim() !== '') unreadable.add(resolve(path));
+  return value;
 }
 
 /** Writes the file whole: readers see the old text or the new one, never half of it. */

@@ -1,7 +1,7 @@
 import { Cron } from 'croner';
 import type { WorkflowTriggerFired, WorkflowTriggerStatus } from '@/common/channels/workspace';
 import { listOf, readAs } from '@/common/records/schema';
-import { scheduleOf, Workflow } from '@/common/records/workflow';
+import { isResting, scheduleOf, Workflow } from '@/common/records/workflow';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { ScheduledStart } from './scheduled-start';
@@ -22,9 +22,6 @@ export interface TriggerPorts {
 }
 
 type Registered = Omit<WorkflowTriggerStatus, 'enabled'> & { task: Cron; account: string | undefined };
-
-/** A workflow whose owner switched it off, or put it away, isn't started by its schedule either. */
-const RESTING = ['INACTIVE', 'ARCHIVED'];
 
 /**
  * The clock of scheduled workflows: it knows the schedules of one project, and says when one is due. They live as long as
@@ -92,8 +89,9 @@ export class WorkflowTriggerScheduler {
     console.log(`${TAG} Workflows found: ${workflows.length}`);
     // What a page registered while the answer was under way is newer than the answer.
     for (const [id, known] of before) if (this.triggers.get(id) === known) this.unregisterTrigger(id);
-    for (const { id, name, workflow_type: type, status, triggers } of workflows) {
-      if (RESTING.includes(status.toUpperCase())) continue;
+    for (const workflow of workflows) {
+      if (isResting(workflow)) continue;
+      const { id, name, workflow_type: type, triggers } = workflow;
       for (const trigger of triggers) {
         const { cron, timezone = ownTimeZone() } = scheduleOf(trigger);
         if (trigger.type !== 'schedule' || !trigger.enabled || !cron) continue;

@@ -61,23 +61,36 @@ const between = (least: number, value: number, most: number) => Math.min(Math.ma
 const records = (value: unknown, limit: number) =>
   Array.isArray(value) ? value.slice(0, limit).filter(isRecord) : [];
 
+/** Marks are moved and taken away by their ids: of two that were written with one, each gets its own. */
+function ownIds(kind: string) {
+  const taken = new Set<string>();
+  return (entry: Record<string, unknown>): string => {
+    const wanted = word(entry.id, MAX_ID) || `${kind}-${taken.size + 1}`;
+    let id = wanted;
+    for (let n = 2; taken.has(id); n++) id = `${wanted}-${n}`;
+    taken.add(id);
+    return id;
+  };
+}
+
 /** Links lead from one page of `pageIds` to another; without these, the ends were checked before. */
 export function readAnnotationsFrom(value: unknown, pageIds?: ReadonlySet<string>): CanvasAnnotations {
   const given = isRecord(value) ? value : {};
   const links: CanvasLink[] = [];
+  const linkId = ownIds('link');
   for (const entry of records(given.links, MAX_LINKS)) {
     const [from, to] = [word(entry.from, MAX_PAGE_ID), word(entry.to, MAX_PAGE_ID)];
     if (!from || !to || from === to) continue;
     if (pageIds && !(pageIds.has(from) && pageIds.has(to))) continue;
     if (links.some((link) => link.from === from && link.to === to)) continue;
     const label = word(entry.label, MAX_LABEL);
-    const id = word(entry.id, MAX_ID) || `link-${links.length + 1}`;
-    links.push({ id, from, to, ...(label && { label }) });
+    links.push({ id: linkId(entry), from, to, ...(label && { label }) });
   }
-  const notes = records(given.notes, MAX_NOTES).map((entry, i): CanvasNote => {
+  const noteId = ownIds('note');
+  const notes = records(given.notes, MAX_NOTES).map((entry): CanvasNote => {
     const whole = (field: unknown, otherwise: number) => Math.round(number(field, otherwise));
     return {
-      id: word(entry.id, MAX_ID) || `note-${i + 1}`,
+      id: noteId(entry),
       x: whole(entry.x, 0),
       y: whole(entry.y, 0),
       width: between(MIN_NOTE, whole(entry.width, NOTE_SIZE.width), MAX_NOTE),
@@ -86,12 +99,13 @@ export function readAnnotationsFrom(value: unknown, pageIds?: ReadonlySet<string
     };
   });
   const ink: InkStroke[] = [];
+  const inkId = ownIds('ink');
   for (const entry of records(given.ink, MAX_INK)) {
     const points = readPoints(entry.points);
     if (!points) continue;
     const color = word(entry.color, 32).toLowerCase();
     ink.push({
-      id: word(entry.id, MAX_ID) || `ink-${ink.length + 1}`,
+      id: inkId(entry),
       color: INK_COLORS.find((known) => known === color) ?? INK_COLORS[0],
       points,
     });

@@ -17,7 +17,7 @@ test('marks on the board are read one by one, within their limits', () => {
         { from: 'home', to: 'x' },
         back,
       ],
-      notes: [{ width: 50, height: 5000, x: 1.6, text: ' Why? ' }, 'no note', {}],
+      notes: [{ width: 50, height: 5000, x: 1.6, text: ' Why? ' }, 'no note', {}, { id: 'note-2' }],
       ink: [
         { points: [0, 0, 1] },
         { points: [0, 0, Number.POSITIVE_INFINITY, 1] },
@@ -34,6 +34,7 @@ test('marks on the board are read one by one, within their limits', () => {
     notes: [
       { id: 'note-1', x: 2, y: 0, width: 120, height: 1200, text: ' Why? ' },
       { id: 'note-2', x: 0, y: 0, width: 260, height: 160, text: '' },
+      { id: 'note-2-2', x: 0, y: 0, width: 260, height: 160, text: '' },
     ],
     ink: [
       { id: 'ink-1', color: '#e5484d', points: [0, 0, 1.3, -1.2] },

@@ -155,6 +155,10 @@ export type ExecutionReply = Read<typeof ExecutionReply>;
 export type NodeRun = Read<typeof NodeRun>;
 export type NodeType = Read<typeof NodeType>;
 
+/** Its owner switched it off, or put it away: its schedules rest, too. A draft may already run by the clock. */
+export const isResting = ({ status }: Pick<Workflow, 'status'>) =>
+  ['INACTIVE', 'ARCHIVED'].includes(status.toUpperCase());
+
 /** When a trigger starts its workflow, if a clock does. Older ones say it without a name around it. */
 export function scheduleOf({ configuration }: Pick<WorkflowTrigger, 'configuration'>) {
   const [top, schedule] = [recordOf(configuration), recordOf(configuration.schedule)];

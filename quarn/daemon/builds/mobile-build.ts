@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BUILD_PROFILE, type MobileBuildJob } from '@/common/apps/builds';
-import { parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { parseJson, parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import type { BuildEvent } from '@/common/records/build-event';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { createJobStore } from '@/system/child-job';
@@ -208,7 +208,7 @@ async function keepTestApp(daemon: WithDataFolder, build: Built, builtRuntime: s
 
 function runtimeIn(cwd: string): string | null {
   try {
-    return runtimeVersionOf(readExpoConfig(JSON.parse(readFileSync(join(cwd, 'app.json'), 'utf8'))));
+    return runtimeVersionOf(readExpoConfig(parseJson(readFileSync(join(cwd, 'app.json'), 'utf8'))));
   } catch {
     return null;
   }

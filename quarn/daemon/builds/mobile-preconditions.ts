@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { BUILD_PROFILE, type ExpoAppConfig } from '@/common/apps/builds';
+import { parseJson } from '@/common/daemon/json.pure';
 import { AppList } from '@/common/records/app';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { readKnownApps } from '@/quarn/daemon/server/known-apps';
@@ -33,11 +34,9 @@ const unreadable = (file: 'app.json' | 'eas.json') => new Refusal(`This app's ${
 export const hasAppJson = (cwd: string) => existsSync(join(cwd, 'app.json'));
 
 export async function readAppJson(cwd: string): Promise<unknown> {
-  try {
-    return JSON.parse(await readFile(join(cwd, 'app.json'), 'utf8'));
-  } catch {
-    throw unreadable('app.json');
-  }
+  const document = parseJson(await readFile(join(cwd, 'app.json'), 'utf8').catch(() => ''));
+  if (document === undefined) throw unreadable('app.json');
+  return document;
 }
 
 /** What the app says of itself; nothing when it can't be read. */

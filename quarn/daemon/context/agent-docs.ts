@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
+import { firstText, isRecord, parseJson, recordOf } from '@/common/daemon/json.pure';
 import { record, text } from '@/common/records/schema';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
@@ -116,7 +116,7 @@ function requiresFastApi(folder: string): boolean {
 
 function dependsOnHono(folder: string): boolean {
   try {
-    const { dependencies } = recordOf(JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8')));
+    const { dependencies } = recordOf(parseJson(readFileSync(join(folder, 'package.json'), 'utf8')));
     return isRecord(dependencies) && 'hono' in dependencies;
   } catch {
     return false;

@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, type Stats, statSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { parseJson } from '@/common/daemon/json.pure';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import { resolveInsideSync } from '@/system/safe-path';
 import { writeWholeFileSync } from '@/system/whole-file';
@@ -54,11 +55,4 @@ export function removeBoardFile(project: string, path: string): void {
   } catch {}
 }
 
-function isJson(text: string): boolean {
-  try {
-    JSON.parse(text);
-    return true;
-  } catch {
-    return false;
-  }
-}
+const isJson = (text: string) => parseJson(text) !== undefined;

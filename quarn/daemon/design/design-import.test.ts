@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { zipSync } from 'fflate';
 import { afterAll, expect, test } from 'vitest';
+import type { FigImportResult } from '@/common/design/design-records';
 import {
   data,
   definition,
@@ -30,8 +31,8 @@ test.each([
   ['as it is', plain],
   ['packed with its pictures', zipSync({ 'canvas.fig': plain, 'images/a': new Uint8Array(9) })],
   ['in its newer form', packFig(deflated(schema), zstd(data))],
-])('takes colours and fonts from a file %s', (_, bytes) => {
-  expect(read(bytes)).toEqual({
+])('takes colours and fonts from a file %s', async (_, bytes) => {
+  expect(await read(bytes)).toEqual({
     file: 'brand.fig',
     colors: [
       { hex: '#1A804D', uses: 1, role: 'primary', name: 'Primary' },
@@ -41,7 +42,7 @@ test.each([
   });
 });
 
-test('says of every other file that it can’t be read, whatever is in it', () => {
+test('says of every other file that it can’t be read, whatever is in it', async () => {
   const endless = list([definition('Message', STRUCT, ['nodeChanges', 0])]);
   const broken = [
     ...Array.from({ length: plain.length - 1 }, (_, length) => plain.subarray(0, length)),
@@ -50,12 +51,14 @@ test('says of every other file that it can’t be read, whatever is in it', () =
     packFig(deflated(schema), deflated([2, ...uint(2 ** 31)])),
     zipSync({ 'other.txt': plain }),
   ];
-  const results = broken.map(read);
+  const results: FigImportResult[] = [];
+  for (const bytes of broken) results.push(await read(bytes));
   expect(
     results.filter(({ detail, colors }) => !detail?.includes('could not read') || colors.length),
   ).toEqual([]);
-  expect(read(packFig(deflated(schema), deflated([0]))).detail).toContain('no solid colours or fonts');
-  expect(importFig(join(folder, 'gone.fig')).detail).toBe('That file could not be opened.');
+  const empty = await read(packFig(deflated(schema), deflated([0])));
+  expect(empty.detail).toContain('no solid colours or fonts');
+  expect((await importFig(join(folder, 'gone.fig'))).detail).toBe('That file could not be opened.');
 });
 
 test('offers what is used most, and nothing that nobody sees', () => {

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { FigImportResult } from '@/common/design/design-records';
 import { extensionOf } from '@/common/files/extensions.pure';
@@ -11,18 +11,18 @@ const READABLE_FIG: ReadonlySet<string> = new Set(['fig', 'jam', 'deck']);
 export const isReadableDesignFile = (path: string) => READABLE_FIG.has(extensionOf(path));
 
 /** Proposes colours and fonts of a design file. It changes nothing: only the owner knows which of them are the brand. */
-export function importFig(path: string): FigImportResult {
+export async function importFig(path: string): Promise<FigImportResult> {
   const file = basename(path);
   const nothing = (detail: string): FigImportResult => ({ file, colors: [], fonts: [], detail });
   let bytes: Buffer;
   try {
-    bytes = readFileSync(path);
+    bytes = await readFile(path);
   } catch {
     return nothing('That file could not be opened.');
   }
   let document: FigDocument;
   try {
-    document = readFigFile(bytes);
+    document = await readFigFile(bytes);
   } catch (error) {
     const why = messageOf(error).replace(/\.$/, '') || 'no further detail';
     return nothing(

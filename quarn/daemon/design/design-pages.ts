@@ -15,6 +15,7 @@ import type {
   PagesWritten,
 } from '@/common/design/design-records';
 import { toSlashes } from '@/common/files/path-text.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { segment } from '@/quarn/daemon/apps/folder-names.pure';
 import { Refusal } from '@/quarn/daemon/server/respond';
@@ -44,7 +45,7 @@ const between = (value: number, most: number) => Math.min(Math.max(value, MIN_SI
 const centred = (width: number) => Math.round(-width / 2);
 const bottomOf = (places: readonly BoardPlace[]) => Math.max(0, ...places.map(({ y, height }) => y + height));
 const label = (value: unknown, limit: number) =>
-  typeof value === 'string' ? value.trim().slice(0, limit).trim() : '';
+  typeof value === 'string' ? beginningOf(value.trim(), limit).trim() : '';
 /** Paths differ most at their end. */
 const idOfFile = (file: string) => file.slice(-MAX_ID).trim();
 
@@ -54,7 +55,7 @@ function titleFromFile(file: string): string {
     .at(-1)!
     .replace(/(?<=.)\.[^.]*$/, '');
   const words = name.replace(/[-_]+/g, ' ').trim() || name;
-  return (words[0]!.toUpperCase() + words.slice(1)).slice(0, MAX_TITLE);
+  return beginningOf(words[0]!.toUpperCase() + words.slice(1), MAX_TITLE);
 }
 
 // Whose a page is

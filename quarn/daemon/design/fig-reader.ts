@@ -1,4 +1,6 @@
-import { inflateRawSync } from 'node:zlib';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { inflateRaw } from 'node:zlib';
 import { unzipSync } from 'fflate';
 import { Decompress } from 'fzstd';
 
@@ -42,14 +44,16 @@ const WANTED: ReadonlySet<string> = new Set([
 ]);
 const MOST_BYTES = 512 * 1024 * 1024;
 const MOST_VALUES = 400_000_000;
+/** How long the process does nothing else: a large file has hundreds of thousands of layers. */
+const SLICE_MS = 10;
 
-export function readFigFile(bytes: Uint8Array): FigDocument {
+export async function readFigFile(bytes: Uint8Array): Promise<FigDocument> {
   const isZip = bytes[0] === 0x50 && bytes[1] === 0x4b;
   const document = isZip ? unpack(bytes) : bytes;
   if (!/^fig-/.test(textOf(document.subarray(0, 8)))) throw new Error('it has no layers that are known');
   const [schema, data] = chunksOf(document);
   if (!schema || !data) throw new Error('its end is missing');
-  const message = new Reader(inflate(data)).message(readSchema(inflate(schema)));
+  const message = await new Reader(await inflate(data)).message(readSchema(await inflate(schema)));
   return { nodes: Array.isArray(message.nodeChanges) ? (message.nodeChanges as FigLayer[]) : [] };
 }
 
@@ -77,9 +81,11 @@ function chunksOf(document: Uint8Array): Uint8Array[] {
   return chunks;
 }
 
-function inflate(chunk: Uint8Array): Uint8Array {
+const inflateAside = promisify(inflateRaw);
+
+async function inflate(chunk: Uint8Array): Promise<Uint8Array> {
   const isZstd = chunk[0] === 0x28 && chunk[1] === 0xb5 && chunk[2] === 0x2f && chunk[3] === 0xfd;
-  if (!isZstd) return inflateRawSync(chunk, { maxOutputLength: MOST_BYTES });
+  if (!isZstd) return inflateAside(chunk, { maxOutputLength: MOST_BYTES });
   const parts: Uint8Array[] = [];
   let size = 0;
   const stream = new Decompress((part) => {
@@ -130,11 +136,29 @@ class Reader {
 
   constructor(private readonly bytes: Uint8Array) {}
 
-  message(schema: Definition[]): Record<string, unknown> {
+  /** Its lists are the long ones. */
+  async message(schema: Definition[]): Promise<Record<string, unknown>> {
     this.schema = schema;
-    const root = schema.findIndex(({ name }) => name === 'Message');
-    if (root < 0) throw new Error('it is built in a way that is not known');
-    return this.value(root, true) as Record<string, unknown>;
+    const root = schema.find(({ name }) => name === 'Message');
+    if (!root) throw new Error('it is built in a way that is not known');
+    const record: Record<string, unknown> = {};
+    for (const field of this.fieldsOf(root)) {
+      if (field.isList && field.isWanted) record[field.name] = await this.longList(field.type);
+      else this.field(field, record);
+    }
+    return record;
+  }
+
+  private async longList(type: number): Promise<unknown[]> {
+    const list: unknown[] = [];
+    let pause = performance.now() + SLICE_MS;
+    for (let left = this.count(); left > 0; left--) {
+      list.push(this.value(type, true));
+      if (performance.now() < pause) continue;
+      await nextTurn();
+      pause = performance.now() + SLICE_MS;
+    }
+    return list;
   }
 
   byte(): number {
@@ -216,16 +240,21 @@ class Reader {
     if (definition.kind === ENUM) return definition.byValue.get(this.uint())?.name;
 
     const record = keep ? {} : undefined;
-    if (definition.kind === STRUCT) {
-      for (const field of definition.fields) this.field(field, record);
-      return record;
+    for (const field of this.fieldsOf(definition)) this.field(field, record);
+    return record;
+  }
+
+  /** What follows in a record: all fields, or those that it names. */
+  private *fieldsOf({ kind, fields, byValue }: Definition): Generator<Field> {
+    if (kind === STRUCT) {
+      yield* fields;
+      return;
     }
     for (let id = this.uint(); id !== 0; id = this.uint()) {
-      const field = definition.byValue.get(id);
+      const field = byValue.get(id);
       if (!field) throw new Error('it is built in a way that is not known');
-      this.field(field, record);
+      yield field;
     }
-    return record;
   }
 
   private field({ name, type, isList, isWanted }: Field, record: Record<string, unknown> | undefined): void {

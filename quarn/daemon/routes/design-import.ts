@@ -13,6 +13,6 @@ export const designImportRoutes = routes({
     if (!isAbsolute(path)) throw new Refusal('Pass the full path to a design file.');
     if (!isReadableDesignFile(path)) throw new Refusal('That is not a Figma file — pick a .fig file.');
     if (!existsSync(path)) throw new Refusal('That file is not there any more.', 404);
-    sendData(response, importFig(path));
+    sendData(response, await importFig(path));
   },
 });

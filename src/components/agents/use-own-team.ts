@@ -6,7 +6,7 @@ import { defaultMainAgent, type RoleAgent, toDetectorId, toRoleAgent } from '@/c
 import { plural } from '@/common/text/title-case.pure';
 import { type Edits, editsOf, withEdits } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
-import { useBusy } from '@/src/components/kit';
+import { useBusy, useFailure } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { AgentPresence } from './cli-option-card';
@@ -22,7 +22,7 @@ export function useOwnTeam() {
   const [saved, setSaved] = useState<AgentConfig | null>(null);
   const [edits, setEdits] = useUnsavedEdits<Edits<AgentConfig> | null>('team', 'own team', null);
   const [message, setMessage] = useState<string | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was just read has the saved team in it
   useEffect(() => setSaved(null), [stored.data]);

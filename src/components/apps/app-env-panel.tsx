@@ -25,7 +25,7 @@ import {
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type EnvVariable, envEntries, revealedVariable } from './app-env.pure';
-import { type Notice, NoticeLine, refusalNotice } from './notice-line';
+import { NoticeLine, refusalNotice, useNotice } from './notice-line';
 
 const HIDDEN = '••••••••';
 const NEW: EnvVariable = {
@@ -50,7 +50,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const [edits, setEdits] = useState<Record<string, EnvVariable>>({});
   const [added, setAdded] = useState<EnvVariable | null>(null);
   const [busy, during] = useBusyWith();
-  const [notice, setNotice] = useState<Notice | null>(null);
+  const [notice, setNotice] = useNotice();
 
   /** One request at a time; what went wrong is said below the list. */
   const ask = async <T,>(key: string, request: Promise<ApiFetchResult<T>>) => {

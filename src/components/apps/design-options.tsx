@@ -1,7 +1,6 @@
 'use client';
 
 import { Camera, Check, Palette } from 'lucide-react';
-import { useState } from 'react';
 import type { RouteShot } from '@/common/apps/walkthrough';
 import { to } from '@/common/daemon/routes';
 import type { DesignOption } from '@/common/design/design-records';
@@ -15,6 +14,7 @@ import {
   Spinner,
   StatusPill,
   useBusyWith,
+  useFailure,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { PhotographedPage } from './photographed-page';
@@ -32,7 +32,7 @@ export function DesignOptions({ appId }: { appId: string }) {
     call({ path: to('/apps/:appId/design-options/capture', { appId }), method: 'POST' }),
   );
   const [picking, during] = useBusyWith();
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useFailure();
   const failure = panelFailure(error);
   if (!data) {
     return failure ? (

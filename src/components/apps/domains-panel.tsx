@@ -25,7 +25,7 @@ import {
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { domainIn, hasWrongRecords, isGivenOut, isLiveDomain } from './domains.pure';
-import { type Notice, NoticeLine, refusalNotice } from './notice-line';
+import { NoticeLine, refusalNotice, useNotice } from './notice-line';
 import { PublishAddress } from './publish-address';
 
 /** The names of an app: the one Brimlet gives it, and those its owner bought. */
@@ -35,7 +35,7 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
   const { data, error, loading, reload } = useQuarnFetch(path, { reads: listOf(Domain) });
   const [typed, setTyped] = useState('');
   const [running, during] = useBusyWith();
-  const [notice, setNotice] = useState<Notice | null>(null);
+  const [notice, setNotice] = useNotice();
 
   const act = async (key: string, request: Promise<ApiFetchResult>, done: string) => {
     setNotice(null);

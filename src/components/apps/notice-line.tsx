@@ -1,10 +1,26 @@
+'use client';
+
+import { useState } from 'react';
+import { toast } from 'sonner';
 import { type ApiFetchResult, isAwaitingApproval } from '@/common/daemon/envelope';
-import { cn } from '@/src/components/kit';
+import { cn, useIsHere } from '@/src/components/kit';
 
 export interface Notice {
   /** `approval` asks for something; it is no failure. */
   tone: 'success' | 'error' | 'approval';
   text: string;
+}
+
+/** What came of the last thing that was done here. Whoever has left meanwhile hears why it failed, too. */
+export function useNotice() {
+  const [notice, setNotice] = useState<Notice | null>(null);
+  const isHere = useIsHere();
+  const tell = (next: Notice | null) => {
+    if (isHere()) setNotice(next);
+    else if (next?.tone === 'error') toast.error(next.text);
+    else if (next?.tone === 'approval') toast.warning(next.text);
+  };
+  return [notice, tell] as const;
 }
 
 /** What to say when nothing was done: `awaiting` when the owner has yet to allow it, else why it failed. */

@@ -9,7 +9,7 @@ import { AppAddresses, GivenAddress } from '@/common/records/deployment';
 import { Button, Input, SegmentedTabs, StatusPill, useBusy } from '@/src/components/kit';
 import { useDeployments } from '@/src/quarn-client/use-publishing';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { type Notice, NoticeLine, refusalNotice } from './notice-line';
+import { NoticeLine, refusalNotice, useNotice } from './notice-line';
 
 const ENVIRONMENTS = [
   { value: 'preview', label: 'Preview' },
@@ -25,7 +25,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
   const { data } = useDeployments(projectId, appId);
   const [environment, setEnvironment] = useState<Environment>('production');
   const [typed, setTyped] = useState<string | null>(null);
-  const [notice, setNotice] = useState<Notice | null>(null);
+  const [notice, setNotice] = useNotice();
   const hostname = typed ?? (environment === 'production' ? info.data?.hostname : '') ?? '';
   const own = data?.deployments.filter((row) => row.environment === environment) ?? [];
   const online = own.find(({ status }) => isReadyStatus(status));

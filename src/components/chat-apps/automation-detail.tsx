@@ -17,6 +17,7 @@ import {
   TabsList,
   TabsTrigger,
   Textarea,
+  useFailure,
 } from '@/src/components/kit';
 import { EditAutomationDialog } from './automation-dialog';
 import { TriggerHistory } from './trigger-history';
@@ -49,10 +50,11 @@ export function AutomationDetail({
 }) {
   const { id, name, description, status, image_url } = automation;
   const { data: triggers, error, reload } = useTriggers(id);
-  const [editing, setEditing] = useState(false);
-  const [adding, setAdding] = useState(false);
+  // What is open stays about its automation, also when another one is shown because that was deleted elsewhere.
+  const [edited, edit] = useState<AiAutomation | null>(null);
+  const [extended, extend] = useState<string | null>(null);
   const add = (
-    <Button size="sm" onClick={() => setAdding(true)}>
+    <Button size="sm" onClick={() => extend(id)}>
       <Plus aria-hidden="true" /> Add Webhook
     </Button>
   );
@@ -72,7 +74,7 @@ export function AutomationDetail({
           </div>
           {description ? <p className="text-muted-foreground text-sm">{description}</p> : null}
         </div>
-        <Button variant="outline" size="sm" onClick={() => setEditing(true)}>
+        <Button variant="outline" size="sm" onClick={() => edit(automation)}>
           Edit
         </Button>
       </header>
@@ -110,11 +112,11 @@ export function AutomationDetail({
           {triggers ? <TriggerHistory triggers={triggers} /> : unread}
         </TabsContent>
       </Tabs>
-      {editing ? (
-        <EditAutomationDialog automation={automation} onClose={() => setEditing(false)} onSaved={onChanged} />
+      {edited ? (
+        <EditAutomationDialog automation={edited} onClose={() => edit(null)} onSaved={onChanged} />
       ) : null}
-      {adding ? (
-        <AddWebhookDialog automationId={id} onClose={() => setAdding(false)} onCreated={onChanged} />
+      {extended ? (
+        <AddWebhookDialog automationId={extended} onClose={() => extend(null)} onCreated={onChanged} />
       ) : null}
     </div>
   );
@@ -132,7 +134,7 @@ function Instructions({ automation, onSaved }: { automation: AiAutomation; onSav
     if (isSaved) write(null);
   });
   const [state, setState] = useState<'idle' | 'saving' | 'saved'>('idle');
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
   useEffect(() => {
     if (state !== 'saved') return;
     const timer = setTimeout(() => setState('idle'), 2000);

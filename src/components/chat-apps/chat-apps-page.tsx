@@ -26,6 +26,7 @@ import {
   MenuItem,
   MenuTrigger,
   Spinner,
+  useChosen,
 } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 import { AutomationDetail, AutomationPicture, AutomationStatus } from './automation-detail';
@@ -48,11 +49,10 @@ function ChatApps({ projectId }: { projectId: string }) {
     () => getAiAutomationsByProjectId(projectId),
     { about: { kind: 'automations', of: { projectId } } },
   );
-  const [selectedId, setSelectedId] = useState<string | null>(null);
   const [creating, setCreating] = useState(false);
   const [deleting, setDeleting] = useState<AiAutomation | null>(null);
   const [draft, setDraft] = useEntered(`new automation ${projectId}`, EMPTY);
-  const selected = data?.find(({ id }) => id === selectedId) ?? data?.[0];
+  const [selected, select] = useChosen(data ?? [], ({ id }) => id);
 
   const act = async (what: string, run: () => Promise<unknown>) => {
     try {
@@ -115,7 +115,7 @@ function ChatApps({ projectId }: { projectId: string }) {
                 key={automation.id}
                 automation={automation}
                 selected={automation === selected}
-                onSelect={() => setSelectedId(automation.id)}
+                onSelect={() => select(automation.id)}
                 onToggle={() =>
                   void act('update', () =>
                     updateAiAutomation(automation.id, {
@@ -157,7 +157,7 @@ function ChatApps({ projectId }: { projectId: string }) {
           onClose={() => setCreating(false)}
           onCreated={({ id }) => {
             setDraft(EMPTY);
-            setSelectedId(id);
+            select(id);
             reload();
           }}
         />

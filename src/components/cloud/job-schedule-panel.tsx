@@ -32,11 +32,15 @@ import {
 
 const DOT = { idle: 'idle', passed: 'success', attention: 'waiting', failed: 'failed' } as const;
 const CAPTION = 'When this job runs, read from its own code — no deploy needed.';
+/** Runs go by while it is looked at, and agents change the code. */
+const EVERY_MS = 60_000;
 
 /** When an app's job runs next, and a way to run it now. */
 export function JobSchedulePanel({ appId, appName }: { appId: string; appName?: string }) {
   const call = useQuarnAction();
-  const { data, error, loading, reload } = useQuarnFetch(appId && to('/apps/:appId/schedule', { appId }));
+  const { data, error, loading, reload } = useQuarnFetch(appId && to('/apps/:appId/schedule', { appId }), {
+    refreshMs: EVERY_MS,
+  });
   const [message, setMessage] = useState<string | null>(null);
   const now = Date.now();
 

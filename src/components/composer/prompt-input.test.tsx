@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { createRef } from 'react';
+import { toast } from 'sonner';
 import { afterEach, expect, test, vi } from 'vitest';
 import { useOnceKnown } from '@/src/components/agents/use-default-model';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
@@ -127,6 +128,7 @@ test.each([false, true])('a message that still waits as its page is left is ther
 });
 
 test('what fails after its writer came back stands in the field that is there now', async () => {
+  const told = vi.spyOn(toast, 'error');
   let refuse = (_: Error) => {};
   const send = () => new Promise<void>((_, reject) => (refuse = reject));
   const page = (
@@ -146,6 +148,9 @@ test('what fails after its writer came back stands in the field that is there no
   await userEvent.type(field, 'A bakery');
   refuse(new Error('No connection.'));
   await waitFor(() => expect(readDraft('there')).toBe('A shop\nA bakery'));
+  expect(told).toHaveBeenCalledWith('Your message wasn’t sent', {
+    description: expect.stringContaining('No connection.'),
+  });
   // A field of one line shows no breaks.
   expect(field.value).toBe('A shopA bakery');
 });

@@ -17,9 +17,11 @@ import {
   useRef,
   useState,
 } from 'react';
+import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
 import { keepDraft, readDraft, returnToDraft, showDraft } from '@/src/components/common/drafts';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
-import { cn, IconButton } from '@/src/components/kit';
+import { cn, IconButton, useIsHere } from '@/src/components/kit';
 import { useEarlyFiles } from './early-files';
 import { splitDropped } from './mention/dropped-files';
 import { type FileLimits, type PromptFile, type PromptFileError, takeFiles } from './prompt-files.pure';
@@ -193,6 +195,7 @@ function PromptForm<F extends PromptFile>({
 }: PromptInputProps<F> & { store: PromptStore; standalone?: boolean }) {
   const chooser = useRef<HTMLInputElement>(null);
   const form = useRef<HTMLFormElement>(null);
+  const isHere = useIsHere();
 
   const addFiles = (files: readonly File[]) => {
     tellChange(form.current);
@@ -236,9 +239,12 @@ function PromptForm<F extends PromptFile>({
       });
       await onSubmit({ text, files }, event);
       release(taken.files);
-    } catch {
+    } catch (failure) {
       // Whoever refused the message has said why; it stays for another try.
       store.putBack({ ...taken, text });
+      if (isHere()) return;
+      const description = `${messageOf(failure)} What you wrote is back in its field.`.trim();
+      toast.error('Your message wasn’t sent', { description });
     }
   };
 

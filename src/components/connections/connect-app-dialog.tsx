@@ -1,7 +1,7 @@
 'use client';
 
 import { ExternalLink } from 'lucide-react';
-import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { useEffectEvent, useLayoutEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { authConfigKey, connectionName, normalizeToolkitName } from '@/common/connections/toolkits.pure';
 import type { CredentialField } from '@/common/records/connection';
@@ -13,7 +13,7 @@ import {
   reauthorizeComposioToolkit,
 } from '@/src/actions/composio';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, ErrorNote, Modal, Spinner, useBusyWith } from '@/src/components/kit';
+import { Button, ErrorNote, Modal, Spinner, useBusyWith, useFailure, useIsHere } from '@/src/components/kit';
 import { AppPicker } from './app-picker';
 import { CredentialInputForm } from './credential-input-form';
 import { followSignIn } from './follow-sign-in';
@@ -47,8 +47,8 @@ export function ConnectAppDialog({
 }) {
   const [stage, setStage] = useState<Stage>({ at: 'choice' });
   const [busy, during] = useBusyWith();
-  const [error, setError] = useState<string | null>(null);
-  const open = useRef(true);
+  const [error, setError] = useFailure();
+  const isHere = useIsHere();
 
   const attempt = async (toolkit: string, work: Promise<void>) => {
     setError(null);
@@ -72,7 +72,7 @@ export function ConnectAppDialog({
     if (end === 'connected') {
       toast.success('Connected successfully!');
       onConnected();
-      if (open.current) onClose();
+      if (isHere()) onClose();
     } else if (end === 'refused') {
       onConnected();
       // What was typed can be corrected.
@@ -93,13 +93,7 @@ export function ConnectAppDialog({
   const begin = useEffectEvent(() => {
     if (wanted) void authorize(wanted);
   });
-  useLayoutEffect(() => {
-    open.current = true;
-    begin();
-    return () => {
-      open.current = false;
-    };
-  }, []);
+  useLayoutEffect(() => begin(), []);
 
   const toolkit = stage.at === 'choice' ? wanted : stage.toolkit;
   const name = toolkit && connectionName(toolkit);

@@ -6,7 +6,7 @@ import { to } from '@/common/daemon/routes';
 import type { FigImportResult } from '@/common/design/design-records';
 import { BusinessSettings } from '@/common/records/business';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, Card, Mono, Select, useBusy } from '@/src/components/kit';
+import { Button, Card, Mono, Select, useBusy, useFailure } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { type Assignment, assign, ROLES, roleOf, suggested } from './brand-import.pure';
@@ -23,7 +23,7 @@ const OPTIONS = [
 export function BrandColourImport({ projectId, onImported }: { projectId: string; onImported: () => void }) {
   const call = useQuarnAction();
   const [saved, setSaved] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
   const [result, setResult] = useState<FigImportResult | null>(null);
   const [roles, setRoles] = useState<Assignment>({});
 

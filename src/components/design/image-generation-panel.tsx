@@ -18,8 +18,9 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
   // Drawing takes its time, and nobody has to stay for it.
   const [prompt, setPrompt] = useWindowState(`images prompt ${projectId}`, '');
   const [matching, setMatching] = useState(true);
-  const [note, setNote] = useState<string | null>(null);
+  const [note, setNote] = useWindowState<string | null>(`images note ${projectId}`, null);
   const [images, setImages] = useWindowState<readonly GeneratedImage[]>(`images ${projectId}`, []);
+  const [generating, setGenerating] = useWindowState(`images under way ${projectId}`, false);
   const [copied, setCopied] = useState<string | null>(null);
   useEffect(() => {
     if (!copied) return;
@@ -28,15 +29,17 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
   }, [copied]);
 
   const sent = matching ? promptWithBrand(prompt, brand) : prompt;
-  const [generating, generate, error] = useTry(async (reference?: string) => {
+  const [, generate, error] = useTry(async (reference?: string) => {
     if (!prompt.trim()) return;
     setNote(null);
+    setGenerating(true);
     const answer = await call({
       reads: GeneratedImages,
       path: to('/projects/:projectId/images/generate', { projectId }),
       method: 'POST',
       body: { prompt: sent, ...(reference && { referenceImageUrls: [reference] }) },
     });
+    setGenerating(false);
     if (!answer.ok) return answer.error.message || "Couldn't generate that image.";
     const { images: made, texts } = answer.data;
     setImages((before) => [...made, ...before]);

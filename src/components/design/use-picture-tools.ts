@@ -1,13 +1,14 @@
 'use client';
 
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import type { DesignPage } from '@/common/design/design-records';
 import { MOST_PICTURE_BYTES, PICTURE_TOO_LARGE } from '@/common/design/picture-limit';
 import { GeneratedImages } from '@/common/records/generated-images';
 import { messageOf } from '@/common/text/error-message.pure';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
-import { useBusy } from '@/src/components/kit';
+import { useBusy, useIsHere } from '@/src/components/kit';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import type { SelectedElement } from './page-edits.pure';
@@ -27,11 +28,19 @@ export function usePictureTools(
   const [failed, setFailed] = useState<{ key: string | undefined; reason: string } | null>(null);
   const node = selection?.node;
   const key = selection?.key;
-  /** What it throws is told in the panel. */
+  const isHere = useIsHere();
+  /** Of the element whose panel is in sight. */
+  const inSight = useRef(key);
+  useEffect(() => {
+    inSight.current = key;
+  });
+  /** What it throws is told in the panel, or in a notice to whoever has gone on. */
   const [busy, run] = useBusy((work: () => Promise<string | null>) => {
     setFailed(null);
     return work().catch((thrown) => {
-      setFailed({ key, reason: messageOf(thrown) || 'That didn’t work. Try again.' });
+      const reason = messageOf(thrown) || 'That didn’t work. Try again.';
+      if (isHere() && inSight.current === key) setFailed({ key, reason });
+      else toast.error(reason);
       return null;
     });
   });
@@ -42,7 +51,10 @@ export function usePictureTools(
     const body = { projectId, file: page.file, name: picture.name, dataBase64 };
     const answer = await call({ path: '/design-pages/asset', method: 'POST', body });
     if (!answer.ok) throw new Error(answer.error.message || 'That picture could not be stored.');
-    return answer.data.href;
+    const { href } = answer.data;
+    // Its element can only be changed while the board shows it.
+    if (!isHere()) toast.success(`The picture for “${page.title}” is ready. Beside the page, it is ${href}.`);
+    return href;
   };
   return {
     busy,

@@ -3,6 +3,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { icons } from 'lucide-react';
 import { type ReactElement, useState } from 'react';
+import { toast } from 'sonner';
 import { afterEach, expect, test, vi } from 'vitest';
 import { APP_TYPE_META } from '@/common/apps/app-kinds';
 import { ROLES } from '@/common/tasks/roles.pure';
@@ -15,6 +16,7 @@ import { OverlayDrawer } from './overlay-drawer';
 import { Menu, MenuCheckboxItem, MenuContent, MenuItem, MenuTrigger } from './popover';
 import { shortcutKey } from './shortcut';
 import { LEAVING, useBusyWith } from './use-busy';
+import { useChosen } from './use-chosen';
 import { clampPane, largestPane, storedRatio } from './use-resizable-pane';
 import { useTry } from './use-try';
 
@@ -338,6 +340,37 @@ test('what is tried can be pressed again when it failed or ended, and not while 
   expect([button.textContent, button.disabled]).toEqual(['Create', false]);
   await userEvent.click(button);
   expect(button.disabled).toBe(true);
+});
+
+test('who leaves before it has failed hears why it did', async () => {
+  const told = vi.spyOn(toast, 'error');
+  let fail = () => {};
+  const work = () =>
+    new Promise<null>((_, reject) => {
+      fail = () => reject(new Error('No network.'));
+    });
+  const { unmount } = render(<Create work={work} />);
+  await userEvent.click(screen.getByRole('button'));
+  unmount();
+  fail();
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith('No network.'));
+});
+
+function Shown({ all }: { all: string[] }) {
+  const [shown, choose] = useChosen(all, (one) => one);
+  return <Button onClick={() => choose('new')}>{shown}</Button>;
+}
+
+test('what is shown of a list stays while others change the list', async () => {
+  const { rerender } = render(<Shown all={['b']} />);
+  const shownOf = (...all: string[]) => {
+    rerender(<Shown all={all} />);
+    return screen.getByRole('button').textContent;
+  };
+  expect(shownOf('a', 'b')).toBe('b');
+  // One that was just made is on its way into the list.
+  await userEvent.click(screen.getByRole('button'));
+  expect([shownOf('a', 'b'), shownOf('a', 'b', 'new'), shownOf('a')]).toEqual(['b', 'new', 'a']);
 });
 
 function Restore({ work }: { work: () => Promise<unknown> }) {

@@ -1,8 +1,8 @@
 'use client';
 
-import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { LEAVING, useBusy } from './use-busy';
+import { useFailure } from './use-failure';
 
 /**
  * Like `useBusy`, for what may fail: the work answers or throws why it did, which stands until it is tried again.
@@ -11,7 +11,7 @@ import { LEAVING, useBusy } from './use-busy';
 export function useTry<A extends unknown[]>(
   work: (...args: A) => Promise<string | typeof LEAVING | null | undefined>,
 ): [busy: boolean, run: (...args: A) => Promise<unknown>, error: string | null] {
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
   const [busy, run] = useBusy(async (...args: A) => {
     setError(null);
     const end = await work(...args).catch(messageOf);

@@ -38,6 +38,7 @@ import {
   TabsContent,
   TabsList,
   TabsTrigger,
+  useChosen,
 } from '@/src/components/kit';
 import { QUARN_RESOURCES, resourceLabel } from '@/src/constants/project-resources';
 import { useAppFolders } from '@/src/quarn-client/use-app-folders';
@@ -126,10 +127,9 @@ function Onward({ href }: { href: string }) {
 function Dashboard({ projectId, section }: { projectId: string; section: SectionId }) {
   const router = useRouter();
   const { apps } = useProjectApps(projectId);
-  const [chosen, choose] = useState<string | null>(null);
   const [adding, setAdding] = useState(false);
   const onNewApp = () => setAdding(true);
-  const app = apps.find(({ id }) => id === chosen) ?? apps[0];
+  const [app, choose] = useChosen(apps, ({ id }) => id);
   const OfApp = (OF_APP as Sections<AppSectionProps>)[section];
   const OfProject = (OF_PROJECT as Sections<ProjectSectionProps>)[section];
   return (
@@ -234,10 +234,9 @@ function Overview({ projectId, onNewApp }: ProjectSectionProps) {
 
 /** Asks the project's team for something about one of its apps. */
 function AskForChange({ projectId, apps }: { projectId: string; apps: readonly AppRecord[] }) {
-  const [chosen, choose] = useState<string | null>(null);
   const [adding, setAdding] = useState(false);
   // The primary one comes first.
-  const app = apps.find(({ id }) => id === chosen) ?? apps[0];
+  const [app, choose] = useChosen(apps, ({ id }) => id);
   if (!app) return null;
   return (
     <section aria-label="Ask for a change">

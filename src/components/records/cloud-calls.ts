@@ -1,6 +1,6 @@
 import { toast } from 'sonner';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import { problemOf } from './use-write';
+import { problemOf, tellInNotice } from './use-write';
 
 export const RETRY_NOTE = 'Approval requested — approve the prompt, then retry.';
 
@@ -19,7 +19,6 @@ export async function toldChange<T>(
     if (done) toast.success(done);
     return { reply, problem: null };
   }
-  if ('awaiting' in problem) toast.warning(problem.awaiting);
-  else toast.error(problem.reason);
+  tellInNotice(problem);
   return { reply, problem: 'awaiting' in problem ? problem.awaiting : problem.reason };
 }

@@ -1,9 +1,10 @@
 'use client';
 
 import { useState } from 'react';
+import { toast } from 'sonner';
 import { isAwaitingApproval } from '@/common/daemon/envelope';
 import { messageOf } from '@/common/text/error-message.pure';
-import { useBusy } from '@/src/components/kit';
+import { useBusy, useIsHere } from '@/src/components/kit';
 
 /** What a write came to, from the daemon or from a check ahead of it. */
 export interface WriteReply {
@@ -24,19 +25,29 @@ export function problemOf(reply: WriteReply, otherwise: string, note = APPROVAL_
   return isAwaitingApproval(reply) ? { awaiting: note } : { reason: reply.error?.message || otherwise };
 }
 
-/** One write at a time, with what to tell about the last one. */
+export function tellInNotice(problem: WriteProblem): void {
+  if ('awaiting' in problem) toast.warning(problem.awaiting);
+  else toast.error(problem.reason);
+}
+
+/** One write at a time, with what to tell about the last one: in a notice, where its form is gone. */
 export function useWrite(note?: string) {
   const [problem, setProblem] = useState<WriteProblem | null>(null);
+  const isHere = useIsHere();
+  const tell = (next: WriteProblem | null) => {
+    if (isHere()) setProblem(next);
+    else if (next) tellInNotice(next);
+  };
   /** The reply of a write that was done, else null. */
   const [busy, write] = useBusy(
     async (send: () => Promise<WriteReply>, otherwise: string): Promise<WriteReply | null> => {
       setProblem(null);
       try {
         const reply = await send();
-        setProblem(problemOf(reply, otherwise, note));
+        tell(problemOf(reply, otherwise, note));
         return reply.ok ? reply : null;
       } catch (thrown) {
-        setProblem({ reason: messageOf(thrown) || otherwise });
+        tell({ reason: messageOf(thrown) || otherwise });
         return null;
       }
     },

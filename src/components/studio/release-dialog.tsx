@@ -3,7 +3,7 @@
 import { ExternalLink } from 'lucide-react';
 import { withoutAddress } from '@/common/apps/without-address.pure';
 import type { AppRecord } from '@/common/records/app';
-import { timeAgo } from '@/common/text/relative-time.pure';
+import { readTime, timeAgo } from '@/common/text/relative-time.pure';
 import { Fact } from '@/src/components/apps/fact';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { AddressLink } from '@/src/components/apps/ship-ladder';
@@ -196,7 +196,9 @@ function ReleasedFacts({ review, onViewLogs }: { review: ReleaseReview; onViewLo
   return (
     <>
       <dl className="divide-y border-y text-sm">
-        <Fact label="Released">{releasedAt ? new Date(releasedAt).toLocaleTimeString() : 'Just now'}</Fact>
+        <Fact label="Released">
+          {releasedAt ? new Date(readTime(releasedAt)).toLocaleTimeString() : 'Just now'}
+        </Fact>
         <Fact label="Your app's address">
           {brandedUrl ? <AddressLink url={brandedUrl} /> : 'No branded address attached'}
         </Fact>

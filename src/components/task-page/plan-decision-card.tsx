@@ -8,7 +8,7 @@ import { categoryMeta } from '@/common/tasks/task-vocabulary.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { stepRunsOn } from '@/src/components/conversation/thread/runner-line';
-import { Button, cn, ErrorNote, IconRenderer, useBusyWith } from '@/src/components/kit';
+import { Button, cn, ErrorNote, IconRenderer, useBusyWith, useFailure } from '@/src/components/kit';
 import { StepRunOn } from '@/src/components/tasks/step-run-on';
 
 const SHOWN = 6;
@@ -42,7 +42,7 @@ export function TaskDecisionCard({
   /** Taken: the card goes as soon as the task says so, and asks for nothing until then. */
   const [decided, setDecided] = useState<'approved' | 'declined' | null>(null);
   const deciding = asked ?? decided;
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
   const more = subtasks.length - SHOWN;
   const wait = filing ? 'Wait for the manager to finish filing the plan.' : undefined;
 

@@ -2,19 +2,17 @@
 
 import { ArrowLeft, History, Play, Plus, Zap } from 'lucide-react';
 import Link from 'next/link';
-import { useRef } from 'react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { Button, Input, Spinner, StatusPill } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import type { SaveStatus } from './use-canvas-save';
 import { VariableReferenceDialog } from './variable-menu';
-import { workflowStatusBadge } from './workflow-badges.pure';
+import { isActive, workflowStatusBadge } from './workflow-badges.pure';
 import { activateWorkflow, deactivateWorkflow, updateWorkflow } from './workflow-daemon-client';
 
 /** What lies beside the canvas. */
 export type Pane = 'node' | 'triggers' | 'history' | null;
-
-export const isActive = (status: string | undefined) => status?.toUpperCase() === 'ACTIVE';
 
 /** Names the workflow, says whether it is on and saved, and holds what can be done with it. */
 export function EditorHeader({
@@ -31,8 +29,9 @@ export function EditorHeader({
 }: {
   workflowId: string;
   name: string;
+  /** It is stored by then. */
   onRename: (name: string) => void;
-  status: string | undefined;
+  status: string;
   onStatusChange: (status: string) => void;
   saveStatus: SaveStatus;
   pane: Pane;
@@ -40,14 +39,15 @@ export function EditorHeader({
   onAdd: () => void;
   onRun: () => void;
 }) {
-  const savedName = useRef(name);
+  /** Null where it is the stored one. */
+  const [typed, setTyped] = useState<string | null>(null);
   const rename = async () => {
-    const wanted = name.trim();
-    onRename(wanted || savedName.current);
-    if (!wanted || wanted === savedName.current) return;
+    const wanted = typed?.trim();
+    if (!wanted || wanted === name) return setTyped(null);
     const { error } = await updateWorkflow({ workflowId, payload: { name: wanted } });
-    if (error) toast.error(`The name couldn’t be saved. ${error.message}`);
-    else savedName.current = wanted;
+    if (error) return void toast.error(`The name couldn’t be saved. ${error.message}`);
+    onRename(wanted);
+    setTyped((now) => (now === typed ? null : now));
   };
 
   const active = isActive(status);
@@ -76,8 +76,8 @@ export function EditorHeader({
       <h1 className="sr-only">{name || 'Workflow'}</h1>
       <Input
         aria-label="Name of the workflow"
-        value={name}
-        onChange={(event) => onRename(event.target.value)}
+        value={typed ?? name}
+        onChange={(event) => setTyped(event.target.value)}
         onBlur={() => void rename()}
         onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
         className="field-sizing-content h-7 w-auto min-w-24 max-w-80 border-transparent bg-transparent px-1.5 font-semibold"

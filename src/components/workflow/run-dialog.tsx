@@ -1,11 +1,11 @@
 'use client';
 
 import { Cloud, Monitor, Play } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { parseExactly } from '@/common/daemon/json.pure';
 import type { ExecutionReply, Workflow } from '@/common/records/workflow';
-import { Button, ErrorNote, Field, Modal, Textarea, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Modal, Textarea, useBusy, useIsHere } from '@/src/components/kit';
 import { allSaved } from './unsaved-work';
 import { triggerWorkflowExecution } from './workflow-daemon-client';
 
@@ -27,13 +27,7 @@ export function RunDialog({ open, ...rest }: RunDialogProps) {
 function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<RunDialogProps, 'open'>) {
   const [text, setText] = useState('{}');
   const [error, setError] = useState<string | null>(null);
-  const shown = useRef(true);
-  useEffect(() => {
-    shown.current = true;
-    return () => {
-      shown.current = false;
-    };
-  }, []);
+  const isHere = useIsHere();
   const unsupported = workflow.workflow_type === 'computer_use';
 
   const [running, run] = useBusy(async () => {
@@ -52,7 +46,7 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
     const ran = answer?.id || (answer && !answer.error);
     const failure = refusal?.message ?? answer?.message ?? 'Failed to start workflow execution.';
     // Closed meanwhile: by now another dialog may stand in its place.
-    if (!shown.current) return ran ? undefined : void toast.error(`${workflow.name}: ${failure}`);
+    if (!isHere()) return ran ? undefined : void toast.error(`${workflow.name}: ${failure}`);
     if (!ran) return setError(failure);
     onOpenChange(false);
     onExecuted(answer);

@@ -44,25 +44,27 @@ import {
 } from './trigger-schedule.pure';
 import { TriggerWizard } from './trigger-wizard';
 import { WebhookAddress } from './webhook-address';
+import { isWatched } from './workflow-badges.pure';
 import { deleteWorkflowTrigger, getWorkflowTriggers, updateWorkflowTrigger } from './workflow-daemon-client';
 
 interface TriggerPanelProps {
   projectId: string;
   workflowId: string;
-  /** Whether they start it already. */
-  active: boolean;
+  /** Of the workflow: whether they start it already follows from it. */
+  status: string;
   /** The canvas reads the triggers again. */
   onChanged: () => void;
 }
 
 /** What starts a workflow: to see, to add to, to switch off. */
-export function TriggerPanel({ projectId, workflowId, active, onChanged }: TriggerPanelProps) {
+export function TriggerPanel({ projectId, workflowId, status, onChanged }: TriggerPanelProps) {
   const { data, error, loading, reload } = useQuarnFetch(
     to('/workflows/:workflowId/triggers', { workflowId }),
     {
       reads: listOf(WorkflowTrigger),
     },
   );
+  const waiting = data?.filter(({ type }) => !isWatched(type, status)) ?? [];
   const [adding, setAdding] = useState(false);
   const [wizard, setWizard] = useState<'initial' | 'select-app' | null>(null);
   const [deleting, setDeleting] = useState<WorkflowTrigger | null>(null);
@@ -111,8 +113,11 @@ export function TriggerPanel({ projectId, workflowId, active, onChanged }: Trigg
             something happens in an app.
           </EmptyState>
         ) : null}
-        {!active && data?.length ? (
-          <p className="text-muted-foreground text-xs">Triggers start this workflow once it is active.</p>
+        {waiting.length > 0 ? (
+          <p className="text-muted-foreground text-xs">
+            {waiting.length === data?.length ? 'Triggers' : 'Webhooks and app events'} start this workflow
+            once it is active.
+          </p>
         ) : null}
         {data?.map((trigger) => (
           <TriggerCard

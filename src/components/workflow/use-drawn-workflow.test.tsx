@@ -66,7 +66,12 @@ test('what others draw shows at once, and takes nothing from what is set up here
     result.current.nodes.map(({ id, position, data }) => [id, position.x, data.parameters?.url]);
   act(() => result.current.select('a'));
   const others = { ...node('a', '/theirs'), parameters: { url: '/a', method: 'POST' } };
-  stored = { ...stored, nodes: [others, node('b', '/theirs', 9), node('c', '/c')], connections: [] };
+  stored = {
+    id: 'w',
+    name: 'News',
+    nodes: [others, node('b', '/theirs', 9), node('c', '/c')],
+    connections: [],
+  };
   await act(async () => renewReads({ kind: 'workflows' }));
   await waitFor(() =>
     expect(shown()).toEqual([
@@ -76,6 +81,7 @@ test('what others draw shows at once, and takes nothing from what is set up here
     ]),
   );
   expect(result.current.edges).toEqual([]);
+  expect(result.current.latest.name).toBe('News');
   act(() => result.current.change('a', { parameters: { url: '/mine', method: 'GET' } }));
   await act(() => result.current.saving.flush());
   expect(sent).toEqual([{ parameters: { url: '/mine', method: 'POST' } }]);

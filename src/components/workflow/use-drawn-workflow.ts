@@ -1,7 +1,7 @@
 'use client';
 
 import { addEdge, type Connection, useEdgesState, useNodesState, useReactFlow } from '@xyflow/react';
-import { useEffect, useMemo, useRef } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { NodeType, Workflow } from '@/common/records/workflow';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
@@ -44,6 +44,7 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
   /** Triggers that lead on already, or were left alone on purpose. */
   const wired = useRef<ReadonlySet<string>>(triggers.current);
 
+  const [latest, setLatest] = useState(workflow);
   // Others draw here, too: in another window, on another computer, or as agents.
   const { data: read } = useSharedRead(
     `workflow being drawn ${workflowId}`,
@@ -58,6 +59,7 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
   useEffect(() => {
     if (!read?.since || read.since !== saving.settledSince()) return;
     const isOpen = (id: string) => nodes.some((node) => node.id === id && node.selected);
+    setLatest(read.data);
     const stored = toCanvas(saving.takeOver(read.data, isOpen));
     wired.current = new Set([...wired.current, ...stored.edges.map(({ source }) => source)]);
     setNodes((shown) => withOthers(shown, stored.nodes, isOpen));
@@ -186,6 +188,8 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
   };
 
   return {
+    /** The workflow itself, as others have left it. */
+    latest,
     nodes,
     edges,
     onNodesChange,

@@ -1,4 +1,4 @@
-import type { WorkflowExecution } from '@/common/records/workflow';
+import { isResting, type WorkflowExecution } from '@/common/records/workflow';
 import type { Tone } from '@/src/components/kit';
 
 export interface Badge {
@@ -14,6 +14,12 @@ const WORKFLOW: Record<string, Badge> = {
 
 export const workflowStatusBadge = (status?: string | null): Badge =>
   WORKFLOW[(status ?? 'DRAFT').toUpperCase()] ?? { label: 'Draft', tone: 'warning' };
+
+export const isActive = (status: string) => status.toUpperCase() === 'ACTIVE';
+
+/** Whether a trigger of that type starts the workflow as it is. A draft runs by the clock, but answers no call. */
+export const isWatched = (type: string, status: string) =>
+  type === 'schedule' ? !isResting({ status }) : isActive(status);
 
 const EXECUTION: Record<string, Badge> = {
   success: { label: 'Success', tone: 'success' },

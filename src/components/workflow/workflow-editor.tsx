@@ -13,7 +13,7 @@ import { syncSchedules } from './add-trigger';
 import { withNames } from './canvas-names.pure';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { DeleteNodes } from './delete-nodes';
-import { EditorHeader, isActive, type Pane } from './editor-header';
+import { EditorHeader, type Pane } from './editor-header';
 import { DeletableEdge, TriggerNode, WorkflowNodeCard } from './editor-nodes';
 import { ExecutionHistory, ExecutionOverlay } from './executions';
 import { NodePanelHost } from './node-panel-host';
@@ -22,6 +22,8 @@ import { RunDialog } from './run-dialog';
 import { TriggerPanel } from './trigger-panels';
 import { MIN_ZOOM, useCanvasLook } from './use-canvas-look';
 import { useDrawnWorkflow } from './use-drawn-workflow';
+import { useHeld } from './use-held';
+import { isActive, isWatched } from './workflow-badges.pure';
 
 const NODE_LOOKS = { triggerNode: TriggerNode, workflowNode: WorkflowNodeCard };
 const EDGE_LOOKS = { deletable: DeletableEdge };
@@ -45,10 +47,10 @@ export default function WorkflowEditor(props: EditorProps) {
 function Editor({ workflow, projectId, choosesStart }: EditorProps) {
   const { id: workflowId } = workflow;
   const drawn = useDrawnWorkflow(workflow, projectId);
-  const { nodes, edges, saving } = drawn;
+  const { latest, nodes, edges, saving } = drawn;
   const named = useMemo(() => withNames(nodes, edges), [nodes, edges]);
-  const [name, setName] = useState(workflow.name);
-  const [status, setStatus] = useState(workflow.status);
+  const [name, setName] = useHeld(latest.name);
+  const [status, setStatus] = useHeld(latest.status);
   const [pane, setPane] = useState<Pane>(choosesStart && workflow.triggers.length === 0 ? 'triggers' : null);
   const [picking, setPicking] = useState(false);
   const [running, setRunning] = useState(false);
@@ -187,7 +189,7 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
               projectId={projectId}
               workflowId={workflowId}
               note={
-                chosen.data.triggerData && chosen.data.nodeType !== 'schedule' && !isActive(status)
+                chosen.data.triggerData && !isWatched(chosen.data.nodeType, status)
                   ? 'This trigger works once the workflow is active.'
                   : undefined
               }
@@ -209,7 +211,7 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
             <TriggerPanel
               projectId={projectId}
               workflowId={workflowId}
-              active={isActive(status)}
+              status={status}
               onChanged={() =>
                 void drawn.readTriggers().then(() => setTimeout(look.showAll, 100, { duration: 200 }))
               }

@@ -46,7 +46,13 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { ExecutionsView } from './executions-view';
 import { RunDialog } from './run-dialog';
-import { executionStatusBadge, isLive, latestExecution, workflowStatusBadge } from './workflow-badges.pure';
+import {
+  executionStatusBadge,
+  isActive,
+  isLive,
+  latestExecution,
+  workflowStatusBadge,
+} from './workflow-badges.pure';
 import {
   activateWorkflow,
   createWorkflow,
@@ -166,7 +172,7 @@ function ManagementView({
       .catch(() => {});
   };
   const toggle = async ({ id, status }: Workflow) => {
-    const act = status.toUpperCase() === 'ACTIVE' ? deactivateWorkflow : activateWorkflow;
+    const act = isActive(status) ? deactivateWorkflow : activateWorkflow;
     const { error } = await act(id);
     if (error) toast.error(`That couldn’t be changed. ${error.message}`);
     else changed();
@@ -241,7 +247,7 @@ function ManagementView({
                         </Link>
                       </MenuItem>
                       <MenuItem onSelect={() => void toggle(workflow)}>
-                        <Power /> {status.toUpperCase() === 'ACTIVE' ? 'Deactivate' : 'Activate'}
+                        <Power /> {isActive(status) ? 'Deactivate' : 'Activate'}
                       </MenuItem>
                       <MenuItem variant="destructive" onSelect={() => setDeleting(workflow)}>
                         <Trash2 /> Delete…

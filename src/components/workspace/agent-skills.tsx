@@ -3,7 +3,14 @@
 import { Trash2 } from 'lucide-react';
 import { Activity, useState } from 'react';
 import type { WorkspaceSkill } from '@/common/channels/workspace';
-import { ErrorNote, IconButton, SegmentedTabs, Skeleton, useBusyWith } from '@/src/components/kit';
+import {
+  ErrorNote,
+  IconButton,
+  SegmentedTabs,
+  Skeleton,
+  useBusyWith,
+  useFailure,
+} from '@/src/components/kit';
 import { CustomSkillForm } from './custom-skill-form';
 import { NodeRequiredBanner } from './node-required-banner';
 import { SkillRegistryBrowser } from './skill-registry-browser';
@@ -31,7 +38,7 @@ export function AgentSkills({ projectId, agentId, name }: SkillTarget & { name: 
   );
   /** The folder of the skill that is being removed. */
   const [removing, during] = useBusyWith();
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
 
   const remove = async (installed: WorkspaceSkill) => {
     setError(null);

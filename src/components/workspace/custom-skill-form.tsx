@@ -7,7 +7,7 @@ import {
   readInstallCommand,
 } from '@/common/workspace/skill-source.pure';
 import { withoutSent } from '@/src/components/common/drafts';
-import { Button, ErrorNote, Field, Input, Mono, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Input, Mono, useBusy, useFailure } from '@/src/components/kit';
 import { installSkill, type SkillTarget } from './skill-target';
 
 /**
@@ -23,7 +23,8 @@ export function CustomSkillForm({
 }) {
   const [repository, setRepository] = useState('');
   const [skill, setSkill] = useState('');
-  const [message, setMessage] = useState<{ success: boolean; text: string } | null>(null);
+  const [installed, setInstalled] = useState(false);
+  const [error, setError] = useFailure();
   const source = parseSkillInstallInput(repository, skill);
   /** Pressing says what is wrong with it. */
   const isUnread = source !== null && isUnreadCommand(source.repo);
@@ -33,18 +34,19 @@ export function CustomSkillForm({
   const [busy, install] = useBusy(async (event: FormEvent) => {
     event.preventDefault();
     if (busy || !source || !ready) return;
-    setMessage(null);
+    setInstalled(false);
+    setError(null);
     try {
       const result = await installSkill(target, source.repo, source.skill ?? '');
       if (result.success) {
         setRepository(withoutSent(repository));
         setSkill(withoutSent(skill));
-        setMessage({ success: true, text: 'Skill installed successfully!' });
-      } else setMessage({ success: false, text: result.error || 'Installation failed' });
+        setInstalled(true);
+      } else setError(result.error || 'Installation failed');
       await onInstalled();
     } catch (failure) {
       console.error('Failed to install skill:', failure);
-      setMessage({ success: false, text: 'Failed to install skill' });
+      setError('Failed to install skill');
     }
   });
 
@@ -77,12 +79,12 @@ export function CustomSkillForm({
           Will execute <Mono>{commandOf(source)}</Mono>
         </p>
       ) : null}
-      {message?.success ? (
+      {installed ? (
         <p role="status" className="text-success">
-          {message.text}
+          Skill installed successfully!
         </p>
       ) : null}
-      {message && !message.success ? <ErrorNote reason={message.text} /> : null}
+      {error ? <ErrorNote reason={error} /> : null}
       <Button type="submit" size="sm" variant="outline" disabled={!ready} loading={busy}>
         {busy ? 'Installing...' : 'Install Skill'}
       </Button>

@@ -18,6 +18,7 @@ import {
   Skeleton,
   StatusPill,
   useBusyWith,
+  useFailure,
 } from '@/src/components/kit';
 import { SkillConfigurationDialog } from './skill-configuration-dialog';
 import { pageNumbers, skillSlug } from './skill-registry.pure';
@@ -41,7 +42,7 @@ export function SkillRegistryBrowser({
   const [wanted, setWanted] = useState({ keyword: '', category: EVERY, page: 1 });
   const [installing, during] = useBusyWith();
   const [asking, setAsking] = useState<{ skill: RegistrySkill; values: Record<string, string> } | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
   const { data: categories } = useCloudRead('skills-registry/categories', getRegistryCategories, {
     about: null,
   });

@@ -6,7 +6,16 @@ import type { WorkspaceSubAgent } from '@/common/records/workspace-agent';
 import { messageOf } from '@/common/text/error-message.pure';
 import { changesTo } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
-import { Button, ErrorNote, Field, IconButton, Input, Switch, useBusyWith } from '@/src/components/kit';
+import {
+  Button,
+  ErrorNote,
+  Field,
+  IconButton,
+  Input,
+  Switch,
+  useBusyWith,
+  useFailure,
+} from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { domainIcon } from './domains.pure';
 import { ImageButton, SubAgentAvatar, SubAgentFields } from './sub-agent-fields';
@@ -31,7 +40,7 @@ export function SubAgentForm({
   const [edits, setEdits] = useUnsavedEdits<Edits>('typed', `sub-agent ${agent.id}`, {});
   const [busy, during] = useBusyWith<'saving' | 'uploading'>();
   const [saved, setSaved] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
   const shown = { ...agent, ...edits };
   const changed = Object.keys(edits).length > 0;
 

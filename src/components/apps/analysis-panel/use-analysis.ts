@@ -6,7 +6,7 @@ import { AnalysisDraft, type AnalysisRunRecord, type AnalysisWorkflow } from '@/
 import { dictionary, type Read, readAs, record, text, textOr, withDefault } from '@/common/records/schema';
 import { BLANK, firstValues, missingInput } from '@/src/components/apps/analysis-draft.pure';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
-import { useBusyWith } from '@/src/components/kit';
+import { useBusyWith, useFailure } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 export type AnalysisTab = 'run' | 'results' | 'history' | 'workflows';
@@ -41,7 +41,7 @@ export function useAnalysis(appId: string) {
   const [values, setValues] = useState(left?.values ?? {});
   const [naming, setNaming] = useState(false);
   const [busy, during] = useBusyWith<'saving' | 'running'>();
-  const [problem, setProblem] = useState<string | null>(null);
+  const [problem, setProblem] = useFailure();
   const [selectedRun, setSelectedRun] = useState<string | null>(null);
   const [lastRun, setLastRun] = useState<AnalysisRunRecord | null>(null);
   /** What is to be opened once its owner has let go of the unsaved one. */

@@ -16,6 +16,7 @@ import {
   Spinner,
   useBusy,
   useBusyWith,
+  useChosen,
 } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -106,14 +107,13 @@ function Phone({
   onChanged: () => void;
 }) {
   const call = useQuarnAction();
-  const [chosen, setChosen] = useState<string | null>(null);
   const [doing, during] = useBusyWith<'opening' | 'making'>();
   const busy = doing ?? (making ? 'making' : null);
   const [said, setSaid] = useState<{ ok: boolean; text: string } | null>(null);
   /** The phone that lacks Expo Go. */
   const [lacking, setLacking] = useState<SimulatorDevice | null>(null);
   const [install, setInstall] = useState<string | null>(null);
-  const device = devices.find(({ id }) => id === chosen) ?? devices[0];
+  const [device, choose] = useChosen(devices, ({ id }) => id);
 
   const open = async () => {
     if (!device || !url) return;
@@ -151,7 +151,7 @@ function Phone({
               aria-label={`${label} phone`}
               className="min-w-36 max-w-56 flex-1"
               value={device.id}
-              onChange={setChosen}
+              onChange={choose}
               options={devices.map(({ id, name, runtime, booted }) => ({
                 value: id,
                 label: name,

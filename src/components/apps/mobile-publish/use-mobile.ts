@@ -1,16 +1,15 @@
 'use client';
 
-import { useState } from 'react';
 import type { StartedJob } from '@/common/apps/builds';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import { useBusyWith } from '@/src/components/kit';
+import { useBusyWith, useFailure } from '@/src/components/kit';
 
 export type Sent<T> = { data: T } | { error: string };
 
 /** Changes something of an app; what went wrong stays until the next try. */
 export function useAppAction() {
   const [busy, during] = useBusyWith();
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
   /** `busy` is the name of what is under way. */
   const send = async <T>(name: string, asked: Promise<ApiFetchResult<T>>): Promise<Sent<T>> => {
     setError(null);

@@ -20,6 +20,7 @@ import {
   RefreshButton,
   Spinner,
   useBusy,
+  useChosen,
 } from '@/src/components/kit';
 import { toldChange } from '@/src/components/records/cloud-calls';
 import { useWrite } from '@/src/components/records/use-write';
@@ -80,7 +81,6 @@ function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boo
     },
   );
   const [mode, toggle] = useViewMode(isAdvanced);
-  const [chosen, choose] = useState<string | null>(null);
   const [marked, mark] = useState<string | null>(null);
   const [deletion, setDeletion] = useState<Notice | null>(null);
   const [open, setOpen] = useState<Open>(null);
@@ -89,7 +89,8 @@ function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boo
   useReloadOn(changes, reload);
   const { running, notice, recover } = useRecovery(projectId, onChanged);
   const tables = ownFirst(data ?? []);
-  const table = (tables.find(({ table_name }) => table_name === chosen) ?? tables[0])?.table_name;
+  const [shown, choose] = useChosen(tables, ({ table_name }) => table_name);
+  const table = shown?.table_name;
   const close = () => setOpen(null);
   return (
     <div className="flex h-full min-h-96 flex-col">
@@ -194,7 +195,6 @@ function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boo
           onClose={() => mark(null)}
           onDone={() => {
             mark(null);
-            if (chosen === marked) choose(null);
             setDeletion({ tone: 'success', text: `Deleted table "${marked}" and its data.` });
             onChanged();
           }}

@@ -1,10 +1,9 @@
 'use client';
 
-import { useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { DatabaseRepair } from '@/common/records/database';
 import { maybe } from '@/common/records/schema';
-import { type Notice, refusalNotice } from '@/src/components/apps/notice-line';
+import { refusalNotice, useNotice } from '@/src/components/apps/notice-line';
 import { useBusyWith } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -36,7 +35,7 @@ export type RecoveryKey = keyof typeof RECOVERY;
 export function useRecovery(projectId: string, onDone: () => void) {
   const call = useQuarnAction();
   const [running, during] = useBusyWith<RecoveryKey>();
-  const [notice, setNotice] = useState<Notice | null>(null);
+  const [notice, setNotice] = useNotice();
   const recover = async (key: RecoveryKey) => {
     const { path, done } = RECOVERY[key];
     setNotice(null);

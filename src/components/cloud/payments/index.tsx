@@ -13,7 +13,7 @@ import {
   PaymentOverview,
 } from '@/common/records/payments';
 import { AnyRow, listOf, maybe } from '@/common/records/schema';
-import { type Notice, NoticeLine, refusalNotice } from '@/src/components/apps/notice-line';
+import { NoticeLine, refusalNotice, useNotice } from '@/src/components/apps/notice-line';
 import { FilterDropdown } from '@/src/components/apps/published/filter-dropdown';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
@@ -53,7 +53,7 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
     refreshMs,
   });
   const [busy, during] = useBusyWith();
-  const [notice, setNotice] = useState<Notice | null>(null);
+  const [notice, setNotice] = useNotice();
   const reload = () => {
     overview.reload();
     account.reload();

@@ -4,7 +4,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import type { ConfigurationView } from '@/common/channels/bridge';
 import type { ConfigurationArea, ConfigurationOwner } from '@/common/records/desktop-configuration';
 import { readConfiguration } from '@/src/actions/desktop-configuration';
-import { Button, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, EmptyState, ErrorNote, Spinner, useFailure } from '@/src/components/kit';
 import { SettingsPage } from '@/src/components/settings/settings-frame';
 import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
@@ -89,7 +89,7 @@ export const keptAs = (area: ConfigurationArea, { userId, projectId }: Configura
 /** Saves a page's record, and tells how that went. */
 export function useSaving(area: string) {
   const [phase, setPhase] = useState<'idle' | 'saving' | 'saved'>('idle');
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
   useEffect(() => {
     if (phase !== 'saved') return;
     const timer = setTimeout(() => setPhase('idle'), SAVED_MS);

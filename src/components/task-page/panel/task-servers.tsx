@@ -1,16 +1,14 @@
 'use client';
 
-import { useState } from 'react';
 import { AppServer } from '@/src/components/apps/running/app-server';
-import { ErrorNote, SegmentedTabs, Spinner } from '@/src/components/kit';
+import { ErrorNote, SegmentedTabs, Spinner, useChosen } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 
 /** What the servers of a task's apps print on this computer, one app at a time, the main one first. */
 export function TaskServers({ projectId, appIds }: { projectId: string; appIds: readonly string[] }) {
   const { apps, loading, error, reload } = useProjectApps(projectId);
-  const [chosen, choose] = useState<string | null>(null);
   const own = appIds.flatMap((id) => apps.find((app) => app.id === id) ?? []);
-  const app = own.find(({ id }) => id === chosen) ?? own[0];
+  const [app, choose] = useChosen(own, ({ id }) => id);
   if (!app) {
     if (loading) return <Spinner label="Opening…" className="p-4" />;
     return error ? (

@@ -1,9 +1,10 @@
 'use client';
 
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { Badge, Field, Input, Slider, Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit';
 import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
-import { MessagesEditor, type PromptMessage } from './messages-editor';
+import { useHeld } from '@/src/components/workflow/use-held';
+import { MessagesEditor, readMessages } from './messages-editor';
 import { ModelPicker } from './model-picker';
 import { withValue } from './panel-values.pure';
 
@@ -38,7 +39,7 @@ export function AiCoreNodePanel({ node, parameters, onParametersChange, ...sourc
       <Heading>AI Core</Heading>
       <ModelPicker type="chat" selected={model} onSelect={(id) => write('model', id)} />
       <MessagesEditor
-        messages={Array.isArray(messages) ? (messages as PromptMessage[]) : []}
+        messages={readMessages(messages)}
         onCommit={(next) => write('messages', next)}
         currentNodeId={node.id}
         {...sources}
@@ -70,12 +71,6 @@ export function ImageModelNodePanel({ parameters, onParametersChange }: NodePane
       ) : null}
     </ModelTabs>
   );
-}
-
-/** Follows the stored value, and stands apart from it only while it is changed. */
-function useHeld(stored: number): [shown: number, hold: (value: number) => void] {
-  const [held, setHeld] = useState({ value: stored, of: stored });
-  return [held.of === stored ? held.value : stored, (value) => setHeld({ value, of: stored })];
 }
 
 function ModelParameters({

@@ -2,6 +2,7 @@
 
 import { Check } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
+import { recordOf } from '@/common/daemon/json.pure';
 import { isSameJson } from '@/common/daemon/json-changes.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { Button, IconButton, Select } from '@/src/components/kit';
@@ -10,11 +11,20 @@ import { VariableTextInput } from '@/src/components/workflow/variable-input';
 import type { VariableMenuProps } from '@/src/components/workflow/variable-menu';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { DeleteButton, SectionHead } from './panel-form';
+import { shownText } from './panel-values.pure';
 
 export interface PromptMessage {
   role: string;
   content: string;
 }
+
+/** As they can be edited: whoever wrote them as JSON may have left something out. */
+export const readMessages = (stored: unknown): PromptMessage[] =>
+  (Array.isArray(stored) ? stored : []).map(recordOf).map(({ role, content, ...more }) => ({
+    ...more,
+    role: shownText(role) || 'user',
+    content: shownText(content),
+  }));
 
 const ROLES = ['system', 'user', 'assistant'].map((value) => ({ value, label: titleCase(value) }));
 

@@ -7,7 +7,7 @@ import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
 import { SchemaBuilder } from '@/src/components/workflow/schema-builder';
 import { SwitchNodePanel } from './condition';
 import { HttpRequestNodePanel } from './http-request';
-import { MessagesEditor, type PromptMessage } from './messages-editor';
+import { MessagesEditor, type PromptMessage, readMessages } from './messages-editor';
 import { PostgresNodePanel } from './postgres';
 
 afterEach(cleanup);
@@ -103,6 +103,15 @@ test('messages are stored when they are confirmed, and one given up is as it was
   await press('Cancel');
   await press('Delete message 2');
   expect(stored).toEqual([brief]);
+});
+
+test('messages that others left unfinished can be edited', () => {
+  const read = readMessages([null, { role: 'system' }, { content: 5, name: 'Ann' }]);
+  expect(read).toEqual([
+    { role: 'user', content: '' },
+    { role: 'system', content: '' },
+    { role: 'user', content: '5', name: 'Ann' },
+  ]);
 });
 
 test('a message that is being written is stored when its panel is closed', async () => {
