@@ -1,5 +1,6 @@
 import { Conversation } from '@/common/records/conversation';
 import type { WorkItemRow } from '@/common/records/work-item';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { readList } from '@/quarn/daemon/cloud/lists';
 import { type UpstreamLike, upstreamUntil, whyRefused } from '@/quarn/daemon/cloud/upstream';
@@ -51,7 +52,7 @@ export async function dispatchWorkItem(
   const last = card.status === 'in-progress' ? before[0] : undefined;
   const goesOn = last && { isAgain: true, ...goesOnFrom(await readTalk(upstream, last.id), who.runner) };
 
-  const scopeLabel = title.slice(0, MAX_LABEL);
+  const scopeLabel = beginningOf(title, MAX_LABEL);
   const metadata = { workItemId };
   const body = { projectId, scopeType: 'project', scopeLabel, agentType: who.runner.agentType, metadata };
   const opened = await upstream.call({
