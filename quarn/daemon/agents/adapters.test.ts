@@ -172,6 +172,11 @@ describe('single lines', () => {
     ],
     [
       'claude_code',
+      { type: 'result', is_error: true, result: `Limit reached|${+new Date(2030, 0, 2, 15, 4) / 1_000}` },
+      { done: true, errorText: expect.stringMatching(/^Limit reached until Jan 2, 2030, 3:04\sPM$/) },
+    ],
+    [
+      'claude_code',
       {
         type: 'assistant',
         is_api_error_message: true,
