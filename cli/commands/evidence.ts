@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { command, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
-import type { ReportDetail } from '@/common/apps/reports';
+import type { ReportDetail, ReportList } from '@/common/apps/reports';
 import { parseExactly } from '@/common/daemon/json.pure';
 import { to } from '@/common/daemon/routes';
 import { plural } from '@/common/text/title-case.pure';
@@ -11,15 +11,20 @@ import { needProject } from './project';
 
 const APP = { '--app <id>': "another app than this folder's" };
 
-/** The name of a report's file. */
-const nameOf = (title: string) =>
-  title
-    .normalize('NFKD')
-    .replace(/\p{M}/gu, '')
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, '-')
-    .replace(/^-+|-+$/g, '')
-    .slice(0, 60) || 'report';
+/** The name of a report's file. A report of another title keeps its own, however alike the two are. */
+function nameOf(title: string, reports: ReportList['reports']): string {
+  const wanted =
+    title
+      .normalize('NFKD')
+      .replace(/\p{M}/gu, '')
+      .toLowerCase()
+      .replace(/[^\p{L}\p{N}]+/gu, '-')
+      .replace(/^-+|-+$/g, '')
+      .slice(0, 60) || 'report';
+  let name = wanted;
+  for (let n = 2; reports.some((one) => one.id === name && one.title !== title); n++) name = `${wanted}-${n}`;
+  return name;
+}
 
 function readRows(text: string): unknown[] {
   const rows = parseExactly(text);
@@ -71,13 +76,13 @@ agent/replays/<name>.json   of an app that is an agent: a message from one of it
         ...APP,
       },
       async run(input, desk) {
-        const title = input.need('title');
+        const title = input.need('title').trim();
         const rows = readRows(input.text('rows') ?? '');
         const appId = await meantApp(input, desk);
-        const { folder } = await desk.get(to('/apps/:appId/reports', { appId }));
+        const { folder, reports } = await desk.get(to('/apps/:appId/reports', { appId }));
         if (!folder)
           throw misuse("This app's folder isn't on this computer, so nothing can be written there.");
-        const name = nameOf(title);
+        const name = nameOf(title, reports);
         const report = { title, description: input.text('description'), source: input.text('source'), rows };
         mkdirSync(join(folder, 'reports'), { recursive: true });
         writeFileSync(join(folder, 'reports', `${name}.json`), `${JSON.stringify(report, null, 2)}\n`);

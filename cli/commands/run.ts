@@ -7,6 +7,7 @@ import { ASK_TYPES, summarizeAnswer } from '@/common/cards/ai-request';
 import { to } from '@/common/daemon/routes';
 import { ConversationArtifact } from '@/common/records/conversation';
 import { listOf, text, withMore } from '@/common/records/schema';
+import { cutText } from '@/common/text/text-clamp.pure';
 import { oneOf } from '@/common/text/title-case.pure';
 
 /** What an agent reports onto its own run: results it hands over and questions it asks. */
@@ -96,7 +97,7 @@ const MAX_TITLE = 80;
 /** The heading of a question's card; the whole text stands below it. */
 function headingOf(text: string): string {
   const [line = text] = text.split('\n');
-  return line.length <= MAX_TITLE ? line : `${line.slice(0, MAX_TITLE - 1).trimEnd()}…`;
+  return cutText(line, MAX_TITLE);
 }
 
 const isDeclined = (response: unknown) =>

@@ -67,6 +67,20 @@ describe('detectAgents', () => {
     expect(await detectAgent('claude')).toMatchObject({ version: '3.0.0 (Claude Code)', authed: false });
   });
 
+  it('finds a tool in a folder that only new terminals know, when the user looks again', async () => {
+    await detectAgents();
+    const folder = mkdtempSync(join(tmpdir(), 'brimlet-new-'));
+    writeFileSync(join(folder, 'cursor-agent'), '#!/bin/sh\necho 1.0.0\n', { mode: 0o755 });
+    const shell = join(folder, 'shell');
+    writeFileSync(shell, `#!/bin/sh\nfor line; do :; done\nPATH="$PATH:${folder}"\neval "$line"\n`, {
+      mode: 0o755,
+    });
+    vi.stubEnv('SHELL', shell);
+    const found = await detectAgentsAnew();
+    vi.unstubAllEnvs();
+    expect(found.find(({ id }) => id === 'cursor')?.version).toBe('1.0.0');
+  });
+
   it('tells the windows when a tool was found or lost, also one that the list didn’t wait for', async () => {
     const broadcast = vi.fn();
     setPageChannels({ handle: () => () => {}, broadcast, sendTo: () => {} });

@@ -8,7 +8,7 @@ import type { AgentTool } from '@/common/agents/tools/agent-tool';
 import { findOpencode } from '@/quarn/daemon/agents/opencode-bin';
 import { announceChange } from '@/system/changes';
 import { ttlCache } from '@/system/ttl-cache';
-import { ensureLoginShellPath, envWithAgentPath } from './agent-path';
+import { askLoginShell, ensureLoginShellPath, envWithAgentPath } from './agent-path';
 import { forgetSignIns, readSignIn } from './agent-sign-in';
 import { resolveOnPath } from './exec-target.pure';
 import { pathEntries, pathText } from './path-variable.pure';
@@ -54,7 +54,10 @@ export async function detectAgents(): Promise<AgentDetection[]> {
 export async function detectAgentsAnew(): Promise<AgentDetection[]> {
   const before = new Map(shown);
   invalidateAgentDetectionCache();
+  await Promise.race([askLoginShell(), sleep(FIRST_PATIENCE_MS, undefined, { ref: false })]);
   await ensureLoginShellPath();
+  // Who asked meanwhile was answered without the folders that are new.
+  records.forget();
   return Promise.all(AGENTS.map((agent) => recordInTime(agent, before.get(agent.id), LOOK_PATIENCE_MS)));
 }
 

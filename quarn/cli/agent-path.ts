@@ -13,19 +13,30 @@ import { pathEntries, pathKey, pathSeparator, pathText, withEntries } from './pa
 const EXTRA_BIN_DIRS: readonly string[] = extraBinDirs(homedir(), process.env);
 
 let shell: ShellSettings | undefined;
+let asked: Promise<void> | undefined;
 let asking: Promise<void> | undefined;
 
 /** Waits until the user's login shell has said its PATH; asked once per process. */
 export function ensureLoginShellPath(): Promise<void> {
+  asked ??= askLoginShell();
+  return asked;
+}
+
+/**
+ * For a user who has installed something since: its folder may be one that only new terminals know. What was known counts
+ * until the answer is there.
+ */
+export function askLoginShell(): Promise<void> {
   asking ??= loginShellSettings().then((settings) => {
-    shell = settings;
+    shell = settings ?? shell;
+    asking = undefined;
   });
   return asking;
 }
 
 /** Asks anew the next time: the user has installed something since. */
 export function forgetLoginShellPath(): void {
-  asking = undefined;
+  asked = undefined;
 }
 
 /** Starts asking, so that the first detection and the first run find the answer ready. */

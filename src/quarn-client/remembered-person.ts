@@ -79,10 +79,13 @@ export function belongTo(id: string | null): void {
 
 function putApart(owner: string): void {
   const keys = rememberedKeys('').filter(isPersonal);
-  const theirs = Object.fromEntries(keys.map((key) => [key, recall(key, plainText)]));
+  const theirs = keys.map((key) => [key, recall(key, plainText)] as const);
   // There may be no room for both.
   for (const key of keys) remember(key, null);
-  if (owner && keys.length > 0) remember(APART + owner, theirs);
+  if (!owner) return;
+  // Nor for all of it, beside what lies there of others: then the longest goes, which is no draft.
+  const kept = theirs.sort(([, one], [, other]) => one.length - other.length);
+  while (kept.length > 0 && !remember(APART + owner, Object.fromEntries(kept))) kept.pop();
 }
 
 function bringBack(id: string): void {

@@ -69,6 +69,17 @@ it('keeps what somebody wrote for them while another is signed in', () => {
   expect([draft, folder].map((key) => recall(key, plainText))).toEqual(['Words of Ada', '/home/ada/shop']);
   belongTo('bob');
   expect(recall(draft, plainText)).toBe('Words of Bob');
+
+  // Also where there is no room for all of it.
+  remember('brimlet-apps', 'x'.repeat(2_000));
+  const { setItem } = Storage.prototype;
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    if (value.length > 1_000) throw new DOMException('No room.', 'QuotaExceededError');
+    setItem.call(this, key, value);
+  });
+  belongTo(null);
+  belongTo('bob');
+  expect(recall(draft, plainText)).toBe('Words of Bob');
 });
 
 it('lets go of what a window holds of somebody who signs out in another one', () => {

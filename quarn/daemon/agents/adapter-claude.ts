@@ -139,11 +139,18 @@ function toolCall(block: JsonRecord): ParsedToolCall {
  * owner should read, the turn is simply started again with a new session.
  */
 function failureText(line: JsonRecord): string {
-  if (line.result !== undefined && line.result !== null) return asErrorText(line.result);
+  if (line.result !== undefined && line.result !== null) return withResetTime(asErrorText(line.result));
   const errors = listOf(line.errors).map(asErrorText);
   if (errors.some((error) => error.startsWith('No conversation found with session ID'))) return '';
   return errors.length > 0 ? errors.join('\n') : asErrorText(line.errors);
 }
+
+/** When a limit ends stands behind it in seconds, as in "limit reached|1893456000". */
+const withResetTime = (text: string) =>
+  text.replace(/\|(\d{10})\b/g, (_, seconds) => {
+    const time = new Date(Number(seconds) * 1_000);
+    return ` until ${time.toLocaleString('en', { dateStyle: 'medium', timeStyle: 'short' })}`;
+  });
 
 const STEP_TYPES: ReadonlyMap<string, ToolStepType> = new Map<string, ToolStepType>([
   ['Bash', 'command'],

@@ -11,7 +11,6 @@ import {
   option,
   PLAN_TITLE,
   present,
-  proseIn,
   recordOf,
   SEARCH_TITLE,
   subtaskTitle,
@@ -29,6 +28,7 @@ export const cursorAdapter: AgentAdapter = {
   binary: 'cursor-agent',
   setsSessionIdUpFront: false,
   promptTransport: 'argument',
+  speaksInPieces: true,
   buildArgs,
   parseEvent,
   commands: COMMON_COMMANDS,
@@ -56,7 +56,7 @@ function parseEvent(line: unknown): ParsedEvent {
   switch (line.type) {
     case 'assistant': {
       const blocks = listOf(recordOf(line.message).content).map(recordOf);
-      const block = blocks.find(({ type, text }) => type === 'text' && proseIn(text));
+      const block = blocks.find(({ type, text }) => type === 'text' && anyText(text));
       return event({ assistantText: anyText(block?.text) });
     }
     case 'tool_call':

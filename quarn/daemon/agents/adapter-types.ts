@@ -20,6 +20,8 @@ export interface AgentAdapter {
   readonly promptTransport: 'stdin' | 'argument';
   /** There exactly when `setsSessionIdUpFront` is true. */
   readonly newSessionId?: () => string;
+  /** It sends what it says piece by piece; `eventReader` puts them together. */
+  readonly speaksInPieces?: true;
   /** Without a model the tool waits for ever instead of failing. */
   readonly requiresModel?: true;
   /** Where the program lies, for a tool that the app may bring along. */
@@ -62,7 +64,7 @@ export interface BuildArgsOptions {
 export interface ParsedEvent {
   /** The tool accepted this session: the one to resume next time. */
   sessionId?: string;
-  /** New text of the reply, never blank; it is added to what came before. */
+  /** New text of the reply; it is added to what came before. Only a piece may be blank, such as a line break. */
   assistantText?: string;
   toolCall?: ParsedToolCall;
   toolResult?: ParsedToolResult;

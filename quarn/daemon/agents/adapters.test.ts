@@ -1,9 +1,11 @@
 import { readFileSync } from 'node:fs';
+import { Readable } from 'node:stream';
 import { describe, expect, it, vi } from 'vitest';
 import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { asErrorText, trunc } from './adapter-shared.pure';
 import type { BuildArgsOptions, ParsedEvent } from './adapter-types';
 import { agentCommands, getAdapter, supportsStructuredRun } from './agent-adapters';
+import { eachEvent } from './agent-output';
 
 const flags = vi.hoisted(() => new Set<string>());
 vi.mock('@/quarn/cli/cli-flags', () => ({
@@ -167,6 +169,11 @@ describe('single lines', () => {
       'claude_code',
       { type: 'result', is_error: true, errors: ['Something else went wrong'] },
       { done: true, errorText: 'Something else went wrong' },
+    ],
+    [
+      'claude_code',
+      { type: 'result', is_error: true, result: `Limit reached|${+new Date(2030, 0, 2, 15, 4) / 1_000}` },
+      { done: true, errorText: expect.stringMatching(/^Limit reached until Jan 2, 2030, 3:04\sPM$/) },
     ],
     [
       'claude_code',
@@ -462,6 +469,19 @@ describe('single lines', () => {
     expect(writing.filter(writes)).toEqual(writing);
     expect(others.filter(writes)).toEqual([]);
   });
+});
+
+it('puts together what an agent says in pieces, until it does something else', async () => {
+  const says = (text: string) => ({ type: 'assistant', message: { content: [{ type: 'text', text }] } });
+  const call = { type: 'tool_call', call_id: '1', tool_call: { shellToolCall: { args: { command: 'ls' } } } };
+  const lines = [says('I lo'), says('ok.'), call, says('Done:'), says('\n'), says('- a cart')];
+  const told: (string | undefined)[] = [];
+  await eachEvent(
+    Readable.from(lines.map((line) => `${JSON.stringify(line)}\n`)),
+    adapter('cursor'),
+    ({ assistantText, toolCall }) => void told.push(assistantText, toolCall?.id),
+  );
+  expect(told.filter(Boolean)).toEqual(['I look.', '1', 'Done:\n- a cart']);
 });
 
 it('knows which agents can run a turn', () => {

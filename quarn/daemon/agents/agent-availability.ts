@@ -22,6 +22,10 @@ const RATE_LIMIT_REST_MS = 30 * 60_000;
 const FAILURE_MEMORY_MS = 60 * 60_000;
 const LASTING: ReadonlySet<string | undefined> = new Set(['not_signed_in', 'not_entitled', 'broken_install']);
 
+/** Whether an agent that fails like this will fail at the next request as well, whatever that is. */
+export const isOutOfService = (code: string | undefined): boolean =>
+  code === 'rate_limited' || LASTING.has(code);
+
 const lastRuns = new Map<string, LastRun>();
 
 export function noteAgentRun(

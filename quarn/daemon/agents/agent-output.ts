@@ -45,19 +45,45 @@ export async function eachLine(
   if (last !== '') await onLine(last);
 }
 
+/** Reads a tool's events. What it says in pieces comes as one text, together with what it does next. */
+export function eventReader({ parseEvent, speaksInPieces }: Speaking) {
+  let said = '';
+  const take = () => {
+    const assistantText = said;
+    said = '';
+    return assistantText ? { assistantText } : {};
+  };
+  return {
+    read(value: unknown): ParsedEvent {
+      const event = parseEvent(value);
+      if (!speaksInPieces) return event;
+      const { assistantText = '', ...rest } = event;
+      said += assistantText;
+      return rest.toolCall || rest.done || rest.errorText ? { ...take(), ...rest } : rest;
+    },
+    /** What was said last, when nothing follows any more. */
+    end: (): ParsedEvent => take(),
+  };
+}
+
+type Speaking = Pick<AgentAdapter, 'parseEvent' | 'speaksInPieces'>;
+
 /** The same for a tool that prints JSON: every event with the value it came from. Other lines are skipped. */
-export function eachEvent(
+export async function eachEvent(
   stream: Readable,
-  adapter: Pick<AgentAdapter, 'parseEvent'>,
-  onEvent: (event: ParsedEvent, value: unknown) => void | Promise<void>,
+  adapter: Speaking,
+  onEvent: (event: ParsedEvent, value?: unknown) => void | Promise<void>,
 ): Promise<void> {
-  return eachLine(stream, (line) => {
+  const events = eventReader(adapter);
+  await eachLine(stream, (line) => {
     let value: unknown;
     try {
       value = JSON.parse(line);
     } catch {
       return;
     }
-    return onEvent(adapter.parseEvent(value), value);
+    return onEvent(events.read(value), value);
   });
+  const last = events.end();
+  if (last.assistantText) await onEvent(last);
 }

@@ -548,6 +548,16 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
   ];
   for (const row of more) plan.rows.set(row.id, row);
   const log = vi.fn();
+  // Neither waits for the other: the cloud is slow with each until it was asked about both.
+  const { call } = plan.daemon.upstream;
+  const asked = new Set<string>();
+  vi.spyOn(plan.daemon.upstream, 'call').mockImplementation(async (request) => {
+    if (/^\/project-tasks\/[tx]$/.test(request.path)) {
+      asked.add(request.path);
+      await vi.waitUntil(() => asked.size === 2, 10_000);
+    }
+    return call(request);
+  });
   const result = await planner.resumeLivePlans(plan.daemon, {
     log,
     startRun: (run) => plan.runs.push(run),

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { isClosed } from '@/common/tasks/task-status.pure';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { freeAbandoned } from './abandoned-steps';
-import { allLivePlans, forgetLivePlan, livePlans } from './live-plans';
+import { allLivePlans, forgetLivePlan, type LivePlan, livePlans } from './live-plans';
 import { type DispatchContext, insist, readTask, say } from './plan-context';
 import { carryOn } from './plan-dispatch';
 import { taskRunnerContext } from './runner-context';
@@ -47,17 +47,13 @@ export async function resumeLivePlans(
   result.dropped = stale.length;
   if (stale.length > 0) tell(`Dropped ${stale.length} plan(s) too old to resume automatically.`);
 
-  for (const { taskId, projectId, conversationId, cwd } of fresh) {
-    if (result.resumed >= MAX_RESUMED_PLANS) {
-      result.deferred++;
-      await free(taskId);
-      continue;
-    }
+  /** Gives whether it is one of those that go on. */
+  const resume = async ({ taskId, projectId, conversationId, cwd }: LivePlan): Promise<boolean> => {
     if (!existsSync(cwd)) {
       forgetLivePlan(taskId);
       result.dropped++;
       tell(`Not resuming task ${taskId}: its folder ${cwd} is not on this machine any more.`);
-      continue;
+      return false;
     }
     const goOn = async () => {
       // A computer is often on before its network is.
@@ -66,7 +62,7 @@ export async function resumeLivePlans(
         // The owner deleted it, or took the work as it was.
         forgetLivePlan(taskId);
         result.dropped++;
-        return;
+        return false;
       }
       const runner = await taskRunnerContext(upstream, projectId, insist);
       // Nothing of this computer's runs yet, so whatever ended with the app is free at once.
@@ -86,14 +82,25 @@ export async function resumeLivePlans(
       if (isStoppedMovingOn(taskId)) await free(taskId);
       result.resumed++;
       result.started += started.length;
+      return true;
     };
     try {
       // Whoever stops everything while the cloud is away means this plan, too.
-      await whileMovingOn({ parentTaskId: taskId, projectId, conversationId }, goOn);
+      return await whileMovingOn({ parentTaskId: taskId, projectId, conversationId }, goOn);
     } catch (error) {
       tell(`Could not resume task ${taskId}: ${error}`);
+      return false;
     }
-  }
+  };
+
+  const waiting = [...fresh];
+  const resumeOne = async () => {
+    for (let plan = waiting.shift(); plan; plan = waiting.shift()) if (await resume(plan)) return;
+  };
+  // None of them waits for another to find its folder and its team.
+  await Promise.all(Array.from({ length: MAX_RESUMED_PLANS }, resumeOne));
+  result.deferred = waiting.length;
+  for (const { taskId } of waiting) await free(taskId);
   if (result.deferred > 0)
     tell(`${result.deferred} more interrupted plan(s) are waiting — open one, or they resume next launch.`);
   return result;

@@ -42,7 +42,9 @@ const answers = {
       answer: (call) => relay(call, { path: `${accountPath(call)}/connect` }),
     },
     async 'GET /local-agents/:agent/usage'(call) {
-      const options = { allowKeychain: call.query.get('keychain') === '1', force: isForced(call) };
+      // The system shows a dialog for it, which only the owner may bring up.
+      const allowKeychain = call.internal && call.query.get('keychain') === '1';
+      const options = { allowKeychain, force: isForced(call) };
       sendData(call.response, await readAgentUsage(toDetectorId(call.agent), options));
     },
     'GET /local-agents/:agent/health': async ({ response, upstream, agent }) =>

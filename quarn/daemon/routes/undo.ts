@@ -7,6 +7,7 @@ import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
 import {
+  DISK_FULL,
   keepPresent,
   lastRestorePoint,
   listRestorePoints,
@@ -76,5 +77,6 @@ async function markPoint(call: Call<'POST /checkpoints'>): Promise<void> {
 const WHY_NONE: Readonly<Record<Unkept, string>> = {
   nothing: "There's no folder here to checkpoint.",
   unfinished: 'This folder is so large that not all of it could be kept yet. Try again to go on.',
-  failed: 'The state of this folder couldn’t be kept. Make sure that this computer’s disk has room left.',
+  full: `The state of this folder couldn’t be kept. ${DISK_FULL}`,
+  failed: 'The state of this folder couldn’t be kept. Try again.',
 };

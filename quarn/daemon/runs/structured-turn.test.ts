@@ -231,6 +231,15 @@ describe('an agent that fails', () => {
       sessions: ['codex'],
     },
     {
+      name: 'gives its place to the backup at once when all it says is that its plan has reached a limit',
+      claude: [[[{ type: 'result', is_error: true, result: 'Claude AI usage limit reached|1893456000' }], 1]],
+      opts: { backupAgentType: 'codex', resumeSessionId: 'old' },
+      outcome: 'completed',
+      texts: [/hit its rate limit\. I'm failing over to backup agent codex/, 'ok'],
+      starts: [1, 1],
+      sessions: ['codex'],
+    },
+    {
       name: 'keeps what it did before it broke off',
       claude: [[[say('Half of it.')], 1]],
       opts: { backupAgentType: 'codex' },

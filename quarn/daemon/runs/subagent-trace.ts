@@ -1,5 +1,6 @@
 import { parseRecord } from '@/common/daemon/json.pure';
 import { getAdapter } from '@/quarn/daemon/agents/agent-adapters';
+import { eventReader } from '@/quarn/daemon/agents/agent-output';
 
 /** What another agent did that was started from a shell, read from the events it printed. */
 export interface SubagentTrace {
@@ -28,10 +29,11 @@ export function parseSubagentActions(agent: string, output: string): SubagentTra
   const trace: SubagentTrace = { actions: [], actionCount: 0 };
   const kept = new Map<string, SubagentAction>();
   const seen = new Set<string>();
+  const events = eventReader(adapter);
   for (const line of output.split('\n')) {
     const value = eventIn(line);
     if (value === undefined) continue;
-    const { sessionId, assistantText, toolCall, toolResult } = adapter.parseEvent(value);
+    const { sessionId, assistantText, toolCall, toolResult } = events.read(value);
     if (sessionId) trace.sessionId = sessionId;
     if (assistantText?.trim()) trace.summary = assistantText.trim();
     // A tool may report a call when it starts and once more when it ends.
@@ -47,6 +49,7 @@ export function parseSubagentActions(agent: string, output: string): SubagentTra
     const settled = kept.get(toolResult?.id ?? '');
     if (toolResult && settled) settled.status = toolResult.isError ? 'failed' : 'completed';
   }
+  trace.summary = events.end().assistantText?.trim() || trace.summary;
   return trace.actionCount > 0 || trace.summary || trace.sessionId ? trace : null;
 }
 

@@ -1,6 +1,7 @@
 import { toDetectorId } from '@/common/agents/agent-ids.pure';
 import { detectAgent } from '@/quarn/cli/agent-detector';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
+import { isOutOfService } from '@/quarn/daemon/agents/agent-availability';
 import { wireMcpFor } from '@/quarn/daemon/agents/mcp-wiring';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { isHalted } from './active-runs';
@@ -57,12 +58,14 @@ export class TurnAgent {
     for (;;) {
       const result = await this.attempt(isAgain ? `${prompt}\n\n${BROKE_OFF}` : prompt);
       const isStuck = mayStartAfresh && isSessionRefused(result.error);
-      if (isHalted(turn.control) || result.worked || (result.hadOutput && !isStuck)) return result;
+      // All that it said is that it can't work now.
+      const isAway = this.backup !== undefined && isOutOfService(result.error?.code);
+      if (isHalted(turn.control) || result.worked || (result.hadOutput && !isStuck && !isAway)) return result;
       if (await this.hasChanged(result)) {
         const isDone = result.error?.code === 'no_answer';
         return isDone ? { ...result, error: undefined, report: undefined } : asStoppedHalfway(result);
       }
-      if (mayStartAfresh && result.exitCode !== -1) {
+      if (mayStartAfresh && !isAway && result.exitCode !== -1) {
         await tell(turn, "The last session couldn't be continued, so I'm starting a fresh session.");
         this.session = undefined;
       } else if (this.backup) {

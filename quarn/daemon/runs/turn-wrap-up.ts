@@ -32,9 +32,7 @@ export async function openFolder(turn: LiveTurn): Promise<void> {
   const apps = readAppMarker(root) ? [] : await projectApps(turn.daemon, turn.opts.projectId, root);
   const others = turn.opts.otherFolders?.flatMap(({ folder }) => managedFolder(folder) ?? []) ?? [];
   const folders = [...new Set([root, ...apps.map(({ path }) => path), ...others])];
-  const keeping = Promise.all(
-    folders.map((folder) => keepPresent(folder, label).catch((): Unkept => 'failed')),
-  );
+  const keeping = Promise.all(folders.map((folder) => keepPresent(folder, label)));
   await tellWaiting(turn, keeping);
   const points = await keeping;
   turn.before = folders.flatMap((folder, i) => {
@@ -42,13 +40,20 @@ export async function openFolder(turn: LiveTurn): Promise<void> {
     return typeof point === 'string' ? [] : [{ folder, point }];
   });
   // Now, while the agent has changed nothing yet.
-  const reason = points.includes('unfinished') ? TOO_MUCH : points.includes('failed') ? UNSAVED : null;
-  if (reason) await tell(turn, noWayBack(reason));
+  const why = WHY_UNSAVED.find(([unkept]) => points.includes(unkept));
+  if (why) await tell(turn, noWayBack(why[1]));
 }
 
-const TOO_MUCH =
-  'There is so much in this folder that saving it takes longer than your agent should wait. Your next request goes on with it.';
 const UNSAVED = 'The folder couldn’t be saved as it is now.';
+/** The first that holds is told. */
+const WHY_UNSAVED: readonly [Unkept, string][] = [
+  [
+    'unfinished',
+    'There is so much in this folder that saving it takes longer than your agent should wait. Your next request goes on with it.',
+  ],
+  ['full', `${UNSAVED} There is hardly any room left on this computer’s disk.`],
+  ['failed', UNSAVED],
+];
 
 /** A card stays in view, whatever the agent says after it. */
 const noWayBack = (message: string) => {
@@ -70,7 +75,7 @@ async function tellWaiting({ sink }: LiveTurn, keeping: Promise<readonly (Restor
     agent: 'brimlet',
     refType: 'restore_point',
   });
-  const isKept = (point: RestorePoint | Unkept) => point !== 'unfinished' && point !== 'failed';
+  const isKept = (point: RestorePoint | Unkept) => typeof point !== 'string' || point === 'nothing';
   const status = (await keeping).every(isKept) ? 'completed' : 'failed';
   if (stepId) await sink.patchStep(stepId, { status });
 }

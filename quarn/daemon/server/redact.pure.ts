@@ -133,10 +133,13 @@ export function clearKnownSecrets(): void {
   knownByLength = [];
 }
 
+/** What programs print and cut, and no database keeps: a record that holds one would be refused as a whole. */
+const UNKEPT = /[\0\p{Surrogate}]/gu;
+
 /** The text with every credential masked. Anything but text gives an empty one. */
 export function redact(input: unknown): string {
   if (typeof input !== 'string' || input === '') return '';
-  let text = input;
+  let text = input.replace(UNKEPT, '\uFFFD');
   for (const secret of knownByLength) text = text.replaceAll(secret, MASK);
   for (const [pattern, replacement] of PATTERNS) text = text.replace(pattern, replacement);
   return text;

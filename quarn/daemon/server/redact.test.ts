@@ -27,6 +27,7 @@ const jwt = `eyJ${a(20)}.${a(20)}.${a(20)}`;
 test.each([
   [`curl -H "Authorization: Bearer ${a(20)}" x`, 'curl -H "Authorization: [redacted]" x'],
   ['authorization: Basic dXNlcjpwYXNz', 'authorization: [redacted]'],
+  ['a.ts\0b.ts 🚀 \ud83d', 'a.ts\ufffdb.ts 🚀 \ufffd'],
   ['Proxy-Authorization: Basic dXNlcjpwYXNz', 'Proxy-Authorization: [redacted]'],
   [`x-api-key: brc_${a(16)}`, 'x-api-key: [redacted]'],
   ['tool --token abc --password="a b" --name c', 'tool --token [redacted] --password=[redacted] --name c'],

@@ -8,13 +8,19 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { statfs } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { stageAll } from './own-files';
 import { filesNow, recordTurn } from './turn-record';
-import { lastRestorePoint, listRestorePoints, markRestorePoint, undoTo } from './undo';
+import { keepPresent, lastRestorePoint, listRestorePoints, markRestorePoint, undoTo } from './undo';
+
+vi.mock('node:fs/promises', async (original) => {
+  const fs = await original<typeof import('node:fs/promises')>();
+  return { ...fs, statfs: vi.fn(fs.statfs) };
+});
 
 const root = mkdtempSync(join(tmpdir(), 'undo-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
@@ -211,4 +217,13 @@ test('a folder is kept while another git holds it', async () => {
   writeFileSync(join(app, 'page.txt'), 'three');
   expect(await undoTo(app, point!.ref)).toMatchObject({ ok: true });
   expect(readFileSync(join(app, 'page.txt'), 'utf8')).toBe('two');
+});
+
+test('a full disk is named where a folder can’t be kept', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const app = appFolder('full');
+  writeFileSync(join(app, '.git'), 'gitdir: /nowhere/at/all');
+  expect(await keepPresent(app, 'Add a cart')).toBe('failed');
+  vi.mocked(statfs).mockResolvedValueOnce({ bavail: 1, bsize: 4_096 } as never);
+  expect(await keepPresent(app, 'Add a cart')).toBe('full');
 });

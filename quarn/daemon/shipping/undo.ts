@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { statfs } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import type { Restored, RestorePoint } from '@/common/apps/restore-point';
 import { beginningOf } from '@/common/text/text-clamp.pure';
@@ -51,7 +52,17 @@ export function managedFolder(folder: string | undefined): string | undefined {
 }
 
 /** Why there is no way back to a folder's present state. */
-export type Unkept = 'nothing' | 'unfinished' | 'failed';
+export type Unkept = 'nothing' | 'unfinished' | 'full' | 'failed';
+
+export const DISK_FULL = 'There is hardly any room left on this computer’s disk. Make some, then try again.';
+/** With less than this, whatever couldn't be written failed for want of it. */
+const HARDLY_ANY_ROOM = 50 * 1024 * 1024;
+
+const isDiskFull = (folder: string): Promise<boolean> =>
+  statfs(folder).then(
+    ({ bavail, bsize }) => bavail * bsize < HARDLY_ANY_ROOM,
+    () => false,
+  );
 
 /**
  * Keeps the folder's present state. There may be nothing to keep, or nowhere to keep it; or so much of it that this try only
@@ -66,7 +77,11 @@ export async function keepPresent(folder: string | undefined, label: string): Pr
     if (typeof kept !== 'string' && !kept.isNew)
       await listCommit(root, `${OWN_POINTS}/${kept.ref}`, kept.ref, label);
     return kept;
+  }).catch((error): Unkept => {
+    console.warn(`[Brimlet Code] Could not keep the state of ${root}:`, error);
+    return 'failed';
   });
+  if (state === 'failed' && (await isDiskFull(root))) return 'full';
   return typeof state === 'string' ? state : { ref: state.ref, at: new Date().toISOString(), label };
 }
 
@@ -145,7 +160,8 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     const saved =
       (await stageReplaced(root, target)) && (await commitAll(root, 'Brimlet: state before undo'));
     if (!saved) {
-      return { ok: false, error: "What is there now couldn't be saved, so nothing was put back. Try again." };
+      const next = (await isDiskFull(root)) ? DISK_FULL : 'Try again.';
+      return { ok: false, error: `What is there now couldn't be saved, so nothing was put back. ${next}` };
     }
     // Whoever changes their mind tomorrow finds it as well.
     const listed = await logPoints(root, LISTED, ALL_POINTS, '%T');

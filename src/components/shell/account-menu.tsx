@@ -11,7 +11,7 @@ import { getOrganizationCredit } from '@/src/actions/usage';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { signOut, useAuth } from '@/src/auth/auth-context';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { ConfirmDialog, cn } from '@/src/components/kit';
+import { ConfirmDialog, cn, Spinner, useBusy } from '@/src/components/kit';
 import {
   Menu,
   MenuChoices,
@@ -39,26 +39,30 @@ export function AccountMenu({ collapsed }: { collapsed: boolean }) {
   const email = stored.email || user?.email || '';
   const go = (href: string) => () => router.push(href);
   const [unsaved, setUnsaved] = useState<readonly Unsaved[]>([]);
-  const logOut = async () => {
+  const [leaving, logOut] = useBusy(async () => {
     // Files that are being written wait in this window until their owner is back.
     const left = (await saveHeld()).filter((what) => what !== 'files');
     // The menu has to have given the focus back by then: it is where the dialog returns it to.
     await new Promise((done) => setTimeout(done));
     if (left.length > 0) setUnsaved(left);
     else await signOut();
-  };
+  });
 
   return (
     <Menu open={open} onOpenChange={setOpen}>
       <MenuTrigger
-        aria-label={collapsed ? 'Account' : undefined}
+        aria-label={collapsed ? (leaving ? 'Logging out…' : 'Account') : undefined}
         className={cn(
           'bm-focus mx-3 mt-1 mb-3 flex h-10 shrink-0 items-center gap-2.5 rounded-md px-1.5 text-left transition-colors hover:bg-accent data-[state=open]:bg-accent',
           collapsed && 'w-9 justify-center px-0',
         )}
       >
-        <Avatar name={name === 'You' ? email || name : name} image={stored.image_url} />
-        {collapsed ? null : (
+        {leaving ? (
+          <Spinner label={collapsed ? undefined : 'Logging out…'} />
+        ) : (
+          <Avatar name={name === 'You' ? email || name : name} image={stored.image_url} />
+        )}
+        {collapsed || leaving ? null : (
           <span className="min-w-0 flex-1 truncate font-medium">
             {name === 'You' ? null : <span className="sr-only">Account: </span>}
             {name === 'You' ? 'Account' : name}
@@ -107,7 +111,7 @@ export function AccountMenu({ collapsed }: { collapsed: boolean }) {
           </div>
         ) : null}
         <MenuSeparator />
-        <MenuItem onSelect={() => void logOut()}>
+        <MenuItem disabled={leaving} onSelect={() => void logOut()}>
           <LogOut /> Log out
         </MenuItem>
       </MenuContent>
