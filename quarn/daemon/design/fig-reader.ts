@@ -46,6 +46,8 @@ const MOST_BYTES = 512 * 1024 * 1024;
 const MOST_VALUES = 400_000_000;
 /** How long the process does nothing else: a large file has hundreds of thousands of layers. */
 const SLICE_MS = 10;
+/** How much is unpacked at once, for the same reason. */
+const PIECE = 64 * 1024;
 
 export async function readFigFile(bytes: Uint8Array): Promise<FigDocument> {
   const isZip = bytes[0] === 0x50 && bytes[1] === 0x4b;
@@ -93,7 +95,10 @@ async function inflate(chunk: Uint8Array): Promise<Uint8Array> {
     if (size > MOST_BYTES) throw new Error('it is too large');
     parts.push(part);
   });
-  stream.push(chunk, true);
+  for (let at = 0; at < chunk.length; at += PIECE) {
+    stream.push(chunk.subarray(at, at + PIECE), at + PIECE >= chunk.length);
+    await nextTurn();
+  }
   return Buffer.concat(parts, size);
 }
 
@@ -143,7 +148,8 @@ class Reader {
     if (!root) throw new Error('it is built in a way that is not known');
     const record: Record<string, unknown> = {};
     for (const field of this.fieldsOf(root)) {
-      if (field.isList && field.isWanted) record[field.name] = await this.longList(field.type);
+      const isOfRecords = field.isList && field.type >= 0;
+      if (isOfRecords && field.isWanted) record[field.name] = await this.longList(field.type);
       else this.field(field, record);
     }
     return record;
