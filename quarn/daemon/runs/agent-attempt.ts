@@ -20,7 +20,7 @@ import { agentEnvironment, baseEnvironment } from './agent-spawn';
 import { AttemptOutput } from './attempt-output';
 import { CEILING_MS, giveUpMessage, IDLE_LIMIT_MS, patienceWith, watchAttempt } from './attempt-watchdog';
 import { type AttemptRecord, EventPump } from './event-pump';
-import { chargedTask, type LiveTurn, tellEnd } from './live-turn';
+import { chargedTask, type LiveTurn } from './live-turn';
 import { startManaged } from './managed-turn';
 import { tellTrouble } from './provider-trouble';
 import { diagnose, errorCardBlock, formatRunErrorMessage } from './run-errors.pure';
@@ -159,7 +159,6 @@ async function follow(
     else if (why !== 'done') {
       control.timedOut = why;
       gaveUp = giveUpMessage(why, limits);
-      void tellEnd(turn, gaveUp);
     }
     void endAgent(control);
   });
@@ -193,7 +192,7 @@ async function follow(
     const report = `Could not run ${adapter.binary}: ${startError.message}. Is its CLI installed and on PATH?`;
     return { ...result, error: diagnose(agentId, startError.message), report };
   }
-  if (gaveUp) return { ...result, error: { code: 'timed_out', summary: gaveUp } };
+  if (gaveUp) return { ...result, error: { code: 'timed_out', summary: gaveUp }, report: gaveUp };
   if (control.creditStopped) {
     return { ...result, error: { code: 'not_entitled', summary: 'The credits are used up.' } };
   }

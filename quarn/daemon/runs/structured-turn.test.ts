@@ -390,8 +390,10 @@ describe('ends with everything it started', () => {
     expect(record.texts().at(-1)).toMatch(/stopped before it had finished \(ended by SIGKILL\)/);
   });
 
-  it('when its time is up', async () => {
-    const { record, turn } = start({ ceilingMs: 1_500 });
+  it('when its time is up, also in the middle of a sentence', async () => {
+    const said = { type: 'assistant', message: { content: [{ type: 'text', text: 'Half of' }] } };
+    agents.script('cursor-agent', [said, run('sleep 300 & sleep 300')]);
+    const { record, turn } = start({ agentType: 'cursor', ceilingMs: 1_500 });
     expect(await turn).toMatchObject({ outcome: 'failed' });
     expect(processesOf(home)).toEqual([]);
     expect(record.texts().at(-1)).toMatch(/^This step ran for \d+ minutes without finishing/);
