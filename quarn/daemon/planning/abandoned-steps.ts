@@ -56,8 +56,10 @@ export async function isInOtherHands(upstream: UpstreamLike, taskId: string): Pr
 export async function freeAbandoned(upstream: UpstreamLike, taskId: string): Promise<void> {
   const task = await getTask(upstream, taskId);
   const working = task?.subtasks.filter(({ status }) => status === 'working') ?? [];
-  const abandoned = await findAbandoned(upstream, taskId, working, 0);
+  const found = await findAbandoned(upstream, taskId, working, 0);
+  // The owner may have started it again meanwhile.
+  const abandoned = [...found].filter((id) => !isOnTheWay(id) && !defaultIsStepRunning(id));
   for (const id of abandoned) await moveTask(upstream, id, 'todo');
-  const isStill = abandoned.size > 0 && abandoned.size === working.length;
+  const isStill = abandoned.length > 0 && abandoned.length === working.length;
   if (isStill && task?.status === 'working') await moveTask(upstream, taskId, 'todo');
 }
