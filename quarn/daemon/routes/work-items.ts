@@ -24,6 +24,7 @@ import {
   updateWorkItem,
 } from '@/quarn/daemon/memory/work-items-store';
 import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
+import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
@@ -96,7 +97,8 @@ async function change(call: Call<'PATCH /projects/:projectId/work-items/:cardId'
 async function remove(call: Call<'DELETE /projects/:projectId/work-items/:cardId'>): Promise<void> {
   const { response, daemon, upstream, run } = call;
   const card = await find(call);
-  const talks = (await talksAbout(upstream, card)).filter(({ id }) => id !== run?.id);
+  const own = run && getActiveRun(run.id)?.conversationId;
+  const talks = (await talksAbout(upstream, card)).filter(({ id }) => id !== own);
   await deleteWorkItem(daemon, card.id);
   void stopRuns(daemon.outbox, ({ conversationId }) => talks.some(({ id }) => id === conversationId));
   sendData(response, { deleted: true, id: card.id });
