@@ -108,7 +108,7 @@ test('a due workflow is started for its owner, and not again while it waits for 
   );
   const register = (cron: string) => scheduler.registerTrigger('a', 'of-a', 'Report', '', cron);
   register('* * * * * *');
-  await vi.waitFor(() => expect(start).toHaveBeenCalled(), 5_000);
+  await vi.waitFor(() => expect(start).toHaveBeenCalled());
   expect(start.mock.calls).toEqual([[{ workflowId: 'of-a', workflowName: 'Report', triggerId: 'a' }]]);
   expect(scheduler.getStatus()).toMatchObject([{ lastRunStatus: 'success', enabled: true }]);
   expect(tellPages.mock.lastCall?.[0]).toMatchObject({ triggerId: 'a', workflowId: 'of-a' });

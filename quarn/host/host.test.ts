@@ -138,7 +138,7 @@ test('a window that asked for the command center before the daemon was there get
     projectId: 'p1',
     error: expect.objectContaining({ status: 401 }),
   });
-  await vi.waitFor(() => expect(sendTo).toHaveBeenCalledWith(7, 'quarn:console:feed', refused), 5_000);
+  await vi.waitFor(() => expect(sendTo).toHaveBeenCalledWith(7, 'quarn:console:feed', refused));
   ask('quarn:setActiveProject', {});
 });
 

@@ -46,7 +46,7 @@ test('an app starts with its code, and takes what a computer built on it', async
   expect(await computer('GET /quarn/conversations?scope=app')).toHaveLength(2);
 
   const read = () => computer(`GET /quarn/projects/${project}/source?webAppId=${app.id}`);
-  const source = await vi.waitFor(read, 5000);
+  const source = await vi.waitFor(read);
   expect(source).toMatchObject({ branch: 'dev', gitDeltaVersion: 1 });
 
   const work = join(folder, 'work');

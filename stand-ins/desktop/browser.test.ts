@@ -71,5 +71,5 @@ esac`,
   );
   chmodSync(program, 0o700);
   void start(program).browser.openAppWindow();
-  await vi.waitFor(() => expect(existsSync(seen) && readFileSync(seen, 'utf8')).toBe('taken\n'), 30_000);
+  await vi.waitFor(() => expect(existsSync(seen) && readFileSync(seen, 'utf8')).toBe('taken\n'));
 });

@@ -86,7 +86,7 @@ test('an app runs once, with its own settings, until it is stopped for good', as
   // Nobody asked for the next start, but whoever looks at the app wants to know why it is off.
   writeFileSync(join(cwd, 'package.json'), '{"scripts": {"dev": "node -e \\"throw Error(7)\\" --"}}');
   noteChangedCode(cwd);
-  await vi.waitFor(() => expect(lastEnd(webAppId)?.said).toContain('Error: 7'), 20_000);
+  await vi.waitFor(() => expect(lastEnd(webAppId)?.said).toContain('Error: 7'));
 
   await stopDevServer(webAppId);
   expect(await urlLive(`http://localhost:${port}`)).toBe(false);
@@ -188,7 +188,7 @@ test('an app runs as it was changed while it started, and lives on while its ser
   const waits = `node -e "setInterval(() => fs.existsSync('server.js') && process.exit(), 50)" --`;
   const cwd = appFolder({ 'package.json': dev(waits) });
   const starting = startDevServer({ webAppId: 'anew', kind: 'web', cwd });
-  await vi.waitFor(() => expect(devServerOutput('anew')).toContain('setInterval'), 30_000);
+  await vi.waitFor(() => expect(devServerOutput('anew')).toContain('setInterval'));
   writeFileSync(join(cwd, 'package.json'), dev('node server.js'));
   writeFileSync(join(cwd, 'server.js'), restarts);
   expect(await starting).toMatchObject({ ok: true });
@@ -205,7 +205,7 @@ test('a start that is given up leaves nothing behind', async () => {
   const dev = `node -e "console.log('building'); setTimeout(() => {}, 1e6)" --`;
   const cwd = appFolder({ 'package.json': { scripts: { dev } } });
   const starting = startDevServer({ webAppId: 'slow', kind: 'web', cwd });
-  await vi.waitFor(() => expect(devServerOutput('slow')).toMatch(/^building/m), 30_000);
+  await vi.waitFor(() => expect(devServerOutput('slow')).toMatch(/^building/m));
   await stopDevServer('slow');
   expect(await starting).toMatchObject({ ok: false, error: expect.stringContaining('was stopped') });
   expect([listDevServers(), await listRecords()]).toEqual([[], []]);

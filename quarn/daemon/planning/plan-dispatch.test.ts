@@ -18,7 +18,7 @@ vi.mock('node:timers/promises', () => ({
 type Row = Record<string, unknown> & { id: string; status: string };
 
 // The first load takes long on a busy machine.
-beforeAll(() => import('./project-task-runner'), 120_000);
+beforeAll(() => import('./project-task-runner'));
 
 let home: string;
 let planner: typeof import('./project-task-runner');
@@ -554,7 +554,7 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
   vi.spyOn(plan.daemon.upstream, 'call').mockImplementation(async (request) => {
     if (/^\/project-tasks\/[tx]$/.test(request.path)) {
       asked.add(request.path);
-      await vi.waitUntil(() => asked.size === 2, 10_000);
+      await vi.waitUntil(() => asked.size === 2);
     }
     return call(request);
   });

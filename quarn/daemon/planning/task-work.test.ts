@@ -40,7 +40,7 @@ test('a task tells who plans it, what its manager asks then, and that nobody doe
   expect((await read(task.id)).work.workers).toEqual([planner]);
   const { detailVersion } = await read(task.id);
   agents.goOn();
-  await vi.waitFor(async () => expect((await read(task.id)).work.workers).toEqual([]), 20_000);
+  await vi.waitFor(async () => expect((await read(task.id)).work.workers).toEqual([]));
   const asks = { workers: [], questions: [null], brokenOff: false };
   expect((await read(task.id)).work).toEqual(asks);
   expect(await listed(task.id)).toEqual(asks);
@@ -49,7 +49,7 @@ test('a task tells who plans it, what its manager asks then, and that nobody doe
   expect(body.data).toEqual({ unchanged: true, work: asks });
 
   await ask(task, 'Plan it again');
-  await vi.waitFor(async () => expect((await read(task.id)).work.brokenOff).toBe(true), 20_000);
+  await vi.waitFor(async () => expect((await read(task.id)).work.brokenOff).toBe(true));
   expect(await listed(task.id)).toEqual({ workers: [], questions: [], brokenOff: true });
 });
 
@@ -74,7 +74,7 @@ test('what a step asks is open until it is answered, and whoever files a plan fr
   const more = `brimlet task subtask add "Add a page" --task ${task.key} --role web --detail "One page"`;
   agents.turn('claude', [run(more), pause(), say('Added.')], { when: 'Add a page' });
   await daemon.page.post(`/v1/project-channels/${channel.id}/turn`, { messageId: message.id });
-  await vi.waitFor(async () => expect((await read(task.id)).subtasks).toHaveLength(2), 20_000);
+  await vi.waitFor(async () => expect((await read(task.id)).subtasks).toHaveLength(2));
   expect((await read(task.id)).work.workers).toMatchObject([{ stepId: null, here: true }]);
 });
 

@@ -83,7 +83,7 @@ test('an agent gives the app new parts, which its owner then sees', async () => 
   const { id } = (await daemon.post('/v1/conversations', { projectId: account.project })).body.data;
   const message = { prompt: 'Go on', projectId: account.project, cwd: folder, autonomy: 'auto' };
   await daemon.page.post(`/v1/conversations/${id}/turn`, message);
-  await vi.waitFor(() => expect(existsSync(join(folder, 'agent/memory.ts'))).toBe(true), 30_000);
+  await vi.waitFor(() => expect(existsSync(join(folder, 'agent/memory.ts'))).toBe(true));
 
   expect(read('agent/channels/telegram.ts')).toBe('// channels add telegram\n');
   expect(read('agent/schedules/billing-sweep.ts')).toBe(

@@ -22,7 +22,7 @@ beforeAll(() => {
   agent = daemon.as({ runId: 'run' });
 });
 // The first database in a new checkout is set up from nothing, which is much work for a small computer.
-beforeAll(async () => void (await daemon.get(`${project}/db/tables`)), 120_000);
+beforeAll(async () => void (await daemon.get(`${project}/db/tables`)));
 
 type Verb = 'get' | 'post' | 'patch' | 'remove';
 const send = (asked: string, body?: unknown, caller: DaemonClient = daemon) => {

@@ -41,10 +41,8 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
 
   // Seen from anywhere, while it waits.
   const steps = async () => (await account.page(`GET /conversations/${id}/steps`)).data;
-  await vi.waitFor(
-    async () =>
-      expect((await steps()).at(-1)).toMatchObject({ title: 'Which colour?', status: 'in_progress' }),
-    10_000,
+  await vi.waitFor(async () =>
+    expect((await steps()).at(-1)).toMatchObject({ title: 'Which colour?', status: 'in_progress' }),
   );
   expect((await daemon.get(`/v1/conversations/${id}/turn`)).body.data).toEqual({
     active: true,
@@ -56,9 +54,8 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
   expect((await daemon.page.post(`/v1/asks/${asks[0].id}/respond`, { response: 'blue' })).body.data).toEqual({
     answered: true,
   });
-  await vi.waitFor(
-    async () => expect((await daemon.get(`/v1/conversations/${id}/turn`)).body.data.active).toBe(false),
-    20_000,
+  await vi.waitFor(async () =>
+    expect((await daemon.get(`/v1/conversations/${id}/turn`)).body.data.active).toBe(false),
   );
 
   // From a page that was left before it heard that the message is on its way.
@@ -84,7 +81,7 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
 });
 
 const untilIdle = (path: string) =>
-  vi.waitFor(async () => expect((await daemon.get(path)).body.data.active).toBe(false), 60_000);
+  vi.waitFor(async () => expect((await daemon.get(path)).body.data.active).toBe(false));
 /** The turns of Claude Code so far, each with its session. */
 const turns = () =>
   agents
@@ -311,7 +308,7 @@ test('what is asked in one thread is done one after another, and what is stopped
   expect((await daemon.post(`/v1/tasks/${stopped}/run/stop`)).body.data).toEqual({ stopped: true });
   agents.goOn();
   const untilIs = (state: string, id: string) =>
-    vi.waitFor(async () => expect(await stateOf(id)).toBe(state), 60_000);
+    vi.waitFor(async () => expect(await stateOf(id)).toBe(state));
   await untilIs('cancelled', stopped);
   for (const id of [first, second, third]) await untilIs('completed', id);
   expect(readFileSync(log, 'utf8')).toBe('begins\nends\n'.repeat(3));

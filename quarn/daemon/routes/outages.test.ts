@@ -69,8 +69,8 @@ test('what an agent says and does stands in its talk once, whole and in order, w
     cloud.faults.remove(id);
   }
   for (const path of turns)
-    await vi.waitFor(async () => expect((await daemon.get(path)).body.data.active).toBe(false), 60_000);
-  await vi.waitFor(() => expect(readdirSync(waiting)).toEqual([]), 60_000);
+    await vi.waitFor(async () => expect((await daemon.get(path)).body.data.active).toBe(false));
+  await vi.waitFor(() => expect(readdirSync(waiting)).toEqual([]));
 
   const words = numbers.map((n) => `Word ${n}`);
   const files = numbers.map((n) => `${n}.md`);
@@ -118,8 +118,8 @@ test('a plan is worked through once, step by step, whatever the cloud does', asy
     cloud.faults.remove(id);
   }
   const read = () => computer(`GET /quarn/project-tasks/${plan.id}`);
-  await vi.waitFor(async () => expect((await read()).status).toBe('ready'), 90_000);
-  await vi.waitFor(() => expect(readdirSync(waiting)).toEqual([]), 60_000);
+  await vi.waitFor(async () => expect((await read()).status).toBe('ready'));
+  await vi.waitFor(() => expect(readdirSync(waiting)).toEqual([]));
   expect((await read()).subtasks).toMatchObject([
     { status: 'ready', result_summary: 'Bake: done.' },
     { status: 'ready', result_summary: 'Sell: done.' },
@@ -145,7 +145,7 @@ test('what was spoken is written down once, also when the cloud loses its answer
     await send('POST', `/${talk.id}/messages`, { role: 'user', content });
   }
   await send('PATCH', `/${talk.id}`, { status: 'ended' });
-  await vi.waitFor(() => expect(readdirSync(waiting)).toEqual([]), 30_000);
+  await vi.waitFor(() => expect(readdirSync(waiting)).toEqual([]));
   const [kept, ...others] = await account.page(`GET /v1/voice-conversations?project_id=${projectId}`);
   expect(others).toEqual([]);
   expect(kept.status).toBe('ended');
@@ -158,7 +158,7 @@ test.each(['still away', 'back'])(
     const { id: away } = cloud.faults.add({ path: '*/voice-conversations*', drop: true });
     const talk = { project_id: projectId, voice_agent_id: 'a1', metadata: {} };
     await daemon.daemon.requestSelf({ path: '/v1/voice-talks', method: 'POST', body: talk });
-    const isTaken = () => vi.waitFor(() => expect(readdirSync(waiting)).toEqual([]), 30_000);
+    const isTaken = () => vi.waitFor(() => expect(readdirSync(waiting)).toEqual([]));
     if (cloudIs === 'back') {
       cloud.faults.remove(away);
       await isTaken();

@@ -133,7 +133,7 @@ test('an agent works on a card and writes down what it learned', async () => {
     autonomy: 'auto',
     cwd: folder,
   });
-  await vi.waitFor(() => expect(listActiveRuns()).toEqual([]), 20_000);
+  await vi.waitFor(() => expect(listActiveRuns()).toEqual([]));
 
   const talk = await account.computer(`GET /quarn/conversations/${conversationId}`);
   expect(talk.metadata.workItemId).toBe(card.id);
@@ -158,10 +158,10 @@ test('an agent works on a card and writes down what it learned', async () => {
   const [first, second] = (await Promise.all([handOver(), handOver()])).sort((a, b) => a.status - b.status);
   expect([first!.status, second!.status]).toEqual([202, 409]);
   expect(second!.body.error.message).toMatch(/working on this card already/);
-  await vi.waitFor(() => expect(agents.calls('claude').at(-1)).not.toEqual(before), 20_000);
+  await vi.waitFor(() => expect(agents.calls('claude').at(-1)).not.toEqual(before));
   const { args, prompt } = agents.calls('claude').at(-1)!;
   expect([args.includes('--resume'), prompt]).toEqual([true, expect.stringContaining('do nothing twice')]);
   // A card that is gone has no place from which its agent could be stopped.
   await daemon.remove(at);
-  await vi.waitFor(() => expect(listActiveRuns()).toEqual([]), 20_000);
+  await vi.waitFor(() => expect(listActiveRuns()).toEqual([]));
 });

@@ -40,7 +40,7 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
     const answer = await daemon.page.post(at, { messageId: message.id, mentions });
     expect(answer.body.data).toEqual({ started: true, supported: true });
     expect((await daemon.get(at)).body.data).toEqual({ active: true, activeSubtaskIds: [] });
-    await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false), 20_000);
+    await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false));
     return { message, ms: Date.now() - started };
   };
 
@@ -92,7 +92,7 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
   );
   agents.turn('claude', [say('I bought a cake. It works.')], { when: 'Try the page' });
   await send('Yes, go on');
-  await vi.waitFor(async () => expect((await task('MFP-1')).status).toBe('ready'), 30_000);
+  await vi.waitFor(async () => expect((await task('MFP-1')).status).toBe('ready'));
 
   const detail = await task('MFP-1');
   expect(detail.subtasks).toMatchObject([
@@ -161,7 +161,7 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
   expect(settled.map(({ body }) => body.error?.code)).toEqual(['owner_only', 'owner_only']);
   const working = async () =>
     (await daemon.get(`/v1/conversations/${parent.conversation_id}/turn`)).body.data.activeSubtaskIds;
-  await vi.waitFor(async () => expect(await working()).toHaveLength(2), 20_000);
+  await vi.waitFor(async () => expect(await working()).toHaveLength(2));
   // An app that had no folder on this computer has one by now.
   const [own] = (await daemon.get(`/v1/app-folders?project=${projectId}&webAppId=${app.id}`)).body.data;
   const folders = () =>
@@ -169,10 +169,10 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
       .slice(-2)
       .map((turn) => turn.cwd)
       .sort();
-  await vi.waitFor(() => expect(folders()).toEqual([cwd, own.local_path]), 20_000);
+  await vi.waitFor(() => expect(folders()).toEqual([cwd, own.local_path]));
 
   expect((await daemon.post(`/v1/project-tasks/${first.key}/stop`)).body.data).toEqual({ stopped: true });
-  await vi.waitFor(async () => expect(await working()).toEqual([second.id]), 15_000);
+  await vi.waitFor(async () => expect(await working()).toEqual([second.id]));
   expect((await daemon.get(`${at}/stopped-steps`)).body.data).toEqual({ ids: [first.id] });
   expect((await dispatch()).held).toMatchObject([{ id: first.id, kind: 'stopped' }]);
 
@@ -181,15 +181,15 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
     started: null,
   });
   expect((await dispatch()).started).toEqual([first.id]);
-  await vi.waitFor(async () => expect(await working()).toHaveLength(2), 20_000);
+  await vi.waitFor(async () => expect(await working()).toHaveLength(2));
   // A window that still shows it as stopped asks for it once more.
   await daemon.post(`/v1/project-tasks/${first.id}/retry`);
   expect((await task(first.id)).status).toBe('working');
 
   // A stop of the whole conversation holds its steps, too.
   await daemon.post(`/v1/conversations/${parent.conversation_id}/turn/stop`);
-  await vi.waitFor(async () => expect(await working()).toEqual([]), 15_000);
-  await vi.waitFor(async () => expect((await task(parent.id)).status).toBe('todo'), 15_000);
+  await vi.waitFor(async () => expect(await working()).toEqual([]));
+  await vi.waitFor(async () => expect((await task(parent.id)).status).toBe('todo'));
   expect((await dispatch()).started).toEqual([]);
 
   // The owner's word to the manager starts it, too, once that names the step itself.
@@ -198,9 +198,9 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
   const prompt = 'Please start it again';
   const said = { prompt, projectId, projectTaskId: parent.id, cwd };
   await daemon.page.post(`/v1/conversations/${parent.conversation_id}/turn`, said);
-  await vi.waitFor(async () => expect(await working()).toEqual([first.id]), 20_000);
+  await vi.waitFor(async () => expect(await working()).toEqual([first.id]));
   expect((await daemon.post(`${at}/move`, { status: 'accepted' })).body.data.status).toBe('accepted');
-  await vi.waitFor(async () => expect(await working()).toEqual([]), 15_000);
+  await vi.waitFor(async () => expect(await working()).toEqual([]));
   const { subtasks } = await task(parent.id);
   expect(subtasks.map(({ status }: { status: string }) => status)).toEqual(['todo', 'todo']);
 });
@@ -214,7 +214,7 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
   await daemon.post(`/v1/project-tasks/${parent.id}/approval`, { decision: 'approved' });
   const before = turns().length;
   const untilIs = (status: string) =>
-    vi.waitFor(async () => expect((await task(parent.id)).status).toBe(status), 15_000);
+    vi.waitFor(async () => expect((await task(parent.id)).status).toBe(status));
   const move = (id: string, status: string) => daemon.page.post(`/v1/project-tasks/${id}/move`, { status });
 
   await move(first.id, 'ready');
@@ -260,10 +260,10 @@ test('a small plan starts as soon as it is filed where its owner wants that, who
     const options = { projectId, cwd, projectTaskId: filed.id, autonomy: 'plan', planStarts: 'smart' };
     const at = `/v1/conversations/${filed.conversation_id}/turn`;
     await daemon.page.post(at, { prompt: `Plan ${title}`, ...options });
-    await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false), 40_000);
+    await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false));
     return filed.id;
   };
   const [small, large] = [await plan('tea', 1), await plan('dinner', 3)];
-  await vi.waitFor(async () => expect((await task(small)).status).toBe('ready'), 40_000);
+  await vi.waitFor(async () => expect((await task(small)).status).toBe('ready'));
   expect(await task(large)).toMatchObject({ approval_state: 'awaiting', subtaskTotal: 3, subtaskDone: 0 });
 });

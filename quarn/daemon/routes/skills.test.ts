@@ -181,7 +181,7 @@ test('the packs of a new project are fetched once, and say what failed', async (
   const [first, second] = await Promise.all([start(), start()]);
   expect([first.status, second.startedAt]).toEqual(['running', first.startedAt]);
   const end = async () => {
-    await vi.waitUntil(async () => (await ask(`/pack?projectDir=${fresh}`)).data.endedAt, 20_000);
+    await vi.waitUntil(async () => (await ask(`/pack?projectDir=${fresh}`)).data.endedAt);
     return (await ask(`/pack?projectDir=${fresh}`)).data;
   };
   const { status, skills } = await end();

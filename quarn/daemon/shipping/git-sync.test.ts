@@ -62,7 +62,7 @@ async function newApp(): Promise<string> {
   const wanted = { projectId: account.project, type: 'web', name: 'Shop' };
   const { id } = await account.computer('POST /quarn/apps', wanted);
   const source = `GET /quarn/projects/${account.project}/source?webAppId=${id}`;
-  await vi.waitFor(() => account.computer(source), 30_000);
+  await vi.waitFor(() => account.computer(source));
   return id;
 }
 
