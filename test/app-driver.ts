@@ -149,10 +149,9 @@ export class App {
   }
 
   async #connect(): Promise<void> {
-    const until = Date.now() + 60_000;
+    const until = Date.now() + PATIENCE_MS;
     while (!(await this.desktop.windows()).some(({ visible }) => visible)) {
-      if (Date.now() > until)
-        throw new Error(`The app showed no window in a minute. It printed:\n${this.#log}`);
+      if (Date.now() > until) throw new Error(`The app showed no window. It printed:\n${this.#log}`);
       await sleep(25);
     }
     this.#browser = await chromium.connectOverCDP(await this.desktop.debugger());

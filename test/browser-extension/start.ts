@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type BrowserContext, chromium } from 'playwright-core';
 import { listChromiumExecutables } from '@/bridge/capabilities/browser/chromium-browsers';
+import { PATIENCE_MS } from '@/test/patience';
 
 /** A browser as its owner has it: with the extension in it, which looks for the app at the two ports. */
 export async function startOwnersBrowser(
@@ -30,6 +31,7 @@ export async function startOwnersBrowser(
       '--disable-features=DisableLoadExtensionCommandLineSwitch',
     ],
   });
+  context.setDefaultTimeout(PATIENCE_MS);
   return {
     context,
     async end() {
