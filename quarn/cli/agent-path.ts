@@ -17,10 +17,7 @@ let asked: Promise<void> | undefined;
 let asking: Promise<void> | undefined;
 
 /** Waits until the user's login shell has said its PATH; asked once per process. */
-export function ensureLoginShellPath(): Promise<void> {
-  asked ??= askLoginShell();
-  return asked;
-}
+export const ensureLoginShellPath = (): Promise<void> => asked ?? askLoginShell();
 
 /**
  * For a user who has installed something since: its folder may be one that only new terminals know. What was known counts
@@ -31,6 +28,7 @@ export function askLoginShell(): Promise<void> {
     shell = settings ?? shell;
     asking = undefined;
   });
+  asked ??= asking;
   return asking;
 }
 
