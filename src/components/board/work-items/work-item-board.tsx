@@ -30,6 +30,7 @@ import {
   PanelFailed,
   panelFailure,
   Skeleton,
+  useFailure,
 } from '@/src/components/kit';
 import { isLocalBoardMode, resetLocalBoard, setLocalBoardMode } from '@/src/quarn-client/local-board';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -79,7 +80,7 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
   const [moved, setMoved] = useState<ReadonlyMap<string, Pick<WorkItemRow, 'status' | 'updatedAt'>>>(
     new Map(),
   );
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useFailure();
   const [carried, setCarried] = useState<WorkItemRow | null>(null);
   const [open, setOpen] = useState<{ item?: WorkItemRow; status?: WorkItemStatus } | null>(null);
   const sensors = useSensors(
