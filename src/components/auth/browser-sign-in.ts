@@ -1,4 +1,5 @@
 import type { DesktopAuthTokens } from '@/common/channels/shell';
+import { readTime } from '@/common/text/relative-time.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
@@ -13,7 +14,7 @@ export async function signInThroughBrowser(signal: AbortSignal): Promise<Desktop
   }
   const { transactionId, verificationUri, expiresAt, intervalSeconds } = await desktop.desktopAuthStart();
   openExternalUrl(verificationUri);
-  const expires = Date.parse(expiresAt);
+  const expires = readTime(expiresAt);
   const leaveIfCancelled = () => {
     if (!signal.aborted) return;
     desktop.desktopAuthCancel(transactionId).catch(() => {});

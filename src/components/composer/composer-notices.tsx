@@ -2,13 +2,14 @@
 
 import { Clock, MessageCircleQuestion, Play, RotateCcw, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { toast } from 'sonner';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
 import { splitMentions, stripMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
 import { parsePointedAt } from '@/common/mentions/selection-context.pure';
 import type { ProjectTask } from '@/common/records/project-task';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, ErrorNote, IconButton, useBusy, useTry } from '@/src/components/kit';
+import { Button, ErrorNote, IconButton, useBusy, useIsHere, useTry } from '@/src/components/kit';
 import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
 import { isPosted, sendAgain, takeBackMessage, type WaitingMessage } from './message-queue';
 import type { ComposedMessage } from './send-target.pure';
@@ -92,7 +93,13 @@ export interface ContinueProps {
   withoutAgent?: Pick<ProjectTask, 'title' | 'plannedRunner'>;
   onContinue: () => Promise<DispatchOutcome>;
   /** Starts a step that the owner stopped. */
-  onRestart: (stepId: string) => Promise<unknown>;
+  onRestart: (stepId: string) => Promise<DispatchOutcome>;
+}
+
+/** Why nothing started, for whoever doesn't see it below. */
+export function tellOutcome(outcome: DispatchOutcome): void {
+  if (outcome.kind === 'error') toast.error(`Couldn't start — ${outcome.message}`);
+  else if (outcome.kind === 'held') toast(describeHeld(outcome.held));
 }
 
 /** Starts what a plan has ready, and says why nothing started. */
@@ -110,10 +117,12 @@ export function ContinueWork({
   useEffect(() => {
     if (isWorking) setOutcome(null);
   }, [isWorking]);
-  const [busy, attempt] = useBusy(async (start: () => Promise<unknown>) => {
+  const isHere = useIsHere();
+  const [busy, attempt] = useBusy(async (start: () => Promise<DispatchOutcome>) => {
     setOutcome(null);
-    const result = (await start()) as DispatchOutcome | undefined;
-    setOutcome(result?.kind ? result : null);
+    const result = await start();
+    setOutcome(result);
+    if (!isHere()) tellOutcome(result);
   });
   const isStarting = starting || busy;
   const held = outcome?.kind === 'held' ? outcome.held : null;

@@ -243,7 +243,7 @@ function PromptForm<F extends PromptFile>({
       // Whoever refused the message has said why; it stays for another try.
       store.putBack({ ...taken, text });
       if (isHere()) return;
-      const description = `${messageOf(failure)} What you wrote is back in its field.`.trim();
+      const description = `What you wrote is back in its field. ${messageOf(failure)}`.trim();
       toast.error('Your message wasn’t sent', { description });
     }
   };

@@ -2,6 +2,7 @@
 
 import { Check, Clock, ExternalLink, Plug, RefreshCw, Zap } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import { isConnected } from '@/common/connections/toolkits.pure';
 import { to } from '@/common/daemon/routes';
 import {
@@ -20,6 +21,7 @@ import {
   Skeleton,
   Spinner,
   useBusyWith,
+  useIsHere,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AccountCard, CARD_GRID } from './account-card';
@@ -50,6 +52,11 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
   /** The slug of the toolkit that is being connected. */
   const [busy, during] = useBusyWith();
   const [notice, setNotice] = useState<Notice | null>(null);
+  const isHere = useIsHere();
+  const refuse = (text: string) => {
+    if (isHere()) setNotice({ tone: 'error', text });
+    else toast.error(text);
+  };
   const [pending, setPending] = useState<{ connectionId: string; oauthUrl: string } | null>(null);
   /** The sign-in begun last: how an earlier one ends is seen on its card. */
   const last = useRef<string | null>(null);
@@ -68,13 +75,14 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
     const path = to('/projects/:projectId/integrations/connect', { projectId });
     const reply = await during(slug, call({ path, method: 'POST', body, reads: StartedConnection }));
     if (!reply.ok) {
-      return setNotice({ tone: 'error', text: reply.error.message || `Could not connect ${name}.` });
+      return refuse(reply.error.message || `Could not connect ${name}.`);
     }
     reload();
     const { id: connectionId, redirectUrl: oauthUrl } = reply.data;
     if (!oauthUrl) {
-      const text = `Could not start the ${name} sign-in — no link came back from the provider. Try again, and if it keeps happening the app may not be set up on this Brimlet yet.`;
-      return setNotice({ tone: 'error', text });
+      return refuse(
+        `Could not start the ${name} sign-in — no link came back from the provider. Try again, and if it keeps happening the app may not be set up on this Brimlet yet.`,
+      );
     }
     openExternalUrl(oauthUrl);
     last.current = connectionId;
@@ -90,8 +98,7 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
     if (last.current !== connectionId) return;
     setPending(null);
     if (end === 'connected') setNotice({ tone: 'success', text: `${name} is connected.` });
-    else if (end === 'refused')
-      setNotice({ tone: 'error', text: `${name} wasn’t connected: the sign-in was refused or broken off.` });
+    else if (end === 'refused') refuse(`${name} wasn’t connected: the sign-in was refused or broken off.`);
     else setNotice(null);
   };
   const remove = async ({ id, ...connection }: Connection) => {

@@ -1,7 +1,7 @@
 'use client';
 
 import { CircleQuestionMark } from 'lucide-react';
-import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import { toAgentAsk } from '@/common/cards/ai-request';
 import type { ConsoleAsk } from '@/common/daemon/console';
@@ -11,7 +11,7 @@ import { questionFromAsk } from '@/src/components/conversation/questions/ask-que
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
 import { AskCreateAppCard } from '@/src/components/conversation/thread/ask-create-app-card';
 import { useCreateAskedApp } from '@/src/components/conversation/use-create-app';
-import { Button, cn, ErrorNote, Input, useBusy } from '@/src/components/kit';
+import { Button, cn, ErrorNote, Input, useBusy, useFailure } from '@/src/components/kit';
 
 interface AskAnswerCardProps {
   projectId: string;
@@ -46,7 +46,7 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
   const card = useRef<HTMLElement>(null);
   // The floating window goes away with every look into another application.
   const [text, setText] = useEntered(`answer ${ask.id}`, '');
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
   const { choices } = questionFromAsk(toAgentAsk(ask)!);
   useEffect(() => {
     if (takesFocus) card.current?.querySelector<HTMLElement>('input, button')?.focus();

@@ -7,7 +7,7 @@ import { stripMentions } from '@/common/mentions/mention-tokens.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { type CreateAppStep, CreateAppSteps } from '@/src/components/apps/create-app-steps';
 import { useRecentWork } from '@/src/components/common/recent-work';
-import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Spinner, useIsHere } from '@/src/components/kit';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { returnRequest, takeRequest } from './returned-request';
 import { draftAutomation, type MadeApp, startSoftware } from './start-request';
@@ -42,7 +42,7 @@ function Request({ intent }: { intent: WorkIntent }) {
   const { reloadApps } = useRecentWork();
   const [step, setStep] = useState<CreateAppStep>('infra');
   const made = useRef<MadeApp>({});
-  const left = useRef(false);
+  const isHere = useIsHere();
   const { destination, prompt, createApp } = intent;
 
   const start = useCallback(async () => {
@@ -59,7 +59,7 @@ function Request({ intent }: { intent: WorkIntent }) {
             if (next === 'code') reloadApps();
           })
         : draftAutomation(intent));
-      if (!left.current) return router.replace(href);
+      if (isHere()) return router.replace(href);
       toast.success('Your request has started.', {
         action: { label: 'Open', onClick: () => router.push(href) },
       });
@@ -67,18 +67,14 @@ function Request({ intent }: { intent: WorkIntent }) {
       const reason = messageOf(failure) || 'Your request couldn’t be started. Try again.';
       giveBack();
       setError(reason);
-      if (left.current) toast.error(reason, { description: 'What you wrote is back on the home screen.' });
+      if (!isHere()) toast.error(reason, { description: 'What you wrote is back on the home screen.' });
     } finally {
       window.removeEventListener('pagehide', giveBack);
     }
-  }, [destination, intent, place, reloadApps, router]);
+  }, [destination, intent, isHere, place, reloadApps, router]);
 
   useEffect(() => {
-    left.current = false;
     if (!wasWorkIntentHandled(intent)) void start();
-    return () => {
-      left.current = true;
-    };
   }, [intent, start]);
 
   const retry = () => {

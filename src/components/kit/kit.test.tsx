@@ -2,7 +2,7 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { icons } from 'lucide-react';
-import { type ReactElement, useState } from 'react';
+import { Activity, type ReactElement, useState } from 'react';
 import { toast } from 'sonner';
 import { afterEach, expect, test, vi } from 'vitest';
 import { APP_TYPE_META } from '@/common/apps/app-kinds';
@@ -342,18 +342,28 @@ test('what is tried can be pressed again when it failed or ended, and not while 
   expect(button.disabled).toBe(true);
 });
 
-test('who leaves before it has failed hears why it did', async () => {
+test('who leaves before it has failed hears why it did, and reads it when they are back', async () => {
   const told = vi.spyOn(toast, 'error');
   let fail = () => {};
   const work = () =>
     new Promise<null>((_, reject) => {
       fail = () => reject(new Error('No network.'));
     });
-  const { unmount } = render(<Create work={work} />);
+  const view = (mode: 'visible' | 'hidden') => (
+    <Activity mode={mode}>
+      <Create work={work} />
+    </Activity>
+  );
+  const { rerender, unmount } = render(view('visible'));
   await userEvent.click(screen.getByRole('button'));
-  unmount();
+  rerender(view('hidden'));
   fail();
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith('No network.'));
+  rerender(view('visible'));
+  await userEvent.click(await screen.findByRole('button', { name: 'No network.' }));
+  unmount();
+  fail();
+  await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(2));
 });
 
 function Shown({ all }: { all: string[] }) {

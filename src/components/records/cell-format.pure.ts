@@ -19,20 +19,20 @@ const WHEN: Intl.DateTimeFormatOptions = {
   minute: '2-digit',
 };
 
-/** How any value of a record reads in a table. */
-export function formatCellValue(value: unknown, locale?: string): CellText {
+/** How any value of a record reads in a table. `isAsWritten`: nobody knows the zone of a time that names none. */
+export function formatCellValue(value: unknown, locale?: string, isAsWritten = false): CellText {
   if (value === null || value === undefined) return { text: '—', title: '', muted: true };
   if (typeof value === 'boolean') return { text: value ? '✓' : '✗', title: String(value), muted: false };
   const title = textForm(value);
-  return { text: whenText(value, locale) ?? cutText(title, MAX_CELL), title, muted: false };
+  return { text: whenText(value, locale, isAsWritten) ?? cutText(title, MAX_CELL), title, muted: false };
 }
 
-/** A time without a zone is what a clock showed somewhere: here it may never have, on the day on which clocks change. */
-function whenText(value: unknown, locale?: string): string | undefined {
+function whenText(value: unknown, locale: string | undefined, isAsWritten: boolean): string | undefined {
   const found = typeof value === 'string' ? DATE_TIME.exec(value) : null;
   const time = found ? readTime(found[0]) : Number.NaN;
   if (Number.isNaN(time)) return undefined;
-  const timeZone = found?.groups?.zone ? undefined : 'UTC';
+  // What a clock showed somewhere, it may never have shown here, on the day on which clocks change.
+  const timeZone = isAsWritten && !found?.groups?.zone ? 'UTC' : undefined;
   return new Date(time).toLocaleString(locale, { ...WHEN, timeZone });
 }
 

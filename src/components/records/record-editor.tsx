@@ -1,7 +1,7 @@
 'use client';
 
-import { useRef } from 'react';
 import { useChanges } from '@/src/components/common/use-changes';
+import { useIsHere } from '@/src/components/kit';
 import { textForm } from './cell-format.pure';
 import { EditorDialog } from './editor-dialog';
 import {
@@ -35,8 +35,7 @@ export function BusinessRecordEditor({
   const shown = shownFields(fields, existing);
   const { shown: values, set } = useChanges(initialValues(shown, existing));
   const { busy, problem, write } = useWrite();
-  /** Closed while it was being saved: another dialog may be open by the time that is done. */
-  const left = useRef(false);
+  const isHere = useIsHere();
   const save = async () => {
     const done = await write(
       () => onSubmit(recordBody(shown, values, existing)),
@@ -44,7 +43,8 @@ export function BusinessRecordEditor({
     );
     if (!done) return;
     onDone();
-    if (!left.current) onClose();
+    // Closed while it was being saved: another dialog may be open by now.
+    if (isHere()) onClose();
   };
   return (
     <EditorDialog
@@ -55,10 +55,7 @@ export function BusinessRecordEditor({
       problem={problem}
       submitLabel={submitLabel ?? (existing ? 'Save changes' : 'Create')}
       onSubmit={save}
-      onClose={() => {
-        left.current = true;
-        onClose();
-      }}
+      onClose={onClose}
     >
       {shown.length > 0 ? (
         <RecordFields fields={shown} values={values} onChange={(key, value) => set({ [key]: value })} />

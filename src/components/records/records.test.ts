@@ -30,7 +30,7 @@ test('an amount reads in its currency, and in a made-up one', () => {
 });
 
 test('a cell shows what a value means and keeps the whole of it', () => {
-  const cell = (value: unknown) => formatCellValue(value, 'en');
+  const cell = (value: unknown) => formatCellValue(value, 'en', true);
   expect(cell(undefined)).toEqual({ text: '—', title: '', muted: true });
   expect(cell(false)).toMatchObject({ text: '✗', title: 'false' });
   expect(cell(20260305)).toMatchObject({ text: '20260305' });
@@ -43,6 +43,8 @@ test('a cell shows what a value means and keeps the whole of it', () => {
   // That night the clocks went from two to three.
   expect(cell('2026-03-29 02:30:00').text).toMatch(/2:30.AM$/);
   expect(cell('2026-03-29 02:30:00+02').text).toMatch(/1:30.AM$/);
+  // The cloud's own are universal time, and show as they can be edited.
+  expect(formatCellValue('2026-03-05T09:30:00', 'en').text).toMatch(/10:30.AM$/);
   vi.unstubAllEnvs();
   const long = { text: 'x'.repeat(80) };
   expect(cell(long)).toMatchObject({ text: expect.stringMatching(/^.{59}…$/), title: JSON.stringify(long) });

@@ -1,10 +1,10 @@
 'use client';
 
-import { toast } from 'sonner';
 import type { TaskDetail } from '@/common/records/project-task';
 import { planningRequest } from '@/common/tasks/planning-request.pure';
 import { appsOf } from '@/common/tasks/project-task';
-import { type DispatchOutcome, describeHeld } from '@/src/components/composer/dispatch-outcome.pure';
+import { tellOutcome } from '@/src/components/composer/composer-notices';
+import type { DispatchOutcome } from '@/src/components/composer/dispatch-outcome.pure';
 import type { TurnOptions } from '@/src/components/composer/task-send';
 import { lacksPlan } from '@/src/components/tasks/task-presentation.pure';
 import { usePlanAutonomy, useSelfStart } from '@/src/components/tasks/use-plan-autonomy';
@@ -13,11 +13,6 @@ import { useTaskDispatch } from '@/src/components/tasks/use-task-dispatch';
 import { useAppWorkspaces, type WorkspaceApp } from './use-app-workspaces';
 
 const NO_APPS: readonly WorkspaceApp[] = [];
-
-function tell(outcome: DispatchOutcome): void {
-  if (outcome.kind === 'error') toast.error(`Couldn't start — ${outcome.message}`);
-  else if (outcome.kind === 'held') toast(describeHeld(outcome.held));
-}
 
 /** A task's plan: it is made, decided on and started, and goes on where it stopped. */
 export function useTaskPlan({
@@ -74,11 +69,11 @@ export function useTaskPlan({
     decide,
     make,
     restart,
-    retry: (stepId: string) => restart(stepId).then(tell),
+    retry: (stepId: string) => restart(stepId).then(tellOutcome),
     /** The one thing that can be done for a task on which nobody works. */
     async resume() {
       if (task && lacksPlan(task)) return make();
-      tell(await dispatch.resume());
+      tellOutcome(await dispatch.resume());
     },
   };
 }

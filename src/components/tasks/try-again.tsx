@@ -1,11 +1,10 @@
 'use client';
 
-import { useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import type { ConversationMessage } from '@/common/records/conversation';
 import { isNews } from '@/common/steps/talk.pure';
 import { readTime } from '@/common/text/relative-time.pure';
-import { Button, ErrorNote } from '@/src/components/kit';
+import { Button, ErrorNote, useFailure } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { useTurnWatch } from './use-turn-watch';
 
@@ -59,7 +58,7 @@ export function TryTaskAgain({ taskId, onBegun }: { taskId: string; onBegun: () 
 
 /** `onTry` answers why it couldn't begin. */
 export function TryAgainOffer({ onTry }: { onTry: () => Promise<string | null> }) {
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useFailure();
   const retry = async () => setRefusal(await onTry());
   return refusal ? (
     <ErrorNote reason={refusal} onRetry={retry} />

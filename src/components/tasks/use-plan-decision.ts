@@ -1,10 +1,9 @@
 'use client';
 
 import { useRouter } from 'next/navigation';
-import { useState } from 'react';
 import { toast } from 'sonner';
 import { taskHref } from '@/src/components/common/page-links.pure';
-import { useBusyWith } from '@/src/components/kit';
+import { useBusyWith, useFailure } from '@/src/components/kit';
 import { useTaskActions } from './use-task-actions';
 import { useStartTask } from './use-task-dispatch';
 
@@ -20,7 +19,7 @@ export function usePlanDecision(
   const { decideTask } = useTaskActions();
   const start = useStartTask(projectId);
   const [deciding, during] = useBusyWith<PlanDecision>();
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
 
   const send = async (taskId: string, decision: PlanDecision): Promise<boolean> => {
     setError(null);

@@ -8,6 +8,7 @@ import { Workflow } from '@/common/records/workflow';
 import { renewReads } from '@/src/quarn-client/reads';
 import { answered, missingSettings } from './event-settings.pure';
 import { useDrawnWorkflow } from './use-drawn-workflow';
+import { useHeld } from './use-held';
 
 const scheduled = (id: string, cron: string) => ({
   id,
@@ -85,6 +86,17 @@ test('what others draw shows at once, and takes nothing from what is set up here
   act(() => result.current.change('a', { parameters: { url: '/mine', method: 'GET' } }));
   await act(() => result.current.saving.flush());
   expect(sent).toEqual([{ parameters: { url: '/mine', method: 'POST' } }]);
+});
+
+test('what was changed here gives way to what others change, also back to what it was', () => {
+  const { result, rerender } = renderHook(useHeld<string>, { initialProps: 'INACTIVE' });
+  act(() => result.current[1]('ACTIVE'));
+  const shown = [result.current[0]];
+  for (const stored of ['ACTIVE', 'INACTIVE']) {
+    rerender(stored);
+    shown.push(result.current[0]);
+  }
+  expect(shown).toEqual(['ACTIVE', 'ACTIVE', 'INACTIVE']);
 });
 
 test('a box that nobody ticked is an answer, an empty line is none', () => {

@@ -89,8 +89,9 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
   };
   const save = async (body: Details) => {
     const path = to('/apps/:appId/mobile/app-config', { appId });
-    const answer = await send('details', askDaemon({ path, method: 'PUT', body }));
-    if ('error' in answer) return { ok: false, error: answer.error };
+    const answer = await askDaemon({ path, method: 'PUT', body });
+    // The form says it.
+    if (!answer.ok) return { ok: false, error: answer.error.message };
     reload();
     return { ok: true };
   };

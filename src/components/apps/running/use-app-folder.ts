@@ -1,11 +1,11 @@
 'use client';
 
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import type { AppRecord } from '@/common/records/app';
 import { AppFolder } from '@/common/records/app-folder';
 import { listOf } from '@/common/records/schema';
 import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
-import { useTry } from '@/src/components/kit';
+import { useBusy } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** Until an agent has written the first of it. */
@@ -35,10 +35,13 @@ export function useArrivingCode(
   isWithoutCode: boolean,
   onArrived: () => void,
 ): ArrivingCode {
-  const [arriving, bring, error] = useTry(async () => {
+  // Nobody asked for it: whoever has gone on needn't hear that it failed, and it begins anew with the next look.
+  const [error, setError] = useState<string | null>(null);
+  const [arriving, bring] = useBusy(async () => {
+    setError(null);
     const end = await prepareAppFolder({ projectId, webAppId, appName }, true);
     onArrived();
-    return 'error' in end ? end.error : null;
+    setError('error' in end ? end.error : null);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new name brings no new code
   useEffect(() => {

@@ -25,7 +25,7 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
     reads: StepPage,
     query: { limit: '500' },
   });
-  const { isActive } = useTurn(names);
+  const { isActive, activeSubtaskIds } = useTurn(names);
   if (!messages || steps.loading) return null;
   const said = lastAnswer(messages, steps.data?.data ?? []);
   // How it ended where its agent couldn't tell, such as without credit.
@@ -42,7 +42,9 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
         ))}
         {shown.length === 0 ? (
           <p className="text-muted-foreground">
-            {isActive ? 'An agent is working on it.' : 'Its agent has ended without a word.'}
+            {isActive || !activeSubtaskIds
+              ? 'An agent is working on it.'
+              : 'Its agent has ended without a word.'}
           </p>
         ) : null}
       </div>

@@ -30,6 +30,7 @@ import {
   PanelFailed,
   panelFailure,
   Skeleton,
+  useFailure,
 } from '@/src/components/kit';
 import { isLocalBoardMode, resetLocalBoard, setLocalBoardMode } from '@/src/quarn-client/local-board';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -67,6 +68,12 @@ const ACCESSIBILITY = {
 const NO_ROOM =
   'There is no room for sample cards in this window’s storage. Free some space on this computer, then try again.';
 
+interface Move {
+  status: WorkItemStatus;
+  /** When it was saved: what was read of the card since has it. */
+  since?: string;
+}
+
 /** The cards of a project: what people and agents noted to be done, by how far it is. */
 export function WorkItemBoard({ projectId, views }: { projectId: string; views?: ReactNode }) {
   const call = useQuarnAction();
@@ -75,11 +82,8 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
     to('/projects/:projectId/work-items', { projectId }),
     { refreshMs: LOOK_MS },
   );
-  /** Holds until the card is read as it was changed, by whomever. */
-  const [moved, setMoved] = useState<ReadonlyMap<string, Pick<WorkItemRow, 'status' | 'updatedAt'>>>(
-    new Map(),
-  );
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [moves, setMoves] = useState<ReadonlyMap<string, Move>>(new Map());
+  const [refusal, setRefusal] = useFailure();
   const [carried, setCarried] = useState<WorkItemRow | null>(null);
   const [open, setOpen] = useState<{ item?: WorkItemRow; status?: WorkItemStatus } | null>(null);
   const sensors = useSensors(
@@ -87,8 +91,9 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
     useSensor(KeyboardSensor, { keyboardCodes: KEYS, coordinateGetter: columnByColumn }),
   );
   const items = (data ?? []).map((item) => {
-    const own = moved.get(item.id);
-    return own && own.updatedAt === item.updatedAt ? { ...item, status: own.status } : item;
+    const own = moves.get(item.id);
+    const isRead = !own || (own.since !== undefined && item.updatedAt >= own.since);
+    return isRead ? item : { ...item, status: own.status };
   });
   const failure = data ? null : panelFailure(error);
 
@@ -100,19 +105,26 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
     setTrying(on);
     reload();
   };
-  const move = async ({ id, status: before, updatedAt }: WorkItemRow, status: WorkItemStatus) => {
+  const move = async ({ id, status: before }: WorkItemRow, status: WorkItemStatus) => {
     if (status === before) return;
     setRefusal(null);
-    setMoved((known) => new Map(known).set(id, { status, updatedAt }));
+    const own: Move = { status };
+    setMoves((known) => new Map(known).set(id, own));
     const reply = await call({
       path: to('/projects/:projectId/work-items/:cardId', { projectId, cardId: id }),
       method: 'PATCH',
       body: { status },
     });
-    if (!reply.ok) {
-      setMoved((known) => new Map(known).set(id, { status: before, updatedAt }));
-      setRefusal(reply.error.message || "Couldn't move this work item.");
-    } else reload();
+    setMoves((known) => {
+      // Moved on meanwhile, the card stands where it was brought last.
+      if (known.get(id) !== own) return known;
+      const next = new Map(known);
+      if (reply.ok) next.set(id, { status, since: reply.data.updatedAt });
+      else next.delete(id);
+      return next;
+    });
+    if (reply.ok) reload();
+    else setRefusal(reply.error.message || "Couldn't move this work item.");
   };
   return (
     <div className="flex h-full flex-col">

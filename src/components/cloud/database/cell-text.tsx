@@ -8,7 +8,7 @@ const MAX_LENGTH = 120;
 /** A stored value: for reading, or as the database has it. */
 export function CellText({ value, mode }: { value: unknown; mode: ViewMode }) {
   if (mode === 'simple') {
-    const { text, title, muted } = formatCellValue(value);
+    const { text, title, muted } = formatCellValue(value, undefined, true);
     return (
       <span title={title} className={cn(muted && 'text-faint')}>
         {text}

@@ -195,6 +195,8 @@ function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boo
           onClose={() => mark(null)}
           onDone={() => {
             mark(null);
+            // The list has it until it is read again.
+            if (table === marked) choose(tables.find((one) => one !== shown)?.table_name ?? null);
             setDeletion({ tone: 'success', text: `Deleted table "${marked}" and its data.` });
             onChanged();
           }}

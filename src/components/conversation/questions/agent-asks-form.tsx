@@ -7,7 +7,7 @@ import { isLocalAskId } from '@/common/cards/ai-request';
 import { messageOf } from '@/common/text/error-message.pure';
 import { forgetDrafts } from '@/src/components/common/drafts';
 import { useEntered } from '@/src/components/common/use-entered';
-import { ErrorNote, useBusy } from '@/src/components/kit';
+import { ErrorNote, useBusy, useFailure } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import {
   answersAsMessage,
@@ -85,7 +85,7 @@ export function AgentAsksForm({
   /** The questions that are dealt with: others may come in their place. */
   const [sentFor, setSentFor] = useState<string | null>(null);
   const asked = asks.map(({ id }) => id).join(' ');
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
   const [places, setPlaces] = useState(SECRET_PLACES);
   /** Of the others, a command waits for the value itself. */
   const isKept = ({ secret, name }: (typeof questions)[number]) => secret && !isLocalAskId(name);

@@ -6,7 +6,7 @@ import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { askTitle } from '@/common/cards/agent-blocks.pure';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { useKeptState } from '@/src/components/common/kept-state';
-import { Button, ErrorNote, Input } from '@/src/components/kit';
+import { Button, ErrorNote, Input, useFailure } from '@/src/components/kit';
 import type { NewApp } from './types';
 
 /** An agent would like another app in the project. Agents can't make one; the owner's yes does. */
@@ -28,7 +28,7 @@ export function AskCreateAppCard({
   const { label } = appTypeMeta(appType, appFramework);
   const [name, setName] = useKeptState(`new app:${ask.id}`, appName ?? '');
   const [state, setState] = useState<'open' | 'busy' | 'answered'>('open');
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
   const locked = disabled || state !== 'open';
 
   /** The app that was made here: an answer that didn't reach the agent is sent again without making another. */

@@ -3,7 +3,7 @@
 import { MessageCircleQuestionMark } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useId, useState } from 'react';
 import { type AgentAsk, askTitle, isActionableAsk } from '@/common/cards/agent-blocks.pure';
-import { Button, cn, Field, Input, ValueInput } from '@/src/components/kit';
+import { Button, cn, Field, Input, useFailure, ValueInput } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { AskCreateAppCard } from './ask-create-app-card';
 import type { NewApp } from './types';
@@ -149,7 +149,7 @@ function SecretAsk(props: TaskAskCardProps) {
   const [value, setValue] = useState('');
   useUnsaved('keys', value !== '');
   const [state, setState] = useState<'open' | 'busy' | 'given'>('open');
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure();
   const key = ask.key ?? 'Value';
 
   const give = async () => {
