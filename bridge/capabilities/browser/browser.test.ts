@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
 import { freePort } from '@/system/loopback';
 import { browser } from '.';
+import { pageInUse } from './extension-road';
 import { AGENT_BORDER_ID } from './page-scripts.pure';
 import { session } from './state';
 
@@ -171,6 +172,17 @@ test('goes on in the tab that is named, and in the first one when its own is clo
   expect((await call('closeTab', { index: 1 })).remainingTabs).toHaveLength(1);
   expect((await call('evalJs', { code: 'location.pathname' })).result).toBe('/one');
   await expect(call('switchTab', { index: 3 })).rejects.toThrow('Tab index 3 out of range (0-0)');
+});
+
+test('a page that writes another address into its own is still the same one', async () => {
+  await call('open', { url: `${site}/map` });
+  const { placeInHistory } = await pageInUse();
+  const placeAfter = async (code: string) => {
+    await call('evalJs', { code: `${code}; 0` });
+    return (await pageInUse()).placeInHistory;
+  };
+  expect(await placeAfter('history.replaceState(0, "", "/map?at=2")')).toBe(placeInHistory);
+  expect(await placeAfter('history.pushState(0, "", "/pay")')).not.toBe(placeInHistory);
 });
 
 test('tells what a page did that its text does not show', async () => {

@@ -65,6 +65,18 @@ export function readText(selector: string): { title: string; url: string; text: 
   return { title: document.title, url: location.href, text: part?.innerText ?? null };
 }
 
+export interface WhichPage {
+  url: string;
+  /** It stays the same while a page writes something else into its own address, as maps do. */
+  placeInHistory?: string;
+}
+
+export function whichPage(): WhichPage {
+  // Firefox and Safari may lack it.
+  const entry = window.navigation?.currentEntry;
+  return { url: location.href, ...(entry && { placeInHistory: `${performance.timeOrigin} ${entry.key}` }) };
+}
+
 export interface PageTable {
   headers: string[];
   rows: string[][];
