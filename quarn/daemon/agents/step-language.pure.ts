@@ -1,5 +1,6 @@
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { firstText, recordOf } from '@/common/daemon/json.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 
 /**
@@ -114,7 +115,7 @@ const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text
 export function short(text: string, n = 48): string {
   const whole = text.trim();
   if (whole.length <= n) return whole;
-  const piece = whole.slice(0, n - 1);
+  const piece = beginningOf(whole, n - 1);
   const space = piece.lastIndexOf(' ');
   return `${space > 0.6 * n ? piece.slice(0, space) : piece}…`;
 }

@@ -1,6 +1,7 @@
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { BY_OWNER, type RunStep } from '@/common/steps/run-records';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { describeAppAction } from '@/quarn/daemon/agents/step-language.pure';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { recordRunArtifact, recordRunStep } from '@/quarn/daemon/runs/structured-turn';
@@ -101,7 +102,7 @@ function recordConnect(call: Call<'projectId'>, result: UpstreamResult, sent: Fi
 export function summarizeResult(data: unknown): string | undefined {
   if (data === undefined || data === null) return undefined;
   const text = typeof data === 'string' ? data : JSON.stringify(data, null, 2);
-  return text.length > MAX_RESULT_CHARS ? `${text.slice(0, MAX_RESULT_CHARS)}…` : text;
+  return text.length > MAX_RESULT_CHARS ? `${beginningOf(text, MAX_RESULT_CHARS)}…` : text;
 }
 
 const LINK_KEYS = ['oauth', 'redirect', 'connect', 'auth'].flatMap((name) => [`${name}_url`, `${name}Url`]);
