@@ -78,6 +78,34 @@ test('a service’s own description becomes what can be asked of it', () => {
   }
 });
 
+test('what may be left out, or is made of several schemas, is known by what it is', () => {
+  const nothing = { type: 'null' };
+  const schema = { allOf: [{ $ref: '#/Base' }, { properties: { note: { type: ['string', 'null'] } } }] };
+  const document = {
+    paths: {
+      '/a': {
+        get: {
+          parameters: [{ in: 'query', name: 'limit', schema: { anyOf: [{ type: 'integer' }, nothing] } }],
+        },
+        post: { requestBody: { content: { 'application/json': { schema } } } },
+      },
+    },
+    Base: {
+      required: ['count'],
+      properties: { count: { type: ['null', 'integer'] }, state: { oneOf: [nothing, { $ref: '#/State' }] } },
+    },
+    State: { type: 'string', enum: ['open', 'sent'] },
+  };
+  const [list, create] = operationsFromOpenApi(document);
+  expect(list!.parameters).toMatchObject([{ name: 'limit', type: 'integer', required: false }]);
+  expect(JSON.parse(create!.requestBody!.example!)).toEqual({ count: 0, state: 'open', note: '' });
+  expect(create!.requestBody!.fields).toMatchObject([
+    { name: 'count', type: 'integer', required: true },
+    { name: 'state', options: ['open', 'sent'], required: false },
+    { name: 'note', type: 'string', required: false },
+  ]);
+});
+
 test('schemas that hold one another give a small example', () => {
   const members = Array.from({ length: 30 }, (_, i) => [`m${i}`, { $ref: '#/S' }]);
   const post = { requestBody: { content: { 'application/json': { schema: { $ref: '#/S' } } } } };

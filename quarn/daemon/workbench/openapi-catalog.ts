@@ -100,8 +100,31 @@ function resolveRef(root: Json, value: unknown): Json | null {
   return null;
 }
 
+/**
+ * A schema with all that it is made of. Of several to choose from, the first counts that is more than "nothing": that is
+ * how services write what may be left out.
+ */
+function schemaIn(root: Json, value: unknown, passed = new Set<Json>()): Json | null {
+  const own = resolveRef(root, value);
+  if (!own || passed.has(own)) return own;
+  passed.add(own);
+  const choices = [...listOf(own.anyOf), ...listOf(own.oneOf)];
+  const chosen = choices.find((choice) => resolveRef(root, choice)?.type !== 'null');
+  const parts = [...listOf(own.allOf), chosen]
+    .map((part) => schemaIn(root, part, passed))
+    .filter((part) => part !== null);
+  if (parts.length === 0) return own;
+  const all = [...parts, own];
+  const properties = Object.assign({}, ...all.map((part) => recordOf(part.properties)));
+  return {
+    ...Object.assign({}, ...all),
+    ...(Object.keys(properties).length > 0 && { properties }),
+    required: all.flatMap(({ required }) => listOf(required)),
+  };
+}
+
 function schemaType(schema: Json | null): string {
-  const type = firstText(schema?.type);
+  const type = firstText(schema?.type, ...listOf(schema?.type).filter((one) => one !== 'null'));
   if (type || !schema) return type ?? 'string';
   return schema.properties ? 'object' : schema.items ? 'array' : 'string';
 }
@@ -117,7 +140,7 @@ function exampleForSchema(
   budget = { left: MAX_EXAMPLE_VALUES },
   depth = 0,
 ): unknown {
-  const schema = budget.left-- <= 0 || depth > MOST.depth ? null : resolveRef(root, value);
+  const schema = budget.left-- <= 0 || depth > MOST.depth ? null : schemaIn(root, value);
   if (!schema) return null;
   if (schema.example !== undefined) return schema.example;
   if (schema.default !== undefined) return schema.default;
@@ -153,8 +176,8 @@ function fieldFrom(
   item: unknown,
   requiredUnlessSaid: boolean,
 ): ApiField {
-  const source = resolveRef(root, item) ?? {};
-  const schema = resolveRef(root, source.schema) ?? source;
+  const source = schemaIn(root, item) ?? {};
+  const schema = schemaIn(root, source.schema) ?? source;
   const allowed = listOf(schema.enum);
   return {
     name,
@@ -194,7 +217,7 @@ function requestBodyFrom(root: Json, value: unknown): ApiRequestBody | null {
   const contentType = BODY_TYPES.find((type) => Object.hasOwn(content, type)) ?? Object.keys(content)[0];
   if (!body || !contentType) return null;
   const media = recordOf(content[contentType]);
-  const schema = resolveRef(root, media.schema);
+  const schema = schemaIn(root, media.schema);
   const required = listOf(schema?.required);
   const example = contentType === JSON_TYPE ? (media.example ?? exampleForSchema(root, schema)) : null;
   return {
@@ -220,7 +243,7 @@ function outputFieldsFrom(root: Json, value: unknown): string[] {
   for (const [status, response] of Object.entries(recordOf(value))) {
     if (!/^2\d\d$/.test(status)) continue;
     for (const media of Object.values(recordOf(resolveRef(root, response)?.content))) {
-      const properties = resolveRef(root, recordOf(media).schema)?.properties;
+      const properties = schemaIn(root, recordOf(media).schema)?.properties;
       if (isRecord(properties)) return Object.keys(properties).slice(0, MOST.outputFields);
     }
   }
