@@ -94,11 +94,11 @@ test('what may be left out, or is made of several schemas, is known by what it i
       required: ['count'],
       properties: { count: { type: ['null', 'integer'] }, state: { oneOf: [nothing, { $ref: '#/State' }] } },
     },
-    State: { type: 'string', enum: ['open', 'sent'] },
+    State: { type: 'string', enum: ['open', 'sent'], examples: ['sent'] },
   };
   const [list, create] = operationsFromOpenApi(document);
   expect(list!.parameters).toMatchObject([{ name: 'limit', type: 'integer', required: false }]);
-  expect(JSON.parse(create!.requestBody!.example!)).toEqual({ count: 0, state: 'open', note: '' });
+  expect(JSON.parse(create!.requestBody!.example!)).toEqual({ count: 0, state: 'sent', note: '' });
   expect(create!.requestBody!.fields).toMatchObject([
     { name: 'count', type: 'integer', required: true },
     { name: 'state', options: ['open', 'sent'], required: false },

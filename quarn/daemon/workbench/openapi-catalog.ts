@@ -134,6 +134,10 @@ function scalar(value: unknown): string | null {
   return typeof value === 'object' ? JSON.stringify(value) : String(value);
 }
 
+/** What a schema itself gives as a value, the likeliest first. */
+const valuesIn = ({ example, examples, default: usual, const: only, enum: allowed }: Json): unknown[] =>
+  [example, ...listOf(examples), usual, only, ...listOf(allowed)].filter((value) => value !== undefined);
+
 function exampleForSchema(
   root: Json,
   value: unknown,
@@ -142,10 +146,8 @@ function exampleForSchema(
 ): unknown {
   const schema = budget.left-- <= 0 || depth > MOST.depth ? null : schemaIn(root, value);
   if (!schema) return null;
-  if (schema.example !== undefined) return schema.example;
-  if (schema.default !== undefined) return schema.default;
-  const [allowed] = listOf(schema.enum);
-  if (allowed !== undefined) return allowed;
+  const [given] = valuesIn(schema);
+  if (given !== undefined) return given;
   switch (schemaType(schema)) {
     case 'object':
       return Object.fromEntries(
@@ -190,7 +192,9 @@ function fieldFrom(
     description: textOr(null, source.description, schema.description),
     type: schemaType(schema),
     format: textOr(null, schema.format),
-    example: scalar(source.example ?? schema.example ?? schema.default ?? allowed[0]),
+    example: scalar(
+      [source.example, ...valuesIn(schema)].find((value) => value !== undefined && value !== null),
+    ),
     options: allowed.flatMap((value) => scalar(value) ?? []).slice(0, MOST.options),
     file: FILE_FORMATS.includes(schema.format),
   };
