@@ -36,6 +36,7 @@ test('a service’s own description becomes what can be asked of it', () => {
           required: ['file'],
           properties: {
             file: { format: 'binary' },
+            photo: { type: 'string', contentMediaType: 'application/octet-stream' },
             limit: { type: 'integer', default: 10 },
             more: { required: ['x'], properties: { x: {} } },
           },
@@ -64,6 +65,7 @@ test('a service’s own description becomes what can be asked of it', () => {
       example: null,
       fields: [
         { name: 'file', file: true, required: true },
+        { name: 'photo', file: true, required: false },
         { name: 'limit', example: '10', required: false },
         { name: 'more', type: 'object', required: false },
       ],

@@ -196,7 +196,8 @@ function fieldFrom(
       [source.example, ...valuesIn(schema)].find((value) => value !== undefined && value !== null),
     ),
     options: allowed.flatMap((value) => scalar(value) ?? []).slice(0, MOST.options),
-    file: FILE_FORMATS.includes(schema.format),
+    // The first is how older descriptions say it.
+    file: FILE_FORMATS.includes(schema.format) || Boolean(schema.contentMediaType && !schema.contentEncoding),
   };
 }
 
