@@ -19,7 +19,9 @@ export class RouteReader extends CodeReader {
   routes(methods: readonly string[]): Route[] {
     const verbs = new Set([...methods.map((method) => method.toLowerCase()), 'all']);
     const declared = this.nodes('CallExpression').flatMap((call) =>
-      this.isPython ? this.addedRoute(call, methods, verbs) : this.routeOf(call, verbs),
+      this.isPython
+        ? [...this.addedRoute(call, methods, verbs), ...this.listedRoute(call, methods, verbs)]
+        : this.routeOf(call, verbs),
     );
     const marked = this.nodes('Decorator').flatMap((mark) => this.markedRoute(mark, methods, verbs));
     const compared = this.placesByHand(methods).flatMap((place) =>
@@ -65,6 +67,47 @@ export class RouteReader extends CodeReader {
     const isFor = /^(?:url_rule|api_route)$/.test(way) ? this.listsMethod(call, methods) : verbs.has(way);
     if (!isFor || callee.name !== 'MemberExpression') return [];
     return this.pathsIn(this.argumentsOf(call)[0]).map((path) => ({ path, on: this.rootOf(callee) }));
+  }
+
+  /**
+   * What stands in a list: `path('orders/', answer)`, `Route('/orders', answer)`, `web.get('/orders', answer)`; or is
+   * answered by a whole class: `router.register('orders', OrderViewSet)`.
+   */
+  private listedRoute(call: SyntaxNode, methods: readonly string[], verbs: ReadonlySet<string>): Route[] {
+    const callee = call.firstChild!;
+    const name = this.nameOf(callee) ?? '';
+    const [at, answer] = this.argumentsOf(call);
+    if (!answer || DATA.test(answer.name)) return [];
+    if (name === 'register' && /ViewSet$/.test(this.text(answer)))
+      return this.pathsIn(at).map((path) => ({ path, on: this.rootOf(callee) }));
+    const isFor =
+      (name === 'path' && !this.text(answer).startsWith('include(')) ||
+      (name === 'Route' && this.listsMethod(call, methods)) ||
+      (verbs.has(name) && this.rootOf(callee) === 'web');
+    if (!isFor || call.parent?.name !== 'ArrayExpression') return [];
+    const on = name === 'path' ? URLS : undefined;
+    return this.pathsIn(at).map((path) => ({ path: joined(this.pathAbove(call), path), on }));
+  }
+
+  /** What the calls around a place say of its path: `Mount('/api', routes=[…])`. */
+  private pathAbove({ parent }: SyntaxNode): string {
+    if (!parent) return '';
+    const own = parent.name === 'CallExpression' ? this.pathsIn(this.argumentsOf(parent)[0]) : [];
+    return joined(this.pathAbove(parent), ...own);
+  }
+
+  /** `path('shop/', include('shop.urls'))`, `path('api/', include(router.urls))` */
+  private included(): Mount[] {
+    const calls = this.isPython ? this.nodes('CallExpression') : [];
+    return calls.flatMap((call): Mount[] => {
+      const [what] = this.nameOf(call.firstChild!) === 'include' ? this.argumentsOf(call) : [];
+      if (!what) return [];
+      const own = { at: this.pathAbove(call), on: URLS };
+      const module = this.stringIn(what);
+      if (module !== undefined) return [{ ...own, router: URLS, from: [module.replaceAll('.', '/')] }];
+      const router = this.rootOf(what);
+      return router === undefined ? [] : [{ ...own, router, from: this.sourceOf(router, what) }];
+    });
   }
 
   /** Python names the methods of a route beside it, or means GET. */
@@ -119,7 +162,7 @@ export class RouteReader extends CodeReader {
         return on && on !== router && this.valuesOf(on).length > 0 ? [{ at: '', router, on, from: [] }] : [];
       }),
     );
-    return [...hung, ...made];
+    return [...hung, ...made, ...this.included()];
   }
 
   /** The path that a router was made with: `new Hono().basePath('/api')`, `APIRouter(prefix='/api')`. */
@@ -314,6 +357,8 @@ export const joined = (...pieces: string[]) =>
 
 /** What its makers and everybody's examples call something that answers requests. */
 const ROUTER = /^(?!.*mock).*(?:app|router|routes|server|express|fastify|hono|koa|polka|elysia|restify)$/i;
+/** Where Django looks for the paths of a module. */
+const URLS = 'urlpatterns';
 const MOUNTS = /^(?:use|route|register|mount|include_router|register_blueprint)$/;
 /** What begins to listen, with the function that answers. */
 const SERVER = /^(?:createServer|serve)$/;

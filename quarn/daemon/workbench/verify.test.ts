@@ -305,6 +305,22 @@ test.each<[what: string, path: string, files: Files]>([
       'shop/routes/orders.py': `router = APIRouter(prefix="/orders")\n@router.get("/ping")\ndef ping(): ...`,
     },
   ],
+  [
+    'a Python list',
+    '/api/v1/ping',
+    {
+      'app.py': `app = Starlette(routes=[Mount("/api", routes=[Mount("/v1", routes=[Route("/ping", ping)])])])`,
+    },
+  ],
+  [
+    'a Python class, below another list',
+    '/api/shop/orders',
+    {
+      'site/urls.py': `urlpatterns = [path("admin/", admin.site.urls), path("api/", include("shop.urls"))]`,
+      'shop/urls.py': `router = DefaultRouter()\nrouter.register(r"orders", views.OrderViewSet)
+urlpatterns = [path("ping/", views.ping), path("shop/", include(router.urls))]`,
+    },
+  ],
   ['a class', '/api/ping', { 'a.ts': `@Controller('api')\nexport class Api { @Get('ping') ping() {} }` }],
 ])('the routes of %s are served where that hangs, and nowhere else', (_, path, files) => {
   lay(files);
