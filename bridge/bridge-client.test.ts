@@ -11,6 +11,7 @@ import { withHandsOff } from '@/system/hands-off';
 import { BridgeApprovals } from './bridge-approvals';
 import { BridgeClient, type BridgeServices } from './bridge-client';
 import { getDefaultBridgeConfig } from './bridge-config';
+import type { WhichPage } from './capabilities/browser/page-scripts.pure';
 import { CapabilityRouter } from './capabilities/capability-router';
 import type { CapabilityModule } from './capabilities/types';
 import type { ApprovalPort } from './command-pipeline';
@@ -250,9 +251,9 @@ test('without capabilities every command is told so, and the user is not asked',
   expect(client.getStatus().requestsToday).toBe(3);
 });
 
-let page: string;
-const open = (url: string) => {
-  page = url;
+let page: WhichPage;
+const open = (url: string, placeInHistory = url) => {
+  page = { url, placeInHistory };
 };
 const echo = async (params: object) => ({ ran: params });
 
@@ -419,6 +420,7 @@ test.each([
     'not in allowed',
   ],
   ['another page was opened', () => open('https://bank.example'), 'Another page'],
+  ['the page, a map, was moved', () => open('https://shop.example/?at=2', page.placeInHistory), undefined],
   ['nothing happened', () => {}, undefined],
 ])(
   'while the owner was asked, %s: only what they were asked about is done',

@@ -16,6 +16,7 @@ import { assertWanted } from '@/system/for-caller';
 import { serialQueue } from '@/system/serial-queue';
 import type { BridgeApprovals } from './bridge-approvals';
 import { type BridgeSecurity, resolvePath } from './bridge-security';
+import type { WhichPage } from './capabilities/browser/page-scripts.pure';
 import type { CapabilityRouter } from './capabilities/capability-router';
 import { namesCommand } from './capabilities/command-names';
 import type { keepFocus } from './capabilities/platform/kept-focus';
@@ -38,8 +39,8 @@ export interface Workshop {
   security: BridgeSecurity;
   /** Asks, and gives what brings the focus back to where it was. Without it, the focus stays where the answer left it. */
   keepFocus?: typeof keepFocus;
-  /** The address of the page that agents have open, if they have one. */
-  pageInUse?(): Promise<string | undefined>;
+  /** The page that agents have open. */
+  pageInUse?(): Promise<WhichPage>;
   /** What the owner set for a project; by default the one that this computer is signed in to. */
   settingsOf(projectId?: string): ProjectSettings;
 }
@@ -224,7 +225,7 @@ export async function askAbout<T>(
     }
     const refusal = refusalOf(call, security, settingsOf(projectId));
     if (refusal) throw new Refused(refusal);
-    if (isOnPage && page !== (await pageInUse?.())) throw new Refused(OTHER_PAGE);
+    if (page && pageInUse && !isSamePage(page, await pageInUse())) throw new Refused(OTHER_PAGE);
     // A question that still waits keeps it: the call is refused then.
     if (!approvals.isAsking()) await giveFocusBack?.();
   };
@@ -235,6 +236,9 @@ export async function askAbout<T>(
 const PATIENCE_MS = 110_000;
 const OTHER_PAGE =
   'Another page was opened while the owner was asked, so nothing was done. Go back to the one that is meant, then ask again.';
+
+const isSamePage = (one: WhichPage, other: WhichPage) =>
+  one.url === other.url || (one.placeInHistory !== undefined && one.placeInHistory === other.placeInHistory);
 
 const movesOrTypes = ({ capability, method }: Pick<CapabilityCall, 'capability' | 'method'>): boolean =>
   operationRecord(capability, method)?.uses?.some((use) => use !== 'screen') ?? false;

@@ -10,8 +10,11 @@ import { watchTree } from './tree-watch';
 const QUIET_MS = 300;
 /** Who writes on and on is followed all the same. */
 const LONGEST_MS = 1_000;
-/** Where more has changed at once, as with a change of branches, pages read again what they show of it. */
-const MOST_NAMED = 100;
+/**
+ * Looking at these is quicker than reading one large folder again. Where more has changed at once, as with a change of
+ * branches, pages read again what they show of it.
+ */
+const MOST_NAMED = 2_000;
 
 /** Ends the one that is there, also while it still begins. */
 let activeWatch: AbortController | undefined;

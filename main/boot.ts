@@ -42,5 +42,9 @@ process.noAsar = true;
 const { enableCompileCache } = modules as { enableCompileCache?(folder: string): unknown };
 enableCompileCache?.(join(app.getPath('userData'), 'compiled'));
 
+// What is opened from the Dock is told no language. Terminals then garble every letter beyond ASCII, and some tools refuse
+// to work.
+if (process.platform === 'darwin') process.env.LANG ||= 'en_US.UTF-8';
+
 process.env.ELECTRON_DISABLE_SECURITY_WARNINGS = 'true';
 if (process.env.NODE_ENV === 'development') process.env.ELECTRON_ENABLE_LOGGING = 'true';

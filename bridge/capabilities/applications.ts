@@ -1,5 +1,6 @@
 import type { RunningApp, WindowThumbnail } from '@/common/channels/desktop';
 import { isRecord } from '@/common/daemon/json.pure';
+import type { NativeImage } from '@/desktop/runtime';
 import { APP_PROCESS_NAME } from '@/system/home-paths';
 import { displayOfWindow, screenLabel } from './display-order.pure';
 import { iconOf } from './platform/app-icons';
@@ -7,7 +8,7 @@ import { cliOutput } from './platform/cli-runner';
 import { windowSystem } from './platform/desktop-automation';
 import type { DesktopWindow } from './platform/desktop-types';
 import { captureMacWindow, displaysInOrder } from './platform/display-shots';
-import { cropPng, resizePng } from './platform/image-tools';
+import { partOf, readPicture } from './platform/image-tools';
 import { powershell } from './platform/powershell';
 import { screenRecordingBlockedReason } from './platform/screen-permission';
 import { listedWindows, titleOf } from './platform/window-list.pure';
@@ -77,21 +78,17 @@ export async function listWindowsWithThumbnails(): Promise<WindowThumbnail[]> {
     ({ title, region }) =>
       !title.includes(APP_PROCESS_NAME) && region.width >= LEAST_SIDE && region.height >= LEAST_SIDE,
   );
-  const isMac = process.platform === 'darwin';
-  const captures = isMac ? [] : await captureAllDisplays();
+  const captures = process.platform === 'darwin' ? [] : await captureAllDisplays();
   const areas = displaysInOrder().map(({ area }) => area);
   const found: WindowThumbnail[] = [];
   // One after the other: macOS gives the same picture to those who ask at once.
   for (const window of windows) {
     const screenIndex = displayOfWindow(window.region, areas);
-    const picture = isMac ? macPicture(window) : cutOut(window, captures[screenIndex]);
-    const thumbnail = await picture
-      .then((png) => png && resizePng(png, THUMBNAIL_WIDTH))
-      .catch(() => undefined);
+    const picture = await pictureOf(window, captures[screenIndex]).catch(() => undefined);
     found.push({
       title: titleOf(window),
       region: window.region,
-      thumbnail: thumbnail?.toString('base64') ?? null,
+      thumbnail: picture?.resize({ width: THUMBNAIL_WIDTH }).toPNG().toString('base64') ?? null,
       screenIndex,
       screenLabel: screenLabel(screenIndex),
     });
@@ -99,17 +96,19 @@ export async function listWindowsWithThumbnails(): Promise<WindowThumbnail[]> {
   return found;
 }
 
-const macPicture = async ({ id }: DesktopWindow) =>
-  screenRecordingBlockedReason() ? undefined : captureMacWindow(id);
-
-async function cutOut({ region, hidden }: DesktopWindow, capture: DisplayCapture | undefined) {
-  if (!capture?.png || hidden) return undefined;
-  const { area, png, scale } = capture;
+async function pictureOf(
+  { id, region, hidden }: DesktopWindow,
+  capture: DisplayCapture | undefined,
+): Promise<NativeImage | undefined> {
+  if (process.platform === 'darwin')
+    return screenRecordingBlockedReason() ? undefined : readPicture(await captureMacWindow(id));
+  if (!capture?.picture || hidden) return undefined;
+  const { area, picture, scale } = capture;
   const part = {
     x: (region.x - area.x) * scale,
     y: (region.y - area.y) * scale,
     width: region.width * scale,
     height: region.height * scale,
   };
-  return cropPng(png, part, LEAST_PIXELS);
+  return partOf(picture, part, LEAST_PIXELS);
 }

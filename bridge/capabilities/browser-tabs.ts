@@ -129,7 +129,9 @@ async function windowsTabs(isWanted: (browser: string) => boolean): Promise<Brow
   const processes = records(JSON.parse(await powershell(WINDOWS_TITLES, { timeout: 10_000 })));
   return processes.flatMap(({ ProcessName = '', MainWindowTitle = '' }) => {
     const browser = WINDOWS_BROWSER_PROCESSES[ProcessName.toLowerCase()] ?? ProcessName;
-    return isWanted(browser) ? windowTab(MainWindowTitle, browser) : [];
+    // Edge writes an invisible sign into its own name.
+    const title = MainWindowTitle.replaceAll('\u200b', '');
+    return isWanted(browser) ? windowTab(title, browser) : [];
   });
 }
 

@@ -3,6 +3,7 @@ import type { BrowserTabInfo } from '@/common/channels/desktop';
 import { contextBlock, tagsToMetadata } from '@/common/mentions/context-block.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { searchText } from '@/common/text/search-text.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { isInside } from '@/system/safe-path';
 import { listDirectoryFiles, OUTSIDE_WORKSPACE, workspaceProjectFolder } from '@/workspace/agent-files';
 import { listLocalSkills } from '@/workspace/skills';
@@ -183,7 +184,7 @@ function tabItems(tabs: BrowserTabInfo[], maxTitle: number): ContextItem[] {
     return {
       type: 'browser_tab',
       id: `tab-${n}`,
-      label: title.length > maxTitle ? `${title.slice(0, maxTitle - 3)}...` : title,
+      label: title.length > maxTitle ? `${beginningOf(title, maxTitle - 3)}...` : title,
       value: isAddress ? `${title} | ${url}` : title,
       description: `${browser} · ${url}`,
       ...(isAddress && { url }),

@@ -12,7 +12,7 @@ import { desktopMissing, startVirtualDesktop } from '@/test/virtual-desktop';
 import { closeBrowser, joinBrowser } from './browser/session';
 import { CapabilityRouter } from './capability-router';
 import { inputControl } from './input-control';
-import { pngSize } from './platform/image-tools';
+import { readPicture } from './platform/image-tools';
 import { atomOf, connectX11 } from './platform/x11-connection';
 import { screenCapture } from './screen-capture';
 import { windowContext } from './window-context';
@@ -210,7 +210,7 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
       const shot = await call('window-context.focusAndCaptureWindow', { title: 'ORDER' });
       expect(shot.region).toEqual(region);
       // What hangs over the edge of the screen can't be pictured.
-      expect(pngSize(Buffer.from(shot.data, 'base64'))).toEqual({ width: 500, height: 350 });
+      expect(readPicture(Buffer.from(shot.data, 'base64')).getSize()).toEqual({ width: 500, height: 350 });
     }, unhurried);
     await expect(call('screen-capture.captureRegion', { ...region, x: 1000 })).rejects.toThrow(
       'outside the screen',

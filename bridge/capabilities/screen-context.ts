@@ -1,10 +1,11 @@
 import type { ScreenContext } from '@/common/channels/desktop';
 import { messageOf } from '@/common/text/error-message.pure';
+import type { NativeImage } from '@/desktop/runtime';
 import { ttlCache } from '@/system/ttl-cache';
 import { windowSystem } from './platform/desktop-automation';
 import type { Area } from './platform/desktop-types';
 import { captureArea, displaysInOrder } from './platform/display-shots';
-import { pngSize, resizePng } from './platform/image-tools';
+import { readPicture, resizePng } from './platform/image-tools';
 import { isPeekabooAvailable, peekabooActiveWindow, peekabooSee } from './platform/macos-desktop';
 import { assertScreenRecordingAllowed } from './platform/screen-permission';
 import { titleOf } from './platform/window-list.pure';
@@ -67,7 +68,7 @@ export interface DisplayCapture {
   /** Where the display lies for windows. */
   area: Area;
   /** Nothing when it could not be taken. */
-  png: Buffer | undefined;
+  picture: NativeImage | undefined;
   /** Pixels of the picture in one unit of the area. */
   scale: number;
 }
@@ -77,11 +78,13 @@ export async function captureAllDisplays(): Promise<DisplayCapture[]> {
   assertScreenRecordingAllowed();
   const captures: DisplayCapture[] = [];
   for (const { id, area } of displaysInOrder()) {
-    const png = await captureArea(area).catch((error) => {
-      console.warn(`[Context] Display ${id} could not be captured:`, error);
-      return undefined;
-    });
-    captures.push({ area, png, scale: png ? pngSize(png).width / area.width : 1 });
+    const picture = await captureArea(area)
+      .then(readPicture)
+      .catch((error) => {
+        console.warn(`[Context] Display ${id} could not be captured:`, error);
+        return undefined;
+      });
+    captures.push({ area, picture, scale: picture ? picture.getSize().width / area.width : 1 });
   }
   return captures;
 }

@@ -9,7 +9,7 @@ import { captureArea, captureMacWindow, displaysInOrder } from './platform/displ
 import { isPeekabooAvailable, peekaboo, peekabooListApps } from './platform/macos-desktop';
 import { powershell } from './platform/powershell';
 import { assertScreenRecordingAllowed } from './platform/screen-permission';
-import { titleOf } from './platform/window-list.pure';
+import { listedWindows, titleOf } from './platform/window-list.pure';
 import { picture } from './screenshot';
 import { startApplication } from './system';
 import type { CapabilityModule } from './types';
@@ -26,7 +26,7 @@ export const windowContext = {
   async listWindows() {
     const displays = displaysInOrder();
     const areas = displays.map(({ area }) => area);
-    const windows = (await openWindows()).map((window) => {
+    const windows = listedWindows(await openWindows()).map((window) => {
       const screenIndex = displayOfWindow(window.region, areas);
       return {
         title: titleOf(window),
@@ -68,12 +68,12 @@ export const windowContext = {
 
   async captureWindowScreenshot(params) {
     assertScreenRecordingAllowed();
-    return capture(findWindow(await openWindows(), requiredText(params, 'title')));
+    return capture(await openWindow(requiredText(params, 'title')));
   },
 
   async focusAndCaptureWindow(params) {
     assertScreenRecordingAllowed();
-    const window = findWindow(await openWindows(), requiredText(params, 'title'));
+    const window = await openWindow(requiredText(params, 'title'));
     const { change: changeWindow } = await windowSystem();
     const focused = changeWindow(window, { focus: true });
     // A Mac pictures the window alone, whatever lies over it.
@@ -115,6 +115,12 @@ const DRAWN_AFTER_MS = 500;
 
 const openWindows = async () => (await windowSystem()).list();
 
+/** One that no list shows, such as a terminal of Windows or a window of the app itself, is meant where no other fits. */
+async function openWindow(title: string): Promise<DesktopWindow> {
+  const windows = await openWindows();
+  return findWindow([...listedWindows(windows), ...windows], title);
+}
+
 /** `words` are the command of Peekaboo that does the same, where it has one. */
 async function change(title: string, to: WindowChange, words?: readonly (string | number)[]) {
   if (words && (await isPeekabooAvailable())) {
@@ -122,9 +128,8 @@ async function change(title: string, to: WindowChange, words?: readonly (string 
     await peekaboo('window', verb, '--window-title', title, ...values);
     return { success: true, title };
   }
-  const windows = await windowSystem();
-  const window = findWindow(await windows.list(), title);
-  await windows.change(window, to);
+  const window = await openWindow(title);
+  await (await windowSystem()).change(window, to);
   return { success: true, title: titleOf(window) };
 }
 

@@ -42,8 +42,9 @@ test('agents work in the owner’s own browser once they are let in, and until t
   await tool('browserOpen', { url });
   expect(await mine!.inputValue('#who')).toBe('half a letter');
   const agents = await opened;
-  await agents.waitForURL(url);
-  expect(await agents.locator('html').getAttribute('agent-border')).toBe('blue');
+  // Of a tab that the extension has opened, the test's own line to it may know neither address nor elements.
+  const border = () => agents.evaluate(() => document.documentElement.getAttribute('agent-border'));
+  await expect.poll(border).toBe('blue');
   await tool('browserFillRef', { ref: 'who', text: 'Ada' });
   await tool('browserClickRef', { ref: 'send' });
   expect(await tool('extractText', { selector: '#sent' })).toMatchObject({ text: 'Ada', url });
@@ -59,7 +60,7 @@ test('agents work in the owner’s own browser once they are let in, and until t
   // It comes back by itself, and stays outside.
   await page.getByText('An extension wants to connect').waitFor();
   await app.screenshot('browser-extension-waiting');
-  expect(await agents.locator('html').getAttribute('agent-border')).toBeNull();
+  expect(await border()).toBeNull();
   await expect(tool('browserListTabs')).rejects.toThrow('No browser connected');
   await page.getByRole('button', { name: 'Connect', exact: true }).click();
   await page.getByRole('button', { name: 'Disconnect' }).waitFor();

@@ -2,15 +2,34 @@ import type { Page } from 'playwright-core';
 import { textOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityModule } from '@/bridge/capabilities/types';
 import { inTime } from './in-time';
-import { BORDER, drawBorder, eraseBorder } from './page-scripts.pure';
+import {
+  AGENT_BORDER_ID,
+  BORDER,
+  BORDER_HIDDEN,
+  drawBorder,
+  eraseBorder,
+  setRule,
+} from './page-scripts.pure';
 import { openPage, session } from './state';
 
 /** A glowing frame around the page tells its owner that an agent is at work there. */
 
 const injectAgentBorder = (page: Page) => inTime(PATIENCE, page.evaluate(drawBorder, BORDER));
-export const removeAgentBorder = (page: Page) => inTime(PATIENCE, page.evaluate(eraseBorder, BORDER));
+export const removeAgentBorder = (page: Page) =>
+  inTime(PATIENCE, page.evaluate(eraseBorder, AGENT_BORDER_ID));
 
 const PATIENCE = 5_000;
+
+/** The frame is for the owner's eyes: a picture that is taken meanwhile shows the page alone. */
+export async function withoutBorder<T>(page: Page, takePicture: () => Promise<T>): Promise<T> {
+  const hide = (on: boolean) => inTime(PATIENCE, page.evaluate(setRule, { rule: BORDER_HIDDEN, on }));
+  await hide(true).catch(() => {});
+  try {
+    return await takePicture();
+  } finally {
+    hide(false).catch(() => {});
+  }
+}
 
 /** Turns the border on and draws it again after each load, which empties the page. Never fails. */
 export async function autoInjectBorder(page: Page): Promise<void> {

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
 import { freePort } from '@/system/loopback';
 import { browser } from '.';
+import { pageInUse } from './extension-road';
 import { AGENT_BORDER_ID } from './page-scripts.pure';
 import { session } from './state';
 
@@ -28,6 +29,8 @@ second line</textarea><button>Send</button></form><p id=result></p>
     <details><summary>More</summary>Hidden words</details>
     <table><tbody><tr><td><table><thead><tr><th>City<th>Size</thead><tbody><tr><td>Rome
    <b style=display:none>!</b><td><p>3<p>km</tbody></table></table>`,
+  '/strict': `<meta http-equiv=Content-Security-Policy content="style-src 'nonce-own'">
+    <style nonce=own>div { display: none !important }</style><h1>Only our own styles</h1>`,
   '/asks': `<button onclick="if (confirm('Really?')) done.textContent = 'Deleted'">Delete</button>
     <a href=/terms target=_blank>Terms</a><p id=done></p>`,
   '/files': `<title>Files</title><p id=got></p><script>
@@ -171,6 +174,17 @@ test('goes on in the tab that is named, and in the first one when its own is clo
   await expect(call('switchTab', { index: 3 })).rejects.toThrow('Tab index 3 out of range (0-0)');
 });
 
+test('a page that writes another address into its own is still the same one', async () => {
+  await call('open', { url: `${site}/map` });
+  const { placeInHistory } = await pageInUse();
+  const placeAfter = async (code: string) => {
+    await call('evalJs', { code: `${code}; 0` });
+    return (await pageInUse()).placeInHistory;
+  };
+  expect(await placeAfter('history.replaceState(0, "", "/map?at=2")')).toBe(placeInHistory);
+  expect(await placeAfter('history.pushState(0, "", "/pay")')).not.toBe(placeInHistory);
+});
+
 test('tells what a page did that its text does not show', async () => {
   await call('open', { url: `${site}/asks` });
   const happens = async (words: string) => (await call('click', { ref: await refOf(words) })).pageEvents;
@@ -194,13 +208,15 @@ test('tells what a page did that its text does not show', async () => {
 });
 
 test('its owner sees a frame around the page, and an agent the page alone', async () => {
-  const { data } = await call('screenshot', { url: `${site}/form` });
+  const { data } = await call('screenshot', { url: `${site}/strict` });
   for (const color of ['blue', 'pink']) await call('showAgentActivityBorder', { color });
-  const frames = () => session.activePage!.locator(`[id="${AGENT_BORDER_ID}"]`).count();
-  expect(await frames()).toBe(1);
+  const frame = session.activePage!.locator(`[id="${AGENT_BORDER_ID}"]`);
+  const { width, height } = session.activePage!.viewportSize()!;
+  expect(await frame.boundingBox()).toEqual({ x: 0, y: 0, width, height });
   expect((await call('screenshot')).data).toBe(data);
+  await expect.poll(() => frame.isVisible()).toBe(true);
   await call('hideAgentActivityBorder');
-  expect(await frames()).toBe(0);
+  expect(await frame.count()).toBe(0);
 });
 
 test('a page that hangs or crashes and a browser that dies cost one call at most, and no copied sign-in stays behind', async () => {

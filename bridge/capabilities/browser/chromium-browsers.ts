@@ -36,7 +36,8 @@ const WIN_APPS = [
   entry('edge', 'Microsoft Edge', 'Microsoft\\Edge\\Application\\msedge.exe'),
   entry('brave', 'Brave', 'BraveSoftware\\Brave-Browser\\Application\\brave.exe'),
   entry('vivaldi', 'Vivaldi', 'Vivaldi\\Application\\vivaldi.exe'),
-  entry('opera', 'Opera', 'Opera\\launcher.exe'),
+  // It mostly lies among the programs of one user.
+  entry('opera', 'Opera', 'Programs\\Opera\\opera.exe', 'Opera\\opera.exe', 'Opera\\launcher.exe'),
 ];
 
 const LINUX_APPS = [

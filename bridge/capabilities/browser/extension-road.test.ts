@@ -24,6 +24,7 @@ const filePath = join(home, 'bill.pdf');
 const router = new CapabilityRouter({ browser });
 // biome-ignore lint/suspicious/noExplicitAny: answers of every shape.
 const call = (method: string, params = {}): Promise<any> => router.execute('browser', method, params);
+const openAddresses = async () => (await call('listTabs')).tabs.map((tab: { url: string }) => tab.url);
 let url: string;
 let server: ExtensionBridgeServer;
 let owner: Awaited<ReturnType<typeof startOwnersBrowser>>;
@@ -73,14 +74,14 @@ test('reads pages, fills in forms and hands over files in the owner’s browser'
   await expect(call('uploadFile', { selector: '#bill', filePath })).rejects.toThrow('launchBrowser');
   await expect(call('groupTabs', { tabIds: [] })).rejects.toThrow('tabIds array is required');
   // The tab that was there, and the one that was opened.
-  expect(owner.context.pages().map((page) => page.url())).toEqual(['about:blank', url]);
+  expect(await openAddresses()).toEqual(['about:blank', url]);
 });
 
 test('an agent that has asked for a browser of its own stays in it until it is closed', async () => {
   await call('launchBrowser', { headless: true });
   await call('open', { url: `${url}own` });
   expect(await call('uploadFile', { selector: '#bill', filePath })).toMatchObject({ success: true });
-  expect(owner.context.pages().map((page) => page.url())).toEqual(['about:blank', url]);
+  expect(await openAddresses()).toEqual([`${url}own`]);
   await call('closeBrowser');
-  expect((await call('listTabs')).count).toBe(2);
+  expect(await openAddresses()).toEqual(['about:blank', url]);
 });

@@ -6,7 +6,16 @@ import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { parseJson, recordOf } from '@/common/daemon/json.pure';
 import { assertMayClose, fieldsIn, newText, scrollIn, targetIn } from './actions';
 import { inTime } from './in-time';
-import { dropFile, listFileInputs, type PageTable, readTable, readText, scriptOf } from './page-scripts.pure';
+import {
+  dropFile,
+  listFileInputs,
+  type PageTable,
+  readTable,
+  readText,
+  scriptOf,
+  type WhichPage,
+  whichPage,
+} from './page-scripts.pure';
 import { addressIn, cutToLength, inPage, tableFound } from './read';
 import { closeBrowser } from './session';
 import { openPage, session } from './state';
@@ -279,9 +288,18 @@ async function run<F extends (...args: never[]) => unknown>(
   return value as ReturnType<F>;
 }
 
-/** The address of the page that agents use now, if there is one. */
-export async function pageInUse(): Promise<string | undefined> {
-  return extension && extensionInUse() ? (await pageIn(extension, {})).url : openPage()?.url();
+const WHICH_PAGE_MS = 2_000;
+
+/** The page that agents use now. One that hangs, or is the browser's own, tells nothing about itself. */
+export async function pageInUse(): Promise<WhichPage> {
+  const page = openPage();
+  const script = scriptOf(whichPage);
+  const answer =
+    extension && extensionInUse()
+      ? run<typeof whichPage>(extension, script)
+      : page?.evaluate<WhichPage>(script);
+  const told = answer && (await inTime(WHICH_PAGE_MS, answer).catch(() => undefined));
+  return told ?? { url: page?.url() ?? '' };
 }
 
 /** Asks the page that agents use now, if there is one. */

@@ -8,13 +8,14 @@ export const scriptOf = <A extends unknown[]>(run: (...args: A) => unknown, ...a
   `(${run})(${args.map((argument) => JSON.stringify(argument)).join(', ')})`;
 
 export const AGENT_BORDER_ID = '__brimlet_agent_border';
+const SHOWN_AS = '--brimlet-agent-border';
 
 /** Only opacity moves, which costs the page no repainting; and no style of the page can change any of it. */
 const BORDER_CSS = `
-@keyframes ${AGENT_BORDER_ID} { from, to { opacity: 0.65 } 50% { opacity: 1 } }
-#${AGENT_BORDER_ID} {
+@keyframes breathe { from, to { opacity: 0.65 } 50% { opacity: 1 } }
+:host {
   ${important({
-    display: 'block',
+    display: `var(${SHOWN_AS}, block)`,
     position: 'fixed',
     inset: '0',
     'z-index': '2147483647',
@@ -31,7 +32,7 @@ const BORDER_CSS = `
       '0 0 90px #359aff4f',
       '0 0 150px #359aff30',
     ].join(', '),
-    animation: `${AGENT_BORDER_ID} 3.5s ease-in-out infinite`,
+    animation: 'breathe 3.5s ease-in-out infinite',
   })}
 }`;
 
@@ -44,18 +45,28 @@ function important(style: Record<string, string>): string {
 export const BORDER = { id: AGENT_BORDER_ID, css: BORDER_CSS };
 
 export function drawBorder({ id, css }: typeof BORDER): void {
-  for (const old of [id, `${id}_style`]) document.getElementById(old)?.remove();
-  const style = document.createElement('style');
-  style.id = `${id}_style`;
-  style.textContent = css;
-  document.head.append(style);
+  document.getElementById(id)?.remove();
   const border = document.createElement('div');
   border.id = id;
+  // Many pages refuse style elements that aren't their own, but none refuses this.
+  const look = new CSSStyleSheet();
+  look.replaceSync(css);
+  border.attachShadow({ mode: 'open' }).adoptedStyleSheets = [look];
   document.body.append(border);
 }
 
-export function eraseBorder({ id }: typeof BORDER): void {
-  for (const old of [id, `${id}_style`]) document.getElementById(old)?.remove();
+export function eraseBorder(id: string): void {
+  document.getElementById(id)?.remove();
+}
+
+export const BORDER_HIDDEN = `:root { ${SHOWN_AS}: none; }`;
+
+/** Adds the rule to the page's own, or takes it away again. */
+export function setRule({ rule, on }: { rule: string; on: boolean }): void {
+  const others = document.adoptedStyleSheets.filter(({ cssRules }) => cssRules[0]?.cssText !== rule);
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(rule);
+  document.adoptedStyleSheets = on ? [...others, sheet] : others;
 }
 
 /** No text when nothing on the page matches. */
@@ -63,6 +74,18 @@ export function readText(selector: string): { title: string; url: string; text: 
   const part = document.querySelector<HTMLElement>(selector);
   // biome-ignore lint/performance/useDomNodeTextContent: only what the page shows.
   return { title: document.title, url: location.href, text: part?.innerText ?? null };
+}
+
+export interface WhichPage {
+  url: string;
+  /** It stays the same while a page writes something else into its own address, as maps do. */
+  placeInHistory?: string;
+}
+
+export function whichPage(): WhichPage {
+  // Firefox and Safari may lack it.
+  const entry = window.navigation?.currentEntry;
+  return { url: location.href, ...(entry && { placeInHistory: `${performance.timeOrigin} ${entry.key}` }) };
 }
 
 export interface PageTable {

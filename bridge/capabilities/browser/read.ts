@@ -6,8 +6,9 @@ import type { CapabilityModule } from '@/bridge/capabilities/types';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { cdpNodesToTree, formatAccessibilityTree, type RefEntry } from './ax-tree.pure';
+import { withoutBorder } from './border';
 import { inTime } from './in-time';
-import { AGENT_BORDER_ID, type PageTable, readTable } from './page-scripts.pure';
+import { type PageTable, readTable } from './page-scripts.pure';
 import { getPage, getPageToNavigate } from './session';
 import { devToolsOf, session } from './state';
 
@@ -30,11 +31,7 @@ export const reading = {
 
   async screenshot(params) {
     const { page, url } = await navigate(params);
-    const picture = await page.screenshot({
-      fullPage: params.fullPage !== false,
-      // The frame is for the owner's eyes.
-      style: `#${AGENT_BORDER_ID} { display: none !important }`,
-    });
+    const picture = await withoutBorder(page, () => page.screenshot({ fullPage: params.fullPage !== false }));
     return { data: picture.toString('base64'), format: 'png', url };
   },
 

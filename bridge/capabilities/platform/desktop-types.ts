@@ -49,7 +49,7 @@ export interface WindowChange extends Partial<Area> {
 }
 
 export interface WindowSystem {
-  /** The windows that a person could see or bring back, on all displays. */
+  /** The windows that a person could see or bring back, on all displays, also the app's own and the system's. */
   list(): Promise<DesktopWindow[]>;
   change(window: DesktopWindow, change: WindowChange): Promise<void>;
 }

@@ -4,7 +4,7 @@ import { agentsTurn } from '@/system/hands-off';
 import { isCliAvailable, runCli, runCliJson, withTempFile } from './cli-runner';
 import { displayFacts } from './desktop-services';
 import type { Area, Direction, Point } from './desktop-types';
-import { cropPng, pngSize } from './image-tools';
+import { partOf, readPicture } from './image-tools';
 
 /** A tool that some have installed on their Mac: it sees and moves what is on the screen. */
 const PEEKABOO = 'peekaboo';
@@ -71,14 +71,13 @@ export const peekabooScreenshot = (screenIndex?: number): Promise<Buffer> =>
 
 /** A part of the primary display. Its picture can have more pixels than the screen has points. */
 export async function peekabooScreenshotRegion({ x, y, width, height }: Area): Promise<Buffer> {
-  const png = await peekabooScreenshot();
+  const full = readPicture(await peekabooScreenshot());
   const { displays, primaryId } = displayFacts();
   const points = displays.find(({ id }) => id === primaryId)!.size.width;
-  const scale = pngSize(png).width / points;
-  const part = { x: x * scale, y: y * scale, width: width * scale, height: height * scale };
-  const crop = cropPng(png, part);
-  if (!crop) throw new Error('That area lies outside the screen.');
-  return crop;
+  const scale = full.getSize().width / points;
+  const part = partOf(full, { x: x * scale, y: y * scale, width: width * scale, height: height * scale });
+  if (!part) throw new Error('That area lies outside the screen.');
+  return part.toPNG();
 }
 
 /** A picture of the screen together with the elements on it, each with a name to click it by. */

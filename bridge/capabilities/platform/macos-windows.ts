@@ -1,6 +1,6 @@
 import { cliOutput } from './cli-runner';
 import type { WindowSystem } from './desktop-types';
-import { listedWindows, readWindowRows } from './window-list.pure';
+import { readWindowRows } from './window-list.pure';
 
 /** The windows of all displays, without the desktop itself and without menus and the like. */
 const LIST = `ObjC.import('CoreGraphics');
@@ -47,7 +47,7 @@ const script = (text: string, args: string[], timeout: number) =>
   cliOutput('osascript', { args: ['-l', 'JavaScript', '-e', text, '--', ...args], timeout });
 
 export const macWindows: WindowSystem = {
-  list: async () => listedWindows(readWindowRows(await script(LIST, [], 10_000))),
+  list: async () => readWindowRows(await script(LIST, [], 10_000)),
   async change({ owner, title, region }, change) {
     const place = [String(region.x), String(region.y)];
     await script(CHANGE, [owner, title, ...place, JSON.stringify(change)], 5_000);

@@ -1,6 +1,6 @@
 import type { DesktopWindow, WindowChange, WindowSystem } from './desktop-types';
 import { powershell, REAL_PIXELS } from './powershell';
-import { listedWindows, readWindowRows } from './window-list.pure';
+import { readWindowRows } from './window-list.pure';
 
 /** Passes over windows that nobody sees: hidden, without a title, tiny, on another virtual desktop, asleep. */
 const ENUMERATE = `Add-Type -TypeDefinition @'
@@ -50,7 +50,7 @@ ConvertTo-Json -Compress @([WinEnum]::All() | Select-Object id, title, x, y, w, 
   @{ Name = 'owner'; Expression = { (Get-Process -Id $_.pid -ErrorAction SilentlyContinue).ProcessName } })`;
 
 const enumWindowsWin32 = async (): Promise<DesktopWindow[]> =>
-  listedWindows(readWindowRows(await powershell(ENUMERATE, { timeout: 15_000 })));
+  readWindowRows(await powershell(ENUMERATE, { timeout: 15_000 }));
 
 const NORMAL = 1;
 const MINIMIZE = 6;

@@ -1,4 +1,5 @@
 import type { AgentApproval, AgentConnection, AgentMemoryBackend } from '@/common/apps/agent-shape';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { parseSkillFrontmatter, splitFrontmatter } from '@/common/workspace/front-matter.pure';
 
 /**
@@ -23,7 +24,7 @@ export function purposeFrom(text: Source): string | null {
 }
 
 function shorten(text: string): string {
-  const cut = text.slice(0, MAX_PURPOSE);
+  const cut = beginningOf(text, MAX_PURPOSE);
   const stop = cut.lastIndexOf('. ');
   return stop > MIN_SENTENCE ? cut.slice(0, stop + 1) : `${cut.trimEnd()}…`;
 }

@@ -36,6 +36,7 @@ test('a service’s own description becomes what can be asked of it', () => {
           required: ['file'],
           properties: {
             file: { format: 'binary' },
+            photo: { type: 'string', contentMediaType: 'application/octet-stream' },
             limit: { type: 'integer', default: 10 },
             more: { required: ['x'], properties: { x: {} } },
           },
@@ -64,6 +65,7 @@ test('a service’s own description becomes what can be asked of it', () => {
       example: null,
       fields: [
         { name: 'file', file: true, required: true },
+        { name: 'photo', file: true, required: false },
         { name: 'limit', example: '10', required: false },
         { name: 'more', type: 'object', required: false },
       ],
@@ -76,6 +78,34 @@ test('a service’s own description becomes what can be asked of it', () => {
   for (const nothing of [null, 'x', [], { paths: [] }]) {
     expect([overviewFromOpenApi(nothing), operationsFromOpenApi(nothing)]).toEqual([NO_OVERVIEW, []]);
   }
+});
+
+test('what may be left out, or is made of several schemas, is known by what it is', () => {
+  const nothing = { type: 'null' };
+  const schema = { allOf: [{ $ref: '#/Base' }, { properties: { note: { type: ['string', 'null'] } } }] };
+  const document = {
+    paths: {
+      '/a': {
+        get: {
+          parameters: [{ in: 'query', name: 'limit', schema: { anyOf: [{ type: 'integer' }, nothing] } }],
+        },
+        post: { requestBody: { content: { 'application/json': { schema } } } },
+      },
+    },
+    Base: {
+      required: ['count'],
+      properties: { count: { type: ['null', 'integer'] }, state: { oneOf: [nothing, { $ref: '#/State' }] } },
+    },
+    State: { type: 'string', enum: ['open', 'sent'], examples: ['sent'] },
+  };
+  const [list, create] = operationsFromOpenApi(document);
+  expect(list!.parameters).toMatchObject([{ name: 'limit', type: 'integer', required: false }]);
+  expect(JSON.parse(create!.requestBody!.example!)).toEqual({ count: 0, state: 'sent', note: '' });
+  expect(create!.requestBody!.fields).toMatchObject([
+    { name: 'count', type: 'integer', required: true },
+    { name: 'state', options: ['open', 'sent'], required: false },
+    { name: 'note', type: 'string', required: false },
+  ]);
 });
 
 test('schemas that hold one another give a small example', () => {

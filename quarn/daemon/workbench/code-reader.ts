@@ -99,6 +99,6 @@ const ROUTER_TYPE = /(?:Express|Application|Router|Hono|FastifyInstance|Koa|Elys
 export function unwrapped(node: SyntaxNode | null): SyntaxNode | null {
   if (node?.name === 'ParenthesizedExpression') return unwrapped(node.firstChild?.nextSibling ?? null);
   const isAround = /^(?:PostfixExpression|InstantiationExpression)$/.test(node?.name ?? '');
-  const isTyped = node?.name === 'BinaryExpression' && node.getChild('as');
+  const isTyped = node?.name === 'BinaryExpression' && (node.getChild('as') ?? node.getChild('satisfies'));
   return isAround || isTyped ? unwrapped(node!.firstChild) : node;
 }

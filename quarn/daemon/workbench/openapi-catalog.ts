@@ -100,8 +100,31 @@ function resolveRef(root: Json, value: unknown): Json | null {
   return null;
 }
 
+/**
+ * A schema with all that it is made of. Of several to choose from, the first counts that is more than "nothing": that is
+ * how services write what may be left out.
+ */
+function schemaIn(root: Json, value: unknown, passed = new Set<Json>()): Json | null {
+  const own = resolveRef(root, value);
+  if (!own || passed.has(own)) return own;
+  passed.add(own);
+  const choices = [...listOf(own.anyOf), ...listOf(own.oneOf)];
+  const chosen = choices.find((choice) => resolveRef(root, choice)?.type !== 'null');
+  const parts = [...listOf(own.allOf), chosen]
+    .map((part) => schemaIn(root, part, passed))
+    .filter((part) => part !== null);
+  if (parts.length === 0) return own;
+  const all = [...parts, own];
+  const properties = Object.assign({}, ...all.map((part) => recordOf(part.properties)));
+  return {
+    ...Object.assign({}, ...all),
+    ...(Object.keys(properties).length > 0 && { properties }),
+    required: all.flatMap(({ required }) => listOf(required)),
+  };
+}
+
 function schemaType(schema: Json | null): string {
-  const type = firstText(schema?.type);
+  const type = firstText(schema?.type, ...listOf(schema?.type).filter((one) => one !== 'null'));
   if (type || !schema) return type ?? 'string';
   return schema.properties ? 'object' : schema.items ? 'array' : 'string';
 }
@@ -111,18 +134,20 @@ function scalar(value: unknown): string | null {
   return typeof value === 'object' ? JSON.stringify(value) : String(value);
 }
 
+/** What a schema itself gives as a value, the likeliest first. */
+const valuesIn = ({ example, examples, default: usual, const: only, enum: allowed }: Json): unknown[] =>
+  [example, ...listOf(examples), usual, only, ...listOf(allowed)].filter((value) => value !== undefined);
+
 function exampleForSchema(
   root: Json,
   value: unknown,
   budget = { left: MAX_EXAMPLE_VALUES },
   depth = 0,
 ): unknown {
-  const schema = budget.left-- <= 0 || depth > MOST.depth ? null : resolveRef(root, value);
+  const schema = budget.left-- <= 0 || depth > MOST.depth ? null : schemaIn(root, value);
   if (!schema) return null;
-  if (schema.example !== undefined) return schema.example;
-  if (schema.default !== undefined) return schema.default;
-  const [allowed] = listOf(schema.enum);
-  if (allowed !== undefined) return allowed;
+  const [given] = valuesIn(schema);
+  if (given !== undefined) return given;
   switch (schemaType(schema)) {
     case 'object':
       return Object.fromEntries(
@@ -153,8 +178,8 @@ function fieldFrom(
   item: unknown,
   requiredUnlessSaid: boolean,
 ): ApiField {
-  const source = resolveRef(root, item) ?? {};
-  const schema = resolveRef(root, source.schema) ?? source;
+  const source = schemaIn(root, item) ?? {};
+  const schema = schemaIn(root, source.schema) ?? source;
   const allowed = listOf(schema.enum);
   return {
     name,
@@ -167,9 +192,12 @@ function fieldFrom(
     description: textOr(null, source.description, schema.description),
     type: schemaType(schema),
     format: textOr(null, schema.format),
-    example: scalar(source.example ?? schema.example ?? schema.default ?? allowed[0]),
+    example: scalar(
+      [source.example, ...valuesIn(schema)].find((value) => value !== undefined && value !== null),
+    ),
     options: allowed.flatMap((value) => scalar(value) ?? []).slice(0, MOST.options),
-    file: FILE_FORMATS.includes(schema.format),
+    // The first is how older descriptions say it.
+    file: FILE_FORMATS.includes(schema.format) || Boolean(schema.contentMediaType && !schema.contentEncoding),
   };
 }
 
@@ -194,7 +222,7 @@ function requestBodyFrom(root: Json, value: unknown): ApiRequestBody | null {
   const contentType = BODY_TYPES.find((type) => Object.hasOwn(content, type)) ?? Object.keys(content)[0];
   if (!body || !contentType) return null;
   const media = recordOf(content[contentType]);
-  const schema = resolveRef(root, media.schema);
+  const schema = schemaIn(root, media.schema);
   const required = listOf(schema?.required);
   const example = contentType === JSON_TYPE ? (media.example ?? exampleForSchema(root, schema)) : null;
   return {
@@ -220,7 +248,7 @@ function outputFieldsFrom(root: Json, value: unknown): string[] {
   for (const [status, response] of Object.entries(recordOf(value))) {
     if (!/^2\d\d$/.test(status)) continue;
     for (const media of Object.values(recordOf(resolveRef(root, response)?.content))) {
-      const properties = resolveRef(root, recordOf(media).schema)?.properties;
+      const properties = schemaIn(root, recordOf(media).schema)?.properties;
       if (isRecord(properties)) return Object.keys(properties).slice(0, MOST.outputFields);
     }
   }

@@ -18,11 +18,15 @@ export class RouteReader extends CodeReader {
   /** The paths that it has a server answer by one of these methods, which are in upper case. */
   routes(methods: readonly string[]): Route[] {
     const verbs = new Set([...methods.map((method) => method.toLowerCase()), 'all']);
-    const declared = this.isPython
-      ? []
-      : this.nodes('CallExpression').flatMap((call) => this.routeOf(call, verbs));
+    const declared = this.nodes('CallExpression').flatMap((call) =>
+      this.isPython
+        ? [...this.addedRoute(call, methods, verbs), ...this.listedRoute(call, methods, verbs)]
+        : this.routeOf(call, verbs),
+    );
     const marked = this.nodes('Decorator').flatMap((mark) => this.markedRoute(mark, methods, verbs));
-    const compared = this.answersByHand(methods) ? this.comparesWith('url', 'pathname') : [];
+    const compared = this.placesByHand(methods).flatMap((place) =>
+      this.comparesWith(place, ...(this.isPython ? ['path'] : ['url', 'pathname'])),
+    );
     return [
       ...declared,
       ...marked,
@@ -56,6 +60,62 @@ export class RouteReader extends CodeReader {
     return handler !== undefined && !DATA.test(handler.name) ? found(this.pathsIn(first)) : [];
   }
 
+  /** `app.add_api_route('/orders', answer)`, `app.router.add_get('/orders', answer)` */
+  private addedRoute(call: SyntaxNode, methods: readonly string[], verbs: ReadonlySet<string>): Route[] {
+    const callee = call.firstChild!;
+    const [, way = ''] = /^add_(\w+)$/.exec(this.nameOf(callee) ?? '') ?? [];
+    const isFor = /^(?:url_rule|api_route)$/.test(way) ? this.listsMethod(call, methods) : verbs.has(way);
+    if (!isFor || callee.name !== 'MemberExpression') return [];
+    return this.pathsIn(this.argumentsOf(call)[0]).map((path) => ({ path, on: this.rootOf(callee) }));
+  }
+
+  /**
+   * What stands in a list: `path('orders/', answer)`, `Route('/orders', answer)`, `web.get('/orders', answer)`; or is
+   * answered by a whole class: `router.register('orders', OrderViewSet)`.
+   */
+  private listedRoute(call: SyntaxNode, methods: readonly string[], verbs: ReadonlySet<string>): Route[] {
+    const callee = call.firstChild!;
+    const name = this.nameOf(callee) ?? '';
+    const [at, answer] = this.argumentsOf(call);
+    if (!answer || DATA.test(answer.name)) return [];
+    if (name === 'register' && /ViewSet$/.test(this.text(answer)))
+      return this.pathsIn(at).map((path) => ({ path, on: this.rootOf(callee) }));
+    const isFor =
+      (name === 'path' && !this.text(answer).startsWith('include(')) ||
+      (name === 'Route' && this.listsMethod(call, methods)) ||
+      (verbs.has(name) && this.rootOf(callee) === 'web');
+    if (!isFor || call.parent?.name !== 'ArrayExpression') return [];
+    const on = name === 'path' ? URLS : undefined;
+    return this.pathsIn(at).map((path) => ({ path: joined(this.pathAbove(call), path), on }));
+  }
+
+  /** What the calls around a place say of its path: `Mount('/api', routes=[…])`. */
+  private pathAbove({ parent }: SyntaxNode): string {
+    if (!parent) return '';
+    const own = parent.name === 'CallExpression' ? this.pathsIn(this.argumentsOf(parent)[0]) : [];
+    return joined(this.pathAbove(parent), ...own);
+  }
+
+  /** `path('shop/', include('shop.urls'))`, `path('api/', include(router.urls))` */
+  private included(): Mount[] {
+    const calls = this.isPython ? this.nodes('CallExpression') : [];
+    return calls.flatMap((call): Mount[] => {
+      const [what] = this.nameOf(call.firstChild!) === 'include' ? this.argumentsOf(call) : [];
+      if (!what) return [];
+      const own = { at: this.pathAbove(call), on: URLS };
+      const module = this.stringIn(what);
+      if (module !== undefined) return [{ ...own, router: URLS, from: [module.replaceAll('.', '/')] }];
+      const router = this.rootOf(what);
+      return router === undefined ? [] : [{ ...own, router, from: this.sourceOf(router, what) }];
+    });
+  }
+
+  /** Python names the methods of a route beside it, or means GET. */
+  private listsMethod(call: SyntaxNode, methods: readonly string[]): boolean {
+    const listed = /\bmethods\s*=\s*[[(]([^\])]*)/.exec(this.text(call))?.[1] ?? "'GET'";
+    return methods.some((method) => new RegExp(`['"]${method}['"]`, 'i').test(listed));
+  }
+
   private markedRoute(mark: SyntaxNode, methods: readonly string[], verbs: ReadonlySet<string>): Route[] {
     const call = mark.getChild('CallExpression') ?? mark;
     const given = this.argumentsOf(call);
@@ -63,8 +123,7 @@ export class RouteReader extends CodeReader {
     const name = this.isPython ? names.at(-1) : call.firstChild && this.nameOf(call.firstChild);
     if (!name) return [];
     if (/^(api_)?route$/.test(name)) {
-      const listed = /\bmethods\s*=\s*[[(]([^\])]*)/.exec(this.text(call))?.[1] ?? "'GET'";
-      if (!methods.some((method) => new RegExp(`['"]${method}['"]`, 'i').test(listed))) return [];
+      if (!this.listsMethod(call, methods)) return [];
     } else if (!verbs.has(name.toLowerCase())) return [];
     const paths = given.length > 0 ? this.pathsIn(given[0]) : [''];
     if (this.isPython) return paths.map((path) => ({ path, on: names[0] }));
@@ -103,7 +162,7 @@ export class RouteReader extends CodeReader {
         return on && on !== router && this.valuesOf(on).length > 0 ? [{ at: '', router, on, from: [] }] : [];
       }),
     );
-    return [...hung, ...made];
+    return [...hung, ...made, ...this.included()];
   }
 
   /** The path that a router was made with: `new Hono().basePath('/api')`, `APIRouter(prefix='/api')`. */
@@ -130,7 +189,8 @@ export class RouteReader extends CodeReader {
   private settingIn(place: SyntaxNode, ...names: string[]): SyntaxNode | undefined {
     const settings =
       place.name === 'ObjectExpression' ? place.getChildren('Property') : this.nodesIn(place, 'Property');
-    return settings.find(({ firstChild }) => names.includes(this.text(firstChild!)))?.lastChild ?? undefined;
+    const nameIn = (setting: SyntaxNode) => setting.getChild('PropertyDefinition') ?? setting.firstChild!;
+    return settings.find((setting) => names.includes(this.text(nameIn(setting))))?.lastChild ?? undefined;
   }
 
   private pathsIn(node: SyntaxNode | null | undefined): string[] {
@@ -177,24 +237,59 @@ export class RouteReader extends CodeReader {
     return SERVER.test(this.nameOf(call.firstChild!) ?? '');
   }
 
-  /** A server without a framework looks at each request by itself, and takes any method unless it asks for one. */
-  private answersByHand(methods: readonly string[]): boolean {
-    const taken = this.comparesWith('method').map((node) => this.stringIn(node));
-    return (
-      this.nodes('CallExpression').some((call) => this.makesServer(call)) &&
-      (taken.length === 0 || taken.some((method) => method !== undefined && methods.includes(method)))
+  /** Whether what the module hands out answers requests: platforms call each file of some folders so. */
+  answers(methods: readonly string[]): boolean {
+    return this.exports(methods) || this.placesByHand(methods).length > 0;
+  }
+
+  /** Where code without a framework looks at each request by itself. It takes any method unless it asks for one. */
+  private placesByHand(methods: readonly string[]): SyntaxNode[] {
+    const all = this.tree.topNode;
+    if (this.isPython)
+      return this.nodes('FunctionDefinition').filter((one) =>
+        methods.some((method) => this.text(one.getChild('VariableName')!) === `do_${method}`),
+      );
+    const isAsked =
+      this.nodes('CallExpression').some((call) => this.makesServer(call)) ||
+      this.handedOut().some((given) => this.isHandler(given));
+    const taken = isAsked ? this.comparesWith(all, 'method').map((node) => this.stringIn(node)) : [];
+    const takes =
+      taken.length === 0 || taken.some((method) => method !== undefined && methods.includes(method));
+    return isAsked && takes ? [all] : [];
+  }
+
+  /** What stands behind `export default`. */
+  private handedOut(): SyntaxNode[] {
+    return this.nodes('ExportDeclaration').flatMap((node) => {
+      const given = unwrapped(node.getChild('default')?.nextSibling ?? null);
+      if (given?.name !== 'VariableName') return given ?? [];
+      const name = this.text(given);
+      const isIt = (one: SyntaxNode) => this.text(one.getChild('VariableDefinition') ?? one) === name;
+      return [...this.valuesOf(name), ...this.nodes('FunctionDeclaration').filter(isIt)];
+    });
+  }
+
+  /** `{ fetch(request) { … } }`, or a function of a request and the response that it answers with. */
+  private isHandler(given: SyntaxNode): boolean {
+    if (given.name === 'ObjectExpression') return this.settingIn(given, 'fetch') !== undefined;
+    const [, response, ...more] = given.getChild('ParamList')?.getChildren('VariableDefinition') ?? [];
+    if (!response || more.length > 0) return false;
+    return this.nodesIn(given, 'CallExpression').some(
+      ({ firstChild }) =>
+        this.rootOf(firstChild!) === this.text(response) &&
+        /^(?:end|json|send)$/.test(this.nameOf(firstChild!) ?? ''),
     );
   }
 
-  /** What something by one of these names is compared with. */
-  private comparesWith(...names: string[]): SyntaxNode[] {
+  /** What something by one of these names is compared with there. */
+  private comparesWith(place: SyntaxNode, ...names: string[]): SyntaxNode[] {
     const isOne = (node: SyntaxNode | null) => node !== null && names.includes(this.nameOf(node) ?? '');
-    const compared = this.nodes('BinaryExpression').flatMap((node) => {
+    const compared = this.nodesIn(place, 'BinaryExpression').flatMap((node) => {
       const [left, right] = [node.firstChild, node.lastChild];
       if (!right || !/^={2,3}$/.test(this.text(node.getChild('CompareOp') ?? right))) return [];
       return isOne(left) ? right : isOne(right) ? left! : [];
     });
-    const chosen = this.nodes('SwitchStatement').flatMap((node) => {
+    const chosen = this.nodesIn(place, 'SwitchStatement').flatMap((node) => {
       const asked = node.getChild('ParenthesizedExpression');
       const labels = node.getChild('SwitchBody')?.getChildren('CaseLabel') ?? [];
       return isOne(asked) ? labels.flatMap((label) => label.firstChild?.nextSibling ?? []) : [];
@@ -262,6 +357,8 @@ export const joined = (...pieces: string[]) =>
 
 /** What its makers and everybody's examples call something that answers requests. */
 const ROUTER = /^(?!.*mock).*(?:app|router|routes|server|express|fastify|hono|koa|polka|elysia|restify)$/i;
+/** Where Django looks for the paths of a module. */
+const URLS = 'urlpatterns';
 const MOUNTS = /^(?:use|route|register|mount|include_router|register_blueprint)$/;
 /** What begins to listen, with the function that answers. */
 const SERVER = /^(?:createServer|serve)$/;

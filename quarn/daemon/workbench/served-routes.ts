@@ -64,7 +64,7 @@ export class ServedRoutes {
   }
 }
 
-const HANGS = /\b(?:use|route|register|mount|include_router|register_blueprint)\s*\(/;
+const HANGS = /\b(?:use|route|register|mount|include|include_router|register_blueprint)\s*\(/;
 
 /** Whether a file is a module that code names, be it from where that stands or from the top of the app. */
 function isModule({ path }: CodeFile, from: readonly string[]): boolean {

@@ -6,7 +6,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { packageIn } from '@/quarn/daemon/apps/project-runtime';
 import { isInside } from '@/system/safe-path';
 import { EnvironmentReader } from './environment-reader';
-import { RouteReader } from './route-reader';
+import { joined, RouteReader } from './route-reader';
 import { ServedRoutes } from './served-routes';
 
 /**
@@ -197,19 +197,29 @@ function servesRoute(
 ): StaticCheckResult {
   const methods = method ? [method.toUpperCase()] : METHODS;
   const files = collectSourceFiles(folder).filter(isCode);
+  const isServedBy = (file: string) => {
+    const name = nameIn(folder, file);
+    if (isRouteFile(name, path)) return new RouteReader(file, read(file)).exports(methods);
+    return isFunctionFile(name, path) && new RouteReader(file, read(file)).answers(methods);
+  };
   const found =
-    files.find(
-      (file) => isRouteFile(nameIn(folder, file), path) && new RouteReader(file, read(file)).exports(methods),
-    ) ?? new ServedRoutes(files.map((file) => ({ path: file, code: read(file) }))).find(path, methods);
+    files.find(isServedBy) ??
+    new ServedRoutes(files.map((file) => ({ path: file, code: read(file) }))).find(path, methods);
   const route = `${method ? `${method.toUpperCase()} ` : ''}${path}`;
   return found ? passed(`${nameIn(folder, found)} serves ${route}.`) : failed(`Nothing serves ${route}.`);
+}
+
+/** `api/health.ts` serves "/api/health", and so does `api/health/index.ts`. */
+function isFunctionFile(name: string, path: string): boolean {
+  const [, own] = /^(?:(?:src\/)?pages\/)?(api\/.+)\.\w+$/.exec(name) ?? [];
+  return own?.replace(/\/index$/, '') === joined(path);
 }
 
 /** `app/health/route.ts` serves "/health"; a folder in parentheses is no part of the address. */
 function isRouteFile(name: string, path: string): boolean {
   const folders = name.split('/');
   if (!/^route\.\w+$/.test(folders.pop() ?? '')) return false;
-  const wanted = path.split('/').filter(Boolean).join('/');
+  const wanted = joined(path);
   return folders.some(
     (folder, at) =>
       folder === 'app' &&

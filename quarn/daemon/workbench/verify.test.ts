@@ -128,6 +128,7 @@ const CODE: Files = {
     await client.get('/orders', {}); fetch('https://other.example/status'); // app.get('/status', x)`,
   'src/users.controller.ts': `@Get('users')`,
   'src/app/(shop)/cart/route.ts': 'export async function GET() {}',
+  'api/stock/index.js': `export default (req, res) => { if (req.method === 'GET') res.json({}); }`,
   'main.py': `"""Reads os.environ["QUEUE"]."""\nkey = os.environ.get("API_KEY")
 @app.route('/menu')
 def menu(): ...
@@ -155,6 +156,7 @@ test('believes of an app’s code only what it sees', () => {
     route('/hook', 'POST'),
     route('/users', 'GET'),
     route('/cart'),
+    route('/api/stock', 'GET'),
     route('/menu', 'GET'),
     route('/pay', 'POST'),
     grep('postgres://', '**/*.{ts,js}'),
@@ -171,6 +173,7 @@ test('believes of an app’s code only what it sees', () => {
     [route('/hook', 'GET'), 'GET /hook'],
     [route('/pay', 'GET'), 'GET /pay'],
     [route('/menu', 'POST'), 'POST /menu'],
+    [route('/api/stock', 'POST'), 'POST /api/stock'],
     [route('/orders'), '/orders'],
     [route('/status'), '/status'],
     [grep('process\\.env', 'src/*.ts'), 'must NOT appear, but does in src/index.ts'],
@@ -213,6 +216,12 @@ test.each<[what: string, file: string, code: string, check: StaticCheck]>([
     SERVES_PING,
   ],
   ['a request in Python', 'a.py', `session.get("/ping", timeout=3)`, SERVES_PING],
+  [
+    'a page that knows where it is',
+    'a.jsx',
+    `export default function Menu({ pathname }, ref) { return pathname === '/ping' && <b ref={ref} />; }`,
+    SERVES_PING,
+  ],
   ['a faked answer', 'a.test.ts', `fetchMock.get('/ping', () => 200);`, SERVES_PING],
   ['a sentence on a page', 'a.tsx', `const p = <p>Set process.env.KEY to go on.</p>;`, READS_KEY],
   ['settings of its own', 'a.ts', `import env from './settings'; use(env.KEY);`, READS_KEY],
@@ -241,6 +250,18 @@ test.each<[file: string, code: string, check: StaticCheck]>([
     `Bun.serve({ fetch(r) { const { pathname } = new URL(r.url); switch (pathname) { case '/ping': return a; } } });`,
     SERVES_PING,
   ],
+  [
+    'a.ts',
+    `export default { async fetch(r) { if (new URL(r.url).pathname === '/ping') return a; } } satisfies Handler;`,
+    SERVES_PING,
+  ],
+  [
+    'a.js',
+    `function answer(req, res) { if (req.url === '/ping') res.status(200).end(); } export default answer;`,
+    SERVES_PING,
+  ],
+  ['a.py', `class A(Base):\n    def do_GET(self):\n        if self.path == "/ping": ...`, SERVES_PING],
+  ['a.py', `app.router.add_get("/ping", ping)`, SERVES_PING],
   ['a.ts', 'const odd = /`/; use(process.env.KEY); const t = `a`;', READS_KEY],
   ['a.ts', `export default { fetch: (request, env) => answer(env.KEY) };`, READS_KEY],
   ['a.ts', `import { env } from 'node:process'; use(env['KEY'] ?? (process.env as any).KEY);`, READS_KEY],
@@ -282,6 +303,22 @@ test.each<[what: string, path: string, files: Files]>([
     {
       'main.py': `from shop.routes import orders\napp.include_router(orders.router, prefix="/api")`,
       'shop/routes/orders.py': `router = APIRouter(prefix="/orders")\n@router.get("/ping")\ndef ping(): ...`,
+    },
+  ],
+  [
+    'a Python list',
+    '/api/v1/ping',
+    {
+      'app.py': `app = Starlette(routes=[Mount("/api", routes=[Mount("/v1", routes=[Route("/ping", ping)])])])`,
+    },
+  ],
+  [
+    'a Python class, below another list',
+    '/api/shop/orders',
+    {
+      'site/urls.py': `urlpatterns = [path("admin/", admin.site.urls), path("api/", include("shop.urls"))]`,
+      'shop/urls.py': `router = DefaultRouter()\nrouter.register(r"orders", views.OrderViewSet)
+urlpatterns = [path("ping/", views.ping), path("shop/", include(router.urls))]`,
     },
   ],
   ['a class', '/api/ping', { 'a.ts': `@Controller('api')\nexport class Api { @Get('ping') ping() {} }` }],
