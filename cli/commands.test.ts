@@ -228,6 +228,17 @@ test.each<[string, object, number, string]>([
   expect(calls[0]!.body).toEqual({ type: 'choice', title: 'Which colour?', message: 'Which colour?' });
 });
 
+test('whoever asked for an app learns where its code belongs', async () => {
+  answers['POST /runs/run-1/ask'] = { body: { data: { status: 'answered', response: 'It is there now.' } } };
+  const folders = [
+    { local_path: '/work', exists: true },
+    { web_app_id: 'a1', local_path: '/work/shop', exists: true },
+  ];
+  answers['GET /app-folders?project=p1'] = { body: { data: folders } };
+  const { out } = await run(['ask', 'A shop?', '--type', 'create_app', '--app-type', 'web'], STEP);
+  expect(out).toMatch(/^It is there now\.\n.+:\n\/work\/shop$/);
+});
+
 test.each([
   ['ready', { exitCode: 0, out: 'Published: https://shop.test' }, ['POST /runs/run-1/artifacts']],
   ['error', { exitCode: 1, out: 'npm run build\nNo such module' }, []],

@@ -1,12 +1,13 @@
 import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { command, type Desk, type Group, misuse } from '@/cli/command';
-import { table } from '@/cli/print';
+import { lines, table } from '@/cli/print';
 import { MADE_KINDS } from '@/common/apps/app-kinds';
 import { ASK_TYPES, summarizeAnswer } from '@/common/cards/ai-request';
 import { to } from '@/common/daemon/routes';
+import { AppFolders } from '@/common/records/app-folder';
 import { ConversationArtifact } from '@/common/records/conversation';
-import { listOf, text, withMore } from '@/common/records/schema';
+import { listOf, readAs, text, withMore } from '@/common/records/schema';
 import { cutText } from '@/common/text/text-clamp.pure';
 import { oneOf } from '@/common/text/title-case.pure';
 
@@ -106,6 +107,16 @@ const isDeclined = (response: unknown) =>
   (('approved' in response && response.approved === false) ||
     ('confirmed' in response && response.confirmed === false));
 
+/** What an agent was told of its working folder is from before there was a new app. */
+async function appFolders({ get, place }: Desk): Promise<string[]> {
+  const answer = await get('/app-folders', { project: place.projectId }).catch(() => []);
+  const folders = readAs(AppFolders, answer)?.flatMap((row) =>
+    row.web_app_id && row.exists && row.local_path ? row.local_path : [],
+  );
+  if (!folders?.length) return [];
+  return ["Write an app's code into its own folder; nothing else is shown or published:", ...folders];
+}
+
 export const ask: Group = {
   name: 'ask',
   about: 'ask the owner and wait for the answer',
@@ -130,12 +141,12 @@ to run, in words of somebody who does not read code.
         '--priority <word>': 'low, normal or high',
         '--timeout <seconds>': 'how long to wait, 600 unless named, 3600 at most',
       },
-      run: (input, desk) => {
+      async run(input, desk) {
         const message = input.need('question');
         const options = input.all('option');
         const timeout = input.text('timeout');
         if (timeout && !(Number(timeout) > 0)) throw misuse('--timeout takes a number of seconds.');
-        return desk.post(to('/runs/:runId/ask', ownRun(desk)), {
+        const outcome = await desk.post(to('/runs/:runId/ask', ownRun(desk)), {
           type: input.text('type') ?? (options.length > 0 ? 'choice' : undefined),
           title: input.text('title') ?? headingOf(message),
           message,
@@ -145,9 +156,13 @@ to run, in words of somebody who does not read code.
           priority: input.text('priority'),
           timeoutSeconds: timeout ? Number(timeout) : undefined,
         });
+        const isAboutApp = input.text('type') === 'create_app' && outcome.status === 'answered';
+        return { ...outcome, folders: isAboutApp ? await appFolders(desk) : undefined };
       },
       print: (outcome) =>
-        outcome.status === 'answered' ? summarizeAnswer(outcome.response) : outcome.reason,
+        outcome.status === 'answered'
+          ? lines(summarizeAnswer(outcome.response), ...(outcome.folders ?? []))
+          : outcome.reason,
       exitCode: (outcome) => (outcome.status === 'answered' && !isDeclined(outcome.response) ? 0 : 1),
     }),
   ],

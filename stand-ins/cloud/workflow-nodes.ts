@@ -193,7 +193,7 @@ const TURNS = 20;
 
 /** Agents of this computer work on a schedule too, but not in a workflow. */
 const NO_MODEL =
-  'This step needs a cloud model, and none is set up here. An agent on this computer can do such work at set times: choose Goals and schedules in Settings.';
+  'This step needs a cloud model, and none is set up here. Start Brimlet with OPENROUTER_API_KEY to have one. An agent on this computer can do such work every few hours or days: choose Goals and schedules in Settings.';
 
 const given = (value: unknown) => (typeof value === 'number' ? value : undefined);
 

@@ -151,24 +151,16 @@ async function dispatch(call: Call<'POST /project-tasks/:taskId/dispatch'>): Pro
 }
 
 /**
- * The owner wants a plan to go on, wherever it has stopped: what failed is done again, and what they had stopped themselves
- * where nothing else is left to start.
+ * The owner wants a plan to go on, wherever it has stopped: what failed is done again, and so is what they had stopped
+ * themselves, before what comes after it. While others of the plan are at work, a stopped step stays stopped.
  */
 async function resumePlan(call: Call, taskId: string, context: DispatchContext): Promise<DispatchResult> {
   const steps = (await getTask(call.upstream, taskId))?.subtasks ?? [];
-  const requeueAll = async (ids: readonly string[]) => {
-    for (const id of ids) await requeue(call, id);
-  };
-  await requeueAll(steps.flatMap(({ id, status }) => (status === 'failed' ? id : [])));
-  const held = heldAmong(steps.map(({ id }) => id));
-  const stopped = steps.flatMap(({ id, status, stoppedAt }) =>
-    status === 'todo' && (stoppedAt || held.includes(id)) ? id : [],
-  );
-  if (stopped.length > 0) {
-    const others = await dispatchTask(taskId, { ...context, announce: 'never' });
-    const isAtWork = listActiveRuns().some(({ parentTaskId }) => parentTaskId === taskId);
-    if (others.started.length > 0 || isAtWork) return others;
-    await requeueAll(stopped);
+  const isAtWork = listActiveRuns().some(({ parentTaskId }) => parentTaskId === taskId);
+  const held = isAtWork ? [] : heldAmong(steps.map(({ id }) => id));
+  for (const { id, status, stoppedAt } of steps) {
+    const isStopped = status === 'todo' && !isAtWork && (stoppedAt || held.includes(id));
+    if (status === 'failed' || isStopped) await requeue(call, id);
   }
   return dispatchTask(taskId, { ...context, announce: 'always' });
 }

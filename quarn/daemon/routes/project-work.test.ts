@@ -228,7 +228,7 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
   await untilIs('ready');
   expect(turns()).toHaveLength(before);
 
-  // What the owner wants to go on goes on, also where they had stopped all that is left.
+  // What the owner wants to go on goes on from the step that they had stopped.
   const place = { conversationId: parent.conversation_id, cwd: join(home, 'brimlet') };
   const [last] = [await add('Polish the shelf'), await untilIs('todo')];
   await daemon.post(`/v1/project-tasks/${last.id}/stop`);
@@ -236,8 +236,10 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
   const dispatch = async (body: object) =>
     (await daemon.page.post(`/v1/project-tasks/${parent.id}/dispatch`, { ...place, ...body })).body.data;
   expect((await dispatch({})).held).toMatchObject([{ kind: 'stopped' }]);
-  expect((await dispatch({ byOwner: true })).started).toEqual([last.id]);
-  await daemon.post(`/v1/project-tasks/${last.id}/stop`);
+  const next = await add('Sign the shelf');
+  agents.turn('claude', [hang()], { when: 'Sign the shelf' });
+  expect((await dispatch({ byOwner: true })).started).toEqual([last.id, next.id]);
+  await Promise.all([last, next].map(({ id }) => daemon.post(`/v1/project-tasks/${id}/stop`)));
 });
 
 test('a new task whose answer got lost is there, and not to be made again', async () => {

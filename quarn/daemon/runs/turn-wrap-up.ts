@@ -219,7 +219,7 @@ function fixPrompt(verify: VerifyResult, page: PageCheckResult | undefined): str
   const issues = page && describeIssues(page);
   if (issues) findings.push(`The running page at ${page.url}:\n${issues}`);
   return [
-    'Your change was checked, and this is what the checks found. Put it right in the code, not in the checks, and change nothing else. The owner has your answer already: say only what you put right.',
+    'Your change was checked, and this is what the checks found. Put it right in the code, not in the checks, and change nothing else. What the owner asked for stays, also where a check fails because of it. The owner has your answer already: say only what you put right.',
     ...findings,
   ].join('\n\n');
 }

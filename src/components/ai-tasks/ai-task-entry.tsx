@@ -10,7 +10,6 @@ import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-ag
 import type { AiRequest } from '@/common/records/ai-request';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { isSaid } from '@/common/tasks/ai-task-talk.pure';
-import { plural } from '@/common/text/title-case.pure';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { SentPrompt } from '@/src/components/composer/sent-prompt';
@@ -93,7 +92,7 @@ export function AiTaskEntry({
       <Standing task={task} steps={steps} />
       {made.length > 0 ? (
         <h3 className="font-medium text-sm">
-          Deliverables <span className="font-normal text-faint text-xs">{plural(made.length, 'file')}</span>
+          Deliverables <span className="font-normal text-faint text-xs">{made.length}</span>
         </h3>
       ) : null}
       <LocalArtifactGrid artifacts={made.filter(isAtHand)} onArtifactClick={showLocal} />

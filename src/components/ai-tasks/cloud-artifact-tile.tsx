@@ -39,6 +39,8 @@ function captionOf({ kind, type, name, url, file_size, size }: TaskArtifact): st
     .join(' · ');
 }
 
+const isOnline = ({ kind }: TaskArtifact) => kind === 'url' || kind === 'app';
+
 const isPictured = ({ kind, type, mime_type }: TaskArtifact) =>
   [kind, type, mime_type].some((text) => text?.startsWith('image'));
 
@@ -60,7 +62,7 @@ export function CloudArtifactTile({
   onOpen?: (artifact: TaskArtifact & { copy?: string }) => void;
 }) {
   const [broken, setBroken] = useState(false);
-  const { name, url, kind } = artifact;
+  const { name, url } = artifact;
   const opens = Boolean(onOpen) && !isNowhere(artifact);
   const pictured = isPictured(artifact);
   const reading = usePreview({ artifact: { name, url, copy } }, async () =>
@@ -88,7 +90,7 @@ export function CloudArtifactTile({
         />
       ) : null}
       <span className="flex items-center gap-2.5 px-3 py-2">
-        {picture ? null : kind === 'url' ? (
+        {picture ? null : isOnline(artifact) ? (
           <Globe aria-hidden="true" className="size-4 shrink-0 text-muted-foreground" />
         ) : (
           getFileIcon(name)

@@ -1,12 +1,14 @@
 'use client';
 
 import { CircleSlash, CircleX, ExternalLink } from 'lucide-react';
-import { useState } from 'react';
-import { firstText, isRecord } from '@/common/daemon/json.pure';
+import { type ReactNode, useState } from 'react';
+import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
 import type { TaskStep } from '@/common/records/ai-agent-task';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { cardOf, GenUIRenderer } from '@/src/components/conversation/cards/genui-renderer';
 import { foundIn } from '@/src/components/conversation/steps/step-body';
+import { StepDiffView } from '@/src/components/conversation/steps/step-file-views';
+import { buildDiffLines } from '@/src/components/conversation/steps/step-reading.pure';
 import { formatStepResults } from '@/src/components/conversation/steps/step-results.pure';
 import { StepResultsBlock } from '@/src/components/conversation/steps/step-results-block';
 import { toolCategoryOf } from '@/src/components/conversation/steps/tool-category.pure';
@@ -40,7 +42,7 @@ function PlainStep({ step }: Pick<StepProps, 'step'>) {
     detail?.kind === 'browser' && /^https?:\/\//i.test(detail.url ?? '') ? detail.url : undefined;
   const picture = detail?.kind === 'browser' || detail?.kind === 'desktop' ? detail.screenshotUrl : undefined;
   const answer = answerGiven(step);
-  const found = isRecord(step.results) ? foundIn(step.metadata?.ref_type, step.results) : null;
+  const found = (isRecord(step.results) && foundIn(step.metadata?.ref_type, step.results)) || editOf(step);
   const results = formatStepResults(picture || answer || found ? null : step.results);
   const more = answer ?? summary;
   const row = (
@@ -93,6 +95,12 @@ function PlainStep({ step }: Pick<StepProps, 'step'>) {
       ) : null}
     </li>
   );
+}
+
+/** What an agent on this computer changed in a file, line by line. */
+function editOf({ type, status, metadata }: TaskStep): ReactNode {
+  const lines = type === 'file_edit' && status !== 'failed' && buildDiffLines(recordOf(metadata?.input));
+  return lines ? <StepDiffView lines={lines} /> : null;
 }
 
 /** What came of a question that an agent on this computer put to the owner. */

@@ -16,6 +16,7 @@ import { Section } from '@/src/components/common/section';
 import { Button, ErrorNote, Skeleton } from '@/src/components/kit';
 import { useOpenProject, useOrganizationProjects } from '@/src/components/organization/project-switcher';
 import { AttentionCards } from '@/src/components/projects/home/attention-cards';
+import { TaskRows } from '@/src/components/projects/home/work-tabs';
 import { GoalLine } from '@/src/components/tasks/goals/goal-line';
 import { useAppFolders } from '@/src/quarn-client/use-app-folders';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
@@ -32,6 +33,7 @@ export function HomeSections({ mode }: { mode: HomeMode }) {
       {mode.destination === 'quarn' ? <HomeAppsPanel heading={mode.heading} /> : null}
       <UnreadWork />
       <WaitingForYou />
+      <UnderWay />
       <ContinueList />
       <ActiveGoalsSection />
       <ProjectsSection />
@@ -46,8 +48,10 @@ function FirstSteps() {
   const { items, loading, incomplete } = useRecentWork();
   const { projects, loading: loadingProjects, failed } = useOrganizationProjects(true);
   const { connected, resolved } = useLocalAgents();
-  const isRead = !loading && !loadingProjects && !incomplete && !failed;
-  const isNew = isRead && items.length === 0 && projects.length < 2;
+  const feed = useConsoleFeed(useProjectStore(({ id }) => id));
+  const isRead = !loading && !loadingProjects && !feed.loading && !incomplete && !failed;
+  const hasTasks = Object.values(feed.data?.work ?? {}).some((count) => count > 0);
+  const isNew = isRead && items.length === 0 && !hasTasks && projects.length < 2;
   return isNew || (resolved && connected.length === 0) ? <AgentsOnThisComputer /> : null;
 }
 
@@ -79,6 +83,18 @@ function WaitingForYou() {
   return (
     <Section title="Waiting for you">
       <AttentionCards projectId={projectId} feed={data} />
+    </Section>
+  );
+}
+
+/** What the team has begun, also where it was stopped: whoever comes back goes on from here. */
+function UnderWay() {
+  const projectId = useProjectStore(({ id }) => id);
+  const { data } = useConsoleFeed(projectId);
+  if (!data?.activeTasks.length) return null;
+  return (
+    <Section title="In progress">
+      <TaskRows projectId={projectId} tasks={data.activeTasks} />
     </Section>
   );
 }

@@ -57,7 +57,9 @@ export function OrganizationSwitcher({ collapsed }: { collapsed: boolean }) {
         )}
         {collapsed ? null : (
           <>
-            <span className="min-w-0 flex-1 truncate font-semibold">{name || 'Brimlet'}</span>
+            <span className="line-clamp-2 min-w-0 flex-1 break-words font-semibold leading-tight">
+              {name || 'Brimlet'}
+            </span>
             <ChevronsUpDown aria-hidden="true" className="mr-1 size-3.5 shrink-0 text-faint" />
           </>
         )}

@@ -175,7 +175,7 @@ function RecentList({
         <p className="px-2 text-faint text-xs">
           {incomplete
             ? 'Your recent work can’t be read at the moment.'
-            : 'What you and your agents work on shows up here.'}
+            : 'What you begin in Work and Build shows up here.'}
         </p>
       ) : null}
     </section>

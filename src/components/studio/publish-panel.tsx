@@ -7,7 +7,7 @@ import { BuildLogPanel, DeployStageBar } from '@/src/components/apps/published/b
 import { NoAddress } from '@/src/components/apps/published/no-address';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { AddressLink, ShipLadder } from '@/src/components/apps/ship-ladder';
-import { Button, ErrorNote, PanelCaption, PrimaryAction } from '@/src/components/kit';
+import { Button, cn, ErrorNote, PanelCaption, PrimaryAction } from '@/src/components/kit';
 import { useBuildLog } from '@/src/quarn-client/use-publishing';
 import type { PublishState, PublishStep } from './publish-state.pure';
 import type { AppPublishing } from './use-app-publishing';
@@ -23,20 +23,23 @@ export function NextStep({
   step,
   short = false,
   resting = false,
+  unseen = false,
   onStep,
 }: {
   step: PublishStep;
   short?: boolean;
   /** There is nothing to do with it now. It keeps its place, so that a second click meets nothing else. */
   resting?: boolean;
+  /** The same step is offered elsewhere: here it would only look as if it couldn't be taken. */
+  unseen?: boolean;
   onStep: (step: PublishStep) => void;
 }) {
   const { label, short: word, icon: Icon } = STEP[step];
   return (
     <PrimaryAction
-      className={short ? 'h-8 min-w-32 disabled:pointer-events-auto' : undefined}
-      disabled={resting}
-      aria-hidden={resting || undefined}
+      className={cn(short && 'h-8 min-w-32 disabled:pointer-events-auto', unseen && 'disabled:opacity-0')}
+      disabled={resting || unseen}
+      aria-hidden={resting || unseen || undefined}
       icon={<Icon aria-hidden="true" className="size-4" />}
       aria-label={short ? label : undefined}
       onClick={() => onStep(step)}

@@ -118,8 +118,8 @@ function StudioView({
             <NextStep
               short
               step={state?.next ?? 'publish'}
-              // It shows its own steps.
-              resting={!state?.next || place.panel === 'deploy'}
+              resting={!state?.next}
+              unseen={Boolean(state?.next) && place.panel === 'deploy'}
               onStep={onStep}
             />
           ) : null

@@ -71,7 +71,8 @@ export function WorkTabs({ projectId }: { projectId: string }) {
   );
 }
 
-function TaskRows({ projectId, tasks }: { projectId: string; tasks: readonly ConsoleActiveTask[] }) {
+/** The tasks that the team has begun, with how far each is. */
+export function TaskRows({ projectId, tasks }: { projectId: string; tasks: readonly ConsoleActiveTask[] }) {
   const { path: cwd } = useEnsureProjectFolder(projectId);
   const [shown, end] = useScrolledTo(tasks);
   if (tasks.length === 0) return <p className="text-muted-foreground">Nothing is running right now.</p>;
