@@ -2,7 +2,7 @@
 
 import { ExternalLink, File, FileDiff, Globe, type LucideIcon, Rocket, ShieldCheck } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { fileNameOf, parentPathOf } from '@/common/files/path-text.pure';
+import { fileNameOf, localArtifactPath, parentPathOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { cn } from '@/src/components/kit';
 import { useHasAppTab } from './app-tab';
@@ -42,7 +42,8 @@ export function SubtaskArtifacts({
   const isPicture = ({ card }: Row) => card.kind === 'image' && card.local && card.href !== null;
   const present = rows.filter((row) => !(isPicture(row) && missing.has(row.card.id)));
   const pictures = present.filter(isPicture);
-  const others = present.filter((row) => !isPicture(row));
+  // Chips have no thumbnails beside them.
+  const others = variant === 'cards' ? present.filter((row) => !isPicture(row)) : present;
   /** Of two that are called alike, the folder tells which is which. */
   const nameOf = ({ title, href, local }: Deliverable) => {
     const isAlone = others.filter(({ card }) => card.title === title).length === 1;
@@ -87,7 +88,7 @@ export function SubtaskArtifacts({
           {pictures.map(({ artifact, card }) => (
             <LocalThumbnail
               key={card.id}
-              path={card.href!}
+              path={localArtifactPath(card.href, cwd) ?? card.href!}
               alt={card.title}
               onOpen={() => choose(artifact)}
               onUnavailable={() => setMissing((known) => new Set([...known, card.id]))}
