@@ -1,4 +1,5 @@
 import type { LinkCard } from '@/common/cards/link-card';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 
 export function readUnfurl(html: string, url: string): LinkCard {
   const meta = readMeta(html);
@@ -45,7 +46,7 @@ function clean(text: string | undefined, limit: number): string | null {
     .replace(/\s+/g, ' ')
     .trim();
   if (line === '') return null;
-  return line.length > limit ? `${line.slice(0, limit - 1).trimEnd()}…` : line;
+  return line.length > limit ? `${beginningOf(line, limit - 1).trimEnd()}…` : line;
 }
 
 /** Never one that a page could not load from the web. */

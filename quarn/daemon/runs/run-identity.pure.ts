@@ -1,6 +1,7 @@
 import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import { parsePointedAt } from '@/common/mentions/selection-context.pure';
 import { taskToPlan } from '@/common/tasks/planning-request.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import type { Autonomy } from '@/quarn/daemon/server/approval-rules.pure';
 
 export interface RunIds {
@@ -57,4 +58,4 @@ export function runHeadline(prompt: string): string | undefined {
 }
 
 const cut = (line: string) =>
-  line.length > MAX_HEADLINE ? `${line.slice(0, MAX_HEADLINE - 1).trimEnd()}…` : line;
+  line.length > MAX_HEADLINE ? `${beginningOf(line, MAX_HEADLINE - 1).trimEnd()}…` : line;

@@ -1,3 +1,4 @@
+import { beginningOf } from '@/common/text/text-clamp.pure';
 import { plural } from '@/common/text/title-case.pure';
 
 /** What happened in a window while one looked elsewhere. */
@@ -12,7 +13,7 @@ export interface ChatNotification {
 }
 
 export const shorten = (text: string, most: number) =>
-  text.length > most ? `${text.slice(0, most)}...` : text;
+  text.length > most ? `${beginningOf(text, most)}...` : text;
 
 /** What a task tells when it comes to a status; nothing for one that it only passes. */
 export function newsOfStatus(status: string, title: string): Pick<ChatNotification, 'type' | 'text'> | null {

@@ -1,5 +1,6 @@
 import type { AskReply } from '@/common/records/conversation';
 import type { AskInMessage } from '@/common/steps/talk.pure';
+import { beginningOf } from '@/common/text/text-clamp.pure';
 
 /** A turn as far as its questions go. */
 export interface AskTurn {
@@ -57,7 +58,7 @@ function promptAfter(turns: readonly AskTurn[], index: number): string | null {
 export function answerSummary(text: string, max = 160): string {
   const line = text.replace(/\s+/g, ' ').trim();
   if (line.length <= max) return line;
-  const piece = line.slice(0, max);
+  const piece = beginningOf(line, max);
   const space = piece.lastIndexOf(' ');
   return `${(space > max * 0.6 ? piece.slice(0, space) : piece).trim()}…`;
 }
