@@ -5,10 +5,7 @@ import { cn, Skeleton } from '@/src/components/kit';
 import { openArtifact } from './artifact-open';
 import { peekLocalMedia, readLocalMedia, subscribeLocalMedia } from './local-media';
 
-/**
- * A file of this computer as an address to draw: null when it can't be read, nothing while that isn't known.
- * Read again whenever the page may have been allowed to see more.
- */
+/** A file of this computer as an address to draw: null when it can't be read, nothing while that isn't known. */
 export function useLocalMedia(path: string | null | undefined): string | null | undefined {
   const [found, setFound] = useState<{ path: string; address: string | null }>();
   useEffect(() => {
@@ -16,7 +13,7 @@ export function useLocalMedia(path: string | null | undefined): string | null | 
     let gone = false;
     const read = () => readLocalMedia(path).then((address) => gone || setFound({ path, address }));
     void read();
-    const unsubscribe = subscribeLocalMedia(read);
+    const unsubscribe = subscribeLocalMedia((changed) => changed === path && void read());
     return () => {
       gone = true;
       unsubscribe();
