@@ -75,7 +75,7 @@ export function AiTaskEntry({
     () => artifacts.map(({ id, url }) => ({ id, local_path: pathOfFileAddress(url) })),
     [artifacts],
   );
-  useFreshMedia(files, false, isLive(task));
+  useFreshMedia(files, false, isLive(task) ? task.id : '');
   const showLocal =
     onOpenArtifact && ((artifact: TaskArtifact, copy?: string) => onOpenArtifact({ ...artifact, copy }));
   return (

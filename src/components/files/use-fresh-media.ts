@@ -6,7 +6,8 @@ import { refreshLocalMedia } from './local-media';
 export function useFreshMedia(
   artifacts: readonly Pick<ConversationArtifact, 'id' | 'local_path'>[],
   loading: boolean,
-  live: boolean,
+  /** Who is at work: another text once one of them is done, none once all are. */
+  workers: string,
 ): void {
   const seen = useRef<ReadonlySet<string> | null>(null);
   const unfinished = useRef(new Set<string>());
@@ -16,14 +17,13 @@ export function useFreshMedia(
     for (const { id, local_path } of artifacts) {
       if (!local_path || known?.has(id)) continue;
       if (known) refreshLocalMedia(local_path);
-      if (live) unfinished.current.add(local_path);
+      if (workers) unfinished.current.add(local_path);
     }
     seen.current = new Set(artifacts.map(({ id }) => id));
-  }, [artifacts, loading, live]);
+  }, [artifacts, loading, workers]);
   // A file is handed over when it is first written, and may look different once the work is done.
   useEffect(() => {
-    if (live) return;
     for (const path of unfinished.current) refreshLocalMedia(path);
-    unfinished.current.clear();
-  }, [live]);
+    if (!workers) unfinished.current.clear();
+  }, [workers]);
 }

@@ -63,7 +63,7 @@ export function TaskThread({
     [layOut, messages, steps, artifacts, subtasks, pendingAsks, live, deciding, activeIds],
   );
 
-  useFreshMedia(artifacts, loading, live);
+  useFreshMedia(artifacts, loading, live ? `live ${activeKey}` : '');
 
   const draw = (row: ThreadRow) => {
     if (row.kind === 'prompt') return <TurnPrompt message={row.message} />;
