@@ -31,6 +31,7 @@ export function LocalThumbnail({
   alt = '',
   className,
   onUnavailable,
+  fallback = null,
   mediaKind = 'image',
 }: {
   path: string;
@@ -39,6 +40,8 @@ export function LocalThumbnail({
   alt?: string;
   className?: string;
   onUnavailable?: () => void;
+  /** Stands in its place until the file can be read. */
+  fallback?: ReactNode;
   mediaKind?: 'image' | 'video' | 'audio';
 }): ReactNode {
   const first = useLocalMedia(path);
@@ -52,7 +55,7 @@ export function LocalThumbnail({
     if (unavailable) tell();
   }, [unavailable]);
 
-  if (unavailable) return null;
+  if (unavailable) return fallback;
   if (!address) return <Skeleton className={cn('size-16 rounded-md', className)} />;
   const fail = () => setBroken(address);
   if (mediaKind === 'video') {

@@ -69,4 +69,12 @@ it('shows a picture everywhere as it is now, once it comes into view again', asy
   address = 'data:,blue';
   render(<LocalThumbnail path="/a.png" alt="a.png" />);
   await vi.waitFor(() => expect(shown()).toEqual(['data:,blue', 'data:,blue']));
+
+  // One that is still being written takes its place once it can be read.
+  address = '';
+  render(<LocalThumbnail path="/b.png" fallback="b.png" />);
+  await screen.findByText('b.png');
+  address = 'data:,green';
+  act(() => refreshLocalMedia('/b.png'));
+  await vi.waitFor(() => expect(screen.queryByText('b.png')).toBeNull());
 });

@@ -1,7 +1,6 @@
 'use client';
 
 import { ExternalLink } from 'lucide-react';
-import { useState } from 'react';
 import { formatLabel } from '@/common/cards/agent-blocks.pure';
 import { isDeliverableFile } from '@/common/files/deliverable-files.pure';
 import { referenceMediaKind } from '@/common/files/file-reference.pure';
@@ -127,27 +126,13 @@ function ImageStrip({
   cwd?: string | null;
   onOpen: (image: string) => void;
 }) {
-  const [missing, setMissing] = useState<ReadonlySet<string>>(new Set());
   if (images.length === 0) return null;
   return (
     <div className="flex flex-wrap gap-1.5">
       {images.map((image) => {
         const media = referenceMediaKind(image);
         const path = localArtifactPath(image, cwd);
-        if (path && (media === 'image' || media === 'video') && !missing.has(image)) {
-          return (
-            <LocalThumbnail
-              key={image}
-              path={path}
-              alt={fileNameOf(image)}
-              mediaKind={media}
-              className={media === 'video' ? 'h-20 w-36' : 'size-20'}
-              onOpen={() => onOpen(image)}
-              onUnavailable={() => setMissing((known) => new Set([...known, image]))}
-            />
-          );
-        }
-        return (
+        const chip = (
           <button
             key={image}
             type="button"
@@ -157,6 +142,18 @@ function ImageStrip({
           >
             <Chip icon={<FileReferenceIcon path={path ?? image} size={12} />}>{fileNameOf(image)}</Chip>
           </button>
+        );
+        if (!path || (media !== 'image' && media !== 'video')) return chip;
+        return (
+          <LocalThumbnail
+            key={image}
+            path={path}
+            alt={fileNameOf(image)}
+            mediaKind={media}
+            className={media === 'video' ? 'h-20 w-36' : 'size-20'}
+            onOpen={() => onOpen(image)}
+            fallback={chip}
+          />
         );
       })}
     </div>
