@@ -130,5 +130,5 @@ export const appsLines = {
     .relays<AppLog>(),
 
   // preview
-  'GET /preview': looks().asks<'path'>().gives<{ url: string; root: string }>(),
+  'GET /preview': looks().asks<'path'>().gives<{ url: string; root: string; changedAt: number }>(),
 };

@@ -64,7 +64,8 @@ test.each<[string, Omit<Fault, 'id' | 'path'>]>([
   const { post, say, end } = await start();
   await say('Same.').taken;
   cloud.faults.add({ ...fault, path: `*${path}*`, times: 2 });
-  const first = say('Same.');
+  // With what no database takes.
+  const first = say('Sa\0me.\ud83d');
   const step = post('steps', { type: 'command', title: 'Build', status: 'in_progress' });
   // Nobody waits for the cloud, and what isn't there yet can be changed all the same.
   expect(await Promise.all([first.answer, step.answer])).toEqual([undefined, undefined]);

@@ -18,7 +18,13 @@ import {
 import { messageOf } from '@/common/text/error-message.pure';
 import { byCloudClock, findArrived, idIn } from './arrival.pure';
 import { Journal, readJournals } from './journal';
-import type { UpstreamLike, UpstreamOrder, UpstreamRequest, UpstreamResult } from './upstream';
+import {
+  asSent,
+  type UpstreamLike,
+  type UpstreamOrder,
+  type UpstreamRequest,
+  type UpstreamResult,
+} from './upstream';
 import { type Handed, Waiting } from './waiting';
 
 /** The requests of one delivery. All of them may be made again, also by the next start of the app. */
@@ -180,7 +186,7 @@ export class Outbox {
   }
 
   private waitingOf(errand: Errand): Waiting {
-    const line = this.fillIn(JSON.stringify(errand));
+    const line = this.fillIn(asSent(errand));
     return new Waiting(errand.name, line, (waiting) => this.named.set(errand.name, waiting));
   }
 

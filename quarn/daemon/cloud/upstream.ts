@@ -246,6 +246,12 @@ function failure(status: number, errorCode: QuarnErrorCode, errorMessage: string
 
 const pathOf = (path: string) => path.split(/[?#]/, 1)[0] ?? '';
 
+/** What databases refuse: zeros, as some commands print them, and half of a sign such as an emoji, as a cut leaves it. */
+const UNSTORABLE = /[\0\p{Cs}]/gu;
+
+export const asSent = (body: unknown): string =>
+  JSON.stringify(body, (_, value) => (typeof value === 'string' ? value.replace(UNSTORABLE, '') : value));
+
 function contentOf(request: Question | Order) {
   if (request.binary) {
     // A copy: the bytes may be a view into a pooled buffer that is written again while they travel.
@@ -255,7 +261,7 @@ function contentOf(request: Question | Order) {
     };
   }
   if (request.body !== undefined) {
-    return { body: JSON.stringify(request.body), contentType: 'application/json' };
+    return { body: asSent(request.body), contentType: 'application/json' };
   }
   return {};
 }

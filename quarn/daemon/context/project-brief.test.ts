@@ -41,6 +41,7 @@ it('says where a project stands, and nothing about an empty one', () => {
         created_by_kind: 'system',
         work: { workers: [] },
       },
+      { id: 'later', key: 'SHO-8', title: 'Coupons', status: 'todo', approval_state: 'declined' },
       { id: '3', key: 'SHO-3', title: 'Done', status: 'accepted' },
       { id: '4', key: 'SHO-4', title: 'A step', status: 'working', parent_task_id: 't' },
     ],
@@ -53,7 +54,7 @@ it('says where a project stands, and nothing about an empty one', () => {
   expect(brief?.split('\n\n').slice(1, 4)).toEqual([
     'Plans underway:\n  - Open the shop — now on "Pages" (6/11 tasks done)\n  - Untitled',
     'Open work:\n  - SHO-1  Prices  [waiting for the owner]\n  - SHO-2  Cart  [working · web]\n' +
-      '  - SHO-9  Down  [open problem, nobody is on it]',
+      '  - SHO-9  Down  [open problem, nobody is on it]\n  - SHO-8  Coupons  [put off by the owner]',
     'Apps in this project:\n  - Shop (web) — live at https://shop.io\n' +
       '  - Service (api) — not live yet; preview at https://p\n  - Untitled app (web) — no public address yet',
   ]);

@@ -56,7 +56,7 @@ function withIds(plan: readonly ProjectTask[]): ProjectTask[] {
   const ids = new Map(plan.flatMap(({ id, key }) => (key ? [[key.toUpperCase(), id] as const] : [])));
   return plan.map((step) => ({
     ...step,
-    dependsOn: step.dependsOn.map((name) => ids.get(name.toUpperCase()) ?? name),
+    dependsOn: [...new Set(step.dependsOn.map((name) => ids.get(name.toUpperCase()) ?? name))],
   }));
 }
 

@@ -389,6 +389,23 @@ it('goes on around a failure and says what it cost', async () => {
   expect(plan.status('t')).toBe('working');
 });
 
+it('says that it waits for a phase of the goal that was opened again, and is handed over in any case once it is done', async () => {
+  const goal = { id: 'g', currentPhase: 'Pages' };
+  const plan = backend(['a', 'b < a'], { t: { goal_id: 'g', phase: 'Pages' }, goal });
+  await plan.look();
+  goal.currentPhase = 'Service';
+  await plan.end('a');
+  expect([plan.status('b'), plan.notes]).toEqual([
+    'todo',
+    [expect.stringContaining('waiting for the “Service”')],
+  ]);
+  goal.currentPhase = 'Pages';
+  await plan.look();
+  goal.currentPhase = 'Service';
+  await plan.end('b');
+  expect(plan.status('t')).toBe('ready');
+});
+
 it('starts nothing more once the owner has accepted the task', async () => {
   const plan = backend(['a', 'b < a']);
   await plan.look();

@@ -250,10 +250,15 @@ async function passGates(task: TaskDetail, context: DispatchContext): Promise<He
     await sayOnce(task.id, 'approval', approvalMessage(task), context);
     return hold('approval', HOLD_REASONS.approval);
   }
-  if (!task.goalId) return undefined;
+  // What is through starts nothing, and is handed over whatever has become of its goal meanwhile.
+  if (!task.goalId || standOf(task.subtasks).isThrough) return undefined;
   const goal = await upstream.call({ path: upstreamPath('project-goals', task.goalId), reads: Goal });
   const reason = goalDispatchHoldReason(task, goal.data);
-  return reason ? hold(isUnanswered(goal) ? 'unreachable' : 'goal', reason) : undefined;
+  if (!reason) return undefined;
+  if (isUnanswered(goal)) return hold('unreachable', reason);
+  const held = hold('goal', reason);
+  await sayOnce(task.id, reason, standstillMessage([held], []), context);
+  return held;
 }
 
 /** Once for each reason, unless the owner has just asked. */

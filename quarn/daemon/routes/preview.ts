@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { isAbsolute, relative, resolve } from 'node:path';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -19,7 +19,8 @@ async function openPreview({ response, query }: Call<'GET /preview'>): Promise<v
   if (!isAbsolute(path)) {
     throw new Refusal('Pass an absolute path to preview.');
   }
-  if (!existsSync(path)) {
+  const found = await stat(path).catch(() => null);
+  if (!found) {
     throw new Refusal('That file is not there any more.', 404);
   }
   if (isPrivate(path)) {
@@ -30,7 +31,7 @@ async function openPreview({ response, query }: Call<'GET /preview'>): Promise<v
     const root = previewRootFor(path);
     const origin = await previewOriginFor(root);
     const way = relative(root, resolve(path)).split(/[\\/]/).map(encodeURIComponent).join('/');
-    sendData(response, { url: `${origin}/${way}`, root });
+    sendData(response, { url: `${origin}/${way}`, root, changedAt: found.mtimeMs });
   } catch (error) {
     sendError(response, 'internal', messageOf(error) || 'Could not open a preview.', 500);
   }

@@ -263,13 +263,14 @@ async function emitChangeSummary(
   if (opts.cwd && main && (files.length > 0 || opts.subtaskId)) {
     await remember(turn, opts.cwd, files.length, gate);
   }
+  const { adapter, model, effort } = agent.slot;
   await recordRun({
     at: Date.now(),
     preamble: agent.fingerprint(),
     role: opts.role || 'pm',
-    agent: agent.slot.adapter.id,
-    model: opts.model,
-    effort: opts.effort,
+    agent: adapter.id,
+    model,
+    effort,
     ms: Date.now() - run.startedAt,
     gate: gateWord(gate),
     fixes: gate?.fixes ?? 0,

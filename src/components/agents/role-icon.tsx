@@ -35,6 +35,7 @@ const ROLE_ICONS: Record<string, LucideIcon> = {
 };
 
 export function RoleIcon({ role, size = 15 }: { role?: string | null; size?: number }) {
-  const Icon = ROLE_ICONS[roleMeta(role || 'pm')?.icon ?? ''];
+  // Whoever has no role that is known here counts as the manager, as by name.
+  const Icon = ROLE_ICONS[(roleMeta(role) ?? roleMeta('pm'))?.icon ?? ''];
   return Icon ? <Icon aria-hidden="true" size={size} strokeWidth={1.75} className="shrink-0" /> : null;
 }

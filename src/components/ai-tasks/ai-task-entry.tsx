@@ -4,7 +4,7 @@ import { Paperclip } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { readAgentText } from '@/common/cards/agent-text.pure';
 import { toAgentAsk } from '@/common/cards/ai-request';
-import { fileNameOf } from '@/common/files/path-text.pure';
+import { fileNameOf, pathOfFileAddress } from '@/common/files/path-text.pure';
 import { isImageMention } from '@/common/mentions/mention-tokens.pure';
 import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
@@ -21,6 +21,7 @@ import { AskCreateAppCard } from '@/src/components/conversation/thread/ask-creat
 import { MessageText } from '@/src/components/conversation/thread/message-text';
 import { useCreateAskedApp } from '@/src/components/conversation/use-create-app';
 import { deduplicateArtifacts } from '@/src/components/files/merge-artifacts.pure';
+import { useFreshMedia } from '@/src/components/files/use-fresh-media';
 import { LocalArtifactGrid } from '@/src/components/folders/local-artifact-card';
 import { Button, cn, ErrorNote, Spinner } from '@/src/components/kit';
 import { AiTaskSteps, isNote } from './ai-task-steps';
@@ -69,6 +70,11 @@ export function AiTaskEntry({
 }: AiTaskEntryProps) {
   const made = useMemo(() => deduplicateArtifacts(artifacts), [artifacts]);
   const others = made.filter((item) => !isAtHand(item));
+  const files = useMemo(
+    () => artifacts.map(({ id, url }) => ({ id, local_path: pathOfFileAddress(url) })),
+    [artifacts],
+  );
+  useFreshMedia(files, false, isLive(task) ? task.id : '');
   const showLocal =
     onOpenArtifact && ((artifact: TaskArtifact, copy?: string) => onOpenArtifact({ ...artifact, copy }));
   return (

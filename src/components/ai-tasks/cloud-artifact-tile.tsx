@@ -61,14 +61,14 @@ export function CloudArtifactTile({
   active?: boolean;
   onOpen?: (artifact: TaskArtifact & { copy?: string }) => void;
 }) {
-  const [broken, setBroken] = useState(false);
+  const [broken, setBroken] = useState<string | null>(null);
   const { name, url } = artifact;
   const opens = Boolean(onOpen) && !isNowhere(artifact);
   const pictured = isPictured(artifact);
   const reading = usePreview({ artifact: { name, url, copy } }, async () =>
     pictured ? mediaAddress({ name, url, copy }) : null,
   );
-  const picture = reading.state === 'ready' && !broken ? reading.value : null;
+  const picture = reading.state === 'ready' && reading.value !== broken ? reading.value : null;
   return (
     <button
       type="button"
@@ -85,7 +85,7 @@ export function CloudArtifactTile({
         <img
           src={picture}
           alt={name}
-          onError={() => setBroken(true)}
+          onError={() => setBroken(picture)}
           className="max-h-80 w-full bg-muted object-contain"
         />
       ) : null}

@@ -21,8 +21,9 @@ export function ChannelTaskCard({
   channelId: string;
   taskId: string;
 }) {
-  const { data: task, error: unread, reload } = useTaskDetail(taskId);
+  const { data: task, error: unread, isGone, reload } = useTaskDetail(taskId);
   const { deciding, error, decide } = usePlanDecision(projectId);
+  if (isGone) return <p className="text-faint text-sm">This task was deleted.</p>;
   if (!task) {
     return unread ? (
       <ErrorNote reason="This task can’t be read right now." onRetry={reload} />

@@ -5,10 +5,7 @@ import { cn, Skeleton } from '@/src/components/kit';
 import { openArtifact } from './artifact-open';
 import { peekLocalMedia, readLocalMedia, subscribeLocalMedia } from './local-media';
 
-/**
- * A file of this computer as an address to draw: null when it can't be read, nothing while that isn't known.
- * Read again whenever the page may have been allowed to see more.
- */
+/** A file of this computer as an address to draw: null when it can't be read, nothing while that isn't known. */
 export function useLocalMedia(path: string | null | undefined): string | null | undefined {
   const [found, setFound] = useState<{ path: string; address: string | null }>();
   useEffect(() => {
@@ -16,7 +13,7 @@ export function useLocalMedia(path: string | null | undefined): string | null | 
     let gone = false;
     const read = () => readLocalMedia(path).then((address) => gone || setFound({ path, address }));
     void read();
-    const unsubscribe = subscribeLocalMedia(read);
+    const unsubscribe = subscribeLocalMedia((changed) => changed === path && void read());
     return () => {
       gone = true;
       unsubscribe();
@@ -34,6 +31,7 @@ export function LocalThumbnail({
   alt = '',
   className,
   onUnavailable,
+  fallback = null,
   mediaKind = 'image',
 }: {
   path: string;
@@ -42,6 +40,8 @@ export function LocalThumbnail({
   alt?: string;
   className?: string;
   onUnavailable?: () => void;
+  /** Stands in its place until the file can be read. */
+  fallback?: ReactNode;
   mediaKind?: 'image' | 'video' | 'audio';
 }): ReactNode {
   const first = useLocalMedia(path);
@@ -55,7 +55,7 @@ export function LocalThumbnail({
     if (unavailable) tell();
   }, [unavailable]);
 
-  if (unavailable) return null;
+  if (unavailable) return fallback;
   if (!address) return <Skeleton className={cn('size-16 rounded-md', className)} />;
   const fail = () => setBroken(address);
   if (mediaKind === 'video') {

@@ -55,6 +55,7 @@ export function PdfPages({
     return () => {
       left = true;
       setPdf(null);
+      setFailed(false);
       opening.then((opened) => opened.loadingTask.destroy()).catch(() => {});
     };
   }, [bytes]);

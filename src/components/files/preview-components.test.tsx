@@ -4,7 +4,9 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import { ArtifactCarousel } from './artifact-preview-grid';
 import { ChangedFilesList } from './changed-files-list';
+import { ImagePreview } from './document-previews';
 import { refreshLocalMedia } from './local-media';
+import { LocalThumbnail } from './local-thumbnail';
 import { SpreadsheetPreview } from './office-previews';
 
 afterEach(cleanup);
@@ -56,4 +58,23 @@ it('shows a file anew once it was written anew', async () => {
   refreshLocalMedia('/b.csv');
   act(() => refreshLocalMedia('/a.csv'));
   await screen.findByText('19');
+});
+
+it('shows a picture everywhere as it is now, once it comes into view again', async () => {
+  let address = 'data:,red';
+  Object.assign(window, { desktopApi: { collabReadFileAsDataUrl: async () => address } });
+  const shown = () => screen.queryAllByRole('img').map((picture) => picture.getAttribute('src'));
+  render(<ImagePreview artifact={{ name: 'a.png', url: 'file:///a.png' }} />);
+  await vi.waitFor(() => expect(shown()).toEqual(['data:,red']));
+  address = 'data:,blue';
+  render(<LocalThumbnail path="/a.png" alt="a.png" />);
+  await vi.waitFor(() => expect(shown()).toEqual(['data:,blue', 'data:,blue']));
+
+  // One that is still being written takes its place once it can be read.
+  address = '';
+  render(<LocalThumbnail path="/b.png" fallback="b.png" />);
+  await screen.findByText('b.png');
+  address = 'data:,green';
+  act(() => refreshLocalMedia('/b.png'));
+  await vi.waitFor(() => expect(screen.queryByText('b.png')).toBeNull());
 });

@@ -143,9 +143,10 @@ async function webAddress(url: string, { asked = false }: Asked): Promise<string
   return (await readStoredFile(url, 1, { asked })) && url;
 }
 
+/** A player keeps what it has read until its address is another one: this one changes with the file. */
 async function streamOf(path: string): Promise<string | null> {
-  const reply = await askDaemon({ path: '/preview', query: { path } });
-  return reply.data?.url ?? null;
+  const { data } = await askDaemon({ path: '/preview', query: { path } });
+  return data ? `${data.url}?${data.changedAt}` : null;
 }
 
 export type Reading<T> =

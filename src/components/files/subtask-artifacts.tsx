@@ -1,8 +1,8 @@
 'use client';
 
 import { ExternalLink, File, FileDiff, Globe, type LucideIcon, Rocket, ShieldCheck } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
-import { fileNameOf, parentPathOf } from '@/common/files/path-text.pure';
+import type { ReactNode } from 'react';
+import { fileNameOf, localArtifactPath, parentPathOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { cn } from '@/src/components/kit';
 import { useHasAppTab } from './app-tab';
@@ -16,6 +16,7 @@ import {
   toDeliverable,
 } from './deliverables.pure';
 import { getFileIcon } from './file-icons';
+import { peekLocalMedia } from './local-media';
 import { LocalThumbnail } from './local-thumbnail';
 import { useArtifactChoice } from './use-artifact-choice';
 
@@ -37,12 +38,11 @@ export function SubtaskArtifacts({
   variant?: 'chips' | 'cards';
   heading?: string | null;
 }) {
-  const [missing, setMissing] = useState<ReadonlySet<string>>(new Set());
   const rows = dedupeArtifacts(artifacts).map((artifact) => ({ artifact, card: toDeliverable(artifact) }));
   const isPicture = ({ card }: Row) => card.kind === 'image' && card.local && card.href !== null;
-  const present = rows.filter((row) => !(isPicture(row) && missing.has(row.card.id)));
-  const pictures = present.filter(isPicture);
-  const others = present.filter((row) => !isPicture(row));
+  const pictures = rows.filter(isPicture);
+  // Chips have no thumbnails beside them.
+  const others = variant === 'cards' ? rows.filter((row) => !isPicture(row)) : rows;
   /** Of two that are called alike, the folder tells which is which. */
   const nameOf = ({ title, href, local }: Deliverable) => {
     const isAlone = others.filter(({ card }) => card.title === title).length === 1;
@@ -50,10 +50,14 @@ export function SubtaskArtifacts({
     return folder ? `${fileNameOf(folder)}/${title}` : title;
   };
 
-  const preview = openTogether(
-    pictures.map(({ artifact }) => artifact),
-    openers.onOpenArtifactSet,
-  );
+  const pathOf = ({ href }: Deliverable) => localArtifactPath(href, cwd) ?? href!;
+  const preview = (chosen: ConversationArtifact) => {
+    const readable = pictures.filter(({ card }) => peekLocalMedia(pathOf(card)) !== null);
+    return openTogether(
+      readable.map(({ artifact }) => artifact),
+      openers.onOpenArtifactSet,
+    )(chosen);
+  };
   const { choose, dialogs } = useArtifactChoice({ ...openers, cwd, preview });
   if (rows.length === 0) return null;
 
@@ -83,14 +87,13 @@ export function SubtaskArtifacts({
         </div>
       ) : null}
       {variant === 'cards' && pictures.length > 0 ? (
-        <div className="mt-2 flex flex-wrap gap-1.5 first:mt-0">
+        <div className="mt-2 flex flex-wrap gap-1.5 first:mt-0 empty:hidden">
           {pictures.map(({ artifact, card }) => (
             <LocalThumbnail
               key={card.id}
-              path={card.href!}
+              path={pathOf(card)}
               alt={card.title}
               onOpen={() => choose(artifact)}
-              onUnavailable={() => setMissing((known) => new Set([...known, card.id]))}
             />
           ))}
         </div>

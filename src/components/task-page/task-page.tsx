@@ -29,13 +29,19 @@ export interface TaskPageProps extends TaskHeaderProps {
 
 /** A task: what is said about it on the left, its plan and what it makes on the right. Its own project counts, not the open one. */
 export function TaskPage(props: TaskPageProps) {
-  const { data, error, reload } = useTaskDetail(props.taskId);
-  if (error && !data) {
+  const { data, error, isGone, reload } = useTaskDetail(props.taskId);
+  if (isGone || (error && !data)) {
     return (
       <div className="grid h-full place-items-center bg-surface p-8">
         <div className="w-full max-w-md space-y-3">
-          <h1 className="font-semibold text-lg">Couldn’t open the task</h1>
-          <ErrorNote reason={error.message} onRetry={reload} />
+          <h1 className="font-semibold text-lg">
+            {isGone ? 'There is no such task' : 'Couldn’t open the task'}
+          </h1>
+          {isGone ? (
+            <p className="text-muted-foreground">It may have been deleted.</p>
+          ) : (
+            <ErrorNote reason={error?.message} onRetry={reload} />
+          )}
           {props.from ? (
             <Button asChild size="sm" variant="outline">
               <Link href={props.from.href}>Back to {props.from.label}</Link>

@@ -18,6 +18,8 @@ export interface TaskDetailSnapshot<T = TaskDetail> {
   /** The last good answer. An error never wipes it. */
   data: T | null;
   error: { message: string } | null;
+  /** There is no such task any more. */
+  isGone: boolean;
   loading: boolean;
   refreshing: boolean;
   awaitingApproval: boolean;
@@ -26,6 +28,7 @@ export interface TaskDetailSnapshot<T = TaskDetail> {
 const IDLE: TaskDetailSnapshot<never> = {
   data: null,
   error: null,
+  isGone: false,
   loading: false,
   refreshing: false,
   awaitingApproval: false,
@@ -73,7 +76,8 @@ export function createTaskDetailStore<T extends Detail>(
     const settled = { ...held, loading: false, isEarly: false };
     try {
       const { ok, status, data, error } = await fetcher(key);
-      const read = { ...settled, awaitingApproval: status === 423, isEarly: status === 401 };
+      const told = { isGone: status === 404, awaitingApproval: status === 423, isEarly: status === 401 };
+      const read = { ...settled, ...told };
       if (ok) return { ...read, data: data ?? null, error: null };
       return { ...read, error: error ?? { message: 'Could not load task' } };
     } catch (error) {
@@ -94,7 +98,8 @@ export function createTaskDetailStore<T extends Detail>(
       initialData: INITIAL,
       // The first read waits for whatever else asks for the task at the same time.
       refetchOnMount: false,
-      refetchInterval: ({ state: { data } }) => (data?.isEarly || isLive(data?.data ?? null)) && POLL_MS,
+      refetchInterval: ({ state: { data } }) =>
+        (data?.isEarly || (!data?.isGone && isLive(data?.data ?? null))) && POLL_MS,
     });
     const entry: Entry<T> = { observer, snapshot: INITIAL, readers: new Set() };
     entries.set(key, entry);

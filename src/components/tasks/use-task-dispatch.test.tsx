@@ -57,6 +57,16 @@ test('a failed step waits for the owner, who has it done again with all that is 
   expect(requests).toEqual(['POST /project-tasks/s0/retry', 'POST /project-tasks/t/dispatch']);
 });
 
+test('a plan that an earlier phase of its goal holds up can be started from its page later', async () => {
+  const held = [
+    { id: 't', title: 'Pages', kind: 'goal', reason: 'waiting for the “Service” phase to finish' },
+  ];
+  window.quarnApi = { fetch: async () => ({ ok: true, status: 200, data: { started: [], held } }) } as never;
+  const { result, rerender } = show({ ...plan('todo', 'todo'), approvalState: 'awaiting' });
+  rerender(plan('todo', 'todo'));
+  await waitFor(() => expect(result.current.pending).toBe(2));
+});
+
 test('a plan that was approved while its app’s folder is being made starts in that folder', async () => {
   let seeded = () => {};
   const seeding = new Promise<void>((done) => {

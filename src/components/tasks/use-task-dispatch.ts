@@ -39,8 +39,19 @@ export interface DispatchOptions {
 
 /** Starts what an approved plan has ready, by itself as the plan moves on and when the owner presses for it. */
 export function useTaskDispatch(task: TaskDetail | null | undefined, options: DispatchOptions) {
-  const latest = useRef({ task, options });
-  latest.current = { task, options };
+  const subtasks = task?.subtasks ?? [];
+  // What the owner has accepted is over, whatever was still to be done.
+  const isOver = isClosed(task?.status);
+  const approved = task?.approvalState === 'approved' && !isOver;
+  const retrying = approved ? retryableTaskSteps(subtasks).length : 0;
+  const isWorking = subtasks.some(({ work }) => work.workers.length > 0);
+  // What the owner has stopped waits for their word.
+  const open = subtasks.filter(({ status, stoppedAt }) => status === 'todo' && !stoppedAt);
+  const withoutAgent = open.filter(({ plannedRunner }) => plannedRunner?.isMissing);
+  const waiting = retrying || open.length - withoutAgent.length;
+  const startable = isWorking ? 0 : waiting;
+  const latest = useRef({ task, options, startable });
+  latest.current = { task, options, startable };
   const [pending, setPending] = useState(0);
   const [startingSince, setStartingSince] = useState<number | null>(null);
 
@@ -64,6 +75,9 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
       if (outcome.kind === 'started') {
         setPending(0);
         setStartingSince(Date.now());
+      } else if (outcome.kind === 'held' && outcome.held.some(({ id }) => id === now.id)) {
+        // What holds up the whole task, such as an earlier phase of its goal, ends without a word to it.
+        setPending(latest.current.startable);
       }
       onDispatched?.();
       return outcome;
@@ -71,16 +85,6 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
     [],
   );
 
-  const subtasks = task?.subtasks ?? [];
-  // What the owner has accepted is over, whatever was still to be done.
-  const isOver = isClosed(task?.status);
-  const approved = task?.approvalState === 'approved' && !isOver;
-  const retrying = approved ? retryableTaskSteps(subtasks).length : 0;
-  const isWorking = subtasks.some(({ work }) => work.workers.length > 0);
-  // What the owner has stopped waits for their word.
-  const open = subtasks.filter(({ status, stoppedAt }) => status === 'todo' && !stoppedAt);
-  const withoutAgent = open.filter(({ plannedRunner }) => plannedRunner?.isMissing);
-  const waiting = retrying || open.length - withoutAgent.length;
   const key = task && options.conversationId && options.cwd ? planKey(task, options.nonce) : null;
   const taskId = task?.id;
   const seen = useRef<{ taskId?: string; key: string } | null>(null);
@@ -91,12 +95,12 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
     const changed = seen.current?.key !== key;
     seen.current = { taskId, key };
     if (!approved || waiting === 0) setPending(0);
-    else if (isFirstLook || retrying > 0) setPending(isWorking ? 0 : waiting);
+    else if (isFirstLook || retrying > 0) setPending(startable);
     else if (changed) {
       setPending(0);
       void start('unasked');
     }
-  }, [key, taskId, approved, waiting, retrying, isWorking, start]);
+  }, [key, taskId, approved, waiting, retrying, startable, start]);
 
   useEffect(() => {
     if (startingSince === null) return;

@@ -128,7 +128,8 @@ export function AgentAsksForm({
     <Questionnaire
       items={questions.map(({ name, required, choices, multiple }) => ({
         name,
-        required,
+        // Leaving out the only question would send nothing.
+        required: required || questions.length === 1,
         multiple,
         choices: choices.map(({ value }) => value),
       }))}
@@ -186,8 +187,7 @@ export function AgentAsksForm({
           <p className="text-faint text-xs">Waiting for the agent to finish this turn.</p>
         ) : null}
         <span className="flex-1" />
-        {/* Leaving out the only question would send nothing. */}
-        {questions.length > 1 ? <QuestionnaireSkip /> : null}
+        <QuestionnaireSkip />
         <QuestionnaireNext />
         <QuestionnaireSubmit>{sent ? 'Sent' : 'Send answer'}</QuestionnaireSubmit>
       </footer>

@@ -3,6 +3,8 @@
 import { useMemo } from 'react';
 import type { AgentCard, CardChoice } from '@/common/cards/agent-blocks.pure';
 import { agentTextInBrief, readAgentText } from '@/common/cards/agent-text.pure';
+import { localArtifactPath } from '@/common/files/path-text.pure';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import type { AskHistoryEntry } from '@/src/components/conversation/steps/ask-history.pure';
 import { NextStepChips } from './next-steps';
@@ -46,15 +48,26 @@ export const AgentWordsInBrief = ({ content }: { content: string }) => (
   <MarkdownView compact isAssistantContent content={agentTextInBrief(content)} />
 );
 
-export function TurnCards({ cards }: { cards: readonly AgentCard[] }) {
+export function TurnCards({
+  cards,
+  artifacts = [],
+}: {
+  cards: readonly AgentCard[];
+  /** What shows beside them, and needn't be on the card of the result as well. */
+  artifacts?: readonly ConversationArtifact[];
+}) {
   const { cwd, onSend, onOpenTab, onOpenPage, onOpenArtifactSet, onOpenApp, onOpenProjectTab } = useThread();
   if (cards.length === 0) return null;
+  const shown = artifacts.map(({ local_path }) => localArtifactPath(local_path, cwd));
+  const isNew = (image: string) => !shown.includes(localArtifactPath(image, cwd) ?? image);
+  const toShow = (card: AgentCard): AgentCard =>
+    card.kind === 'result' ? { ...card, images: card.images?.filter(isNew) } : card;
   const pick = onSend && ((choice: CardChoice) => onSend(choice.label));
   const openers = { onOpenTab, onOpenPage, onOpenArtifactSet, onOpenApp, onOpenProjectTab };
   return (
     <div className="mt-3 space-y-2">
       {cards.map((card) => (
-        <AgentOutputCard key={card.id} card={card} cwd={cwd} onPickOption={pick} {...openers} />
+        <AgentOutputCard key={card.id} card={toShow(card)} cwd={cwd} onPickOption={pick} {...openers} />
       ))}
     </div>
   );

@@ -86,7 +86,7 @@ export const TurnAnswer = memo(function TurnAnswer({
       />
       {tells ? <TaskActivity steps={steps} spoke={Boolean(turn.outcome)} onStop={thread.onStop} /> : null}
       <AiTaskCards steps={steps} />
-      <TurnCards cards={cards} />
+      <TurnCards cards={cards} artifacts={artifacts} />
       <UnclearAsks notices={unclear} />
       <AsksInText asks={asks} waitForTurn />
       {pendingAsks.length > 0 ? <LiveAsks asks={pendingAsks} sourceMessageId={null} /> : null}

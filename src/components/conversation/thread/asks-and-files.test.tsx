@@ -2,10 +2,10 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
-import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import type { AgentAsk, AgentCard } from '@/common/cards/agent-blocks.pure';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { SummaryText } from '@/src/components/common/summary-text';
-import { AgentWords } from './agent-words';
+import { AgentWords, TurnCards } from './agent-words';
 import { MessageArtifacts } from './message-artifacts';
 import { NextStepChips } from './next-steps';
 import { SubtaskRow } from './subtask-row';
@@ -133,4 +133,24 @@ it('opens the files that a closing message links to, and stays where it is', asy
   const link = await screen.findByRole('link', { name: 'the report' });
   expect(fireEvent.click(link)).toBe(false);
   expect(open).toHaveBeenCalledExactlyOnceWith('out/my report.md');
+});
+
+it('shows the pictures of a result once', () => {
+  const images = ['a.png', 'b.png', 'c.pdf'];
+  const card: AgentCard = {
+    id: 'c',
+    kind: 'result',
+    title: 'Done',
+    format: 'other',
+    multiple: false,
+    images,
+  };
+  const handed = [{ id: 'a', kind: 'image', local_path: '/work/a.png' }];
+  render(
+    <ThreadScopeProvider viewer={{}} cwd="/work" running={false} handlers={{}}>
+      <TurnCards cards={[card]} artifacts={handed} />
+    </ThreadScopeProvider>,
+  );
+  expect(screen.queryByText('a.png')).toBeNull();
+  screen.getByText('c.pdf');
 });

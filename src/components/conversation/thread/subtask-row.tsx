@@ -130,7 +130,7 @@ export const SubtaskRow = memo(function SubtaskRow({
             />
           </div>
         ) : null}
-        {running ? null : <TurnCards cards={cards} />}
+        {running ? null : <TurnCards cards={cards} artifacts={artifacts} />}
         <div className="mt-2 empty:hidden">
           <SubtaskArtifacts
             variant="cards"

@@ -1,10 +1,10 @@
 'use client';
 
-import { type Ref, useEffect, useMemo, useRef, useState } from 'react';
+import { type Ref, useMemo, useState } from 'react';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { KeepsState } from '@/src/components/common/kept-state';
-import { refreshLocalMedia } from '@/src/components/files/local-media';
+import { useFreshMedia } from '@/src/components/files/use-fresh-media';
 import { TurnAnswer } from './answer-row';
 import { taskShowsLiveTurn } from './manager-rules.pure';
 import { TurnPrompt } from './prompt-row';
@@ -63,7 +63,7 @@ export function TaskThread({
     [layOut, messages, steps, artifacts, subtasks, pendingAsks, live, deciding, activeIds],
   );
 
-  useFreshMedia(artifacts, loading, live);
+  useFreshMedia(artifacts, loading, live ? `live ${activeKey}` : '');
 
   const draw = (row: ThreadRow) => {
     if (row.kind === 'prompt') return <TurnPrompt message={row.message} />;
@@ -103,26 +103,4 @@ export function TaskThread({
       </ThreadScopeProvider>
     </KeepsState>
   );
-}
-
-/** An agent that makes a picture anew writes it to the same place: what was read there before is out of date. */
-function useFreshMedia(artifacts: readonly ConversationArtifact[], loading: boolean, live: boolean): void {
-  const seen = useRef<ReadonlySet<string> | null>(null);
-  const unfinished = useRef(new Set<string>());
-  useEffect(() => {
-    if (loading) return;
-    const { current: known } = seen;
-    for (const { id, local_path } of artifacts) {
-      if (!local_path || known?.has(id)) continue;
-      if (known) refreshLocalMedia(local_path);
-      if (live) unfinished.current.add(local_path);
-    }
-    seen.current = new Set(artifacts.map(({ id }) => id));
-  }, [artifacts, loading, live]);
-  // A file is handed over when it is first written, and may look different once the work is done.
-  useEffect(() => {
-    if (live) return;
-    for (const path of unfinished.current) refreshLocalMedia(path);
-    unfinished.current.clear();
-  }, [live]);
 }

@@ -1,10 +1,8 @@
 'use client';
 
 import { ExternalLink } from 'lucide-react';
-import { useState } from 'react';
 import { formatLabel } from '@/common/cards/agent-blocks.pure';
 import { isDeliverableFile } from '@/common/files/deliverable-files.pure';
-import { referenceMediaKind } from '@/common/files/file-reference.pure';
 import { fileNameOf, localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { isOpenableUrl } from '@/src/components/common/open-links';
@@ -13,11 +11,11 @@ import { previewOf } from '@/src/components/files/artifact-content';
 import { previewedFile } from '@/src/components/files/artifact-open';
 import { toDeliverable } from '@/src/components/files/deliverables.pure';
 import { FileReferenceIcon } from '@/src/components/files/file-reference-icon';
-import { LocalThumbnail } from '@/src/components/files/local-thumbnail';
 import type { Openers } from '@/src/components/files/openers';
 import { PreviewPicture } from '@/src/components/files/preview-card';
 import { useArtifactChoice } from '@/src/components/files/use-artifact-choice';
-import { Chip, cn } from '@/src/components/kit';
+import { cn } from '@/src/components/kit';
+import { CardImages } from './card-images';
 import type { CardProps } from './result-cards';
 
 /** Something that was made, or a page to look at. The whole card opens it. */
@@ -41,8 +39,6 @@ export function FileCard({
   // Files that a turn hands over by themselves have shown what is in them already.
   const file =
     compact || !path || url || isDeliverableFile(path) ? null : previewedFile(toDeliverable(artifact), cwd);
-  const openImage = (image: string) =>
-    choose({ id: `${card.id}:${image}`, kind: 'image', title: fileNameOf(image), local_path: image });
 
   const head = (
     <>
@@ -110,55 +106,10 @@ export function FileCard({
               ))}
             </ul>
           ) : null}
-          <ImageStrip images={images} cwd={cwd} onOpen={openImage} />
+          <CardImages card={card} cwd={cwd} {...openers} />
         </div>
       ) : null}
       {dialogs}
     </section>
-  );
-}
-
-function ImageStrip({
-  images,
-  cwd,
-  onOpen,
-}: {
-  images: readonly string[];
-  cwd?: string | null;
-  onOpen: (image: string) => void;
-}) {
-  const [missing, setMissing] = useState<ReadonlySet<string>>(new Set());
-  if (images.length === 0) return null;
-  return (
-    <div className="flex flex-wrap gap-1.5">
-      {images.map((image) => {
-        const media = referenceMediaKind(image);
-        const path = localArtifactPath(image, cwd);
-        if (path && (media === 'image' || media === 'video') && !missing.has(image)) {
-          return (
-            <LocalThumbnail
-              key={image}
-              path={path}
-              alt={fileNameOf(image)}
-              mediaKind={media}
-              className={media === 'video' ? 'h-20 w-36' : 'size-20'}
-              onOpen={() => onOpen(image)}
-              onUnavailable={() => setMissing((known) => new Set([...known, image]))}
-            />
-          );
-        }
-        return (
-          <button
-            key={image}
-            type="button"
-            title={image}
-            onClick={() => onOpen(image)}
-            className="bm-focus max-w-56 rounded-sm"
-          >
-            <Chip icon={<FileReferenceIcon path={path ?? image} size={12} />}>{fileNameOf(image)}</Chip>
-          </button>
-        );
-      })}
-    </div>
   );
 }

@@ -30,7 +30,7 @@ export function AgentOutputCard({
   const own = { card, compact, className };
   switch (card.kind) {
     case 'result':
-      return <ResultCard {...own} />;
+      return <ResultCard {...own} {...openers} cwd={cwd} />;
     case 'error':
       return <ErrorCard {...own} />;
     case 'options':

@@ -1,12 +1,13 @@
 'use client';
 
 import { Check, Clock, Copy, type LucideIcon, TriangleAlert, X } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type ComponentProps, useEffect, useState } from 'react';
 import type { AgentCard, CardVerdict } from '@/common/cards/agent-blocks.pure';
 import { useKeptState } from '@/src/components/common/kept-state';
 import { isOpenableUrl, openExternalUrl } from '@/src/components/common/open-links';
 import { Button, FoldMark } from '@/src/components/kit';
 import { CardFrame, type CardTone, Facts } from './card-frame';
+import { CardImages } from './card-images';
 
 const VERDICT: Record<CardVerdict, [icon: LucideIcon, eyebrow: string, section: string, tone: CardTone]> = {
   done: [Check, 'Done', 'What changed', 'passed'],
@@ -22,12 +23,26 @@ export interface CardProps {
 }
 
 /** How the work ended. */
-export function ResultCard({ card, ...look }: CardProps) {
+export function ResultCard({
+  card,
+  compact,
+  className,
+  ...place
+}: CardProps & Omit<ComponentProps<typeof CardImages>, 'card'>) {
   const [open, setOpen] = useKeptState(`result:${card.id}`, false);
   const [Icon, eyebrow, section, tone] = VERDICT[card.verdict ?? 'done'];
   const { changes = [], facts = [] } = card;
   return (
-    <CardFrame icon={<Icon />} tone={tone} eyebrow={eyebrow} title={card.title} text={card.summary} {...look}>
+    <CardFrame
+      icon={<Icon />}
+      tone={tone}
+      eyebrow={eyebrow}
+      title={card.title}
+      text={card.summary}
+      compact={compact}
+      className={className}
+    >
+      <CardImages card={card} {...place} className="mt-2" />
       {changes.length + facts.length > 0 ? (
         <button
           type="button"
