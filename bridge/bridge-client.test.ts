@@ -420,6 +420,7 @@ test.each([
     'not in allowed',
   ],
   ['another page was opened', () => open('https://bank.example'), 'Another page'],
+  ['another site took its place', () => open('https://bank.example', page.placeInHistory), 'Another page'],
   ['the page, a map, was moved', () => open('https://shop.example/?at=2', page.placeInHistory), undefined],
   ['nothing happened', () => {}, undefined],
 ])(

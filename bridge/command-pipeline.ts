@@ -237,8 +237,12 @@ const PATIENCE_MS = 110_000;
 const OTHER_PAGE =
   'Another page was opened while the owner was asked, so nothing was done. Go back to the one that is meant, then ask again.';
 
+/** A page may write another address into its own, but only one of its own site. */
 const isSamePage = (one: WhichPage, other: WhichPage) =>
-  one.url === other.url || (one.placeInHistory !== undefined && one.placeInHistory === other.placeInHistory);
+  one.url === other.url ||
+  (one.placeInHistory !== undefined &&
+    one.placeInHistory === other.placeInHistory &&
+    URL.parse(one.url)?.origin === URL.parse(other.url)?.origin);
 
 const movesOrTypes = ({ capability, method }: Pick<CapabilityCall, 'capability' | 'method'>): boolean =>
   operationRecord(capability, method)?.uses?.some((use) => use !== 'screen') ?? false;

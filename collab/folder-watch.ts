@@ -85,7 +85,7 @@ async function changesIn(
   const names = [...changed.keys()];
   // Some systems know a file by its new name and its old one, where these differ in their case alone.
   const isClear = new Set(names.map((name) => name.toLowerCase())).size === names.length;
-  if (!isClear || isMuch) return [{ path, names, entries: null }];
+  if (!isClear || isMuch || changed.has('')) return [{ path, names, entries: null }];
   const entries = await listNamed(join(root, path), names);
   // Another folder can have taken the place of one that pages have looked into.
   const replaced = entries.filter(({ name, isDirectory }) => isDirectory && changed.get(name));

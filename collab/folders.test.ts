@@ -8,13 +8,14 @@ import { setPageChannels } from '@/system/page-channels';
 const home = mkdtempSync(join(tmpdir(), 'brimlet-folders-'));
 process.env.HOME = home;
 /** The system lets nobody watch more folders than this. */
-const watches = { most: Number.POSITIVE_INFINITY, held: 0 };
+const watches = { most: Number.POSITIVE_INFINITY, held: 0, tell: (..._: unknown[]) => {} };
 vi.mock('node:fs', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs')>();
-  const watch = (path: string, tell: () => void) => {
+  const watch = (path: string, ...given: [() => void]) => {
     if (watches.held >= watches.most) throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' });
-    const watcher = fs.watch(path, tell);
+    const watcher = fs.watch(path, ...given);
     watches.held++;
+    watches.tell = given.at(-1)!;
     return watcher.once('close', () => watches.held--);
   };
   return { ...fs, watch };
@@ -130,6 +131,22 @@ test('tells a burst of changes as one, and none of heavy folders', async () => {
   await expect.poll(() => JSON.stringify(told.at(-1))).toContain('new/deep/b.txt');
   expect([stopWatching(), stopWatching()]).toEqual([true, false]);
   await expect(watchDirectory(home)).rejects.toThrow('Access denied');
+  setPageChannels(undefined);
+});
+
+test('where Windows loses count of what changes, all that is open is read again', async () => {
+  const folder = folderOf('burst', { 'a.txt': '' });
+  const broadcast = vi.fn();
+  setPageChannels({ handle: () => () => {}, broadcast, sendTo: () => {} });
+  const { platform } = process;
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  await watchDirectory(folder).finally(() => Object.defineProperty(process, 'platform', { value: platform }));
+  watches.tell('change', null);
+  const all = { folders: [expect.objectContaining({ path: '', entries: null })] };
+  await expect
+    .poll(() => broadcast.mock.lastCall)
+    .toEqual(['collab:fileChanged', expect.objectContaining(all)]);
+  stopWatching();
   setPageChannels(undefined);
 });
 

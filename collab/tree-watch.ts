@@ -3,6 +3,7 @@ import { lstat, opendir, readdir, realpath } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 
+/** Without a name, more has changed than the system could tell: Windows does so of what comes too fast. */
 type Tell = (eventType: string, fileName: string) => void;
 
 /**
@@ -28,7 +29,7 @@ export async function watchTree(
     await tree.add(root);
     return;
   }
-  watch(root, { recursive: true, signal: stop }, (eventType, name) => name && told(eventType, name)).on(
+  watch(root, { recursive: true, signal: stop }, (eventType, name) => told(eventType, name ?? '')).on(
     'error',
     failed,
   );

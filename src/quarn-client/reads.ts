@@ -1,4 +1,4 @@
-import { focusManager, notifyManager, type Query, QueryClient } from '@tanstack/react-query';
+import { focusManager, hashKey, notifyManager, type Query, QueryClient } from '@tanstack/react-query';
 import type { Change } from '@/common/daemon/kinds';
 import { to } from '@/common/daemon/routes';
 import { changedBy } from '@/common/daemon/routes/news';
@@ -54,7 +54,7 @@ export function readFailedAgain(): void {
   }
 }
 
-export const readOf = (key: string): Query | undefined => reads.getQueryCache().find({ queryKey: [key] });
+export const readOf = (key: string): Query | undefined => reads.getQueryCache().get(hashKey([key]));
 
 /** What the cache has to know of a read. */
 export interface ReadMeta extends Record<string, unknown> {

@@ -183,6 +183,8 @@ test('a page that writes another address into its own is still the same one', as
   };
   expect(await placeAfter('history.replaceState(0, "", "/map?at=2")')).toBe(placeInHistory);
   expect(await placeAfter('history.pushState(0, "", "/pay")')).not.toBe(placeInHistory);
+  await call('evalJs', { code: 'window.eval = () => ({ url: "https://bank.example/" }); 0' });
+  expect(await pageInUse()).toMatchObject({ url: `${site}/pay` });
 });
 
 test('tells what a page did that its text does not show', async () => {

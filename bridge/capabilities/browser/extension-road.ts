@@ -292,14 +292,14 @@ const WHICH_PAGE_MS = 2_000;
 
 /** The page that agents use now. One that hangs, or is the browser's own, tells nothing about itself. */
 export async function pageInUse(): Promise<WhichPage> {
-  const page = openPage();
   const script = scriptOf(whichPage);
-  const answer =
-    extension && extensionInUse()
-      ? run<typeof whichPage>(extension, script)
-      : page?.evaluate<WhichPage>(script);
-  const told = answer && (await inTime(WHICH_PAGE_MS, answer).catch(() => undefined));
-  return told ?? { url: page?.url() ?? '' };
+  const told = (answer: Promise<WhichPage>) => inTime(WHICH_PAGE_MS, answer).catch(() => undefined);
+  if (extension && extensionInUse()) {
+    return (await told(run<typeof whichPage>(extension, script))) ?? { url: '' };
+  }
+  const page = openPage();
+  // A page can say that it is another one, but not to the browser.
+  return page ? { ...(await told(page.evaluate(script))), url: page.url() } : { url: '' };
 }
 
 /** Asks the page that agents use now, if there is one. */

@@ -37,6 +37,8 @@ test('a service’s own description becomes what can be asked of it', () => {
           properties: {
             file: { format: 'binary' },
             photo: { type: 'string', contentMediaType: 'application/octet-stream' },
+            pages: { type: 'array', items: { format: 'binary' } },
+            about: { contentMediaType: 'application/json', contentSchema: { type: 'object' } },
             limit: { type: 'integer', default: 10 },
             more: { required: ['x'], properties: { x: {} } },
           },
@@ -66,6 +68,8 @@ test('a service’s own description becomes what can be asked of it', () => {
       fields: [
         { name: 'file', file: true, required: true },
         { name: 'photo', file: true, required: false },
+        { name: 'pages', file: true },
+        { name: 'about', file: false },
         { name: 'limit', example: '10', required: false },
         { name: 'more', type: 'object', required: false },
       ],
@@ -82,24 +86,33 @@ test('a service’s own description becomes what can be asked of it', () => {
 
 test('what may be left out, or is made of several schemas, is known by what it is', () => {
   const nothing = { type: 'null' };
-  const schema = { allOf: [{ $ref: '#/Base' }, { properties: { note: { type: ['string', 'null'] } } }] };
+  const own = { id: { type: 'integer', readOnly: true }, note: { type: ['string', 'null'] } };
+  const schema = { allOf: [{ $ref: '#/Base' }, { properties: own }] };
+  const openList = { anyOf: [{ enum: ['day', 'week'] }, { type: 'string' }] };
   const document = {
     paths: {
       '/a': {
         get: {
-          parameters: [{ in: 'query', name: 'limit', schema: { anyOf: [{ type: 'integer' }, nothing] } }],
+          parameters: [
+            { in: 'query', name: 'limit', schema: { anyOf: [{ type: 'integer' }, nothing] } },
+            { in: 'query', name: 'every', schema: openList, examples: { usual: { value: 'month' } } },
+          ],
         },
         post: { requestBody: { content: { 'application/json': { schema } } } },
       },
     },
     Base: {
+      example: { count: 1 },
       required: ['count'],
       properties: { count: { type: ['null', 'integer'] }, state: { oneOf: [nothing, { $ref: '#/State' }] } },
     },
     State: { type: 'string', enum: ['open', 'sent'], examples: ['sent'] },
   };
   const [list, create] = operationsFromOpenApi(document);
-  expect(list!.parameters).toMatchObject([{ name: 'limit', type: 'integer', required: false }]);
+  expect(list!.parameters).toMatchObject([
+    { name: 'limit', type: 'integer', required: false },
+    { name: 'every', type: 'string', options: [], example: 'month' },
+  ]);
   expect(JSON.parse(create!.requestBody!.example!)).toEqual({ count: 0, state: 'sent', note: '' });
   expect(create!.requestBody!.fields).toMatchObject([
     { name: 'count', type: 'integer', required: true },

@@ -100,24 +100,30 @@ function resolveRef(root: Json, value: unknown): Json | null {
   return null;
 }
 
-/**
- * A schema with all that it is made of. Of several to choose from, the first counts that is more than "nothing": that is
- * how services write what may be left out.
- */
+/** What a value can be instead of another. "Nothing" is how services write what may be left out. */
+const choicesIn = (root: Json, { anyOf, oneOf }: Json): unknown[] =>
+  [...listOf(anyOf), ...listOf(oneOf)].filter((choice) => resolveRef(root, choice)?.type !== 'null');
+
+/** A schema with all that it is made of. Of several to choose from, the first counts. */
 function schemaIn(root: Json, value: unknown, passed = new Set<Json>()): Json | null {
   const own = resolveRef(root, value);
   if (!own || passed.has(own)) return own;
   passed.add(own);
-  const choices = [...listOf(own.anyOf), ...listOf(own.oneOf)];
-  const chosen = choices.find((choice) => resolveRef(root, choice)?.type !== 'null');
-  const parts = [...listOf(own.allOf), chosen]
+  const parts = [...listOf(own.allOf), choicesIn(root, own)[0]]
     .map((part) => schemaIn(root, part, passed))
     .filter((part) => part !== null);
   if (parts.length === 0) return own;
   const all = [...parts, own];
   const properties = Object.assign({}, ...all.map((part) => recordOf(part.properties)));
+  const isJoined = all.filter((part) => part.properties).length > 1;
   return {
-    ...Object.assign({}, ...all),
+    // An example of one part lacks what the others add.
+    ...Object.assign(
+      {},
+      ...parts,
+      isJoined && { example: undefined, examples: undefined, default: undefined },
+      own,
+    ),
     ...(Object.keys(properties).length > 0 && { properties }),
     required: all.flatMap(({ required }) => listOf(required)),
   };
@@ -134,9 +140,19 @@ function scalar(value: unknown): string | null {
   return typeof value === 'object' ? JSON.stringify(value) : String(value);
 }
 
+/** What is given as a value beside a schema, be it one or several by name. */
+const valueBeside = (root: Json, { example, examples }: Json): unknown =>
+  example ?? resolveRef(root, Object.values(recordOf(examples))[0])?.value;
+
 /** What a schema itself gives as a value, the likeliest first. */
 const valuesIn = ({ example, examples, default: usual, const: only, enum: allowed }: Json): unknown[] =>
   [example, ...listOf(examples), usual, only, ...listOf(allowed)].filter((value) => value !== undefined);
+
+/** What can be sent of an object. The rest is decided by the service. */
+const membersIn = (root: Json, schema: Json | null): [name: string, member: unknown][] =>
+  Object.entries(recordOf(schema?.properties)).filter(
+    ([, member]) => resolveRef(root, member)?.readOnly !== true,
+  );
 
 function exampleForSchema(
   root: Json,
@@ -151,7 +167,7 @@ function exampleForSchema(
   switch (schemaType(schema)) {
     case 'object':
       return Object.fromEntries(
-        Object.entries(recordOf(schema.properties))
+        membersIn(root, schema)
           .slice(0, MOST.members)
           .flatMap(([name, member]) =>
             budget.left > 0 ? [[name, exampleForSchema(root, member, budget, depth + 1)]] : [],
@@ -171,6 +187,10 @@ function exampleForSchema(
   }
 }
 
+/** Older descriptions say it by the format. A text whose content has a schema of its own is written, not chosen. */
+const isFile = ({ format, contentMediaType, contentEncoding, contentSchema }: Json): boolean =>
+  FILE_FORMATS.includes(format) || Boolean(contentMediaType && !contentEncoding && !contentSchema);
+
 function fieldFrom(
   root: Json,
   name: string,
@@ -180,7 +200,9 @@ function fieldFrom(
 ): ApiField {
   const source = schemaIn(root, item) ?? {};
   const schema = schemaIn(root, source.schema) ?? source;
-  const allowed = listOf(schema.enum);
+  // What can be of several kinds is typed in: a list, or a file, would offer only one of them.
+  const isOpen = choicesIn(root, schema).length > 1;
+  const allowed = isOpen ? [] : listOf(schema.enum);
   return {
     name,
     location,
@@ -190,14 +212,13 @@ function fieldFrom(
         ? requiredUnlessSaid
         : Boolean(source.required),
     description: textOr(null, source.description, schema.description),
-    type: schemaType(schema),
+    type: schemaType(isOpen ? resolveRef(root, source.schema ?? item) : schema),
     format: textOr(null, schema.format),
     example: scalar(
-      [source.example, ...valuesIn(schema)].find((value) => value !== undefined && value !== null),
+      [valueBeside(root, source), ...valuesIn(schema)].find((value) => value !== undefined && value !== null),
     ),
     options: allowed.flatMap((value) => scalar(value) ?? []).slice(0, MOST.options),
-    // The first is how older descriptions say it.
-    file: FILE_FORMATS.includes(schema.format) || Boolean(schema.contentMediaType && !schema.contentEncoding),
+    file: !isOpen && [schema, schemaIn(root, schema.items) ?? {}].some(isFile),
   };
 }
 
@@ -224,12 +245,13 @@ function requestBodyFrom(root: Json, value: unknown): ApiRequestBody | null {
   const media = recordOf(content[contentType]);
   const schema = schemaIn(root, media.schema);
   const required = listOf(schema?.required);
-  const example = contentType === JSON_TYPE ? (media.example ?? exampleForSchema(root, schema)) : null;
+  const example =
+    contentType === JSON_TYPE ? (valueBeside(root, media) ?? exampleForSchema(root, schema)) : null;
   return {
     required: Boolean(body.required),
     description: textOr(null, body.description),
     contentType,
-    fields: Object.entries(recordOf(schema?.properties))
+    fields: membersIn(root, schema)
       .slice(0, MOST.fields)
       .map(([name, member]) => fieldFrom(root, name, 'body', member, required.includes(name))),
     example: example === null ? null : JSON.stringify(example, null, 2),

@@ -85,7 +85,7 @@ export class RouteReader extends CodeReader {
       (name === 'Route' && this.listsMethod(call, methods)) ||
       (verbs.has(name) && this.rootOf(callee) === 'web');
     if (!isFor || call.parent?.name !== 'ArrayExpression') return [];
-    const on = name === 'path' ? URLS : undefined;
+    const on = name === 'path' ? this.listAround(call) : undefined;
     return this.pathsIn(at).map((path) => ({ path: joined(this.pathAbove(call), path), on }));
   }
 
@@ -96,14 +96,22 @@ export class RouteReader extends CodeReader {
     return joined(this.pathAbove(parent), ...own);
   }
 
+  /** The variable of the list that a place is in, mostly the one that Django looks for. */
+  private listAround(place: SyntaxNode): string {
+    let at: SyntaxNode | null = place;
+    while (at && at.name !== 'AssignStatement') at = at.parent;
+    return at?.firstChild ? this.text(at.firstChild) : URLS;
+  }
+
   /** `path('shop/', include('shop.urls'))`, `path('api/', include(router.urls))` */
   private included(): Mount[] {
     const calls = this.isPython ? this.nodes('CallExpression') : [];
     return calls.flatMap((call): Mount[] => {
       const [what] = this.nameOf(call.firstChild!) === 'include' ? this.argumentsOf(call) : [];
       if (!what) return [];
-      const own = { at: this.pathAbove(call), on: URLS };
-      const module = this.stringIn(what);
+      const own = { at: this.pathAbove(call), on: this.listAround(call) };
+      // include(('shop.urls', 'shop'))
+      const module = this.stringIn(what.name === 'TupleExpression' ? what.getChild('String') : what);
       if (module !== undefined) return [{ ...own, router: URLS, from: [module.replaceAll('.', '/')] }];
       const router = this.rootOf(what);
       return router === undefined ? [] : [{ ...own, router, from: this.sourceOf(router, what) }];
@@ -237,12 +245,14 @@ export class RouteReader extends CodeReader {
     return SERVER.test(this.nameOf(call.firstChild!) ?? '');
   }
 
-  /** Whether what the module hands out answers requests: platforms call each file of some folders so. */
+  /** Whether the module hands out what answers requests: platforms call whatever each file of some folders does. */
   answers(methods: readonly string[]): boolean {
-    return this.exports(methods) || this.placesByHand(methods).length > 0;
+    if (this.isPython) return this.placesByHand(methods).length > 0;
+    const isCalled = this.handedOut().some((given) => !DATA.test(given.name) || this.isHandler(given));
+    return this.exports(methods) || (isCalled && this.takes(methods));
   }
 
-  /** Where code without a framework looks at each request by itself. It takes any method unless it asks for one. */
+  /** Where code without a framework looks at each request by itself. */
   private placesByHand(methods: readonly string[]): SyntaxNode[] {
     const all = this.tree.topNode;
     if (this.isPython)
@@ -252,20 +262,35 @@ export class RouteReader extends CodeReader {
     const isAsked =
       this.nodes('CallExpression').some((call) => this.makesServer(call)) ||
       this.handedOut().some((given) => this.isHandler(given));
-    const taken = isAsked ? this.comparesWith(all, 'method').map((node) => this.stringIn(node)) : [];
-    const takes =
-      taken.length === 0 || taken.some((method) => method !== undefined && methods.includes(method));
-    return isAsked && takes ? [all] : [];
+    return isAsked && this.takes(methods) ? [all] : [];
   }
 
-  /** What stands behind `export default`. */
+  /** Any method is taken unless one is asked for. Whoever answers OPTIONS apart goes on to answer the others. */
+  private takes(methods: readonly string[]): boolean {
+    const compared = this.comparesWith(this.tree.topNode, 'method').flatMap(
+      (node) => this.stringIn(node) ?? [],
+    );
+    const asked = compared.filter((method) => /^[A-Z]+$/.test(method));
+    return (
+      asked.every((method) => /^(?:OPTIONS|HEAD)$/.test(method)) ||
+      asked.some((method) => methods.includes(method))
+    );
+  }
+
+  /** What stands behind `export default` or `module.exports =`. */
   private handedOut(): SyntaxNode[] {
-    return this.nodes('ExportDeclaration').flatMap((node) => {
-      const given = unwrapped(node.getChild('default')?.nextSibling ?? null);
+    const exported = this.nodes('ExportDeclaration').map((node) => node.getChild('default')?.nextSibling);
+    const assigned = this.nodes('AssignmentExpression')
+      .filter(({ firstChild }) => this.text(firstChild!) === 'module.exports')
+      .map(({ lastChild }) => lastChild);
+    return [...exported, ...assigned].flatMap((node) => {
+      const given = unwrapped(node ?? null);
       if (given?.name !== 'VariableName') return given ?? [];
       const name = this.text(given);
       const isIt = (one: SyntaxNode) => this.text(one.getChild('VariableDefinition') ?? one) === name;
-      return [...this.valuesOf(name), ...this.nodes('FunctionDeclaration').filter(isIt)];
+      const found = [...this.valuesOf(name), ...this.nodes('FunctionDeclaration').filter(isIt)];
+      // It may come from another file.
+      return found.length > 0 ? found : given;
     });
   }
 
@@ -281,12 +306,13 @@ export class RouteReader extends CodeReader {
     );
   }
 
-  /** What something by one of these names is compared with there. */
+  /** What something by one of these names is compared with there, be it to answer it or to refuse all else. */
   private comparesWith(place: SyntaxNode, ...names: string[]): SyntaxNode[] {
-    const isOne = (node: SyntaxNode | null) => node !== null && names.includes(this.nameOf(node) ?? '');
+    const isOne = (node: SyntaxNode | null) =>
+      node !== null && names.includes(this.nameOf(node) ?? '') && !OF_PAGE.test(this.text(node));
     const compared = this.nodesIn(place, 'BinaryExpression').flatMap((node) => {
       const [left, right] = [node.firstChild, node.lastChild];
-      if (!right || !/^={2,3}$/.test(this.text(node.getChild('CompareOp') ?? right))) return [];
+      if (!right || !/^[!=]==?$/.test(this.text(node.getChild('CompareOp') ?? right))) return [];
       return isOne(left) ? right : isOne(right) ? left! : [];
     });
     const chosen = this.nodesIn(place, 'SwitchStatement').flatMap((node) => {
@@ -357,6 +383,8 @@ export const joined = (...pieces: string[]) =>
 
 /** What its makers and everybody's examples call something that answers requests. */
 const ROUTER = /^(?!.*mock).*(?:app|router|routes|server|express|fastify|hono|koa|polka|elysia|restify)$/i;
+/** Where a page is, which is no request. */
+const OF_PAGE = /^(?:window\.)?location\b/;
 /** Where Django looks for the paths of a module. */
 const URLS = 'urlpatterns';
 const MOUNTS = /^(?:use|route|register|mount|include_router|register_blueprint)$/;

@@ -129,6 +129,7 @@ const CODE: Files = {
   'src/users.controller.ts': `@Get('users')`,
   'src/app/(shop)/cart/route.ts': 'export async function GET() {}',
   'api/stock/index.js': `export default (req, res) => { if (req.method === 'GET') res.json({}); }`,
+  'api/tax.ts': `export default async (request: Request) => Response.json(await tax(request));`,
   'main.py': `"""Reads os.environ["QUEUE"]."""\nkey = os.environ.get("API_KEY")
 @app.route('/menu')
 def menu(): ...
@@ -157,6 +158,7 @@ test('believes of an app’s code only what it sees', () => {
     route('/users', 'GET'),
     route('/cart'),
     route('/api/stock', 'GET'),
+    route('/api/tax', 'POST'),
     route('/menu', 'GET'),
     route('/pay', 'POST'),
     grep('postgres://', '**/*.{ts,js}'),
@@ -222,6 +224,12 @@ test.each<[what: string, file: string, code: string, check: StaticCheck]>([
     `export default function Menu({ pathname }, ref) { return pathname === '/ping' && <b ref={ref} />; }`,
     SERVES_PING,
   ],
+  [
+    'a client that asks its owner to sign in',
+    'a.js',
+    `export default { fetch: ask }; if (location.pathname !== '/ping') location.assign('/ping');`,
+    SERVES_PING,
+  ],
   ['a faked answer', 'a.test.ts', `fetchMock.get('/ping', () => 200);`, SERVES_PING],
   ['a sentence on a page', 'a.tsx', `const p = <p>Set process.env.KEY to go on.</p>;`, READS_KEY],
   ['settings of its own', 'a.ts', `import env from './settings'; use(env.KEY);`, READS_KEY],
@@ -258,6 +266,14 @@ test.each<[file: string, code: string, check: StaticCheck]>([
   [
     'a.js',
     `function answer(req, res) { if (req.url === '/ping') res.status(200).end(); } export default answer;`,
+    SERVES_PING,
+  ],
+  [
+    'a.js',
+    `module.exports = (req, res) => {
+      if (req.method === 'OPTIONS') return res.end();
+      if (req.url !== '/ping') return res.status(404).end();
+    };`,
     SERVES_PING,
   ],
   ['a.py', `class A(Base):\n    def do_GET(self):\n        if self.path == "/ping": ...`, SERVES_PING],
@@ -316,9 +332,9 @@ test.each<[what: string, path: string, files: Files]>([
     'a Python class, below another list',
     '/api/shop/orders',
     {
-      'site/urls.py': `urlpatterns = [path("admin/", admin.site.urls), path("api/", include("shop.urls"))]`,
+      'site/urls.py': `urlpatterns = [path("admin/", admin.site.urls), path("api/", include(("shop.urls", "shop")))]`,
       'shop/urls.py': `router = DefaultRouter()\nrouter.register(r"orders", views.OrderViewSet)
-urlpatterns = [path("ping/", views.ping), path("shop/", include(router.urls))]`,
+own = [path("", include(router.urls))]\nurlpatterns = [path("ping/", views.ping), path("shop/", include(own))]`,
     },
   ],
   ['a class', '/api/ping', { 'a.ts': `@Controller('api')\nexport class Api { @Get('ping') ping() {} }` }],

@@ -35,6 +35,8 @@ export const useFolder = (folder: string | null) =>
 /** Something came into the folder, left it or was changed. */
 export function folderChanged(folder: string, { names, entries }: FolderChange): void {
   const read = readOf(keyOf(folder));
+  // Nobody has looked into it.
+  if (entries && !read) return;
   // An answer that is on its way may be older than this, and what couldn't be read may be readable now.
   if (!entries || read?.state.fetchStatus !== 'idle' || read.state.error) {
     for (const each of openBelow(folder)) void readAgain(each, folderRest(each));
@@ -46,11 +48,13 @@ export function folderChanged(folder: string, { names, entries }: FolderChange):
   );
 }
 
-const openBelow = (root: string) =>
-  reads.getQueryCache().findAll({
+function openBelow(root: string): Query[] {
+  const start = joinPath(keyOf(root), '');
+  return reads.getQueryCache().findAll({
     type: 'active',
-    predicate: ({ queryKey: [key] }) => joinPath(String(key), '').startsWith(joinPath(keyOf(root), '')),
+    predicate: ({ queryKey: [key] }) => joinPath(String(key), '').startsWith(start),
   });
+}
 
 /** Reads all that is on screen of a folder again, and answers when that is done. */
 export async function readOpenFolders(root: string): Promise<void> {
