@@ -14,6 +14,8 @@ const Texts = withDefault(dictionary(textOr('')), {});
 
 /** How windows look is the same for everybody at this computer. A draft can be named after any folder, such as “shell”. */
 const LOOKS = /^brimlet[-:](?:[a-z]+-)*(?:theme|pane|panel|shell|assistant|mode)$/;
+/** What is read again anyway, and only shows sooner by this. It takes no room from what somebody wrote. */
+const READ_AGAIN = /^brimlet(?:-account$|-apps$|:mention-items:)/;
 /** What libraries keep there for themselves stays where they look for it. */
 const isOurs = (key: string) => /^(?:brimlet|quarn)/.test(key);
 const isPersonal = (key: string) =>
@@ -79,11 +81,13 @@ export function belongTo(id: string | null): void {
 
 function putApart(owner: string): void {
   const keys = rememberedKeys('').filter(isPersonal);
-  const theirs = keys.map((key) => [key, recall(key, plainText)] as const);
+  const theirs = keys
+    .filter((key) => !READ_AGAIN.test(key))
+    .map((key) => [key, recall(key, plainText)] as const);
   // There may be no room for both.
   for (const key of keys) remember(key, null);
   if (!owner) return;
-  // Nor for all of it, beside what lies there of others: then the longest goes, which is no draft.
+  // Nor for all of it, beside what lies there of others: then the longest goes.
   const kept = theirs.sort(([, one], [, other]) => one.length - other.length);
   while (kept.length > 0 && !remember(APART + owner, Object.fromEntries(kept))) kept.pop();
 }

@@ -70,8 +70,11 @@ it('keeps what somebody wrote for them while another is signed in', () => {
   belongTo('bob');
   expect(recall(draft, plainText)).toBe('Words of Bob');
 
-  // Also where there is no room for all of it.
-  remember('brimlet-apps', 'x'.repeat(2_000));
+  // Also where there is no room for all of it, least of all for what can be read again.
+  const written = 'brimlet-document:d:1';
+  remember(written, 'x'.repeat(700));
+  remember('brimlet:mention-items:v1:p', 'x'.repeat(600));
+  remember('brimlet-draft:long', 'x'.repeat(2_000));
   const { setItem } = Storage.prototype;
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
     if (value.length > 1_000) throw new DOMException('No room.', 'QuotaExceededError');
@@ -79,7 +82,7 @@ it('keeps what somebody wrote for them while another is signed in', () => {
   });
   belongTo(null);
   belongTo('bob');
-  expect(recall(draft, plainText)).toBe('Words of Bob');
+  expect([draft, written].map((key) => recall(key, plainText).length)).toEqual([12, 700]);
 });
 
 it('lets go of what a window holds of somebody who signs out in another one', () => {

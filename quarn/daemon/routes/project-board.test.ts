@@ -7,7 +7,7 @@ import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, run, say } from '@/test/fake-agents';
 
 /** A board whose cards agents work on, with the `brimlet` command that they are taught. */
-const { home, account, daemon } = await startComputer();
+const { home, account, cloud, daemon } = await startComputer();
 const folder = join(home, 'brimlet', 'acme', 'shop');
 let agents: FakeAgents;
 let items: string;
@@ -161,7 +161,11 @@ test('an agent works on a card and writes down what it learned', async () => {
   await vi.waitFor(() => expect(agents.calls('claude').at(-1)).not.toEqual(before));
   const { args, prompt } = agents.calls('claude').at(-1)!;
   expect([args.includes('--resume'), prompt]).toEqual([true, expect.stringContaining('do nothing twice')]);
-  // A card that is gone has no place from which its agent could be stopped.
+  // A card that is gone has no place from which its agent could be stopped, so it stays until that is found.
+  const { id: fault } = cloud.faults.add({ path: '/quarn/conversations', status: 503 });
+  expect((await daemon.remove(at)).status).toBe(503);
+  cloud.faults.remove(fault);
+  expect(listActiveRuns()).toHaveLength(1);
   await daemon.remove(at);
   await vi.waitFor(() => expect(listActiveRuns()).toEqual([]));
 });

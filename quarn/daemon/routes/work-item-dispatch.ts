@@ -3,7 +3,7 @@ import type { WorkItemRow } from '@/common/records/work-item';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { readList } from '@/quarn/daemon/cloud/lists';
-import { type UpstreamLike, upstreamUntil, whyRefused } from '@/quarn/daemon/cloud/upstream';
+import { CloudRefusal, type UpstreamLike, upstreamUntil, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { updateWorkItem } from '@/quarn/daemon/memory/work-items-store';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
@@ -90,7 +90,10 @@ export async function dispatchWorkItem(
   sendData(response, { started: true, conversationId, workItemId }, 202);
 }
 
-/** The conversations in which agents were at work on the card, the newest first. */
+/**
+ * The conversations in which agents were at work on the card, the newest first. Where they can't be read, nobody may take it
+ * that there are none: a second agent would begin, or the card would go and its agents stay.
+ */
 export async function talksAbout(
   upstream: UpstreamLike,
   { id, projectId }: WorkItemRow,
@@ -101,6 +104,7 @@ export async function talksAbout(
     reads: Conversation,
   };
   const keeps = ({ metadata }: Conversation) => metadata?.workItemId === id;
-  const { data } = await readList(upstream, request, { keeps, usual: USUAL });
-  return (data?.items ?? []).sort((a, b) => b.created_at.localeCompare(a.created_at));
+  const found = await readList(upstream, request, { keeps, usual: USUAL });
+  if (!found.ok) throw new CloudRefusal(found, 'Who works on this card can’t be read. Try again.');
+  return found.data.items.sort((a, b) => b.created_at.localeCompare(a.created_at));
 }

@@ -31,6 +31,8 @@ export class AttemptOutput {
     });
     const events = eachEvent(child.stdout, adapter, (event, value) => {
       if (!this.isOpen) return undefined;
+      // The rest of what came in pieces was said before its provider refused to go on.
+      if (value === undefined) return onEvent({ ...event, errorText: this.refusal });
       const goesOn = event.assistantText || event.toolCall || isAnswering(value);
       this.refusal = goesOn ? undefined : (refusalIn(value) ?? this.refusal);
       return onEvent(event);

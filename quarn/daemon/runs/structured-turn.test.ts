@@ -399,4 +399,12 @@ describe('ends with everything it started', () => {
     expect(record.texts().at(-1)).toMatch(/^This step ran for \d+ minutes without finishing/);
     expect(record.ends).toEqual([['failed', expect.stringMatching(/^This step ran/)]]);
   });
+
+  it('when its provider refuses to go on, also in the middle of a sentence', async () => {
+    const said = { type: 'assistant', message: { content: [{ type: 'text', text: 'Half of' }] } };
+    agents.script('cursor-agent', [said, { type: 'error', message: '529 overloaded' }], { exitCode: 1 });
+    const { record, turn } = start({ agentType: 'cursor' });
+    expect(await turn).toMatchObject({ outcome: 'failed', completionSummary: 'Half of' });
+    expect(record.texts()).toEqual(['Half of', expect.stringContaining('529 overloaded')]);
+  });
 });

@@ -22,7 +22,7 @@ export function useOwnTeam() {
   const [saved, setSaved] = useState<AgentConfig | null>(null);
   const [edits, setEdits] = useUnsavedEdits<Edits<AgentConfig> | null>('team', 'own team', null);
   const [message, setMessage] = useState<string | null>(null);
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure('Your agents');
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was just read has the saved team in it
   useEffect(() => setSaved(null), [stored.data]);

@@ -18,6 +18,7 @@ import {
   Spinner,
   StatusPill,
   useBusyWith,
+  useFailure,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type Ask, CapabilitySection, ChannelAddChip } from './capability-pieces';
@@ -36,14 +37,19 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
   const [busy, during] = useBusyWith();
   const [open, setOpen] = useState<string | null>(null);
   const [removing, setRemoving] = useState<AttachedChannel | null>(null);
+  const [problem, setProblem] = useFailure(`Channels of ${app.name}`);
   /** The channel whose file couldn't be made, and why. */
-  const [problem, setProblem] = useState<{ label?: string; text: string } | null>(null);
+  const [unbuilt, setUnbuilt] = useState<{ label: string; text: string } | null>(null);
   const channels = attached.data ?? [];
   const more = (offered.data ?? []).filter(({ id }) => !channels.some(({ channelId }) => channelId === id));
   const failed = [attached, offered].find(({ error, data }) => error && !data);
 
-  const add = async ({ id, label }: OfferedChannel) => {
+  const forget = () => {
     setProblem(null);
+    setUnbuilt(null);
+  };
+  const add = async ({ id, label }: OfferedChannel) => {
+    forget();
     const reply = await call({ path, method: 'POST', body: { channelId: id, appType: app.type } });
     if (reply.ok) {
       setOpen(id);
@@ -56,8 +62,13 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
       const text = file.ok
         ? !file.data.written && !file.data.skipped && file.data.detail
         : file.error.message;
-      if (text) setProblem({ label, text });
-    } else setProblem({ text: reply.error.message || `${label} couldn’t be added. Try again.` });
+      if (!text) return;
+      const why = HAS_NO_TOOLS.test(text)
+        ? 'It isn’t set up as an agent so far. Your agent can do that and build the channel.'
+        : text;
+      setProblem(`${app.name} can’t answer on ${label} yet.\n${why}`);
+      setUnbuilt({ label, text });
+    } else setProblem(reply.error.message || `${label} couldn’t be added. Try again.`);
   };
   const remove = async ({ channelId }: AttachedChannel) => {
     const reply = await call({
@@ -83,25 +94,16 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
         empty="Nobody but you can reach it yet. Add a place where people already are."
         hasItems={channels.length > 0}
       >
-        {problem ? (
-          <ErrorNote
-            className="whitespace-pre-wrap"
-            reason={
-              problem.label
-                ? `${app.name} can’t answer on ${problem.label} yet.\n${HAS_NO_TOOLS.test(problem.text) ? 'It isn’t set up as an agent so far. Your agent can do that and build the channel.' : problem.text}`
-                : problem.text
-            }
-          />
-        ) : null}
-        {problem?.label && onAsk ? (
+        {problem ? <ErrorNote className="whitespace-pre-wrap" reason={problem} /> : null}
+        {unbuilt && onAsk ? (
           <Button
             size="sm"
             variant="outline"
             onClick={() => {
               onAsk(
-                `Make this agent answer on ${problem.label}. Creating the file for it failed: ${problem.text}`,
+                `Make this agent answer on ${unbuilt.label}. Creating the file for it failed: ${unbuilt.text}`,
               );
-              setProblem(null);
+              forget();
             }}
           >
             Ask your agent to build it

@@ -17,7 +17,7 @@ export function AgentTestRun({ appId }: { appId: string }) {
   const { data: run, reload } = useQuarnFetch(path, {
     refreshMs: (last) => (last?.running ? LIVE_MS : 10 * LIVE_MS),
   });
-  const [busy, toggle, problem] = useTry(async () => {
+  const [busy, toggle, problem] = useTry('Test run', async () => {
     const reply = await (run?.running ? call({ path, method: 'DELETE' }) : call({ path, method: 'POST' }));
     reload();
     return reply.ok ? null : reply.error.message || 'The tests couldn’t be started. Try again.';

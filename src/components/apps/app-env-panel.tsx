@@ -50,7 +50,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const [edits, setEdits] = useState<Record<string, EnvVariable>>({});
   const [added, setAdded] = useState<EnvVariable | null>(null);
   const [busy, during] = useBusyWith();
-  const [notice, setNotice] = useNotice();
+  const [notice, setNotice] = useNotice('Environment variables');
 
   /** One request at a time; what went wrong is said below the list. */
   const ask = async <T,>(key: string, request: Promise<ApiFetchResult<T>>) => {

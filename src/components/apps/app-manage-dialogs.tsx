@@ -38,7 +38,7 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
   const { shown, set } = useChanges(stored);
   const { name, description } = shown;
 
-  const [saving, save, error] = useTry(async () => {
+  const [saving, save, error] = useTry(`Details of ${app.name}`, async () => {
     if (!name.trim() || saving) return;
     const body = changedTexts(stored, shown);
     if (Object.keys(body).length === 0) return void onClose();

@@ -88,7 +88,7 @@ function CredentialForm({
   );
   const complete = Object.keys(values).length > 0;
   useUnsaved('keys', complete);
-  const [saving, save, error] = useTry(async () => {
+  const [saving, save, error] = useTry('Channel keys', async () => {
     const path = to('/apps/:appId/channels/:channelId/config', { appId, channelId });
     const reply = await call({ path, method: 'PUT', body: { values } });
     if (!reply.ok) return reply.error.message || 'That couldn’t be saved. Try again.';
@@ -167,7 +167,7 @@ function StepRow({
 }: StepPlace & { step: SetupStep; number: number }) {
   const call = useQuarnAction();
   const done = step.status === 'done';
-  const [checking, check, problem] = useTry(async () => {
+  const [checking, check, problem] = useTry(step.title, async () => {
     const path = to('/apps/:appId/channels/:channelId/setup/:step/verify', {
       appId,
       channelId,

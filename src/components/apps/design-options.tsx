@@ -32,7 +32,7 @@ export function DesignOptions({ appId }: { appId: string }) {
     call({ path: to('/apps/:appId/design-options/capture', { appId }), method: 'POST' }),
   );
   const [picking, during] = useBusyWith();
-  const [refusal, setRefusal] = useFailure();
+  const [refusal, setRefusal] = useFailure('Design options');
   const failure = panelFailure(error);
   if (!data) {
     return failure ? (

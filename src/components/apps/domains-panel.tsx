@@ -35,7 +35,7 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
   const { data, error, loading, reload } = useQuarnFetch(path, { reads: listOf(Domain) });
   const [typed, setTyped] = useState('');
   const [running, during] = useBusyWith();
-  const [notice, setNotice] = useNotice();
+  const [notice, setNotice] = useNotice('Domains');
 
   const act = async (key: string, request: Promise<ApiFetchResult>, done: string) => {
     setNotice(null);

@@ -11,14 +11,14 @@ export interface Notice {
   text: string;
 }
 
-/** What came of the last thing that was done here. Whoever has left meanwhile hears why it failed, too. */
-export function useNotice() {
+/** What came of the last thing that was done here. Whoever has left meanwhile hears why it failed, too, and what it was `about`. */
+export function useNotice(about: string) {
   const [notice, setNotice] = useState<Notice | null>(null);
   const isHere = useIsHere();
   const tell = (next: Notice | null) => {
     if (isHere()) setNotice(next);
-    else if (next?.tone === 'error') toast.error(next.text);
-    else if (next?.tone === 'approval') toast.warning(next.text);
+    else if (next?.tone === 'error') toast.error(about, { description: next.text });
+    else if (next?.tone === 'approval') toast.warning(about, { description: next.text });
   };
   return [notice, tell] as const;
 }

@@ -25,7 +25,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
   const { data } = useDeployments(projectId, appId);
   const [environment, setEnvironment] = useState<Environment>('production');
   const [typed, setTyped] = useState<string | null>(null);
-  const [notice, setNotice] = useNotice();
+  const [notice, setNotice] = useNotice('Publishing');
   const hostname = typed ?? (environment === 'production' ? info.data?.hostname : '') ?? '';
   const own = data?.deployments.filter((row) => row.environment === environment) ?? [];
   const online = own.find(({ status }) => isReadyStatus(status));

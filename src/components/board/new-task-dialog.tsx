@@ -54,7 +54,7 @@ export function NewTaskDialog({
   const targetCount = picked.apps.length + picked.infra.length;
   const own = apps.filter((app) => !app.projectId || app.projectId === projectId);
 
-  const [creating, submit, error] = useTry(async (event: FormEvent) => {
+  const [creating, submit, error] = useTry('New task', async (event: FormEvent) => {
     event.preventDefault();
     const wanted = title.trim();
     if (!wanted || creating) return;

@@ -134,7 +134,7 @@ function Instructions({ automation, onSaved }: { automation: AiAutomation; onSav
     if (isSaved) write(null);
   });
   const [state, setState] = useState<'idle' | 'saving' | 'saved'>('idle');
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure(automation.name);
   useEffect(() => {
     if (state !== 'saved') return;
     const timer = setTimeout(() => setState('idle'), 2000);

@@ -115,7 +115,7 @@ function AutomationForm({
   onClose: () => void;
   children?: React.ReactNode;
 }) {
-  const [busy, submit, error] = useTry(async () => {
+  const [busy, submit, error] = useTry(title, async () => {
     try {
       await onSubmit();
       onClose();

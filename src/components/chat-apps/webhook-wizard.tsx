@@ -19,7 +19,7 @@ export function AddWebhookDialog({
 }) {
   const [app, setApp] = useState<ChatAppDefinition | null>(null);
   const [values, setValues] = useState<Record<string, string>>({});
-  const [busy, create, error] = useTry(async () => {
+  const [busy, create, error] = useTry('New webhook', async () => {
     if (!app || !ready) return;
     await createAiAutomationTrigger({
       ai_automation_id: automationId,

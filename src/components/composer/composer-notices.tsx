@@ -63,7 +63,7 @@ export interface OpenQuestion {
 
 /** The owner put the plan off, and can have it back. */
 export function ParkedPlan({ filing, onApprove }: { filing: boolean; onApprove: () => Promise<unknown> }) {
-  const [busy, approve, error] = useTry(async () => {
+  const [busy, approve, error] = useTry('Approval of the plan', async () => {
     return onApprove().then(() => null, toMessage);
   });
   return (

@@ -148,7 +148,7 @@ function ConnectDialog({
   onConnected: () => void;
 }) {
   const call = useQuarnAction();
-  const [busy, connect, error] = useTry(async (body: Record<string, string>) => {
+  const [busy, connect, error] = useTry(name, async (body: Record<string, string>) => {
     const path = to('/projects/:projectId/channels/:provider/connect', { projectId, provider: id });
     const reply = await call({ path, method: 'POST', body });
     if (!reply.ok) return reply.error.message || `${name} couldn’t be connected. Try again.`;

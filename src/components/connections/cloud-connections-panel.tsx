@@ -53,9 +53,9 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
   const [busy, during] = useBusyWith();
   const [notice, setNotice] = useState<Notice | null>(null);
   const isHere = useIsHere();
-  const refuse = (text: string) => {
+  const refuse = (name: string, text: string) => {
     if (isHere()) setNotice({ tone: 'error', text });
-    else toast.error(text);
+    else toast.error(name, { description: text });
   };
   const [pending, setPending] = useState<{ connectionId: string; oauthUrl: string } | null>(null);
   /** The sign-in begun last: how an earlier one ends is seen on its card. */
@@ -75,12 +75,13 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
     const path = to('/projects/:projectId/integrations/connect', { projectId });
     const reply = await during(slug, call({ path, method: 'POST', body, reads: StartedConnection }));
     if (!reply.ok) {
-      return refuse(reply.error.message || `Could not connect ${name}.`);
+      return refuse(name, reply.error.message || `Could not connect ${name}.`);
     }
     reload();
     const { id: connectionId, redirectUrl: oauthUrl } = reply.data;
     if (!oauthUrl) {
       return refuse(
+        name,
         `Could not start the ${name} sign-in — no link came back from the provider. Try again, and if it keeps happening the app may not be set up on this Brimlet yet.`,
       );
     }
@@ -98,7 +99,8 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
     if (last.current !== connectionId) return;
     setPending(null);
     if (end === 'connected') setNotice({ tone: 'success', text: `${name} is connected.` });
-    else if (end === 'refused') refuse(`${name} wasn’t connected: the sign-in was refused or broken off.`);
+    else if (end === 'refused')
+      refuse(name, `${name} wasn’t connected: the sign-in was refused or broken off.`);
     else setNotice(null);
   };
   const remove = async ({ id, ...connection }: Connection) => {

@@ -47,7 +47,7 @@ export function ConnectAppDialog({
 }) {
   const [stage, setStage] = useState<Stage>({ at: 'choice' });
   const [busy, during] = useBusyWith();
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure('New connection');
   const isHere = useIsHere();
 
   const attempt = async (toolkit: string, work: Promise<void>) => {

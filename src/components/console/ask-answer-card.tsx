@@ -46,7 +46,7 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
   const card = useRef<HTMLElement>(null);
   // The floating window goes away with every look into another application.
   const [text, setText] = useEntered(`answer ${ask.id}`, '');
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure('Your answer');
   const { choices } = questionFromAsk(toAgentAsk(ask)!);
   useEffect(() => {
     if (takesFocus) card.current?.querySelector<HTMLElement>('input, button')?.focus();

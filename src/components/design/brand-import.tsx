@@ -23,7 +23,7 @@ const OPTIONS = [
 export function BrandColourImport({ projectId, onImported }: { projectId: string; onImported: () => void }) {
   const call = useQuarnAction();
   const [saved, setSaved] = useState(false);
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure('Brand import');
   const [result, setResult] = useState<FigImportResult | null>(null);
   const [roles, setRoles] = useState<Assignment>({});
 

@@ -21,7 +21,7 @@ export function BrandPanel({ projectId }: { projectId: string }) {
   const [editing, setEditing] = useState(false);
   const [result, setResult] = useState<DesignSyncResult | null>(null);
 
-  const [applying, apply, failure] = useTry(async () => {
+  const [applying, apply, failure] = useTry('Brand', async () => {
     setResult(null);
     const answer = await call({
       path: to('/projects/:projectId/design/sync', { projectId }),

@@ -29,7 +29,7 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
   }, [copied]);
 
   const sent = matching ? promptWithBrand(prompt, brand) : prompt;
-  const [, generate, error] = useTry(async (reference?: string) => {
+  const [, generate, error] = useTry('New image', async (reference?: string) => {
     if (!prompt.trim()) return;
     setNote(null);
     setGenerating(true);

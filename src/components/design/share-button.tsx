@@ -53,7 +53,7 @@ function Shared({ projectId }: { projectId: string }) {
   });
   const [result, setResult] = useState<PublishResult | null>(null);
 
-  const [busy, run, failure] = useTry(async (shares: boolean) => {
+  const [busy, run, failure] = useTry('Shared board', async (shares: boolean) => {
     setResult(null);
     const sharing = shares ? await call({ path: PATH, method: 'POST', body: { projectId } }) : null;
     const answer = sharing ?? (await call({ path: PATH, method: 'DELETE', query: { projectId } }));

@@ -40,10 +40,17 @@ export function usePictureTools(
     return work().catch((thrown) => {
       const reason = messageOf(thrown) || 'That didn’t work. Try again.';
       if (isHere() && inSight.current === key) setFailed({ key, reason });
-      else toast.error(reason);
+      else toast.error(page?.title ?? 'Design', { description: reason });
       return null;
     });
   });
+  /** Its element can only be changed while the board shows it. */
+  const handOver = (address: string, where: string) => {
+    if (!isHere()) {
+      toast.success(`The picture for “${page?.title}” is ready. ${where} ${address}`, { duration: 20_000 });
+    }
+    return address;
+  };
   const keep = async (picture: File) => {
     if (!page) throw new Error('Select something on a page first.');
     if (picture.size > MOST_PICTURE_BYTES) throw new Error(PICTURE_TOO_LARGE);
@@ -51,10 +58,7 @@ export function usePictureTools(
     const body = { projectId, file: page.file, name: picture.name, dataBase64 };
     const answer = await call({ path: '/design-pages/asset', method: 'POST', body });
     if (!answer.ok) throw new Error(answer.error.message || 'That picture could not be stored.');
-    const { href } = answer.data;
-    // Its element can only be changed while the board shows it.
-    if (!isHere()) toast.success(`The picture for “${page.title}” is ready. Beside the page, it is ${href}.`);
-    return href;
+    return handOver(answer.data.href, 'Beside the page, it is');
   };
   return {
     busy,
@@ -80,7 +84,9 @@ export function usePictureTools(
         const picture = await fetch(image.publicUrl)
           .then((reply) => (reply.ok ? reply.blob() : null))
           .catch(() => null);
-        return picture ? keep(new File([picture], image.filename, { type: picture.type })) : image.publicUrl;
+        return picture
+          ? keep(new File([picture], image.filename, { type: picture.type }))
+          : handOver(image.publicUrl, 'It lies at');
       }),
     requestNew: (ask) =>
       run(async () => {

@@ -19,7 +19,7 @@ export function ConfirmDialog({
   onClose,
   children,
 }: {
-  title: ReactNode;
+  title: string;
   description?: ReactNode;
   /** What the button says that does it. */
   action: string;
@@ -31,7 +31,7 @@ export function ConfirmDialog({
   onClose: () => void;
   children?: ReactNode;
 }) {
-  const [busy, confirm, error] = useTry(async () => {
+  const [busy, confirm, error] = useTry(title, async () => {
     const failure = await onConfirm().catch(messageOf);
     if (failure !== null) return failure || 'It couldn’t be done. Try again.';
     onClose();

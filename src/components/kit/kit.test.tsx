@@ -317,8 +317,8 @@ test('an emptied number box changes nothing, and takes the next number as it is 
   expect([box.value, changed.mock.lastCall]).toEqual(['80', [80]]);
 });
 
-function Create({ work }: { work: Parameters<typeof useTry<[]>>[0] }) {
-  const [busy, create, error] = useTry(work);
+function Create({ work }: { work: Parameters<typeof useTry<[]>>[1] }) {
+  const [busy, create, error] = useTry('New app', work);
   return (
     <Button loading={busy} onClick={() => create()}>
       {error ?? 'Create'}
@@ -358,7 +358,7 @@ test('who leaves before it has failed hears why it did, and reads it when they a
   await userEvent.click(screen.getByRole('button'));
   rerender(view('hidden'));
   fail();
-  await vi.waitFor(() => expect(told).toHaveBeenCalledWith('No network.'));
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith('New app', { description: 'No network.' }));
   rerender(view('visible'));
   await userEvent.click(await screen.findByRole('button', { name: 'No network.' }));
   unmount();

@@ -6,12 +6,13 @@ import { useFailure } from './use-failure';
 
 /**
  * Like `useBusy`, for what may fail: the work answers or throws why it did, which stands until it is tried again.
- * `const [saving, save, error] = useTry(async () => …)`
+ * `about` is for a notice, as with `useFailure`: `const [saving, save, error] = useTry('New task', async () => …)`
  */
 export function useTry<A extends unknown[]>(
+  about: string,
   work: (...args: A) => Promise<string | typeof LEAVING | null | undefined>,
 ): [busy: boolean, run: (...args: A) => Promise<unknown>, error: string | null] {
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure(about);
   const [busy, run] = useBusy(async (...args: A) => {
     setError(null);
     const end = await work(...args).catch(messageOf);

@@ -32,7 +32,7 @@ export function DecisionForm({
   const { title, ...texts } = entry;
   const complete = [title, texts.context, texts.decision].every((text) => text.trim());
 
-  const [sending, record, error] = useTry(async (event: FormEvent) => {
+  const [sending, record, error] = useTry('New decision', async (event: FormEvent) => {
     event.preventDefault();
     if (!complete || sending) return;
     const consequences = texts.consequences.trim();

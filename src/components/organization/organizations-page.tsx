@@ -88,7 +88,7 @@ export function OrganizationsPage() {
 function OrganizationDialog({ editing, onClose }: { editing: Editing; onClose: () => void }) {
   const known = editing.kind === 'new' ? null : editing.organization;
   const [name, setName] = useState(known?.name ?? '');
-  const [busy, run, error] = useTry(async () => {
+  const [busy, run, error] = useTry(known?.name ?? 'New organization', async () => {
     if (editing.kind === 'new') await createOrganization({ name: name.trim() });
     else if (editing.kind === 'delete') await deleteOrganization(editing.organization.id);
     else {

@@ -19,6 +19,6 @@ export async function toldChange<T>(
     if (done) toast.success(done);
     return { reply, problem: null };
   }
-  tellInNotice(problem);
+  tellInNotice(problem, failed);
   return { reply, problem: 'awaiting' in problem ? problem.awaiting : problem.reason };
 }

@@ -25,18 +25,19 @@ export function problemOf(reply: WriteReply, otherwise: string, note = APPROVAL_
   return isAwaitingApproval(reply) ? { awaiting: note } : { reason: reply.error?.message || otherwise };
 }
 
-export function tellInNotice(problem: WriteProblem): void {
+/** A reason alone doesn't say what has `failed`. What waits for approval is named where that is given. */
+export function tellInNotice(problem: WriteProblem, failed: string): void {
   if ('awaiting' in problem) toast.warning(problem.awaiting);
-  else toast.error(problem.reason);
+  else toast.error(failed, { description: problem.reason === failed ? undefined : problem.reason });
 }
 
 /** One write at a time, with what to tell about the last one: in a notice, where its form is gone. */
 export function useWrite(note?: string) {
   const [problem, setProblem] = useState<WriteProblem | null>(null);
   const isHere = useIsHere();
-  const tell = (next: WriteProblem | null) => {
+  const tell = (next: WriteProblem | null, failed: string) => {
     if (isHere()) setProblem(next);
-    else if (next) tellInNotice(next);
+    else if (next) tellInNotice(next, failed);
   };
   /** The reply of a write that was done, else null. */
   const [busy, write] = useBusy(
@@ -44,10 +45,10 @@ export function useWrite(note?: string) {
       setProblem(null);
       try {
         const reply = await send();
-        tell(problemOf(reply, otherwise, note));
+        tell(problemOf(reply, otherwise, note), otherwise);
         return reply.ok ? reply : null;
       } catch (thrown) {
-        tell({ reason: messageOf(thrown) || otherwise });
+        tell({ reason: messageOf(thrown) || otherwise }, otherwise);
         return null;
       }
     },

@@ -49,7 +49,7 @@ function Details({ project }: { project: ProjectState }) {
   const edit = (more: Partial<Words>) => setEdits((known) => changesTo(stored, { ...known, ...more }));
   const changes = changedTexts(stored, { name, description });
 
-  const [saving, save, error] = useTry(async () => {
+  const [saving, save, error] = useTry('Project settings', async () => {
     update(await updateProjectSettings(project.id, changes));
     // What was typed meanwhile is still to be saved.
     setEdits((known) => changesTo(edits, known));

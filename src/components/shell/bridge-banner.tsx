@@ -21,7 +21,7 @@ export function BridgeBanner() {
   const userId = useBrimletUserStore(({ id }) => id);
   const projectId = useProjectStore(({ id }) => id);
   const { status, reload } = useBridgeStatus();
-  const [busy, bringBack, error] = useTry(async (connecting: () => Promise<string | null>) => {
+  const [busy, bringBack, error] = useTry('Connection', async (connecting: () => Promise<string | null>) => {
     const failure = await connecting().catch(messageOf);
     reload();
     return failure;

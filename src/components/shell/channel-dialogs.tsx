@@ -87,7 +87,7 @@ export function ChannelDialog({
   onClose: () => void;
 }) {
   const [name, setName] = useState(channel?.name ?? '');
-  const [saving, save, error] = useTry(async () => {
+  const [saving, save, error] = useTry(channel?.name ?? 'New channel', async () => {
     if (!name.trim() || saving) return;
     const failure = await onSave(name.trim());
     if (!failure) onClose();

@@ -18,7 +18,7 @@ export function UnsentWork({
   reason: string;
   onSent: () => void;
 }) {
-  const [sending, send, problem] = useTry(async () => {
+  const [sending, send, problem] = useTry(`Newest work on ${app.name}`, async () => {
     const failure = await syncApp(projectId, { webAppId: app.id, cwd });
     onSent();
     // What was sent goes from the page with the next look at the app.

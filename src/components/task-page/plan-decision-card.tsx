@@ -42,7 +42,7 @@ export function TaskDecisionCard({
   /** Taken: the card goes as soon as the task says so, and asks for nothing until then. */
   const [decided, setDecided] = useState<'approved' | 'declined' | null>(null);
   const deciding = asked ?? decided;
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure('Your decision on the plan');
   const more = subtasks.length - SHOWN;
   const wait = filing ? 'Wait for the manager to finish filing the plan.' : undefined;
 

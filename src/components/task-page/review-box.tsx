@@ -49,7 +49,7 @@ export function ReviewBox({
   const [text, setText] = useEntered<string | null>(`review ${task.id}`, null);
   const evidence = readEvidence({ steps: checks, subtasks: task.subtasks, artifacts: [] });
 
-  const [busy, act, error] = useTry(async (action: () => Promise<string | null>) => {
+  const [busy, act, error] = useTry(task.title, async (action: () => Promise<string | null>) => {
     const failure = await action();
     onChanged();
     return failure;

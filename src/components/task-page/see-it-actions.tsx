@@ -73,7 +73,7 @@ function SeeIt({
   const { appId: webAppId, appName, appType, framework, address } = app;
 
   const show = (url: string) => (onOpenInApp ? onOpenInApp(webAppId) : openExternalUrl(url));
-  const [starting, open, error] = useTry(async () => {
+  const [starting, open, error] = useTry(appName ?? 'Your app', async () => {
     if (address) return void show(address);
     // An app that runs already is answered as it is.
     const reply = await call({

@@ -58,7 +58,7 @@ export function TryTaskAgain({ taskId, onBegun }: { taskId: string; onBegun: () 
 
 /** `onTry` answers why it couldn't begin. */
 export function TryAgainOffer({ onTry }: { onTry: () => Promise<string | null> }) {
-  const [refusal, setRefusal] = useFailure();
+  const [refusal, setRefusal] = useFailure('Your request');
   const retry = async () => setRefusal(await onTry());
   return refusal ? (
     <ErrorNote reason={refusal} onRetry={retry} />

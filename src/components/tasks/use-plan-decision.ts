@@ -19,7 +19,7 @@ export function usePlanDecision(
   const { decideTask } = useTaskActions();
   const start = useStartTask(projectId);
   const [deciding, during] = useBusyWith<PlanDecision>();
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure('Your decision on a plan');
 
   const send = async (taskId: string, decision: PlanDecision): Promise<boolean> => {
     setError(null);

@@ -36,7 +36,7 @@ export function DefaultSkillsBanner({
     ran.current = running;
   }, [running, reload]);
 
-  const [starting, setUp, problem] = useTry(async () => {
+  const [starting, setUp, problem] = useTry('Skills', async () => {
     onSetUp();
     const reply = await call({ path: '/skills/pack', method: 'POST', body: { projectDir } });
     if (!reply.ok) return reply.error.message || 'The skills couldn’t be set up. Try again.';

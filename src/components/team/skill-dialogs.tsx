@@ -168,7 +168,7 @@ export function InstallSkillDialog({
   const call = useQuarnAction();
   const [repo, setRepo] = useState('');
   const [skill, setSkill] = useState('');
-  const [busy, install, error] = useTry(async (source: SkillSource) => {
+  const [busy, install, error] = useTry('New skill', async (source: SkillSource) => {
     const reply = await call({
       path: '/skills/install',
       method: 'POST',

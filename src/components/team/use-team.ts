@@ -34,7 +34,7 @@ export function useTeam(projectId: string) {
   const team = built && withEdits(built, edits);
   const setTeam = (mine: TeamMember[]) => built && setEdits(editsOf(built, mine));
 
-  const [saving, save, error] = useTry(() => send());
+  const [saving, save, error] = useTry('Team', () => send());
   /** Answers why it couldn't be saved. */
   const send = async (): Promise<string | null> => {
     // Somebody may have chosen another agent in a task since this page read the team.

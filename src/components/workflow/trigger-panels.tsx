@@ -228,7 +228,7 @@ function AddForm({
   const cron = scheduleCron(choice);
   const ready = type !== 'schedule' || scheduleProblem(cron) === null;
 
-  const [busy, add, error] = useTry(async () => {
+  const [busy, add, error] = useTry('New trigger', async () => {
     const schedule = { cron, timezone: ownTimeZone() };
     const { error: refusal } = await addTrigger(projectId, workflowId, {
       type,
@@ -337,7 +337,7 @@ function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved:
   // The panel makes room for others; what was written in it waits.
   useEffect(() => keepDraft(place, changed ? JSON.stringify(written.text) : ''), [place, changed, written]);
 
-  const [saving, save, error] = useTry(async () => {
+  const [saving, save, error] = useTry(trigger.name ?? 'Webhook', async () => {
     const schemas: Record<string, unknown> = {};
     for (const [key, , refusal] of SCHEMAS) {
       if (text[key] === stored[key]) continue;

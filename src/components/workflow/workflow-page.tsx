@@ -301,7 +301,7 @@ function NewWorkflow({
   const router = useRouter();
   const [name, setName] = useState('');
   const [description, setDescription] = useState('');
-  const [busy, create, refusal] = useTry(async () => {
+  const [busy, create, refusal] = useTry('New workflow', async () => {
     const payload = { name: name.trim(), description: description.trim() || null };
     const { data: workflow, error } = await createWorkflow({ projectId, payload });
     if (error) return error.message;

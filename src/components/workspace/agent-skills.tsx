@@ -38,7 +38,7 @@ export function AgentSkills({ projectId, agentId, name }: SkillTarget & { name: 
   );
   /** The folder of the skill that is being removed. */
   const [removing, during] = useBusyWith();
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure('Skills');
 
   const remove = async (installed: WorkspaceSkill) => {
     setError(null);

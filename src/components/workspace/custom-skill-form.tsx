@@ -24,7 +24,7 @@ export function CustomSkillForm({
   const [repository, setRepository] = useState('');
   const [skill, setSkill] = useState('');
   const [installed, setInstalled] = useState(false);
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure('New skill');
   const source = parseSkillInstallInput(repository, skill);
   /** Pressing says what is wrong with it. */
   const isUnread = source !== null && isUnreadCommand(source.repo);

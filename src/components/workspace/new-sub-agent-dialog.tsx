@@ -26,7 +26,7 @@ export function NewSubAgentDialog({
   const [image, setImage] = useState<File | null>(null);
   const draft: SubAgentDraft = { ...BLANK, model: usual ?? '', ...typed };
 
-  const [busy, create, error] = useTry(async (event: FormEvent) => {
+  const [busy, create, error] = useTry('New agent', async (event: FormEvent) => {
     event.preventDefault();
     if (!draft.name.trim() || busy) return;
     try {

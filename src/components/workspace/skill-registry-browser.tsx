@@ -42,7 +42,7 @@ export function SkillRegistryBrowser({
   const [wanted, setWanted] = useState({ keyword: '', category: EVERY, page: 1 });
   const [installing, during] = useBusyWith();
   const [asking, setAsking] = useState<{ skill: RegistrySkill; values: Record<string, string> } | null>(null);
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure('New skill');
   const { data: categories } = useCloudRead('skills-registry/categories', getRegistryCategories, {
     about: null,
   });

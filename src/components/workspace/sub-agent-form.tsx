@@ -40,7 +40,7 @@ export function SubAgentForm({
   const [edits, setEdits] = useUnsavedEdits<Edits>('typed', `sub-agent ${agent.id}`, {});
   const [busy, during] = useBusyWith<'saving' | 'uploading'>();
   const [saved, setSaved] = useState(false);
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure(agent.name);
   const shown = { ...agent, ...edits };
   const changed = Object.keys(edits).length > 0;
 

@@ -21,7 +21,7 @@ export function WorkDialog({
   children: ReactNode;
 }) {
   const form = useId();
-  const [busy, submit, error] = useTry(async (event: FormEvent) => {
+  const [busy, submit, error] = useTry(title, async (event: FormEvent) => {
     event.preventDefault();
     if (!ready || busy) return;
     try {

@@ -4,7 +4,7 @@ import { FolderPlus } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { failureInWords, messageOf } from '@/common/text/error-message.pure';
-import { Button, EmptyState, ErrorNote, Mono, Spinner, useBusy } from '@/src/components/kit';
+import { Button, EmptyState, ErrorNote, Mono, Spinner, useBusy, useFailure } from '@/src/components/kit';
 import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useProjectStore } from '@/src/stores/project';
@@ -19,8 +19,16 @@ type Workspace = { phase: 'checking' } | { phase: 'ready' } | { phase: 'missing'
 /** Keeps the pages of agents' files closed until the project has its folder for them. */
 export function WorkspaceGate({ children }: { children: ReactNode }) {
   const { id, name } = useProjectStore();
+  return (
+    <ProjectGate key={id} id={id} name={name}>
+      {children}
+    </ProjectGate>
+  );
+}
+
+function ProjectGate({ id, name, children }: { id: string; name: string; children: ReactNode }) {
   const [workspace, setWorkspace] = useState<Workspace>({ phase: 'checking' });
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useFailure('Project workspace');
 
   const check = useCallback(async (projectId: string): Promise<Workspace> => {
     try {
@@ -35,13 +43,7 @@ export function WorkspaceGate({ children }: { children: ReactNode }) {
 
   useEffect(() => {
     if (!id) return;
-    let gone = false;
-    setWorkspace({ phase: 'checking' });
-    setError(null);
-    void check(id).then((found) => gone || setWorkspace(found));
-    return () => {
-      gone = true;
-    };
+    void check(id).then(setWorkspace);
   }, [id, check]);
 
   // The button that set it up is gone with its question.

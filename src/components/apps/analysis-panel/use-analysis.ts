@@ -41,7 +41,7 @@ export function useAnalysis(appId: string) {
   const [values, setValues] = useState(left?.values ?? {});
   const [naming, setNaming] = useState(false);
   const [busy, during] = useBusyWith<'saving' | 'running'>();
-  const [problem, setProblem] = useFailure();
+  const [problem, setProblem] = useFailure('Analysis');
   const [selectedRun, setSelectedRun] = useState<string | null>(null);
   const [lastRun, setLastRun] = useState<AnalysisRunRecord | null>(null);
   /** What is to be opened once its owner has let go of the unsaved one. */

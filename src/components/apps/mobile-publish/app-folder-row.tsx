@@ -21,7 +21,7 @@ export function AppFolderRow({
   onSetup?: () => void;
   className?: string;
 }) {
-  const [busy, bring, error] = useTry(async () => {
+  const [busy, bring, error] = useTry('App folder', async () => {
     if (!onSetup) return onSync?.();
     onSetup();
   });

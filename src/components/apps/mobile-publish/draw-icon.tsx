@@ -24,7 +24,7 @@ export function DrawIcon({
   const call = useQuarnAction();
   const [open, setOpen] = useState(false);
   const [idea, setIdea] = useState('');
-  const [busy, draw, error] = useTry(async () => {
+  const [busy, draw, error] = useTry('App icon', async () => {
     const answer = await call({
       reads: GeneratedImages,
       path: to('/projects/:projectId/images/generate', { projectId }),

@@ -72,7 +72,7 @@ export function MissingDetailsForm({
       : fields.some(({ name }) => name === 'bundleId')
         ? 'Give your app an ID first'
         : 'One detail first';
-  const [saving, save, error] = useTry(async () => {
+  const [saving, save, error] = useTry('App details', async () => {
     const details: Details = Object.fromEntries(fields.map(({ name }) => [name, typed[name].trim()]));
     const { bundleId = suggestedBundleId } = details;
     // The suggested one may be what the app has in the other store.

@@ -9,7 +9,7 @@ export type Sent<T> = { data: T } | { error: string };
 /** Changes something of an app; what went wrong stays until the next try. */
 export function useAppAction() {
   const [busy, during] = useBusyWith();
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure('Mobile app');
   /** `busy` is the name of what is under way. */
   const send = async <T>(name: string, asked: Promise<ApiFetchResult<T>>): Promise<Sent<T>> => {
     setError(null);

@@ -134,7 +134,7 @@ export function RuntimeInstallCard({
   const { label, request } = tool ? managerRequest(tool) : RUNTIMES[runtime];
   const runOn = picked ?? (agentType ? localAgentModelValue(agentType, model, effort) : '');
 
-  const [sending, send, error] = useTry(async () => {
+  const [sending, send, error] = useTry(`Installing ${label}`, async () => {
     try {
       router.push(await startAppConversation({ projectId, task: request, model: runOn }));
       return LEAVING;

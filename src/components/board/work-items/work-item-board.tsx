@@ -83,7 +83,7 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
     { refreshMs: LOOK_MS },
   );
   const [moves, setMoves] = useState<ReadonlyMap<string, Move>>(new Map());
-  const [refusal, setRefusal] = useFailure();
+  const [refusal, setRefusal] = useFailure('Board');
   const [carried, setCarried] = useState<WorkItemRow | null>(null);
   const [open, setOpen] = useState<{ item?: WorkItemRow; status?: WorkItemStatus } | null>(null);
   const sensors = useSensors(

@@ -96,7 +96,7 @@ export function WorkItemDialog({
     }
     return call({ path, method: 'PATCH', body });
   };
-  const [busy, save, error] = useTry(async (handsOver?: boolean) => {
+  const [busy, save, error] = useTry(item?.title ?? 'New work item', async (handsOver?: boolean) => {
     if (busy) return;
     if (!item && !description.trim()) return NO_DESCRIPTION;
     // What a card no longer has is cleared; a new one goes without.

@@ -35,7 +35,7 @@ export type RecoveryKey = keyof typeof RECOVERY;
 export function useRecovery(projectId: string, onDone: () => void) {
   const call = useQuarnAction();
   const [running, during] = useBusyWith<RecoveryKey>();
-  const [notice, setNotice] = useNotice();
+  const [notice, setNotice] = useNotice('Database');
   const recover = async (key: RecoveryKey) => {
     const { path, done } = RECOVERY[key];
     setNotice(null);

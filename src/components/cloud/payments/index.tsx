@@ -53,7 +53,7 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
     refreshMs,
   });
   const [busy, during] = useBusyWith();
-  const [notice, setNotice] = useNotice();
+  const [notice, setNotice] = useNotice('Payments');
   const reload = () => {
     overview.reload();
     account.reload();

@@ -28,7 +28,7 @@ export function AskRow({
   surface?: string;
   variant?: Variant;
 }) {
-  const [answering, answer, error] = useTry(async (response: 'yes' | 'no') => {
+  const [answering, answer, error] = useTry('Your answer', async (response: 'yes' | 'no') => {
     const outcome = await respondToRequest(ask.id, response);
     onAnswered();
     if (outcome.ok) {

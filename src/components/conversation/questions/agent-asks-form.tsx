@@ -85,7 +85,7 @@ export function AgentAsksForm({
   /** The questions that are dealt with: others may come in their place. */
   const [sentFor, setSentFor] = useState<string | null>(null);
   const asked = asks.map(({ id }) => id).join(' ');
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure('Your answer');
   const [places, setPlaces] = useState(SECRET_PLACES);
   /** Of the others, a command waits for the value itself. */
   const isKept = ({ secret, name }: (typeof questions)[number]) => secret && !isLocalAskId(name);

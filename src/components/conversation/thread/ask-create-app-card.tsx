@@ -28,7 +28,7 @@ export function AskCreateAppCard({
   const { label } = appTypeMeta(appType, appFramework);
   const [name, setName] = useKeptState(`new app:${ask.id}`, appName ?? '');
   const [state, setState] = useState<'open' | 'busy' | 'answered'>('open');
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure('New app');
   const locked = disabled || state !== 'open';
 
   /** The app that was made here: an answer that didn't reach the agent is sent again without making another. */

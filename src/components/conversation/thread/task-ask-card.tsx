@@ -149,7 +149,7 @@ function SecretAsk(props: TaskAskCardProps) {
   const [value, setValue] = useState('');
   useUnsaved('keys', value !== '');
   const [state, setState] = useState<'open' | 'busy' | 'given'>('open');
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure(ask.key ?? 'Your answer');
   const key = ask.key ?? 'Value';
 
   const give = async () => {

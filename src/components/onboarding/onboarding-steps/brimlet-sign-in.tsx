@@ -25,7 +25,7 @@ export function BrimletSignInStep({
   useEffect(() => {
     if (isSignedIn) void register();
   }, [isSignedIn, register]);
-  const [busy, signIn, error] = useTry(async () => {
+  const [busy, signIn, error] = useTry('Sign-in of this computer', async () => {
     const outcome = await connectComputer(userId, projectId);
     refresh();
     return outcome.success ? null : outcome.error || 'This computer couldn’t be signed in. Try again.';

@@ -89,7 +89,7 @@ export const keptAs = (area: ConfigurationArea, { userId, projectId }: Configura
 /** Saves a page's record, and tells how that went. */
 export function useSaving(area: string) {
   const [phase, setPhase] = useState<'idle' | 'saving' | 'saved'>('idle');
-  const [error, setError] = useFailure();
+  const [error, setError] = useFailure('Configuration');
   useEffect(() => {
     if (phase !== 'saved') return;
     const timer = setTimeout(() => setPhase('idle'), SAVED_MS);
