@@ -8,7 +8,7 @@ import { text } from 'node:stream/consumers';
 import { build } from 'esbuild';
 import { type DefaultTreeAdapterTypes, parse } from 'parse5';
 import { type Browser, chromium } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { FromFrame, ToFrame } from '@/common/design/frame-messages';
 import { ensureBrowser } from '@/scripts/tools/browser.mjs';
 import { readHttp } from '@/system/http-read';
@@ -29,11 +29,11 @@ let browser: Browser;
 let origin: string;
 
 beforeAll(async () => {
-  writeFileSync(join(folder, 'index.html'), SHOP);
   writeFileSync(join(folder, 'two.html'), '<h1>Two</h1>');
   browser = await chromium.launch({ executablePath: await ensureBrowser(), args: ['--no-sandbox'] });
   origin = await previewOriginFor(folder);
 });
+beforeEach(() => writeFileSync(join(folder, 'index.html'), SHOP));
 afterAll(async () => {
   await browser.close();
   stopAllPreviewRoots();
@@ -162,7 +162,6 @@ test('a word that is written anew stays apart from its neighbours', async () => 
   await tell({ type: 'bm-inspect:collect' });
   expect((await hear('bm-inspect:edits')).edits).toMatchObject([{ nodeId: '1.0.1' }]);
   await page.close();
-  writeFileSync(join(folder, 'index.html'), SHOP);
 });
 
 test('a page in use tells of links beside it, and follows them itself when nobody else does', async () => {
@@ -183,7 +182,7 @@ test('an element of a React app is told with its component and its line, unless 
     const Frame = ({ children }) => <main>{children}</main>;
     const Offer = () => <Frame><h1>Lemon drizzle</h1></Frame>;
     createRoot(document.body.appendChild(document.createElement('div'))).render(<Offer />);`;
-  const originIn = async (mode: string) => {
+  const drawnBy = async (mode: string) => {
     const { outputFiles } = await build({
       stdin: { contents, loader: 'jsx', resolveDir: import.meta.dirname, sourcefile: 'shop.jsx' },
       bundle: true,
@@ -201,11 +200,13 @@ test('an element of a React app is told with its component and its line, unless 
     await frame.click('h1');
     const { component, built } = await hear('bm-canvas:select');
     await page.close();
-    return [component, built && (await findSource(origin, built))];
+    return { component, built };
   };
-  expect(await originIn('development')).toEqual(['Offer', expect.stringMatching(/shop\.jsx:3:32$/)]);
-  expect(await originIn('production')).toEqual([null, null]);
-  writeFileSync(join(folder, 'index.html'), SHOP);
+  const { component, built } = await drawnBy('development');
+  expect(component).toBe('Offer');
+  // Whoever points at something doesn't wait long for its line, so a busy computer may need another try.
+  await expect.poll(() => findSource(origin, built!)).toMatch(/shop\.jsx:3:32$/);
+  expect(await drawnBy('production')).toEqual({ component: null, built: null });
 });
 
 test('what Next drew on its server is asked for there, and a page can send nobody elsewhere', async () => {
