@@ -120,6 +120,11 @@ test('a card shows once its page has measured it, stays under the pointer, and g
 
 test('the panel opens at once with the focus, and goes when another window takes it', async () => {
   const deck = await openDeck();
+  const opening = deck.openCommandDeck();
+  deck.hideCommandDeck();
+  await opening;
+  expect(windows).toHaveLength(0);
+
   await ask('deck:toggle');
   const [window] = windows;
   expect(window).toMatchObject({ visible: true, bounds: { width: 560, height: 560 } });
