@@ -187,8 +187,11 @@ test('the panel stays on its display, and settles in the nearest corner after a 
 test('settings can switch cards and panel off', async () => {
   const deck = await openDeck();
   await deck.revealCommandDeck({ reason: 'attention' });
-  await ask('deck:setConfig', { enabled: false, note: 1 });
-  expect(config.commandDeck).toEqual({ enabled: false, note: 1 });
+  await Promise.all([
+    ask('deck:setLayout', { size: 'wide' }),
+    ask('deck:setConfig', { enabled: false, note: 1 }),
+  ]);
+  expect(config.commandDeck).toEqual({ enabled: false, note: 1, anchor: 'top-right', size: 'wide' });
   await deck.revealCommandDeck({ reason: 'attention' });
   await deck.openCommandDeck();
   expect(windows).toHaveLength(1);
