@@ -1,4 +1,5 @@
 import type { DeckSettings } from '@/common/channels/shell';
+import { serialQueue } from '@/system/serial-queue';
 import type { ConfigManager } from './config-manager';
 
 type Config = Pick<ConfigManager, 'getConfig' | 'updateConfig'>;
@@ -10,9 +11,12 @@ export const savedDeckSettings = (config: Config): Promise<DeckSettings> =>
     () => ({}),
   );
 
-/** Adds to what is saved, and answers all of it. */
-export async function saveDeckSettings(config: Config, settings: DeckSettings): Promise<DeckSettings> {
-  const commandDeck = { ...(await savedDeckSettings(config)), ...settings };
-  await config.updateConfig({ commandDeck });
-  return commandDeck;
-}
+const oneAtATime = serialQueue();
+
+/** Adds to what is saved, and answers all of it. Of two who add at once, neither takes back what the other added. */
+export const saveDeckSettings = (config: Config, settings: DeckSettings): Promise<DeckSettings> =>
+  oneAtATime('settings', async () => {
+    const commandDeck = { ...(await savedDeckSettings(config)), ...settings };
+    await config.updateConfig({ commandDeck });
+    return commandDeck;
+  });

@@ -120,6 +120,11 @@ test('a card shows once its page has measured it, stays under the pointer, and g
 
 test('the panel opens at once with the focus, and goes when another window takes it', async () => {
   const deck = await openDeck();
+  const opening = deck.openCommandDeck();
+  deck.hideCommandDeck();
+  await opening;
+  expect(windows).toHaveLength(0);
+
   await ask('deck:toggle');
   const [window] = windows;
   expect(window).toMatchObject({ visible: true, bounds: { width: 560, height: 560 } });
@@ -182,8 +187,11 @@ test('the panel stays on its display, and settles in the nearest corner after a 
 test('settings can switch cards and panel off', async () => {
   const deck = await openDeck();
   await deck.revealCommandDeck({ reason: 'attention' });
-  await ask('deck:setConfig', { enabled: false, note: 1 });
-  expect(config.commandDeck).toEqual({ enabled: false, note: 1 });
+  await Promise.all([
+    ask('deck:setLayout', { size: 'wide' }),
+    ask('deck:setConfig', { enabled: false, note: 1 }),
+  ]);
+  expect(config.commandDeck).toEqual({ enabled: false, note: 1, anchor: 'top-right', size: 'wide' });
   await deck.revealCommandDeck({ reason: 'attention' });
   await deck.openCommandDeck();
   expect(windows).toHaveLength(1);

@@ -65,6 +65,8 @@ export class CommandDeck {
   private requested = false;
   /** A show whose number is no longer the latest is abandoned. */
   private requestVersion = 0;
+  /** The number of an open that still looks up whether it may show. A hide takes it back. */
+  private opening: number | undefined;
   /** The page has asked for its state since it last began to load. */
   private rendererReady = false;
   private focusOnShow = false;
@@ -152,7 +154,9 @@ export class CommandDeck {
   async openCommandDeck(): Promise<void> {
     if (!QUICK_PANEL_ENABLED) return;
     const version = ++this.requestVersion;
-    if (!(await this.isCommandDeckEnabled()) || version !== this.requestVersion) return;
+    this.opening = version;
+    const isEnabled = await this.isCommandDeckEnabled();
+    if (!isEnabled || this.opening !== version || version !== this.requestVersion) return;
     clearTimeout(this.autoHide);
     this.requested = true;
     this.mode = 'deck';
@@ -196,6 +200,7 @@ export class CommandDeck {
   hideCommandDeck(): void {
     clearTimeout(this.autoHide);
     this.requested = false;
+    this.opening = undefined;
     this.underPointer = false;
     if (this.isCommandDeckVisible()) this.window?.hide();
     this.publishState();
@@ -204,6 +209,7 @@ export class CommandDeck {
   closeCommandDeck(): void {
     clearTimeout(this.autoHide);
     this.requested = false;
+    this.opening = undefined;
     if (this.window && !this.window.isDestroyed()) this.window.close();
   }
 

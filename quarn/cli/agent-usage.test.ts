@@ -121,6 +121,19 @@ it("uses Claude Code's own token once a minute and never hands it on", async () 
   await readAgentUsage('claude');
   expect(answer).toHaveBeenCalledTimes(asked);
 
+  let answerLate = (_: Response) => {};
+  answer.mockReturnValueOnce(
+    new Promise((done) => {
+      answerLate = done;
+    }),
+  );
+  const slow = readAgentUsage('claude', { force: true });
+  await vi.waitFor(() => expect(answer).toHaveBeenCalledTimes(asked + 1));
+  await readAgentUsage('claude', { force: true });
+  answerLate(Response.json({ limits: [{ kind: 'session', percent: 4 }] }));
+  await slow;
+  expect(await readAgentUsage('claude')).toMatchObject({ windows: [{ usedPercent: 5 }] });
+
   answer.mockImplementation(async () => new Response('', { status: 401 }));
   expect(await readAgentUsage('claude', { force: true })).toMatchObject({ status: 'not_signed_in' });
   answer.mockRejectedValue(new Error('offline'));

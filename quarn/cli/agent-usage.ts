@@ -41,9 +41,11 @@ export function readAgentUsage(
   const started: Promise<AgentUsage> = read(id, allowKeychain)
     .catch(() => fixed(id, 'unavailable', "Brimlet couldn't read this agent's usage just now."))
     .then((usage) => {
+      // One that was asked anew meanwhile has a newer answer, or will have.
+      if (reading.get(key) !== started) return usage;
+      reading.delete(key);
       // Missing permission says how the question was put, not what the account holds.
       if (usage.status !== 'needs_permission') snapshots.set(key, { at: Date.now(), usage });
-      if (reading.get(key) === started) reading.delete(key);
       return usage;
     });
   reading.set(key, started);

@@ -179,7 +179,7 @@ const RULES: readonly Rule[] = [
   ],
   [
     says(
-      /\b401\b|unauthori[sz]ed|not (logged|signed)[ -]?in|(invalid|incorrect|missing|expired|no).{0,20}(api[ _-]?key|credentials?|token)\b|api[ _-]?key.{0,30}(invalid|incorrect|missing|expired|required|not (set|found|valid))|authenticat(ion|e)[ _](failed|error|required|token)|(requires?|no) authentication|(please|must|need to).{0,20}(log|sign)[ -]?in|session (has )?expired/i,
+      /\b401\b|unauthori[sz]ed|not (logged|signed)[ -]?in|(invalid|incorrect|missing|expired|no).{0,20}(api[ _-]?key|credentials?|token)\b|api[ _-]?key.{0,30}(invalid|incorrect|missing|expired|required|not (set|found|valid))|authenticat(ion|e)[ _](is )?(failed|error|required|token)|(requires?|no) authentication|(please|must|need to).{0,20}(log|sign)[ -]?in|session (has )?expired/i,
     ),
     (id, name) => ({ code: 'not_signed_in', summary: `${name} isn't signed in.`, fix: signInFix(id, name) }),
   ],

@@ -137,6 +137,7 @@ describe('the words of a failure', () => {
     ['Error: not logged in. Run `opencode auth login`.', 'not_signed_in'],
     ['Error: No authentication information found.', 'not_signed_in'],
     ['401 authentication_failed', 'not_signed_in'],
+    ['Authentication is required to use this model.', 'not_signed_in'],
     ['Error: 503 Service Unavailable', 'upstream_error'],
     ['The server is overloaded. Please try again later.', 'upstream_error'],
     ["error: unknown option '--effort'", 'outdated'],

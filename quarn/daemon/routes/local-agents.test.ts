@@ -60,6 +60,13 @@ test('joins what is installed here with what the account knows', async () => {
   expect((await daemon.get('/v1/local-agents')).body.data.hasConnectedAgent).toBe(false);
 });
 
+test('an account that takes the report without a word has no agents yet', async () => {
+  cloud.faults.add({ path: '*/local-agents/report', times: 1 });
+  const { data } = (await daemon.get('/v1/local-agents')).body;
+  expect(data).toMatchObject({ needsOnboarding: true, defaultAgent: null });
+  expect(data).not.toHaveProperty('registryUnavailable');
+});
+
 test('shows what is installed when the account gives no answer', async () => {
   const answer = await signedOut.get('/v1/local-agents');
   expect(answer.status).toBe(200);

@@ -6,8 +6,10 @@ import {
   flag,
   listIn,
   optionalText,
+  orNull,
   type Read,
   record,
+  shaped,
   text,
   textOr,
 } from '@/common/records/schema';
@@ -105,6 +107,12 @@ const Registry = record({
 });
 type Registered = Read<typeof Registry>['agents'][0];
 
+/** An account that says nothing has taken the report, and has no agents yet. */
+const Answer = shaped(
+  orNull(Registry),
+  (registry) => registry ?? { agents: [], hasConnectedAgent: false, defaultAgent: null },
+);
+
 /** Pages wait for this list. */
 const REPORT_LIMIT_MS = 10_000;
 
@@ -128,7 +136,7 @@ async function localAgents({ upstream }: Call): Promise<LocalAgents> {
     },
     changes: [],
     signal: AbortSignal.timeout(REPORT_LIMIT_MS),
-    reads: Registry,
+    reads: Answer,
   });
   if (!result.ok) {
     return {

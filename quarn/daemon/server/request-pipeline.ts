@@ -156,10 +156,9 @@ function readTarget(url = '/') {
   }
 }
 
-function firstHeader(request: IncomingMessage, name: string): string | undefined {
-  const value = request.headers[name];
-  return Array.isArray(value) ? value[0] : value;
-}
+/** Of one that came several times, the first counts; together they would be neither. */
+const firstHeader = (request: IncomingMessage, name: string): string | undefined =>
+  request.headersDistinct[name]?.[0];
 
 /** The folder a caller stands in. It travels percent-encoded, because a folder's name can be in any script. */
 function callerFolder(request: IncomingMessage): string | undefined {

@@ -184,8 +184,8 @@ test('a project named only in the body is guarded before any route, which still 
   });
 });
 
-test('headers without end, half a request and a caller that hangs up leave the daemon serving', async () => {
-  const client = await startEcho();
+test('headers without end or sent twice, half a request and a caller that hangs up leave the daemon serving', async () => {
+  const client = await startEcho({ getActiveRun: () => ({ projectId: 'p1' }) });
   const { socketPath } = client.daemon.getSession();
   const raw = (text: string, hangUp = false) =>
     new Promise<string>((done) => {
@@ -204,6 +204,8 @@ test('headers without end, half a request and a caller that hangs up leave the d
     ' 431 ',
   );
   expect(await raw('nonsense\r\n\r\n')).toContain(' 400 ');
+  const twice = 'x-brimlet-run-id: run-1\r\nx-brimlet-run-id: run-2\r\nconnection: close';
+  expect(await raw(`GET /v1/apps HTTP/1.1\r\nhost: x\r\n${twice}\r\n\r\n`)).toContain('"id":"run-1"');
   await raw('POST /v1/x HTTP/1.1\r\nhost: x\r\ncontent-length: 100\r\n\r\n{"half"', true);
   // A route that asks for the body only then goes on, and lets go of what it holds.
   await raw('POST /v1/late HTTP/1.1\r\nhost: x\r\ncontent-length: 100\r\n\r\n{"half"', true);
