@@ -111,7 +111,7 @@ const ICONS: readonly [icon: string, words: RegExp][] = [
   ['plug', /connect|integration|webhook|\bapi\b|\bmcp\b|oauth|stripe|\bline\b/],
   ['bell', /email|notif|alert|remind/],
   ['users', /\buser|\bteam\b|\bmember\b|\brole\b|account|profile|permission/],
-  ['bug', /fix|\bbugs?\b|error|crash|broken|fail/],
+  ['bug', /\b(?:fix|bugs?)\b|error|crash|broken|fail/],
   ['zap', /speed|performance|optimi[sz]|cache|faster|lazy load/],
   ['check', /\btest\b|\bcheck\b|verify|validate/],
   ['plus', /\badd\b|\bcreate\b|\bnew\b|build a|introduce/],

@@ -16,6 +16,7 @@ it.each([
     'Deploy the shop to production',
     'rocket',
   ],
+  ['Add a prefix to invoices', 'Add a prefix to invoices', 'plus'],
   ['Supercalifragilistic considerations everywhere throughout', 'Supercalifragilistic…', undefined],
 ])('labels %j', (text, title, icon) => {
   expect(nextStepLabel(text)).toMatchObject({ title, ...(icon ? { icon } : {}) });

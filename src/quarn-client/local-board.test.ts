@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorkItemRow } from '@/common/records/work-item';
 import {
   localWorkItemRequest,
@@ -48,4 +48,13 @@ test.each([
   const id = list()[0]!.id;
   const body = { fileName: 'a.txt', dataBase64 };
   expect(send('POST', `/${id}/attachments`, body).data).toMatchObject({ sizeBytes, storagePath: '' });
+});
+
+test('without room in the browser the board says so', () => {
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('QuotaExceededError');
+  });
+  expect(send('GET')).toMatchObject({ ok: false, status: 0, error: { code: 'local_storage_unavailable' } });
+  full.mockRestore();
+  expect(send('GET').ok).toBe(true);
 });

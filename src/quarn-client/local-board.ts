@@ -127,8 +127,10 @@ function load(projectId: string): Board {
   return board;
 }
 
+class NoStorage extends Error {}
+
 function save(projectId: string, board: Board): void {
-  if (!remember(BOARD + projectId, board)) throw new Error('This browser has no room for the board.');
+  if (!remember(BOARD + projectId, board)) throw new NoStorage();
 }
 
 type Fields = Record<string, unknown>;
@@ -146,7 +148,16 @@ function takeOver(body: Fields): Partial<WorkItemRow> {
 
 const NO_TITLE = () => refuse(400, 'bad_request', 'Title is required.');
 
-export function localWorkItemRequest({ path, method = 'GET', body }: ApiFetchRequest): ApiFetchResult {
+export function localWorkItemRequest(request: ApiFetchRequest): ApiFetchResult {
+  try {
+    return answerHere(request);
+  } catch (error) {
+    if (!(error instanceof NoStorage)) throw error;
+    return refuse(0, 'local_storage_unavailable', 'Local preview storage is unavailable.');
+  }
+}
+
+function answerHere({ path, method = 'GET', body }: ApiFetchRequest): ApiFetchResult {
   const target = readPath(path);
   if (!target) return refuse(404, 'unsupported_local_route', 'Not a local work-item route.');
   const { projectId, itemId, part } = target;

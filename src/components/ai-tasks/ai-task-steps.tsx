@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
-import type { TaskStep } from '@/common/records/ai-agent-task';
+import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
 import { isSaid } from '@/common/tasks/ai-task-talk.pure';
 import { initialsFor, plural } from '@/common/text/title-case.pure';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
@@ -54,6 +54,10 @@ export function closingWords(steps: readonly TaskStep[]): { done: TaskStep[]; cl
   return { done: [...done, ...steps.filter(isSummary)], closing };
 }
 
+/** In a task that came to its end all is done that didn't fail: of what was left open only the record of its end is missing. */
+export const countDone = (steps: readonly TaskStep[], { status: end }: Pick<AiAgentTask, 'status'>): number =>
+  steps.filter(({ status }) => status === 'completed' || (end === 'completed' && status !== 'failed')).length;
+
 /** Cards stand by themselves between the lists of what was done. */
 function besideCards(steps: readonly TaskStep[]): TaskStep[][] {
   const blocks: TaskStep[][] = [];
@@ -73,23 +77,26 @@ interface StepsProps {
 }
 
 /** What the agents of an AI task did, each with its own steps. */
-export function AiTaskSteps({
-  task,
-  steps,
-  ...rest
-}: StepsProps & { task: Parameters<typeof resolveTaskAgent>[0] }) {
+export function AiTaskSteps({ task, steps, ...rest }: StepsProps & { task: AiAgentTask }) {
   return groupByAgent(steps).map(({ agent, steps: own }) => (
-    <AgentSteps key={own[0]!.id} {...resolveTaskAgent(task, agent)} steps={own} {...rest} />
+    <AgentSteps key={own[0]!.id} task={task} {...resolveTaskAgent(task, agent)} steps={own} {...rest} />
   ));
 }
 
 const FOLDS_FROM = 4;
 
-function AgentSteps({ name, icon, steps, settled, onAnswered }: StepsProps & { name: string; icon: string }) {
+function AgentSteps({
+  task,
+  name,
+  icon,
+  steps,
+  settled,
+  onAnswered,
+}: StepsProps & { task: AiAgentTask; name: string; icon: string }) {
   const [open, setOpen] = useState(true);
   const { done: rows, closing } = closingWords(steps);
   const work = rows.filter((step) => !isSaid(step));
-  const done = work.filter(({ status }) => status === 'completed').length;
+  const done = countDone(work, task);
   const works = !settled && work.some(({ status }) => status === 'in_progress');
   const folds = work.length >= FOLDS_FROM;
   const shown = open || !folds ? rows : rows.filter(isWaitingCard);

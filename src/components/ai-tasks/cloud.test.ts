@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
 import { aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
 import { threadState } from './ai-agent-task-view';
-import { closingWords, groupByAgent } from './ai-task-steps';
+import { closingWords, countDone, groupByAgent } from './ai-task-steps';
 import { sizeLabel } from './cloud-artifact-tile';
 import { modelOfTask, promptOf } from './start-ai-task';
 import { unansweredIn } from './task-talk';
@@ -105,6 +105,14 @@ test('steps stand with their agent, in the order in which the agents took turns'
     ['b', 1],
     ['a', 1],
   ]);
+});
+
+test('what a finished task left open counts as done, and what was stopped does not', () => {
+  const steps = ['completed', 'in_progress', 'cancelled', 'failed'].map((status) => ({ status }) as TaskStep);
+  const done = (['in_progress', 'completed', 'cancelled'] as const).map((status) =>
+    countDone(steps, { status }),
+  );
+  expect(done).toEqual([1, 3, 1]);
 });
 
 test('the closing words stand apart, also when notes of the app follow on them', () => {

@@ -45,10 +45,13 @@ export const isEmployee = ({ variant, status, handle, name }: HostedAgent) =>
   variant === 'EMPLOYEE' && status === 'published' && Boolean(handle?.trim() && name.trim());
 
 function resolveTarget(mentions: readonly Mention[], { roles, cloudAgents }: Teammates): Resolution {
+  const roleNamed = (name: string) =>
+    roles.find((one) => one.enabled && one.role && [one.id, one.role].includes(name));
+  // A teammate goes by an id and by a role.
   const addressed = new Map(
     mentions
       .filter(({ type }) => type === 'agent' || type === 'cloud_agent')
-      .map((mention) => [`${mention.type}:${mention.value}`, mention]),
+      .map((mention) => [`${mention.type}:${roleNamed(mention.value)?.id ?? mention.value}`, mention]),
   );
   const [mention] = addressed.values();
   if (!mention) return {};
@@ -60,7 +63,7 @@ function resolveTarget(mentions: readonly Mention[], { roles, cloudAgents }: Tea
     if (agent && isEmployee(agent)) return { target: employeeTarget(agent) };
     return { error: 'That Zeraz Urova employee is no longer available. Choose another employee.' };
   }
-  const role = roles.find((one) => one.enabled && one.role && [one.id, one.role].includes(mention.value));
+  const role = roleNamed(mention.value);
   if (!role) {
     return { error: 'That teammate is no longer available in this project. Choose another agent.' };
   }

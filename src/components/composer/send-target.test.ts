@@ -46,7 +46,7 @@ test.each([
 });
 
 test('the same teammate named twice is one addressee', () => {
-  expect(compose('@[agent:Designer](r1) and @[agent:Designer](r1)')).toHaveProperty(
+  expect(compose('@[agent:Designer](r1) and @[agent:Designer](designer)')).toHaveProperty(
     'target.role',
     'designer',
   );

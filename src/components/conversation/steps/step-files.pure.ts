@@ -57,6 +57,14 @@ export interface ReadOutput {
 
 const NUMBER = /^[ \t]*(\d+)(?:→|\t|(?::| \|) ?)/;
 
+/** What stands between the tool's own tags. A file can have such tags, too: in its numbered lines, or inside the tool's. */
+function taggedContent(text: string): string | undefined {
+  const start = text.indexOf('<content>');
+  if (start < 0 || NUMBER.test(text.trimStart())) return undefined;
+  const end = text.lastIndexOf('</content>');
+  return text.slice(start + '<content>'.length, end > start ? end : undefined).replace(/^\r?\n/, '');
+}
+
 /**
  * The file's own text out of what a reading tool answered: tools wrap it in tags, number its lines, or
  * answer something else altogether, which is nothing to show as the file.
@@ -64,9 +72,9 @@ const NUMBER = /^[ \t]*(\d+)(?:→|\t|(?::| \|) ?)/;
 export function parseReadOutput(text: string | null | undefined): ReadOutput | null {
   if (!text) return null;
   const truncated = /…\s*$/.test(text);
-  const tagged = text.split('<content>', 2)[1];
+  const tagged = taggedContent(text);
   if (tagged === undefined && /^\s*</.test(text) && /<(?:path|type|error)>/.test(text)) return null;
-  const body = tagged === undefined ? text : tagged.split('</content>', 1)[0]!.replace(/^\r?\n/, '');
+  const body = tagged ?? text;
 
   const lines = body.split(/\r?\n/);
   const written = lines.filter((line) => line.trim() !== '');

@@ -184,6 +184,11 @@ it('takes a file out of what a reading tool answered', () => {
   expect(read('  12→const a = 1;\n\n  13→\tb();\n')).toEqual(['const a = 1;\n\n\tb();', 12, false]);
   expect(read('<path>a</path>\n<content>\nplain\n</content>')).toEqual(['plain\n', 1, false]);
   expect(read('<content>\n3 | x\n4 | y …')).toEqual(['x\ny …', 3, true]);
+  // Feeds have tags of the same name.
+  const feed = '<feed>\n<content>new</content>\n</feed>';
+  const numbered = feed.split('\n').map((line, index) => `${index + 1}: ${line}`);
+  expect(read(numbered.join('\n'))).toEqual([feed, 1, false]);
+  expect(read(`<path>a</path>\n<content>\n${numbered.join('\n')}\n</content>`)).toEqual([feed, 1, false]);
   expect(['', '<error>gone</error>', 'File written.', '<content></content>'].map(read)).toEqual([
     null,
     null,
