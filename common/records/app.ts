@@ -134,7 +134,8 @@ function liveStatus(urls: AppRow): string {
 
 /** An older word of the cloud's. */
 const PYTHON = 'python';
-const storedKind = (type: string | null | undefined) =>
+/** The kind that the cloud's word for an app means. */
+export const storedKind = (type: string | null | undefined) =>
   kindNamed(type === PYTHON ? 'api-python' : (type ?? undefined));
 
 /** A type that nobody knows is shown as a web app. */

@@ -14,13 +14,13 @@ export type TaskStatus = (typeof STATUSES)[number];
 type Word = string | null | undefined;
 
 /** Some rows have words of older versions. */
-export const anyStatusOf = (...words: (TaskStatus | 'done' | 'blocked' | 'cancelled')[]) => {
+export const anyStatusOf = (...words: (TaskStatus | 'done' | 'completed' | 'blocked' | 'cancelled')[]) => {
   const all: ReadonlySet<Word> = new Set(words);
   return (status: Word): boolean => all.has(status);
 };
 
 /** Its agent has done it. */
-export const isFinished = anyStatusOf('ready', 'accepted', 'archived', 'done');
+export const isFinished = anyStatusOf('ready', 'accepted', 'archived', 'done', 'completed');
 /** The owner has put it away, whatever was still to be done. */
 export const isClosed = anyStatusOf('accepted', 'archived');
 export const OPEN_STATUSES = STATUSES.filter((status) => !isClosed(status));

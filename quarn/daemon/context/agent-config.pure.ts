@@ -50,13 +50,15 @@ const OLD_NAMES: Readonly<Record<string, string>> = {
   avatar_url: 'avatarUrl',
 };
 
+const isBlank = (value: unknown) => !value || (typeof value === 'string' && !value.trim());
+
 /** Rows of older versions name some fields otherwise. What has both names is read by the present one. */
 function renamed(raw: unknown): Record<string, unknown> {
   const stored = recordOf(raw);
   const present = { ...stored };
   for (const [old, name] of Object.entries(OLD_NAMES)) {
     delete present[old];
-    const value = stored[name] || stored[old];
+    const value = isBlank(stored[name]) ? stored[old] : stored[name];
     if (value) present[name] = value;
   }
   return present;

@@ -30,6 +30,7 @@ describe('normalizeConfig', () => {
           model: 'Opus',
           effort: 'low',
           backupAgent: 'claude_code',
+          backupModel: ' ',
           backup_model: 'sonnet',
         },
       ],

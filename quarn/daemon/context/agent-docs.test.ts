@@ -82,6 +82,8 @@ const HONO = { 'api/index.ts': '', 'package.json': '{"dependencies": {"hono": "4
 const PYTHON = { 'main.py': '', 'requirements.txt': 'fastapi' };
 it.each([
   ['the cloud knows', { type: 'api', framework: 'fastapi' }, {}, 'api', 'fastapi', 'python_api'],
+  ['a kind that names its framework', { type: 'api-python' }, {}, 'api', 'fastapi', 'python_api'],
+  ['an older word for it', { type: 'python' }, {}, 'api', 'fastapi', 'python_api'],
   ['an older kind', { type: 'python-script-flow' }, {}, 'python-script-flow', undefined, 'py'],
   ['a web app with a Python function', { type: 'web' }, PYTHON, 'web', undefined, undefined],
   ['Hono, offline', undefined, HONO, 'api', 'hono', 'hono_api'],

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { firstText, isRecord, parseJson, recordOf } from '@/common/daemon/json.pure';
+import { storedKind } from '@/common/records/app';
 import { record, text } from '@/common/records/schema';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
@@ -41,9 +42,12 @@ export async function ensureAgentDocsWithContext(
       projectName ? undefined : read(upstream, 'projects', projectId),
     ]);
     const appName = app?.name ?? undefined;
-    const appType = app?.type ?? inferApiAppType(localPath);
+    const stored = storedKind(app?.type);
+    const appType = stored?.type ?? app?.type ?? inferApiAppType(localPath);
     const isService = appType === 'api';
-    const framework = app?.framework ?? (isService ? (findService(localPath) ?? 'hono') : undefined);
+    // A bare "api" is either of the two kinds of service.
+    const named = app?.type === 'api' ? undefined : stored?.framework;
+    const framework = app?.framework || named || (isService ? (findService(localPath) ?? 'hono') : undefined);
     const marker = readAppMarker(localPath);
     const about: AgentDocsContext = {
       appName: appName ?? firstText(marker?.appName) ?? 'This app',

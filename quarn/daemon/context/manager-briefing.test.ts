@@ -80,15 +80,15 @@ it('knows the kinds of app in a project also while the cloud is out of reach', a
   const at = (now: number) => fetchProjectAppTypes(answeringCloud(call), 'p1', now);
   expect(await at(0)).toEqual([]);
   const rows = [
-    { id: 'a', type: 'web' },
-    { id: 'b', type: 'web' },
-    { id: 'c', type: 'api', framework: 'fastapi' },
     { id: 'd', type: 7 },
+    { id: 'a', type: 'cron ' },
+    { id: 'b', type: 'cron' },
+    { id: 'c', type: 'api', framework: 'fastapi' },
     {},
   ];
   answer = { ok: true, data: rows };
-  expect(await at(1)).toEqual(['web', 'api-python']);
+  expect(await at(1)).toEqual(['cron', 'api-python']);
   answer = { ok: true, data: 'broken' };
-  expect([await at(60_000), call.mock.calls.length]).toEqual([['web', 'api-python'], 2]);
-  expect([await at(60_001), call.mock.calls.length]).toEqual([['web', 'api-python'], 3]);
+  expect([await at(60_000), call.mock.calls.length]).toEqual([['cron', 'api-python'], 2]);
+  expect([await at(60_001), call.mock.calls.length]).toEqual([['cron', 'api-python'], 3]);
 });

@@ -1,9 +1,16 @@
 import { resolveAppTypeKey } from '@/common/apps/app-types.pure';
-import { AppList } from '@/common/records/app';
+import { either, listOf, record, shaped, text } from '@/common/records/schema';
 import { isRecent } from '@/common/time-limit';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 
 const TTL_MS = 60_000;
+
+/** As they are stored: pages draw an app without a kind as a web page, which nobody should plan by. */
+const Kind = record({ type: text(), framework: text() });
+const Kinds = either(
+  listOf(Kind),
+  shaped(record({ apps: listOf(Kind) }), ({ apps }) => apps),
+);
 
 const known = new Map<string, { at: number; types: string[] }>();
 
@@ -23,14 +30,16 @@ export async function fetchProjectAppTypes(
     const { data: apps } = await upstream.call({
       path: '/apps',
       query: { project: projectId },
-      reads: AppList,
+      reads: Kinds,
     });
     if (apps) {
-      const types = [
-        ...new Set(apps.map(({ type, framework }) => resolveAppTypeKey(type, framework) ?? type)),
-      ];
-      known.set(projectId, { at: now, types });
-      return types;
+      const types = apps.flatMap(({ type, framework }) => {
+        const word = type?.trim();
+        return resolveAppTypeKey(word, framework) ?? (word || []);
+      });
+      const distinct = [...new Set(types)];
+      known.set(projectId, { at: now, types: distinct });
+      return distinct;
     }
   } catch {
     // As it was.

@@ -120,6 +120,6 @@ it('lets the steps of a plan know what the others found, and never leaves the fo
   expect(block).toContain('  - Pages (web) — has src/pages\n');
   expect(block).not.toContain('- Me');
   expect(teamMemoryBlock({ steps: steps.slice(2), currentStepId: 'Me' })).toBeUndefined();
-  const many = Array.from({ length: 11 }, (_, i) => row(`Step ${i}`, 'accepted'));
+  const many = Array.from({ length: 11 }, (_, i) => row(`Step ${i}`, i % 2 ? 'accepted' : 'completed'));
   expect(teamMemoryBlock({ steps: many, currentStepId: '' })).toContain('…and 1 earlier steps.');
 });
