@@ -5,7 +5,8 @@ import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
-import { splitMentions, stripMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
+import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
+import { splitMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
 import { parsePointedAt } from '@/common/mentions/selection-context.pure';
 import type { ProjectTask } from '@/common/records/project-task';
 import { plural } from '@/common/text/title-case.pure';
@@ -180,7 +181,7 @@ export function ContinueWork({
 }
 
 const textOf = ({ message }: WaitingMessage) =>
-  stripMentions(parsePointedAt(message.to === 'channel' ? message.content : message.prompt).body);
+  wordsOfPrompt(parsePointedAt(message.to === 'channel' ? message.content : message.prompt).body);
 
 const mentionsOf = ({ message }: WaitingMessage) =>
   (message.to === 'channel' ? message.mentions : message.options.mentions) ?? [];

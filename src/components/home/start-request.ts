@@ -1,3 +1,4 @@
+import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import { withoutPaths } from '@/common/tasks/ai-task-record.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
@@ -45,11 +46,12 @@ export async function draftAutomation({
   contextTags,
 }: WorkIntent): Promise<string> {
   const { task, mentions } = messageToTeam(prompt, withoutPaths(files ?? []), contextTags);
-  const [first = task] = task.split(/\n|(?<=[.!?])\s/);
+  const words = wordsOfPrompt(task);
+  const [first = words] = words.split(/\n|(?<=[.!?])\s/);
   const name = first.length > LONGEST_NAME ? `${beginningOf(first, LONGEST_NAME - 1).trimEnd()}…` : first;
   const { data: workflow, error: refusal } = await createWorkflow({
     projectId,
-    payload: { name, description: task },
+    payload: { name, description: words },
   });
   if (refusal) throw new Error(`${NOT_SET_UP} ${refusal.message}`);
   const node = {
