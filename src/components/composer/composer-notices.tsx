@@ -5,9 +5,9 @@ import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
-import { parseSystemContext, wordsOfPrompt } from '@/common/mentions/context-block.pure';
+import { parseSystemContext } from '@/common/mentions/context-block.pure';
 import { splitMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
-import { parsePointedAt } from '@/common/mentions/selection-context.pure';
+import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
 import type { MessageMention } from '@/common/records/mention';
 import type { ProjectTask } from '@/common/records/project-task';
 import { plural } from '@/common/text/title-case.pure';
@@ -182,16 +182,16 @@ export function ContinueWork({
   );
 }
 
-const bodyOf = ({ message }: WaitingMessage) =>
-  parsePointedAt(message.to === 'channel' ? message.content : message.prompt).body;
+const contentOf = ({ message }: WaitingMessage) =>
+  message.to === 'channel' ? message.content : message.prompt;
 
-const textOf = (waiting: WaitingMessage) => wordsOfPrompt(bodyOf(waiting));
+const textOf = (waiting: WaitingMessage) => wordsOfMessage(contentOf(waiting));
 
 /** With what stands ahead of the words, for agents only. */
 const mentionsOf = (waiting: WaitingMessage): MessageMention[] => {
   const { message } = waiting;
   const mentions = message.to === 'channel' ? message.mentions : message.options.mentions;
-  return [...(mentions ?? []), ...parseSystemContext(bodyOf(waiting)).tags.map(contextItem)];
+  return [...(mentions ?? []), ...parseSystemContext(contentOf(waiting)).tags.map(contextItem)];
 };
 
 const writtenOf = (waiting: WaitingMessage) => unsentText(textOf(waiting), mentionsOf(waiting));
