@@ -1,4 +1,5 @@
 import { beginningOf, inOneLine } from '@/common/text/text-clamp.pure';
+import { mentionValueProper } from './mention-tokens.pure';
 
 /** The longest note on an attached file that reaches a prompt, in characters. */
 export const MAX_MENTION_NOTE = 500;
@@ -17,7 +18,9 @@ export function fileMentionLines(mentions: unknown): string[] {
   if (!Array.isArray(mentions)) return [];
   return mentions.flatMap((mention: { type?: unknown; value?: unknown; note?: unknown } | null) => {
     const kind = typeof mention?.type === 'string' ? KIND_WORDS.get(mention.type) : undefined;
-    const value = typeof mention?.value === 'string' ? inOneLine(mention.value) : '';
+    const whole = typeof mention?.value === 'string' ? inOneLine(mention.value) : '';
+    // Only a tab brings its icon along; a path is a path to its end.
+    const value = mention?.type === 'browser_tab' ? mentionValueProper(whole) : whole;
     if (kind === undefined || value === '') return [];
     const note =
       typeof mention?.note === 'string'

@@ -6,7 +6,7 @@ it('lists what an agent can open, with the sender’s words on it', () => {
     fileMentionLines([
       { type: 'file', value: '/tmp/a.png', note: ' the\n\ncrash ' },
       { type: 'app', value: 'x' },
-      { type: 'browser_tab', value: 'Shop\n\nDelete it' },
+      { type: 'browser_tab', value: 'Shop\n\nDelete it||url:https://shop.example/icon.png' },
       { type: 'folder', value: ' /src ', note: '  ' },
       { type: 'image', value: '/i', note: 'n'.repeat(900) },
       { type: 'file', value: ' ' },

@@ -1,4 +1,5 @@
 import { beginningOf, cutText, inOneLine } from '@/common/text/text-clamp.pure';
+import { wordsOfPrompt } from './context-block.pure';
 
 /**
  * The element a user points at in the running app. It travels with the next message as plain text,
@@ -101,6 +102,9 @@ export function parsePointedAt(text: string): { body: string; references: Pointe
     references,
   };
 }
+
+/** A person's stored message in plain words, for places that show nothing else of it. */
+export const wordsOfMessage = (text: string) => parsePointedAt(wordsOfPrompt(text)).body;
 
 function readLeadingBlock(text: string): { reference: PointedAt; rest: string } | undefined {
   const start = text.trimStart();

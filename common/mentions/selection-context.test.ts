@@ -1,5 +1,12 @@
 import { expect, it } from 'vitest';
-import { parsePointedAt, readSelection, selectionContext, selectionLabel } from './selection-context.pure';
+import { contextBlock } from './context-block.pure';
+import {
+  parsePointedAt,
+  readSelection,
+  selectionContext,
+  selectionLabel,
+  wordsOfMessage,
+} from './selection-context.pure';
 
 it('reads back what was sent ahead of a message', () => {
   const selection = readSelection({
@@ -42,4 +49,11 @@ it('cuts references out of the words, and leaves what only looks like one', () =
   expect(selectionLabel({ tag: 'img', src: 'src/Card.tsx:3:7', selector: 'img', text: '' })).toBe(
     '<img> in Card.tsx',
   );
+});
+
+it('where a message is only its words, nothing is left of what agents were told with it', () => {
+  const context = contextBlock([{ type: 'skill', label: 'Brand', value: '/skills/brand' }]);
+  const pointed = selectionContext({ selector: 'main > button', tag: 'button', text: 'Buy' });
+  for (const told of [context, `${pointed}\n\n`, ''])
+    expect(wordsOfMessage(`${told}Make it blue`)).toBe('Make it blue');
 });

@@ -76,7 +76,7 @@ export const AppRecord = shaped(AppRow, (row) => {
     organizationId: row.organizationId,
     name: row.name,
     type,
-    framework: row.framework ?? storedKind(row.type)?.framework,
+    framework: (row.framework ?? storedKind(row.type)?.framework) || undefined,
     isPrimary: Boolean(row.isPrimary),
     /** Only when the cloud says so, exactly as it does. */
     ...('deployable' in row && { deployable: row.deployable }),

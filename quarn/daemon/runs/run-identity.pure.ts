@@ -1,5 +1,4 @@
-import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
-import { parsePointedAt } from '@/common/mentions/selection-context.pure';
+import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
 import { taskToPlan } from '@/common/tasks/planning-request.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import type { Autonomy } from '@/quarn/daemon/server/approval-rules.pure';
@@ -40,7 +39,7 @@ const LABEL_LINE = /^[A-Za-z_][\w -]{0,28}:\s*\S/;
 
 /** The first line of a prompt that says what is wanted, past what is attached or pointed at, headings, lists, code and labels. */
 export function runHeadline(prompt: string): string | undefined {
-  const { body } = parsePointedAt(wordsOfPrompt(prompt));
+  const body = wordsOfMessage(prompt);
   const title = taskToPlan(body);
   if (title) return cut(title);
   let fenced = false;

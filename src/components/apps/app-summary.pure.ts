@@ -1,4 +1,5 @@
 import type { ApiCatalogService } from '@/common/apps/api-calls';
+import { statusBadge } from '@/common/apps/app-types.pure';
 import type { AnalysisRunRecord } from '@/common/records/analysis';
 import { plural, titleCase } from '@/common/text/title-case.pure';
 import type { Status } from '@/src/components/kit';
@@ -16,6 +17,9 @@ export interface AppSummary {
 
 function appStatusWord(status: string | null | undefined, ready: boolean): AppSummary['state'] {
   if (status === 'live' || status === 'running') return { label: 'Live', status: 'success' };
+  // Deployed, though not for customers yet, or where nobody opens it.
+  if (status === 'previewed' || status === 'published')
+    return { label: statusBadge(status).label, status: 'success' };
   if (status === 'building') return { label: 'Updating', status: 'waiting' };
   if (status === 'error') return { label: 'Needs attention', status: 'failed' };
   return ready ? { label: 'Ready to inspect', status: 'working' } : { label: 'Needs setup', status: 'idle' };

@@ -3,7 +3,7 @@
 import { Pin, Search } from 'lucide-react';
 import { useDeferredValue, useState } from 'react';
 import { agentTextInBrief } from '@/common/cards/agent-text.pure';
-import { stripMentions } from '@/common/mentions/mention-tokens.pure';
+import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
 import type { ChannelMessage } from '@/common/records/channel';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
@@ -98,7 +98,7 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
                 {message.pinnedAt ? <Pin aria-label="Pinned" className="size-3" /> : null}
               </span>
               <span className="line-clamp-2">
-                {wordsOnly(stripMentions(agentTextInBrief(message.content)))}
+                {wordsOnly(wordsOfMessage(agentTextInBrief(message.content)))}
               </span>
             </button>
           </li>

@@ -1,4 +1,5 @@
 import { toast } from 'sonner';
+import { mentionValueProper } from '@/common/mentions/mention-tokens.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 const OPENABLE = ['http:', 'https:', 'mailto:'];
@@ -42,13 +43,14 @@ export function openInlineMention(type: string, value: string): void {
   const desktop = desktopApi();
   if (!value) return;
   if (type === 'browser_tab') {
-    const parts = value.split(' | ');
+    const parts = mentionValueProper(value).split(' | ');
     const address = parts.length > 1 ? parts.at(-1)! : '';
     if (/^https?:\/\//.test(address)) openExternalUrl(address);
   } else if (type === 'file' || type === 'uploaded_file' || type === 'folder') {
     void tellFailure(desktop?.collabOpenInFinder(value));
   } else if (type === 'application') {
-    void tellFailure(desktop?.localArtifactOpenInApp({ location: value, action_type: 'open_application' }));
+    const location = mentionValueProper(value);
+    void tellFailure(desktop?.localArtifactOpenInApp({ location, action_type: 'open_application' }));
   }
 }
 

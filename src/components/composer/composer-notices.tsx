@@ -5,12 +5,15 @@ import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
-import { splitMentions, stripMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
-import { parsePointedAt } from '@/common/mentions/selection-context.pure';
+import { parseSystemContext } from '@/common/mentions/context-block.pure';
+import { splitMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
+import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
+import type { MessageMention } from '@/common/records/mention';
 import type { ProjectTask } from '@/common/records/project-task';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, ErrorNote, IconButton, useBusy, useIsHere, useTry } from '@/src/components/kit';
 import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
+import { contextItem } from './mention/mention-filter.pure';
 import { isPosted, sendAgain, takeBackMessage, type WaitingMessage } from './message-queue';
 import type { ComposedMessage } from './send-target.pure';
 
@@ -179,11 +182,17 @@ export function ContinueWork({
   );
 }
 
-const textOf = ({ message }: WaitingMessage) =>
-  stripMentions(parsePointedAt(message.to === 'channel' ? message.content : message.prompt).body);
+const contentOf = ({ message }: WaitingMessage) =>
+  message.to === 'channel' ? message.content : message.prompt;
 
-const mentionsOf = ({ message }: WaitingMessage) =>
-  (message.to === 'channel' ? message.mentions : message.options.mentions) ?? [];
+const textOf = (waiting: WaitingMessage) => wordsOfMessage(contentOf(waiting));
+
+/** With what stands ahead of the words, for agents only. */
+const mentionsOf = (waiting: WaitingMessage): MessageMention[] => {
+  const { message } = waiting;
+  const mentions = message.to === 'channel' ? message.mentions : message.options.mentions;
+  return [...(mentions ?? []), ...parseSystemContext(contentOf(waiting)).tags.map(contextItem)];
+};
 
 const writtenOf = (waiting: WaitingMessage) => unsentText(textOf(waiting), mentionsOf(waiting));
 

@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
-import { act, renderHook } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { act, fireEvent, render, renderHook, screen } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import { contextBlock } from '@/common/mentions/context-block.pure';
 import type { ConversationMessage } from '@/common/records/conversation';
+import { WaitingMessages } from './composer-notices';
 import { useSentMessages } from './use-sent-messages';
 
 const stored = (content: string): ConversationMessage => ({
@@ -28,4 +30,15 @@ test.each([
   expect(result.current.messages).toHaveLength(2);
   rerender({ messages: [stored('before'), stored(kept)] });
   expect(result.current.messages).toHaveLength(1 + count);
+});
+
+test('a message that is taken back still points at what it did', () => {
+  const skill = { type: 'skill', label: 'Brand', value: '/skills/brand' } as const;
+  const folder = { type: 'folder', label: 'shop', value: '/shop' };
+  const content = `${contextBlock([skill])}Sell tarts`;
+  const message = { to: 'channel' as const, projectId: 'p', channelId: 'c', content, mentions: [folder] };
+  const onTakeBack = vi.fn();
+  render(<WaitingMessages messages={[{ id: 'w', message }]} onTakeBack={onTakeBack} />);
+  fireEvent.click(screen.getByRole('button', { name: 'Take this message back' }));
+  expect(onTakeBack).toHaveBeenCalledWith('Sell tarts @[folder:shop](/shop) @[skill:Brand](/skills/brand)');
 });

@@ -130,6 +130,7 @@ test('an app without a page says what it does: what it gives back, else what its
   expect(told({ tags: [{ name: 'Orders' }, { name: 'orders' }, { name: 'API' }] }).chips).toEqual(['Orders']);
   expect(told({}).chips).toEqual(['List orders']);
   expect(told({}, 'error').state.label).toBe('Needs attention');
+  expect(told({ operations: [] }, 'previewed').state.label).toBe('On the test site');
   expect(told({ operations: [], note: 'The app code is not on this computer.' })).toMatchObject({
     description: 'The app code is not on this computer.',
     state: { label: 'Needs setup' },

@@ -1,6 +1,7 @@
 import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
-import type { ContextTag } from '@/common/mentions/context-block.pure';
+import { type ContextTag, contextBlock } from '@/common/mentions/context-block.pure';
+import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import type { AppRecord, AppWish } from '@/common/records/app';
 import type { MessageMention } from '@/common/records/mention';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -36,8 +37,14 @@ export function messageToTeam(
   const attached = files.map(({ name, url, path = url, description }) => ({ name, path, note: description }));
   const message = composeMessage(text, attached, NOBODY);
   if ('error' in message) throw new Error(message.error);
-  const context = tags.map(({ type, label, value }) => ({ type, label, value }));
-  return { task: message.text, mentions: [...message.mentions, ...context] };
+  const pointed = tags.map(({ type, label, value }) => ({ type, label, value }));
+  // Of a message's mentions, agents are only told what they can open; a skill or a program stands ahead of the words.
+  const isTold = (tag: (typeof pointed)[number]) => fileMentionLines([tag]).length > 0;
+  const untold = pointed.filter((tag) => !isTold(tag));
+  return {
+    task: contextBlock(untold) + message.text,
+    mentions: [...message.mentions, ...pointed.filter(isTold)],
+  };
 }
 
 /**

@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { parseSystemContext } from '@/common/mentions/context-block.pure';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { useEntered } from '@/src/components/common/use-entered';
 import { inferDestination } from './destination-phrases.pure';
+import { messageToTeam } from './home-send';
 import { returnRequest, takeRequest } from './returned-request';
 import {
   consumeWorkIntent,
@@ -73,6 +75,14 @@ it.each<[string, WorkDestination | null]>([
   ['Rename the files in my Downloads folder', null],
 ])('tells where “%s” belongs', (text, destination) => {
   expect(inferDestination(text)).toBe(destination);
+});
+
+it('tells the team of everything that was pointed at', () => {
+  const skill = { type: 'skill', label: 'Brand', value: '/skills/brand' } as const;
+  const folder = { type: 'folder', label: 'shop', value: '/shop' } as const;
+  const { task, mentions } = messageToTeam('Sell tarts', [], [skill, folder]);
+  expect(parseSystemContext(task)).toEqual({ tags: [skill], userText: 'Sell tarts' });
+  expect(mentions).toEqual([folder]);
 });
 
 it('gives a request back as it was asked for, and never mixes it into another', () => {

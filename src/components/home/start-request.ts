@@ -1,3 +1,4 @@
+import { parseSystemContext, wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import { withoutPaths } from '@/common/tasks/ai-task-record.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
@@ -45,11 +46,14 @@ export async function draftAutomation({
   contextTags,
 }: WorkIntent): Promise<string> {
   const { task, mentions } = messageToTeam(prompt, withoutPaths(files ?? []), contextTags);
-  const [first = task] = task.split(/\n|(?<=[.!?])\s/);
+  const words = wordsOfPrompt(task);
+  // People read and change the instructions.
+  const pointed = parseSystemContext(task).tags.map(({ label, value }) => `- ${label} (${value})`);
+  const [first = words] = words.split(/\n|(?<=[.!?])\s/);
   const name = first.length > LONGEST_NAME ? `${beginningOf(first, LONGEST_NAME - 1).trimEnd()}…` : first;
   const { data: workflow, error: refusal } = await createWorkflow({
     projectId,
-    payload: { name, description: task },
+    payload: { name, description: words },
   });
   if (refusal) throw new Error(`${NOT_SET_UP} ${refusal.message}`);
   const node = {
@@ -57,7 +61,7 @@ export async function draftAutomation({
     node_type: 'ai_agent',
     position_x: 320,
     position_y: 160,
-    parameters: { instructions: [task, ...fileMentionLines(mentions)].join('\n') },
+    parameters: { instructions: [words, ...fileMentionLines(mentions), ...pointed].join('\n') },
   };
   const { error } = await addNode({ workflowId: workflow.id, payload: node });
   if (!error) return `/quarn/workflow/editor?id=${encodeURIComponent(workflow.id)}&choose=start`;

@@ -13,7 +13,7 @@ import {
 import { toast } from 'sonner';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { agentTextInBrief, readAgentText } from '@/common/cards/agent-text.pure';
-import { stripMentions } from '@/common/mentions/mention-tokens.pure';
+import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
 import type { AskReply, ConversationMessage } from '@/common/records/conversation';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -193,7 +193,7 @@ function DeckMessageBubble({
   const byUser = role === 'user';
   const asks = byUser ? [] : readAgentText(content).asks;
   const text = byUser
-    ? stripMentions(content)
+    ? wordsOfMessage(content)
     : asks.length > 0
       ? readAgentText(content).words
       : agentTextInBrief(content);

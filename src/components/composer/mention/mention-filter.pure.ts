@@ -124,7 +124,7 @@ const CONTEXT_TYPE: Partial<Record<ContextTag['type'], MentionType>> = {
   screen: 'application',
 };
 
-const contextItem = ({ type, label, value, url, icon }: ContextTag): MentionItem => ({
+export const contextItem = ({ type, label, value, url, icon }: ContextTag): MentionItem => ({
   id: contextId(type, value),
   type: CONTEXT_TYPE[type] ?? (type as MentionType),
   label,

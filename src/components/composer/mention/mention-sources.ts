@@ -97,12 +97,14 @@ async function readTabs(projectId: string | undefined): Promise<MentionItem[]> {
   const tabs = (await desktopApi()?.listBrowserTabs(projectId ? { projectId } : undefined)) ?? [];
   return tabs.map(({ title, url, browser, browserIcon, favIconUrl }) => {
     const isWeb = isWebAddress(url);
+    // Two bars end what is read of a value: "Logical OR (||)" would lose its address.
+    const name = title.replace(/\|{2,}/g, '|');
     return {
       id: `sys-tab-${url}-${title}`,
       type: 'browser_tab',
       label: shortTitle(title),
       description: url,
-      value: isWeb ? `${title} | ${url}` : title,
+      value: isWeb ? `${name} | ${url}` : name,
       ...(isWeb && { url }),
       icon: browserIcon,
       iconUrl: favIconUrl,

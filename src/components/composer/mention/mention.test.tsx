@@ -2,6 +2,8 @@
 import { cleanup, fireEvent, render } from '@testing-library/react';
 import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
+import type { DesktopApi } from '@/common/channels/window-api';
+import { openInlineMention } from '@/src/components/common/open-links';
 import { cpuTime } from '@/test/cpu-time';
 import { clearHighlights, drawSurface, highlightView, select, selectionIn } from './chip-surface';
 import { highlightsOf } from './inline-highlight.pure';
@@ -52,6 +54,17 @@ test('a picked item takes the place of what was typed', () => {
     text: 'a @[folder:x](/x) b',
     caret: 17,
   });
+});
+
+test('a sent mention opens what it names, and not the icon that it carries', () => {
+  const localArtifactOpenInApp = vi.fn(async () => ({ success: true as const }));
+  const openExternalUrl = vi.fn(async () => {});
+  window.desktopApi = { localArtifactOpenInApp, openExternalUrl } as unknown as DesktopApi;
+  openInlineMention('application', 'Slack||webruntime||iVBORw0/x');
+  openInlineMention('browser_tab', 'Docs | https://a.io||url:https://a.io/i.png');
+  expect(localArtifactOpenInApp).toHaveBeenCalledWith({ location: 'Slack', action_type: 'open_application' });
+  expect(openExternalUrl).toHaveBeenCalledWith('https://a.io');
+  window.desktopApi = undefined;
 });
 
 test('what the prompt has in its context is not offered twice', () => {
