@@ -77,6 +77,7 @@ export interface ApiCallResult {
 }
 
 export interface ApiOverview {
+  title: string | null;
   description: string | null;
   tags: { name: string; description: string | null }[];
 }

@@ -30,11 +30,14 @@ const PreviewRow = record({
   meta: anything(),
 });
 
+/** What an app without a name is called. */
+export const UNNAMED_APP = 'Untitled app';
+
 const AppRow = record({
   id: id(),
   projectId: text(),
   organizationId: optionalText(),
-  name: textOr('Untitled app'),
+  name: textOr(UNNAMED_APP),
   description: optionalText(),
   /** As it was stored, perhaps with an older word. */
   type: text(),

@@ -1,12 +1,15 @@
 import {
+  either,
   flag,
   id,
   listIn,
+  listOf,
   numberOrText,
   optional,
   optionalText,
   type Read,
   record,
+  shaped,
   text,
   textOr,
   withMore,
@@ -35,8 +38,11 @@ export const Deployment = record(
   { url: 'vercel_url', git_sha: 'commit_sha', message: 'error_message' },
 );
 
-/** What was published lately, the newest first. */
-export const DeploymentList = record({ deployments: listIn(Deployment) });
+/** What was published lately, the newest first. The list came in several shapes over time. */
+export const DeploymentList = either(
+  record({ deployments: listIn(Deployment) }, { deployments: 'items' }),
+  shaped(listOf(Deployment), (deployments) => ({ deployments })),
+);
 
 /** One that was just sent. */
 export const SentDeployment = withMore(Deployment, {

@@ -7,7 +7,7 @@ import { ProductVariant } from './commerce';
 import { ComposioTool, ConnectedAccount, ConnectionList, StartedConnection } from './connection';
 import { Conversation } from './conversation';
 import { CreditPage } from './credit';
-import { Deployment } from './deployment';
+import { Deployment, DeploymentList } from './deployment';
 import { DocumentRow } from './project-memory';
 import { ProjectTask, TaskDetail } from './project-task';
 import { listOf, readAs } from './schema';
@@ -99,6 +99,9 @@ test('a record that nobody wrote yet and a list in its older shape are read as s
   const rows = [{ id: 'c', status: 'ACTIVE' }, { status: 'ACTIVE' }];
   for (const answer of [rows, { items: rows }]) {
     expect(readAs(ConnectionList, answer)).toEqual([{ id: 'c', status: 'ACTIVE' }]);
+  }
+  for (const answer of [rows, { items: rows }, { deployments: rows }]) {
+    expect(readAs(DeploymentList, answer)?.deployments).toMatchObject([{ id: 'c' }]);
   }
 });
 

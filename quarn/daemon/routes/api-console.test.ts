@@ -75,7 +75,8 @@ test('the running service is asked first, then its file', async () => {
     (await daemon.get(`/v1/projects/${projectId}/api-catalog${query}`)).body.data.services;
   const security = [{ Key: [] }];
   const schemes = { securitySchemes: { Key: { type: 'apiKey', in: 'query', name: 'key' } } };
-  lay('docs/openapi.json', { paths: { '/kept': { get: { security } } }, components: schemes });
+  const info = { title: 'Order desk' };
+  lay('docs/openapi.json', { info, paths: { '/kept': { get: { security } } }, components: schemes });
   lay('.env', 'KEY=open sesame\n');
   // A list that couldn't be read is no project without services.
   cloud.faults.add({ path: '*/apps', status: 503, times: 1 });
@@ -88,6 +89,8 @@ test('the running service is asked first, then its file', async () => {
     credentials: { Key: { envKey: 'KEY' } },
   });
   expect(JSON.stringify(stopped)).not.toContain('sesame');
+  cloud.faults.add({ path: '*/apps', status: 200, body: [{ id: appId, type: 'api', name: '' }], times: 1 });
+  expect((await catalog())[0].appName).toBe('Order desk');
   expect((await catalog('?environment=live'))[0].note).toBe('No production URL is available yet.');
   expect((await send({ path: '/x' })).error).toContain('not running on this computer');
   expect((await send({ path: '/x', environment: 'preview' })).status).toBe(409);

@@ -3,7 +3,7 @@ import { readRequests } from './api-requests';
 import { deploymentUrlsFor } from './deployment-environments';
 import { envKeyForAuth, operationsFromOpenApi, overviewFromOpenApi } from './openapi-catalog';
 
-const NO_OVERVIEW = { description: null, tags: [] };
+const NO_OVERVIEW = { title: null, description: null, tags: [] };
 
 test('a service’s own description becomes what can be asked of it', () => {
   const document = {

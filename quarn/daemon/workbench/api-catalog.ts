@@ -1,7 +1,7 @@
 import type { ApiCatalogService, ApiEnvironments, ApiOperation } from '@/common/apps/api-calls';
 import { kindNamed } from '@/common/apps/app-kinds';
 import { parseJson } from '@/common/daemon/json.pure';
-import { AppList, type AppRecord } from '@/common/records/app';
+import { AppList, type AppRecord, UNNAMED_APP } from '@/common/records/app';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
@@ -44,11 +44,11 @@ async function catalogFor(
 ): Promise<ApiCatalogService> {
   const folder = await resolveAppFolder({ upstream }, app.id);
   const { document, source, note } = await findDocument(app, folder, environment);
-  const { description, tags } = overviewFromOpenApi(document);
+  const { title, description, tags } = overviewFromOpenApi(document);
   const operations = operationsFromOpenApi(document);
   return {
     appId: app.id,
-    appName: app.name,
+    appName: app.name === UNNAMED_APP ? (title ?? 'Untitled API') : app.name,
     appType: app.type,
     ...(app.framework && { framework: app.framework }),
     description,

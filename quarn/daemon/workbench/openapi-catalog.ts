@@ -36,8 +36,9 @@ const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 
 export function overviewFromOpenApi(document: unknown): ApiOverview {
   const { info, tags } = recordOf(document);
-  const { description } = recordOf(info);
+  const { title, description } = recordOf(info);
   return {
+    title: textOr(null, title),
     description: textOr(null, description),
     tags: listOf(tags)
       .flatMap((tag) => {

@@ -327,15 +327,16 @@ function EnvVariableCard({
                   }
                 />
                 <label htmlFor={overrideId} className="text-muted-foreground text-sm">
+                  <span className="block text-foreground">Preview override</span>
                   Use another value in preview and development.
                 </label>
               </span>
               <SecretSwitch checked={isSecret} onChange={(next) => onEdit({ ...revealed, isSecret: next })} />
             </div>
           </>
-        ) : description ? (
-          <p className="text-faint text-xs">{description}</p>
-        ) : null}
+        ) : (
+          <p className="text-faint text-xs">{description || 'No description'}</p>
+        )}
       </div>
     </li>
   );

@@ -20,6 +20,8 @@ import {
 import { useProjectStore } from '@/src/stores/project';
 import type { PublishState } from './publish-state.pure';
 
+const SWITCH = 'h-8 aria-pressed:bg-(--bm-fill) aria-pressed:text-foreground';
+
 /** Which app one looks at, how it stands, what to do next, and whether the agent's side is open. */
 export function StudioHeader({
   projectId,
@@ -104,9 +106,10 @@ export function StudioHeader({
       ) : null}
       {selected ? (
         <QuietAction
+          aria-pressed={isAdvanced}
           title={isAdvanced ? 'Show only what most people need' : 'Show more of how things work'}
           onClick={() => onAdvancedChange(!isAdvanced)}
-          className="h-8"
+          className={SWITCH}
         >
           {isAdvanced ? 'Simple' : 'Advanced'}
         </QuietAction>
@@ -116,7 +119,7 @@ export function StudioHeader({
           aria-pressed={assistantOpen}
           onClick={onToggleAssistant}
           icon={<MessageCircle aria-hidden="true" className="size-4" />}
-          className="h-8 aria-pressed:bg-(--bm-fill) aria-pressed:text-foreground"
+          className={SWITCH}
         >
           Brimlet
         </QuietAction>

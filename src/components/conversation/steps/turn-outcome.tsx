@@ -69,7 +69,9 @@ export function OutcomeView({
   whole?: boolean;
   onOpenEntity?: Openers['onOpenEntity'];
 }) {
-  const { verify, diff, changedFiles, pageCheck, decision } = outcome;
+  const { verify, changedFiles, pageCheck, decision } = outcome;
+  // An agent can take back all that it did when the checks fail.
+  const diff = whole || outcome.diff?.files ? outcome.diff : null;
   const [open, setOpen] = useState(whole);
   // Whoever is asked whether the change may stay has to know what is wrong with it.
   const failed = (verify?.checks ?? []).filter(({ ok }) => !ok).map(({ name }) => name);
