@@ -1,5 +1,6 @@
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
+import { isGiven } from './capabilities/params.pure';
 import type { ExtensionBridgeServer } from './extension-server';
 
 /** A tab as the extension tells of it. */
@@ -43,14 +44,16 @@ export class ExtensionBrowserProxy {
   }
 
   async closeTab(params: CapabilityParams): Answer {
-    const tabId = params.tabId ?? (await this.findTab(params).catch(notFound)).id;
+    const tabId = params.tabId ?? (await this.tabToClose(params)).id;
     return this.cmd('closeTab', { tabId });
   }
 
+  tabToClose = (params: CapabilityParams): Promise<ExtensionTab> => this.findTab(params).catch(notFound);
+
   /** The tab that a position, or else a part of an address or title, means. */
-  async findTab({ index, url, title }: CapabilityParams): Promise<ExtensionTab> {
+  private async findTab({ index, url, title }: CapabilityParams): Promise<ExtensionTab> {
     const { tabs } = await this.listTabs();
-    if (index !== undefined && index !== null) {
+    if (isGiven(index)) {
       const tab = tabs[Number(index)];
       if (tab) return tab;
       throw new NoSuchTabError(`Tab index ${index} out of range (0-${tabs.length - 1})`);

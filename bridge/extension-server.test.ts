@@ -191,7 +191,7 @@ test('chooses a tab by its place, address or title', async () => {
     },
   } as unknown as ExtensionBridgeServer);
   await proxy.switchTab({ index: 0, url: 'news' });
-  await proxy.switchTab({ url: 'NEWS' });
+  await proxy.switchTab({ index: '', url: 'NEWS' });
   await proxy.closeTab({ title: 'mail' });
   await proxy.switchTab({ tabId: 42 });
   expect(sent.filter(([action]) => action !== 'listTabs')).toEqual([

@@ -12,6 +12,9 @@ export function textOr<D extends string | undefined>(value: unknown, fallback: D
   return value === undefined || value === null ? fallback : String(value);
 }
 
+/** Models fill in an empty text where they mean to say nothing. */
+export const isGiven = (value: unknown): boolean => value !== undefined && value !== null && value !== '';
+
 /** A number, also one that is written as text. A click at no place at all would hit whatever is there. */
 export function requiredNumber(params: CapabilityParams, name: string): number {
   const value = numberIn(params[name]);

@@ -21,10 +21,10 @@ export function parentPathOf(path: string): string {
 /** What a path begins with: one slash for the whole disk, two for a network share. */
 const rootOf = (path: string) => toSlashes(/^[\\/]*/.exec(path)![0]);
 
-/** Puts two pieces together with the separator that the folder uses. */
+/** Puts two pieces together with one separator, that which the folder uses. */
 export function joinPath(folder: string, name: string): string {
   const separator = folder.includes('\\') && !folder.includes('/') ? '\\' : '/';
-  return folder.replace(/(?<![\\/])[\\/]+$/, '') + separator + name;
+  return folder.replace(/(?<![\\/])[\\/]+$/, '') + separator + name.replace(/^\/+/, '');
 }
 
 /** Where something an agent named lies on this computer; null for a relative path without its folder. */

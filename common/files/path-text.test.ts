@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import {
   fileAddressOf,
   fileNameOf,
+  joinPath,
   linkedPath,
   localArtifactPath,
   parentPathOf,
@@ -22,6 +23,16 @@ it('finds what an agent named, written either way', () => {
   expect(places.map(([address, folder]) => localArtifactPath(address, folder))).toEqual(
     places.map(([, , path]) => path),
   );
+});
+
+it('puts a path together with one separator', () => {
+  const paths = [
+    ['/a/', '/b/c', '/a/b/c'],
+    ['/', 'b', '/b'],
+    ['/a', '', '/a/'],
+    ['C:\\a\\', 'b', 'C:\\a\\b'],
+  ] as const;
+  for (const [folder, name, path] of paths) expect(joinPath(folder, name)).toBe(path);
 });
 
 it('takes a path apart', () => {

@@ -24,14 +24,16 @@ interface Rule {
   endings?: string;
   types?: readonly string[];
   mime?: RegExp;
-  /** Notes, settings and logs: shown like code, but none of an app's. */
-  isPlain?: true;
+  /** The heading it stands under, where its preview is of another kind. */
+  listedAs?: ArtifactPreviewKind;
 }
 
 /** The first that fits decides. */
 const RULES: readonly Rule[] = [
   { kind: 'video', types: ['video'], mime: /^video\//, endings: 'mp4 webm mov avi mkv m4v' },
   { kind: 'audio', types: ['audio'], mime: /^audio\//, endings: 'mp3 wav ogg flac m4a aac wma' },
+  // Sound that no page can play.
+  { kind: 'generic', listedAs: 'audio', endings: 'aiff' },
   { kind: 'html', mime: /^text\/html$/, endings: 'html htm' },
   { kind: 'image', types: ['image'], mime: /^image\// },
   { kind: 'pdf', types: ['pdf'], mime: /^application\/pdf$/, endings: 'pdf' },
@@ -44,9 +46,10 @@ const RULES: readonly Rule[] = [
     types: ['code'],
     endings: 'py js ts tsx jsx json css scss sql sh bash yaml yml xml java cpp c go rs rb php swift kt',
   },
+  // Notes, settings and logs: shown like code, but none of an app's.
   {
     kind: 'code',
-    isPlain: true,
+    listedAs: 'generic',
     mime: /^text\/plain$/,
     endings: 'txt env gitignore eslintrc prettierrc log ini cfg conf',
   },
@@ -68,8 +71,8 @@ export const previewKindOf = (file: PreviewedRecord): ArtifactPreviewKind => rul
 
 /** Under which heading a file is listed. */
 export function artifactPreviewKind(file: PreviewedRecord): ArtifactPreviewKind {
-  const { isPlain, kind } = ruleFor(file) ?? {};
-  return (!isPlain && kind) || 'generic';
+  const { listedAs, kind } = ruleFor(file) ?? {};
+  return listedAs ?? kind ?? 'generic';
 }
 
 export type FilePreviewType =

@@ -1,6 +1,12 @@
 import { expect, it } from 'vitest';
 import { parseCsv, toCsv } from './csv.pure';
-import { getFilePreviewType, isBinaryPreviewFile, isTextFile, previewKindOf } from './preview-kind.pure';
+import {
+  artifactPreviewKind,
+  getFilePreviewType,
+  isBinaryPreviewFile,
+  isTextFile,
+  previewKindOf,
+} from './preview-kind.pure';
 
 it('tells the preview of a record, by the first rule that fits', () => {
   const slides = 'application/vnd.openxmlformats-officedocument.presentationml.presentation';
@@ -19,6 +25,8 @@ it('tells the preview of a record, by the first rule that fits', () => {
   expect(records.map(([name, , type, mime_type]) => previewKindOf({ name, type, mime_type }))).toEqual(
     records.map(([, kind]) => kind),
   );
+  const listed = { 'notes.txt': 'generic', 'take 1.AIFF': 'audio', 'app.ts': 'code' };
+  expect(Object.keys(listed).map((name) => artifactPreviewKind({ name }))).toEqual(Object.values(listed));
 });
 
 it('tells how a file of a folder is looked at', () => {

@@ -1,5 +1,5 @@
 import type { Locator, Page } from 'playwright-core';
-import { textOr } from '@/bridge/capabilities/params.pure';
+import { isGiven, textOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityModule } from '@/bridge/capabilities/types';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { recordOf } from '@/common/daemon/json.pure';
@@ -165,7 +165,7 @@ async function chosenTab(params: CapabilityParams): Promise<{ index: number; pag
   const pages = connectedTabs();
   if (pages.length === 0) throw new Error('No tabs open in the browser.');
   const at = async (): Promise<number> => {
-    if (params.index !== undefined && params.index !== null) {
+    if (isGiven(params.index)) {
       const index = Number(params.index);
       if (pages[index]) return index;
       throw new Error(`Tab index ${params.index} out of range (0-${pages.length - 1})`);

@@ -166,7 +166,10 @@ test('goes on in the tab that is named, and in the first one when its own is clo
   await expect
     .poll(async () => (await call('listTabs')).tabs.map(({ title }: never) => title))
     .toEqual(['Page /one', 'Page /two', 'Page /three']);
-  expect(await call('switchTab', { url: 'THREE' })).toMatchObject({ index: 2, title: 'Page /three' });
+  expect(await call('switchTab', { index: '', url: 'THREE' })).toMatchObject({
+    index: 2,
+    title: 'Page /three',
+  });
   await call('closeTab', { title: 'page /two' });
   expect((await call('evalJs', { code: 'location.pathname' })).result).toBe('/three');
   expect((await call('closeTab', { index: 1 })).remainingTabs).toHaveLength(1);

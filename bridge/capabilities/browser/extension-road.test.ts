@@ -73,6 +73,7 @@ test('reads pages, fills in forms and hands over files in the owner’s browser'
   expect(await call('extractText', { selector: '#got' })).toMatchObject({ text: 'bill.pdf Ada Rome' });
   await expect(call('uploadFile', { selector: '#bill', filePath })).rejects.toThrow('launchBrowser');
   await expect(call('groupTabs', { tabIds: [] })).rejects.toThrow('tabIds array is required');
+  await expect(call('closeTab', { index: 9 })).rejects.toThrow('Tab not found');
   // The tab that was there, and the one that was opened.
   expect(await openAddresses()).toEqual(['about:blank', url]);
 });

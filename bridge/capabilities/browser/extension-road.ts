@@ -106,7 +106,7 @@ const THROUGH_EXTENSION: Readonly<Record<string, ThroughExtension>> = {
   switchTab: (browser, { index, url, title }) => browser.switchTab({ index, url, title }),
 
   async closeTab(browser, { index, url, title }) {
-    const tab = await browser.findTab({ index, url, title });
+    const tab = await browser.tabToClose({ index, url, title });
     if (!agentTabs.has(tab.id)) await assertMayClose(tab);
     return browser.closeTab({ tabId: tab.id });
   },

@@ -1,5 +1,4 @@
 import type { DesktopBuildJob } from '@/common/apps/builds';
-import { textOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { projectOfApp, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
@@ -71,8 +70,7 @@ function readSigning(cwd: string): Signing {
 
 async function build(call: Call<'POST /apps/:appId/desktop/build'>): Promise<void> {
   const { response, appId } = call;
-  const fields = await sentFields(call);
-  const named = textOf(fields.target);
+  const { target: named } = await sentFields(call);
   const target = DESKTOP_TARGETS.find((one) => one === named);
   if (named && !target) throw new Refusal('target must be mac, win or linux');
   const cwd = await resolveAppFolder(call, appId);

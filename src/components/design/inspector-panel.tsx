@@ -140,7 +140,7 @@ function ElementHeader({ node, onSelect }: { node: InspectedNode; onSelect: (id:
           </button>
         ))}
         <span className="tabular-nums">
-          {Math.round(rect.width)} × {Math.round(rect.height)}
+          {Math.round(rect.width)}×{Math.round(rect.height)}
         </span>
       </p>
     </header>

@@ -76,7 +76,8 @@ export function FolderTree({
   const placeOf = (folder: string, name: string) => {
     if (name.split(/[\\/]/).includes('..'))
       throw new Error('A name can’t lead out of its folder. Choose another one.');
-    return within(folder, name);
+    // One that begins with a slash would be the same file under another path.
+    return within(folder, name.replace(/^[\\/]+/, ''));
   };
 
   const change = async (act: () => Promise<void>) => {
