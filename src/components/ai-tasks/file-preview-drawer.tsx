@@ -33,7 +33,9 @@ export function viewerOf({ name, url, kind, type }: PreviewedFile): ArtifactView
   const said = [kind, type].find((word) => word && word !== 'other' && word !== 'url');
   const byAddress = artifactViewer(said, url);
   const byName = viewerRenders(byAddress) ? byAddress : artifactViewer(said, name);
-  return viewerRenders(byName) ? byName : byAddress;
+  const viewer = viewerRenders(byName) ? byName : byAddress;
+  // Markdown is read as such, whatever else a task calls it.
+  return viewerRenders(viewer) && /\.md$/i.test(name) ? 'text' : viewer;
 }
 
 const previewed = (file: PreviewedFile): PreviewContent => ({

@@ -41,6 +41,8 @@ test.each([
   [{ name: 'late.csv', url: 'https://files.example/1', type: 'other' }, 'table'],
   [{ name: 'Letter', url: 'https://example.com/', kind: 'url' }, 'link'],
   [{ name: 'Plan', url: 'file:///home/a/plan%201.md', type: 'document' }, 'text'],
+  [{ name: 'chart.md', url: 'https://files.example/2', type: 'image' }, 'text'],
+  [{ name: 'README.md', url: 'https://example.com/readme.md', kind: 'link' }, 'link'],
   [{ name: 'Invoices', url: 'file:///home/a/invoices', kind: 'folder' }, 'file'],
 ])('%j is shown as a %s', (file, viewer) => {
   expect(viewerOf({ id: '1', ...file })).toBe(viewer);

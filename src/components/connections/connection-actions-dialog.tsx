@@ -56,7 +56,9 @@ export function ConnectionActionsDialog({
 
   const sought = searchText(search);
   const shown = tools?.filter(({ slug, description = '' }) =>
-    [slug, description].some((text) => searchText(text).includes(sought)),
+    [slug, formatComposioActionName(slug, toolkitSlug), description].some((text) =>
+      searchText(text).includes(sought),
+    ),
   );
   return (
     <Modal

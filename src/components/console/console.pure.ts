@@ -51,7 +51,7 @@ type RunNames = Pick<ConsoleAgent, 'runKey' | 'taskId'>;
 export const isOwnWork = ({ runKey, taskId }: RunNames) => taskId !== undefined && taskId === runKey;
 
 export const workerLabel = (run: RunNames & Pick<ConsoleAgent, 'role'>) =>
-  (!isOwnWork(run) && roleMeta(run.role || 'pm')?.label) || 'Agent';
+  isOwnWork(run) ? 'Agent' : (roleMeta(run.role || 'pm')?.label ?? 'Project Manager');
 
 /** Where an agent answers that works on no step of a plan. */
 export function talkHref(projectId: string, run: ConsoleAgent): string | null {

@@ -10,6 +10,7 @@ import {
   talkHref,
   watchedOf,
   watchList,
+  workerLabel,
 } from './console.pure';
 
 const run = (runKey: string, fields: Partial<ConsoleAgent> = {}): ConsoleAgent => ({
@@ -61,6 +62,12 @@ test('a question belongs to its run, or to the conversation that the run answers
   const live = ['0', '1', '2'].map((key) => ({ run: run(key) }));
   const watched = (chosen?: string, open = asks) => watchedOf(live, open, chosen)?.run.runKey;
   expect([watched('2'), watched('ended'), watched(undefined, [])]).toEqual(['2', '1', '0']);
+});
+
+test('work of an unknown role is the Project Manager’s, unless an agent was asked for it directly', () => {
+  expect(workerLabel(run('1', { role: 'web' }))).toBe('Web Engineer');
+  expect(workerLabel(run('1', { role: 'gardener' }))).toBe('Project Manager');
+  expect(workerLabel(run('1', { taskId: '1', role: 'gardener' }))).toBe('Agent');
 });
 
 test('a run is stopped, and read along, where it was started', () => {

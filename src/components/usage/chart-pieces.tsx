@@ -48,6 +48,7 @@ export function ColumnsChart({
   legend,
   height,
   peak,
+  least,
   noteFor,
 }: {
   caption: string;
@@ -61,6 +62,8 @@ export function ColumnsChart({
   height: number;
   /** What a full column stands for; at least 1 when left out. */
   peak?: number;
+  /** How much of the height, in percent, a column has at least, even one that stands for nothing. */
+  least?: number;
   /** What else is worth knowing of a column. */
   noteFor?: (index: number) => string;
 }) {
@@ -103,12 +106,13 @@ export function ColumnsChart({
             )}
           >
             {parts.map((part, place) =>
-              part.values[index]! > 0 ? (
+              part.values[index]! > 0 || least ? (
                 <div
                   key={part.key}
                   className="min-h-0.5 shrink-0 rounded-[2px]"
                   style={{
                     height: `calc(${(part.values[index]! / full) * 100}% - 1px)`,
+                    minHeight: least && `max(2px, ${least}%)`,
                     background: colourOf(place),
                   }}
                 />

@@ -140,6 +140,7 @@ function Stats({
             return `${formatCount(bucket.requests)} requests · ${formatCount(tokensOf(bucket))} tokens`;
           }}
           height={160}
+          least={2}
         />
       )}
       <div className="grid gap-8 lg:grid-cols-2">
