@@ -63,7 +63,7 @@ export function InlineStatus({
       {detail ? (
         <>
           <span className="text-faint">·</span>
-          <span className="truncate text-muted-foreground">{detail}</span>
+          <span className="shrink-[99] truncate text-muted-foreground">{detail}</span>
         </>
       ) : null}
     </div>

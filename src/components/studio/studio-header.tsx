@@ -65,7 +65,8 @@ export function StudioHeader({
         {project || 'Project'}
       </Link>
       <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint max-[1000px]:hidden" />
-      <h1 className="flex min-w-28">
+      {/* A long name gives way before the app's state does. */}
+      <h1 className="flex min-w-36 shrink-[99]">
         <Menu>
           <MenuTrigger asChild>
             <Button variant="ghost" size="sm" className="-ml-1 min-w-0 shrink px-2 text-foreground">
