@@ -205,11 +205,12 @@ export function AgentTryOut({
             {stopped.why ? <ErrorNote className="whitespace-pre-wrap" reason={stopped.why} /> : null}
             <Button
               size="sm"
+              className="max-w-full"
               onClick={stopped.onRun}
               loading={stopped.isStarting}
               icon={<Play aria-hidden="true" />}
             >
-              Run {name}
+              <span className="truncate">Run {name}</span>
             </Button>
           </li>
         ) : lack && talk.length === 0 ? (

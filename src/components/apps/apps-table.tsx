@@ -96,7 +96,7 @@ function AppRow({
             <button
               type="button"
               onClick={onOpen}
-              className="bm-focus block max-w-60 truncate rounded-sm font-medium after:absolute after:inset-0"
+              className="bm-focus block max-w-36 truncate rounded-sm font-medium after:absolute after:inset-0 lg:max-w-60"
             >
               {app.name}
             </button>
@@ -110,7 +110,7 @@ function AppRow({
       <td className="px-3 py-2.5">
         <span
           title={folder ?? 'Open the app to bring its code to this computer'}
-          className={`flex items-center gap-1.5 ${folder ? 'text-muted-foreground' : 'text-faint'}`}
+          className={`flex items-center gap-1.5 whitespace-nowrap ${folder ? 'text-muted-foreground' : 'text-faint'}`}
         >
           <FolderIcon aria-hidden="true" className="size-4" />
           {folder ? 'linked' : 'not linked'}
@@ -148,7 +148,11 @@ function AppEnvironmentCell({
   isLive?: boolean;
 }) {
   if (!url) {
-    return <span className="text-faint">{status === 'published' ? 'no address' : 'not deployed'}</span>;
+    return (
+      <span className="whitespace-nowrap text-faint">
+        {status === 'published' ? 'no address' : 'not deployed'}
+      </span>
+    );
   }
   const { label, tone } = statusBadge(status);
   const hasBadge = isLive || (status !== 'live' && status !== 'previewed');

@@ -125,7 +125,7 @@ export function Select({
           position="popper"
           sideOffset={4}
           onCloseAutoFocus={returnUnlessBusy()}
-          className="z-50 max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) animate-brimlet-in overflow-hidden rounded-lg bg-popover p-1 shadow-lg"
+          className="z-50 max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) max-w-(--radix-select-content-available-width) animate-brimlet-in overflow-hidden rounded-lg bg-popover p-1 shadow-lg"
         >
           <SelectPrimitive.Viewport>
             {drawn.map((option) => (
@@ -138,7 +138,7 @@ export function Select({
                 <div className="min-w-0 [&>span]:flex [&>span]:items-center [&>span]:gap-2">
                   <SelectPrimitive.ItemText>
                     {option.icon}
-                    {option.label}
+                    <span className="truncate">{option.label}</span>
                   </SelectPrimitive.ItemText>
                   {option.hint ? <p className="text-faint text-xs">{option.hint}</p> : null}
                 </div>

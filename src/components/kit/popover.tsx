@@ -44,7 +44,7 @@ export const MenuTrigger = MenuPrimitive.Trigger;
 export const ContextMenu = ContextPrimitive.Root;
 export const ContextMenuTrigger = ContextPrimitive.Trigger;
 
-const MENU = 'max-h-(--radix-dropdown-menu-content-available-height) min-w-44 overflow-y-auto p-1';
+const MENU = 'max-h-(--radix-dropdown-menu-content-available-height) min-w-44 max-w-sm overflow-y-auto p-1';
 
 export function MenuContent({
   className,
@@ -73,7 +73,7 @@ export function ContextMenuContent({ className, ...rest }: ComponentProps<typeof
     <ContextPrimitive.Portal>
       <ContextPrimitive.Content
         collisionPadding={8}
-        className={cn(PANEL, 'min-w-44 p-1', className)}
+        className={cn(PANEL, 'min-w-44 max-w-sm p-1', className)}
         {...rest}
       />
     </ContextPrimitive.Portal>
@@ -81,7 +81,7 @@ export function ContextMenuContent({ className, ...rest }: ComponentProps<typeof
 }
 
 const ITEM =
-  "relative flex select-none items-center gap-2 rounded-sm px-2 py-1.5 text-sm outline-none data-[disabled]:pointer-events-none data-[disabled]:opacity-40 data-[highlighted]:bg-accent [&_svg:not([class*='size-'])]:size-4 [&_svg:not([class*='text-'])]:text-muted-foreground [&_svg]:shrink-0";
+  "wrap-anywhere relative flex select-none items-center gap-2 rounded-sm px-2 py-1.5 text-sm outline-none data-[disabled]:pointer-events-none data-[disabled]:opacity-40 data-[highlighted]:bg-accent [&_svg:not([class*='size-'])]:size-4 [&_svg:not([class*='text-'])]:text-muted-foreground [&_svg]:shrink-0";
 const DANGER = "text-danger [&_svg:not([class*='text-'])]:text-danger data-[highlighted]:bg-danger/10";
 
 interface ItemLook {
@@ -100,7 +100,7 @@ export function MenuItem({
   return (
     <MenuPrimitive.Item className={cn(ITEM, variant === 'destructive' && DANGER, className)} {...rest}>
       <Slot.Slottable>{children}</Slot.Slottable>
-      {shortcut ? <span className="ml-auto pl-4 text-faint text-xs">{shortcut}</span> : null}
+      {shortcut ? <span className="ml-auto shrink-0 pl-4 text-faint text-xs">{shortcut}</span> : null}
     </MenuPrimitive.Item>
   );
 }
@@ -115,7 +115,7 @@ export function ContextMenuItem({
   return (
     <ContextPrimitive.Item className={cn(ITEM, variant === 'destructive' && DANGER, className)} {...rest}>
       <Slot.Slottable>{children}</Slot.Slottable>
-      {shortcut ? <span className="ml-auto pl-4 text-faint text-xs">{shortcut}</span> : null}
+      {shortcut ? <span className="ml-auto shrink-0 pl-4 text-faint text-xs">{shortcut}</span> : null}
     </ContextPrimitive.Item>
   );
 }

@@ -59,13 +59,15 @@ export function InlineStatus({
       {...rest}
     >
       <StatusDot status={status} />
-      <span className="truncate">{label}</span>
-      {detail ? (
-        <>
-          <span className="text-faint">·</span>
-          <span className="truncate text-muted-foreground">{detail}</span>
-        </>
-      ) : null}
+      <span className="truncate">
+        {label}
+        {detail ? (
+          <>
+            <span className="mx-2 text-faint">·</span>
+            <span className="text-muted-foreground">{detail}</span>
+          </>
+        ) : null}
+      </span>
     </div>
   );
 }

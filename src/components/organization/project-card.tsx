@@ -72,7 +72,7 @@ export function ProjectCard({
       href={returnTo ? `/quarn/${returnTo}` : projectHref(project.id)}
       title={project.name}
       onClick={() => void switchActiveProject(project, userId)}
-      className="bm-focus block rounded-lg border bg-raised p-4 shadow-sm transition-colors hover:border-input"
+      className="bm-focus block min-w-0 rounded-lg border bg-raised p-4 shadow-sm transition-colors hover:border-input"
     >
       <div className="flex items-center gap-3">
         {project.image_url ? (

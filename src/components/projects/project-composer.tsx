@@ -88,7 +88,7 @@ export function ProjectComposer({
                 title="Which conversation this starts"
               >
                 <Hash aria-hidden="true" />
-                {channel?.name ?? DEFAULT_CHANNEL_NAME}
+                <span className="max-w-40 truncate">{channel?.name ?? DEFAULT_CHANNEL_NAME}</span>
                 <ChevronDown aria-hidden="true" className="text-faint" />
               </Button>
             </MenuTrigger>

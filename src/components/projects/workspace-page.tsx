@@ -1,7 +1,9 @@
 'use client';
 
 import { AppWindow } from 'lucide-react';
+import Link from 'next/link';
 import { useRouter } from 'next/navigation';
+import { projectHref } from '@/src/components/common/page-links.pure';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import {
   EmptyState,
@@ -12,6 +14,7 @@ import {
   TabsList,
   TabsTrigger,
 } from '@/src/components/kit';
+import { buttonVariants } from '@/src/components/kit/button';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useProjectStore } from '@/src/stores/project';
 import { WORKSPACE_TABS, type WorkspaceTab, WorkspaceTabContent } from './workspace-tab-content';
@@ -42,7 +45,15 @@ function MainApp({ projectId, tab }: { projectId: string; tab: WorkspaceTab }) {
         ) : loading ? (
           <Spinner label="Loading…" />
         ) : (
-          <EmptyState icon={<AppWindow />} title="No apps in this project yet">
+          <EmptyState
+            icon={<AppWindow />}
+            title="No apps in this project yet"
+            action={
+              <Link href={projectHref(projectId)} className={buttonVariants({ size: 'sm' })}>
+                Ask your team
+              </Link>
+            }
+          >
             Ask your team for one. Everything about it then comes together here.
           </EmptyState>
         )}

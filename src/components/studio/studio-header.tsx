@@ -67,7 +67,8 @@ export function StudioHeader({
         {project || 'Project'}
       </Link>
       <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint max-[1000px]:hidden" />
-      <h1 className="flex min-w-28">
+      {/* A long name gives way before the app's state does. */}
+      <h1 className="flex min-w-40 shrink-[99]">
         <Menu>
           <MenuTrigger asChild>
             <Button variant="ghost" size="sm" className="-ml-1 min-w-0 shrink px-2 text-foreground">
@@ -92,7 +93,14 @@ export function StudioHeader({
         </Menu>
       </h1>
       {state ? (
-        <InlineStatus live status={state.dot} label={state.label} detail={state.detail} className="text-xs" />
+        <InlineStatus
+          live
+          status={state.dot}
+          label={state.label}
+          detail={state.detail}
+          title={state.detail ?? undefined}
+          className="text-xs"
+        />
       ) : null}
       <span className="flex-1" />
       {selected ? (
@@ -117,11 +125,12 @@ export function StudioHeader({
       {selected ? (
         <QuietAction
           aria-pressed={assistantOpen}
+          title="Brimlet"
           onClick={onToggleAssistant}
           icon={<MessageCircle aria-hidden="true" className="size-4" />}
           className={SWITCH}
         >
-          Brimlet
+          <span className="max-[1000px]:sr-only">Brimlet</span>
         </QuietAction>
       ) : null}
       {action}

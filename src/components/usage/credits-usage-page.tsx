@@ -20,7 +20,7 @@ export function CreditsUsagePage() {
       <header className="flex items-end gap-6">
         <div className="min-w-0 flex-1">
           <h1 className="font-semibold text-xl">Credits &amp; Usage</h1>
-          <p className="mt-1 truncate text-muted-foreground">What the AI work of {name} has cost.</p>
+          <p className="mt-1 text-muted-foreground">What the AI work of {name} has cost.</p>
         </div>
         {credit ? (
           <p className="text-right">

@@ -15,7 +15,10 @@ import { ModelLabel, NUMBER, PANEL, Pager, ReadState, TABLE } from './chart-piec
 import { useUsageRead } from './use-usage-read';
 
 const PAGE = 15;
-const COLUMNS = 'grid grid-cols-[1.5fr_1fr_1fr_1fr_90px] items-center gap-3';
+/** In a narrow window the model gives its room to the date; whoever opens the charge reads it there. */
+const COLUMNS =
+  'grid grid-cols-[1.5fr_1fr_1fr_1fr_90px] items-center gap-3 max-[1000px]:grid-cols-[1.5fr_1fr_6.5rem_4rem]';
+const MODEL = 'min-w-0 truncate max-[1000px]:hidden';
 
 /** What was taken from the credit, charge by charge, with the agent that spent it. */
 export function UsageHistory({ organizationId }: { organizationId: string }) {
@@ -41,7 +44,7 @@ export function UsageHistory({ organizationId }: { organizationId: string }) {
         <div className={cn(COLUMNS, 'px-3 pb-2 font-medium text-faint text-xs')}>
           <span>Charge</span>
           <span>Agent</span>
-          <span>Model</span>
+          <span className={MODEL}>Model</span>
           <span>Date</span>
           <span className="text-right">Credits</span>
         </div>
@@ -100,7 +103,7 @@ function UsageHistoryRow({ row, onOpen }: { row: CreditRow; onOpen: () => void }
         {row.remark}
       </span>
       <Agent agent={task?.agent} />
-      <span className="min-w-0 truncate">{task?.model ? <ModelLabel model={task.model} /> : '-'}</span>
+      <span className={MODEL}>{task?.model ? <ModelLabel model={task.model} /> : '-'}</span>
       <span className="truncate text-muted-foreground">{dateOf(row.created_at)}</span>
       <span className={cn(NUMBER, 'text-danger')}>{amountOf(row)}</span>
     </button>

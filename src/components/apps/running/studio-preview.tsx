@@ -250,9 +250,9 @@ function NotRunning({
         {starting ? (
           <Spinner label={`Starting ${app.name}…`} />
         ) : (
-          <Button variant={quiet ? 'outline' : 'default'} onClick={() => dev.start()}>
+          <Button variant={quiet ? 'outline' : 'default'} className="max-w-full" onClick={() => dev.start()}>
             <Play aria-hidden="true" />
-            {dev.error ? 'Try again' : `Run ${app.name}`}
+            <span className="truncate">{dev.error ? 'Try again' : `Run ${app.name}`}</span>
           </Button>
         )}
         {starting && lines ? (

@@ -77,7 +77,7 @@ export function DeckStatusPill({
     idle: 'bg-(--bm-success-dot)',
   }[tone];
   return (
-    <span className="inline-flex h-6 items-center gap-1.5 rounded-full border bg-surface px-2.5 text-xs">
+    <span className="inline-flex h-6 shrink-0 items-center gap-1.5 whitespace-nowrap rounded-full border bg-surface px-2.5 text-xs">
       {loading ? (
         <LoaderCircle aria-hidden="true" className="size-3 animate-spin" />
       ) : (
