@@ -26,6 +26,8 @@ const NONE: readonly FileTreeEntry[] = [];
 
 /** The folder part of a path; empty at the top. */
 const folderOf = (relativePath: string) => relativePath.slice(0, Math.max(0, relativePath.lastIndexOf('/')));
+/** What was typed as a name. With a slash in front it would be the same file under another path. */
+const nameIn = (typed: string) => typed.trim().replace(/^[\\/]+/, '');
 const within = (folder: string, name: string) => (folder ? `${folder}/${name}` : name);
 
 export interface FolderTreeProps {
@@ -76,8 +78,7 @@ export function FolderTree({
   const placeOf = (folder: string, name: string) => {
     if (name.split(/[\\/]/).includes('..'))
       throw new Error('A name can’t lead out of its folder. Choose another one.');
-    // One that begins with a slash would be the same file under another path.
-    return within(folder, name.replace(/^[\\/]+/, ''));
+    return within(folder, name);
   };
 
   const change = async (act: () => Promise<void>) => {
@@ -91,7 +92,7 @@ export function FolderTree({
 
   const create = async (name: string) => {
     setCreatingIn(null);
-    const wanted = name.trim();
+    const wanted = nameIn(name);
     const desktop = desktopApi();
     if (!wanted || !creatingIn || !desktop) return;
     const { parentPath, type } = creatingIn;
@@ -109,7 +110,7 @@ export function FolderTree({
   const rename = async (relativePath: string, name: string, byKey: boolean) => {
     setRenamingPath(null);
     const folder = folderOf(relativePath);
-    const wanted = name.trim();
+    const wanted = nameIn(name);
     if (byKey) setFocusedPath(wanted ? within(folder, wanted) : relativePath);
     if (!wanted || within(folder, wanted) === relativePath) return;
     await change(() => onRename(relativePath, placeOf(folder, wanted)));
