@@ -7,6 +7,10 @@ import { listOf, readAs } from '@/common/records/schema';
 export const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'description'>) =>
   type === 'ai-message' && Boolean(description?.trim());
 
+/** In a task that came to its end all is done that didn't fail: of what was left open only the record of its end is missing. */
+export const countDone = (steps: readonly TaskStep[], { status: end }: Pick<AiAgentTask, 'status'>): number =>
+  steps.filter(({ status }) => status === 'completed' || (end === 'completed' && status !== 'failed')).length;
+
 /** The thread as a talk: what its owner asked for, and what the agents said. */
 export const messagesOfThread = (
   entries: readonly {

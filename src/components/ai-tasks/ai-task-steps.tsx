@@ -3,7 +3,7 @@
 import { useState } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
-import { isSaid } from '@/common/tasks/ai-task-talk.pure';
+import { countDone, isSaid } from '@/common/tasks/ai-task-talk.pure';
 import { initialsFor, plural } from '@/common/text/title-case.pure';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 import { cardOf, isWaitingCard } from '@/src/components/conversation/cards/genui-renderer';
@@ -53,10 +53,6 @@ export function closingWords(steps: readonly TaskStep[]): { done: TaskStep[]; cl
   const done = own.filter((step) => step !== closing);
   return { done: [...done, ...steps.filter(isSummary)], closing };
 }
-
-/** In a task that came to its end all is done that didn't fail: of what was left open only the record of its end is missing. */
-export const countDone = (steps: readonly TaskStep[], { status: end }: Pick<AiAgentTask, 'status'>): number =>
-  steps.filter(({ status }) => status === 'completed' || (end === 'completed' && status !== 'failed')).length;
 
 /** Cards stand by themselves between the lists of what was done. */
 function besideCards(steps: readonly TaskStep[]): TaskStep[][] {

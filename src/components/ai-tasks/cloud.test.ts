@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
 import { aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
+import { countDone } from '@/common/tasks/ai-task-talk.pure';
 import { threadState } from './ai-agent-task-view';
-import { closingWords, countDone, groupByAgent } from './ai-task-steps';
+import { closingWords, groupByAgent } from './ai-task-steps';
 import { sizeLabel } from './cloud-artifact-tile';
 import { modelOfTask, promptOf } from './start-ai-task';
 import { unansweredIn } from './task-talk';

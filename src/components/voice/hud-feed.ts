@@ -2,6 +2,7 @@ import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
 import type { VoiceHudArtifactType, VoiceHudContent } from '@/common/records/voice-hud-content';
+import { countDone } from '@/common/tasks/ai-task-talk.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
@@ -88,7 +89,7 @@ export function createHudFeed(show: Show) {
       if (!last && !end) return;
       if (task.status === 'pending' || task.status === 'in_progress') followed.add(task.id);
       if (!followed.has(task.id)) return;
-      const done = steps.filter(({ status }) => status === 'completed').length;
+      const done = countDone(steps, task);
       // One that is over is told by itself.
       const current = end || (last && ['completed', 'failed'].includes(last.status)) ? undefined : last;
       const now = [task.status, steps.length, done, last?.id, last?.status].join(':');

@@ -285,6 +285,8 @@ test('the bar hears of each change once, and of no task that was over before', (
     feed.onSteps(task('new', status), [failed]);
     expect(news()).toEqual([`task_progress ${status}`]);
   }
+  feed.onSteps(task('new', 'completed'), [step('in_progress')]);
+  expect(shown).toMatchObject([{ status: 'completed', currentStep: 1, totalSteps: 1 }]);
 });
 
 test.each([
