@@ -45,7 +45,7 @@ export function TurnOutcome({
   if (!outcome || !(isJudged(outcome) || outcome.pageCheck)) return null;
   return (
     <>
-      {isSilent ? <p>{inWords(outcome)}</p> : null}
+      {isSilent && !isTakenBack(outcome) ? <p>{inWords(outcome)}</p> : null}
       <OutcomeView outcome={outcome} onOpenEntity={onOpenEntity} />
     </>
   );
@@ -57,6 +57,9 @@ function inWords({ verify }: StepOutcome): string {
     ? 'Made the change and checked that it works.'
     : 'Made the change — some checks are still failing.';
 }
+
+/** An agent can take back all that it did when the checks fail. */
+const isTakenBack = ({ diff }: StepOutcome) => diff?.files === 0;
 
 const isJudged = ({ verify }: StepOutcome) => Boolean(verify?.ran || verify?.unverifiable);
 
@@ -70,8 +73,7 @@ export function OutcomeView({
   onOpenEntity?: Openers['onOpenEntity'];
 }) {
   const { verify, changedFiles, pageCheck, decision } = outcome;
-  // An agent can take back all that it did when the checks fail.
-  const diff = whole || outcome.diff?.files ? outcome.diff : null;
+  const diff = whole || !isTakenBack(outcome) ? outcome.diff : null;
   const [open, setOpen] = useState(whole);
   // Whoever is asked whether the change may stay has to know what is wrong with it.
   const failed = (verify?.checks ?? []).filter(({ ok }) => !ok).map(({ name }) => name);
