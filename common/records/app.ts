@@ -167,7 +167,7 @@ function previewOf(row: AppRow, type: AppRecordType, status: string): AppPreview
     return { kind, url, screenshotUrl: stored.screenshotUrl, status: own, meta };
   }
   // Never the address of the live app: a preview is what comes before it.
-  const address = row.previewUrl ?? row.previewDeploymentUrl;
+  const address = row.previewUrl || row.previewDeploymentUrl;
   if (type === 'web' && screenshotUrl) return { kind: 'screenshot', screenshotUrl, status };
   if (type === 'web' && address) return { kind: 'url', url: address, status };
   return { kind: kindNamed(type)?.preview ?? 'none', status };

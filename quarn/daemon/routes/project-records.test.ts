@@ -162,6 +162,7 @@ test('tells who is to hear of a change, and what work an acceptance ends', () =>
 test.each([
   [{ type: 'web', status: 'active', preview_url: 'u' }, 'web', 'not_deployed', { kind: 'url', url: 'u' }],
   [{ deployment_status: 'live', preview_url: 'u' }, 'web', 'previewed', { kind: 'url', status: 'live' }],
+  [{ preview_url: '', preview_deployment_url: 'u' }, 'web', 'not_deployed', { kind: 'url', url: 'u' }],
   [{ type: 'mobile', deployment_status: 'live' }, 'mobile', 'published', { kind: 'artifact' }],
   [{ type: 'worker', deployment_status: 'live' }, 'worker', 'published', { kind: 'schedule' }],
   [

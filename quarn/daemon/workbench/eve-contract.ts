@@ -25,6 +25,6 @@ export async function publishedAddress(
   const { data } = await upstream.call({ path: upstreamPath('apps', appId), reads: AppRecord });
   if (!data) return undefined;
   const { previewUrl, productionUrl } = data;
-  const address = prefer === 'preview' ? (previewUrl ?? productionUrl) : (productionUrl ?? previewUrl);
+  const address = prefer === 'preview' ? previewUrl || productionUrl : productionUrl || previewUrl;
   return address && withoutSlash(address);
 }

@@ -117,7 +117,7 @@ function noteFor(phase: ReleaseReview['phase']): string {
 function ReleaseReviewFacts({ review, app }: { review: ReleaseReview; app: AppRecord }) {
   const unknown = review.isLiveKnown ? null : 'Not checked';
   const { pendingVersion, unreleasedCount, envCount, lastProduction, previousProduction, phase } = review;
-  const address = app.productionUrl ?? review.brandedUrl;
+  const address = app.productionUrl || review.brandedUrl;
   return (
     <>
       <dl className="divide-y border-y text-sm">
