@@ -1,4 +1,4 @@
-import { requiredNumber } from './params.pure';
+import { isGiven, requiredNumber } from './params.pure';
 import { displayFacts } from './platform/desktop-services';
 import { captureArea, findDisplay } from './platform/display-shots';
 import { firstPixel } from './platform/image-tools';
@@ -17,7 +17,7 @@ import type { CapabilityModule } from './types';
 export const screenCapture = {
   async takeScreenshot(params) {
     assertScreenRecordingAllowed();
-    const isChosen = params.displayId !== undefined && params.displayId !== null;
+    const isChosen = isGiven(params.displayId);
     const { display, index } = findDisplay(isChosen ? requiredNumber(params, 'displayId') : undefined);
     if (await isPeekabooAvailable()) return picture(await peekabooScreenshot(isChosen ? index : undefined));
     return picture(await captureArea(display.area));
