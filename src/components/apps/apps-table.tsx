@@ -95,6 +95,7 @@ function AppRow({
             {/* The whole row opens the app. */}
             <button
               type="button"
+              title={app.name}
               onClick={onOpen}
               className="bm-focus block max-w-36 truncate rounded-sm font-medium after:absolute after:inset-0 lg:max-w-60"
             >

@@ -63,7 +63,7 @@ export function InlineStatus({
         {label}
         {detail ? (
           <>
-            <span className="mx-2 text-faint">·</span>
+            <span className="mx-1 text-faint">{' · '}</span>
             <span className="text-muted-foreground">{detail}</span>
           </>
         ) : null}
