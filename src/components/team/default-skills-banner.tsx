@@ -123,7 +123,11 @@ function Banner({
         <p>
           {children} <span className="text-muted-foreground">{note}</span>
         </p>
-        {more ? <ul className="mt-1 gap-x-6 text-muted-foreground text-xs sm:columns-2">{more}</ul> : null}
+        {more ? (
+          <ul className="mt-1 gap-x-6 text-muted-foreground text-xs sm:columns-2 [&>li]:break-inside-avoid">
+            {more}
+          </ul>
+        ) : null}
         {problem ? <ErrorNote compact className="mt-1" reason={problem} /> : null}
       </div>
       {action}

@@ -32,8 +32,7 @@ export function MessageAttachments({
       {mentions.map((mention) => {
         const key = `${mention.type}:${mention.value}`;
         if (!compact && isImageMention(mention) && !isRemoteValue(mention.value)) {
-          const path = mentionValueProper(mention.value);
-          return <LocalThumbnail key={key} path={path} alt={mention.label} onOpen={open(mention)} />;
+          return <LocalThumbnail key={key} path={mention.value} alt={mention.label} onOpen={open(mention)} />;
         }
         return <Attachment key={key} mention={mention} onOpen={open(mention)} />;
       })}
