@@ -156,8 +156,11 @@ async function dispatch(call: Call<'POST /project-tasks/:taskId/dispatch'>): Pro
  */
 async function resumePlan(call: Call, taskId: string, context: DispatchContext): Promise<DispatchResult> {
   const steps = (await getTask(call.upstream, taskId))?.subtasks ?? [];
-  const isAtWork = listActiveRuns().some(({ parentTaskId }) => parentTaskId === taskId);
-  const held = isAtWork ? [] : heldAmong(steps.map(({ id }) => id));
+  const held = heldAmong(steps.map(({ id }) => id));
+  // The agent of a stopped step may still be about to end.
+  const isAtWork = [...startingSteps(), ...listActiveRuns()].some(
+    ({ parentTaskId, subtaskId = '' }) => parentTaskId === taskId && !held.includes(subtaskId),
+  );
   for (const { id, status, stoppedAt } of steps) {
     const isStopped = status === 'todo' && !isAtWork && (stoppedAt || held.includes(id));
     if (status === 'failed' || isStopped) await requeue(call, id);

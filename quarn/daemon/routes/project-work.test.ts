@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { TaskChangedEvent } from '@/common/channels/quarn';
@@ -232,14 +232,24 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
   const place = { conversationId: parent.conversation_id, cwd: join(home, 'brimlet') };
   const [last] = [await add('Polish the shelf'), await untilIs('todo')];
   await daemon.post(`/v1/project-tasks/${last.id}/stop`);
-  agents.turn('claude', [hang()], { when: 'Polish the shelf' });
+  const begun = join(home, 'polishing');
+  agents.turn('claude', [run(`trap '' TERM; touch ${begun}; sleep 3`)], { when: 'Polish the shelf' });
   const dispatch = async (body: object) =>
     (await daemon.page.post(`/v1/project-tasks/${parent.id}/dispatch`, { ...place, ...body })).body.data;
   expect((await dispatch({})).held).toMatchObject([{ kind: 'stopped' }]);
   const next = await add('Sign the shelf');
   agents.turn('claude', [hang()], { when: 'Sign the shelf' });
   expect((await dispatch({ byOwner: true })).started).toEqual([last.id, next.id]);
-  await Promise.all([last, next].map(({ id }) => daemon.post(`/v1/project-tasks/${id}/stop`)));
+
+  // Also right after the stop, while an agent still ends.
+  await vi.waitFor(() => expect(existsSync(begun)).toBe(true));
+  const stopAll = () =>
+    Promise.all([last, next].map(({ id }) => daemon.post(`/v1/project-tasks/${id}/stop`)));
+  await stopAll();
+  await dispatch({ byOwner: true });
+  const stopped = await daemon.get(`/v1/project-tasks/${parent.id}/stopped-steps`);
+  expect(stopped.body.data).toEqual({ ids: [] });
+  await stopAll();
 });
 
 test('a new task whose answer got lost is there, and not to be made again', async () => {

@@ -8,6 +8,7 @@ import { ImagePreview } from './document-previews';
 import { refreshLocalMedia } from './local-media';
 import { LocalThumbnail } from './local-thumbnail';
 import { SpreadsheetPreview } from './office-previews';
+import { useFreshMedia } from './use-fresh-media';
 
 afterEach(cleanup);
 const named = () =>
@@ -77,4 +78,23 @@ it('shows a picture everywhere as it is now, once it comes into view again', asy
   address = 'data:,green';
   act(() => refreshLocalMedia('/b.png'));
   await vi.waitFor(() => expect(screen.queryByText('b.png')).toBeNull());
+});
+
+const MADE = [{ id: 'c', local_path: 'shots/c.png' }];
+function Thread({ workers }: { workers: string }) {
+  useFreshMedia(MADE, false, workers, '/work');
+  return <LocalThumbnail path="/work/shots/c.png" alt="c.png" />;
+}
+
+it('shows a picture whole once the step that wrote it is done, also one named by its place in the project', async () => {
+  let address = 'data:,half';
+  const collabReadFileAsDataUrl = vi.fn(async () => address);
+  Object.assign(window, { desktopApi: { collabReadFileAsDataUrl } });
+  const shown = () => screen.queryByRole('img')?.getAttribute('src');
+  const { rerender } = render(<Thread workers="step" />);
+  await vi.waitFor(() => expect(shown()).toBe('data:,half'));
+  expect(collabReadFileAsDataUrl).toHaveBeenCalledOnce();
+  address = 'data:,whole';
+  rerender(<Thread workers="" />);
+  await vi.waitFor(() => expect(shown()).toBe('data:,whole'));
 });

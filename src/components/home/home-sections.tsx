@@ -3,6 +3,7 @@
 import { FolderClosed, Plus } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
+import type { ConsoleActiveTask } from '@/common/daemon/console';
 import { Goal } from '@/common/records/goal';
 import { listOf } from '@/common/records/schema';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
@@ -49,7 +50,8 @@ function FirstSteps() {
   const { projects, loading: loadingProjects, failed } = useOrganizationProjects(true);
   const { connected, resolved } = useLocalAgents();
   const feed = useConsoleFeed(useProjectStore(({ id }) => id));
-  const isRead = !loading && !loadingProjects && !feed.loading && !incomplete && !failed;
+  const isFeedRead = !feed.loading && (feed.data !== null || !feed.error);
+  const isRead = !loading && !loadingProjects && isFeedRead && !incomplete && !failed;
   const hasTasks = Object.values(feed.data?.work ?? {}).some((count) => count > 0);
   const isNew = isRead && items.length === 0 && !hasTasks && projects.length < 2;
   return isNew || (resolved && connected.length === 0) ? <AgentsOnThisComputer /> : null;
@@ -87,14 +89,21 @@ function WaitingForYou() {
   );
 }
 
+const MOST_TASKS = 6;
+
+const hasBegun = ({ status, stoppedAt, work }: ConsoleActiveTask) =>
+  status !== 'todo' || Boolean(stoppedAt) || work.workers.length > 0;
+
 /** What the team has begun, also where it was stopped: whoever comes back goes on from here. */
 function UnderWay() {
   const projectId = useProjectStore(({ id }) => id);
   const { data } = useConsoleFeed(projectId);
   if (!data?.activeTasks.length) return null;
+  const tasks = data.activeTasks.toSorted((a, b) => Number(hasBegun(b)) - Number(hasBegun(a)));
+  const more = { href: projectHref(projectId, 'tasks'), label: 'All tasks' };
   return (
-    <Section title="In progress">
-      <TaskRows projectId={projectId} tasks={data.activeTasks} />
+    <Section title="In progress" links={tasks.length > MOST_TASKS ? [more] : []}>
+      <TaskRows projectId={projectId} tasks={tasks.slice(0, MOST_TASKS)} />
     </Section>
   );
 }

@@ -49,7 +49,7 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
   const open = subtasks.filter(({ status, stoppedAt }) => status === 'todo' && !stoppedAt);
   const withoutAgent = open.filter(({ plannedRunner }) => plannedRunner?.isMissing);
   const waiting = retrying || open.length - withoutAgent.length;
-  const startable = isWorking ? 0 : waiting;
+  const startable = approved && !isWorking ? waiting : 0;
   const latest = useRef({ task, options, startable });
   latest.current = { task, options, startable };
   const [pending, setPending] = useState(0);

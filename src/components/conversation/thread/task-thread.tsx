@@ -63,7 +63,7 @@ export function TaskThread({
     [layOut, messages, steps, artifacts, subtasks, pendingAsks, live, deciding, activeIds],
   );
 
-  useFreshMedia(artifacts, loading, live ? `live ${activeKey}` : '');
+  useFreshMedia(artifacts, loading, live ? `live ${activeKey}` : '', cwd);
 
   const draw = (row: ThreadRow) => {
     if (row.kind === 'prompt') return <TurnPrompt message={row.message} />;
