@@ -156,8 +156,9 @@ to run, in words of somebody who does not read code.
           priority: input.text('priority'),
           timeoutSeconds: timeout ? Number(timeout) : undefined,
         });
-        const isAboutApp = input.text('type') === 'create_app' && outcome.status === 'answered';
-        return { ...outcome, folders: isAboutApp ? await appFolders(desk) : undefined };
+        const hasApp =
+          input.text('type') === 'create_app' && outcome.status === 'answered' && !isDeclined(outcome.response);
+        return { ...outcome, folders: hasApp ? await appFolders(desk) : undefined };
       },
       print: (outcome) =>
         outcome.status === 'answered'
