@@ -157,7 +157,9 @@ to run, in words of somebody who does not read code.
           timeoutSeconds: timeout ? Number(timeout) : undefined,
         });
         const hasApp =
-          input.text('type') === 'create_app' && outcome.status === 'answered' && !isDeclined(outcome.response);
+          input.text('type') === 'create_app' &&
+          outcome.status === 'answered' &&
+          !isDeclined(outcome.response);
         return { ...outcome, folders: hasApp ? await appFolders(desk) : undefined };
       },
       print: (outcome) =>
