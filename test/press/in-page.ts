@@ -2,23 +2,26 @@
 
 /** Where a pointer meets the element, or what keeps it from that; `behind`, when that is an open dialog or menu. */
 export function spotOf(element: Element, behind: string): { x: number; y: number } | string | null {
-  element.scrollIntoView({ block: 'center', inline: 'nearest' });
   const floating = '[data-radix-popper-content-wrapper]';
   const open = document.querySelector('[role$=dialog][data-state=open]');
   if (open && !element.closest(`${floating}, [role$=dialog]`)) return behind;
   let over = 'nothing of it shows';
-  for (const { left, top, width, height } of element.getClientRects()) {
-    // It shows once it has the focus.
-    if (width <= 1 || height <= 1) return null;
-    for (const part of [0.5, 0.15, 0.85]) {
-      const spot = { x: left + width * part, y: top + height * 0.5 };
-      const hit = document.elementFromPoint(spot.x, spot.y);
-      if (!hit) continue;
-      if (element.contains(hit) || hit.closest('label')?.control === element) return spot;
-      if (hit.closest(floating) && !element.closest(floating)) return behind;
-      // Whatever is pressed beside a list that is open closes it.
-      if (hit.matches('button[tabindex="-1"]')) return behind;
-      over = `under ${(hit.cloneNode() as Element).outerHTML.slice(0, 200)}`;
+  // What lies under something in a corner of the window is scrolled out of there.
+  for (const block of ['center', 'start'] as const) {
+    element.scrollIntoView({ block, inline: 'nearest' });
+    for (const { left, top, width, height } of element.getClientRects()) {
+      // It shows once it has the focus.
+      if (width <= 1 || height <= 1) return null;
+      for (const part of [0.5, 0.15, 0.85]) {
+        const spot = { x: left + width * part, y: top + height * 0.5 };
+        const hit = document.elementFromPoint(spot.x, spot.y);
+        if (!hit) continue;
+        if (element.contains(hit) || hit.closest('label')?.control === element) return spot;
+        if (hit.closest(floating) && !element.closest(floating)) return behind;
+        // Whatever is pressed beside a list that is open closes it.
+        if (hit.matches('button[tabindex="-1"]')) return behind;
+        over = `under ${(hit.cloneNode() as Element).outerHTML.slice(0, 200)}`;
+      }
     }
   }
   return over;
