@@ -60,7 +60,7 @@ export function InlineStatus({
     >
       <StatusDot status={status} />
       <span className="truncate">
-        {label}
+        <span>{label}</span>
         {detail ? (
           <>
             <span className="mx-1 text-faint">{' · '}</span>
