@@ -28,9 +28,9 @@ export interface Collection<K extends string> {
 
 const ALL: Verb[] = ['list', 'create', 'read', 'change', 'remove'];
 
-/** Filters by one field: equal to the value, holding it as a text, or holding it in a list. */
+/** Filters by one field: equal to the value, found by it in a search, or holding it in a list. */
 export const is = (field: string) => (value: string) => ({ [field]: value });
-export const like = (field: string) => (value: string) => ({ [field]: { like: value } });
+export const found = (field: string) => (value: string) => ({ [field]: { found: value } });
 export const has = (field: string) => (value: string) => ({ [field]: { has: value } });
 
 export function collection<K extends string>(rules: Collection<K>): Routes {

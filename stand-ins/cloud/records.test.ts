@@ -70,6 +70,23 @@ test('a list narrows, pages and counts', async () => {
   });
 });
 
+test('a search finds words of any language, and shows where they stand', async () => {
+  const { computer, project } = account;
+  const beginning = 'Groß ﬁng es an. '.repeat(20);
+  const contentJson = [{ text: `${beginning}Am Ende die ÖFFNUNGSZEITEN.` }];
+  await computer('POST /quarn/documents', { title: 'İstanbul Şubesi', contentJson });
+  const first = async (path: string) => (await computer(path)).results[0];
+  const withTotal = await computer(`GET /quarn/documents?withTotal=1&q=${encodeURIComponent('istanbul ş')}`);
+  expect(withTotal).toMatchObject({ items: [{ title: 'İstanbul Şubesi' }], total: 1 });
+  expect(await first('GET /quarn/search?q=istanbul')).toMatchObject({ title: 'İstanbul Şubesi' });
+  const { excerpt } = await first(`GET /quarn/search?q=${encodeURIComponent('öffnung')}`);
+  expect(excerpt).toMatch(/^….{60}ÖFFNUNGSZEITEN\.$/);
+
+  await computer(`POST /projects/${project}/memory`, { content: '顧客一覧は毎月更新する' });
+  const found = await first(`GET /projects/${project}/memory/search?q=${encodeURIComponent('顧客はどこ')}`);
+  expect(found).toMatchObject({ memory: '顧客一覧は毎月更新する' });
+});
+
 test('the metadata of a conversation merges at its top level, and its messages page by number', async () => {
   const { computer } = account;
   const { id } = await computer('POST /quarn/conversations', {

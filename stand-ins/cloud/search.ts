@@ -1,3 +1,4 @@
+import { searchText } from '@/common/text/search-text.pure';
 import type { Store } from './store';
 
 /** The kinds of records that a search looks through, and where their words stand. */
@@ -21,8 +22,20 @@ export function plainText(value: unknown): string {
   return [text, content, children].map(plainText).filter(Boolean).join(' ');
 }
 
+/** Where the word begins in the text as it is written, which is longer or shorter than what a search compares. */
+function placeOf(word: string, text: string): number {
+  let left = searchText(text).indexOf(word);
+  let place = 0;
+  for (const sign of text) {
+    if (left <= 0) break;
+    left -= searchText(sign).length;
+    place += sign.length;
+  }
+  return place;
+}
+
 function excerpt(text: string, word: string): string {
-  const at = Math.max(text.toLowerCase().indexOf(word) - 60, 0);
+  const at = Math.max(placeOf(word, text) - 60, 0);
   const part = text
     .slice(at, at + 200)
     .replace(/\s+/g, ' ')
@@ -32,7 +45,11 @@ function excerpt(text: string, word: string): string {
 
 /** Records of the project that hold every word, last changed first; a title counts before a text. */
 export function search(store: Store, project: string, query: string, limit: number) {
-  const words = query.toLowerCase().split(/\s+/);
+  const words = searchText(query).split(/\s+/);
+  const isIn = (text: string) => {
+    const compared = searchText(text);
+    return words.every((word) => compared.includes(word));
+  };
   const found = Object.entries(PLACES).flatMap(([kind, places]) =>
     store.list(kind, { project }).flatMap((row) => {
       const record = row as unknown as Record<string, unknown>;
@@ -42,19 +59,22 @@ export function search(store: Store, project: string, query: string, limit: numb
           .join(' ')
           .trim();
       const [title, text] = [join(places.title), join(places.text)];
-      const all = `${title} ${text}`.toLowerCase();
-      if (!words.every((word) => all.includes(word))) return [];
-      return {
-        kind,
-        id: row.id,
-        title: title || excerpt(text, words[0]!).slice(0, 80),
-        excerpt: excerpt(text, words[0]!),
-        project_id: project,
-        updated_at: row.updated_at,
-        inTitle: words.every((word) => title.toLowerCase().includes(word)),
-      };
+      return isIn(`${title} ${text}`) ? { kind, row, title, text, inTitle: isIn(title) } : [];
     }),
   );
-  found.sort((a, b) => Number(b.inTitle) - Number(a.inTitle) || b.updated_at.localeCompare(a.updated_at));
-  return { results: found.slice(0, limit).map(({ inTitle: _, ...result }) => result), total: found.length };
+  found.sort(
+    (a, b) => Number(b.inTitle) - Number(a.inTitle) || b.row.updated_at.localeCompare(a.row.updated_at),
+  );
+  const results = found.slice(0, limit).map(({ kind, row, title, text }) => {
+    const shown = excerpt(text, words[0]!);
+    return {
+      kind,
+      id: row.id,
+      title: title || shown.slice(0, 80),
+      excerpt: shown,
+      project_id: project,
+      updated_at: row.updated_at,
+    };
+  });
+  return { results, total: found.length };
 }

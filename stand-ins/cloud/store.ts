@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import Database from 'libsql';
+import { searchText } from '@/common/text/search-text.pure';
 import type { RowOf } from './rows';
 import { digest, mintSecret } from './tokens';
 
@@ -43,12 +44,13 @@ const TABLES = `
 
 type Value = string | number | boolean | null;
 
-/** One condition on a field: equal to a value, or one of the comparisons below. */
+/** One condition on a field: equal to a value, or one of the comparisons below. `found` is what a person searches it for. */
 export type Condition =
   | Value
   | { in: Value[] }
   | { not: Value }
   | { like: string }
+  | { found: string }
   | { has: string }
   | { above: Value }
   | { below: Value };
@@ -79,7 +81,10 @@ function column(field: string): string {
 
 const plain = (value: Value) => (typeof value === 'boolean' ? Number(value) : value);
 
-function condition(field: string, is: Condition, values: unknown[]): string {
+const isSearch = (is: Condition | undefined): is is { found: string } =>
+  typeof is === 'object' && is !== null && 'found' in is;
+
+function condition(field: string, is: Exclude<Condition, { found: string }>, values: unknown[]): string {
   const name = column(field);
   if (is === null) return `${name} IS NULL`;
   if (typeof is !== 'object') {
@@ -203,9 +208,26 @@ export class Store {
     if (typeof under === 'string') parts.push('parent = ?') && values.push(under);
     else if (under) parts.push(`parent IN (${under.map(() => '?').join(', ')})`) && values.push(...under);
     if (project !== undefined) parts.push('project = ?') && values.push(project);
-    for (const [field, is] of Object.entries(where))
-      if (is !== undefined) parts.push(condition(field, is, values));
-    return { text: `WHERE ${parts.join(' AND ')}`, values };
+    const searches: [string, string][] = [];
+    for (const [field, is] of Object.entries(where)) {
+      if (isSearch(is)) searches.push([field, is.found]);
+      else if (is !== undefined) parts.push(condition(field, is, values));
+    }
+    const text = `WHERE ${parts.join(' AND ')}`;
+    return searches.reduce((rows, [field, words]) => this.search(rows, field, words), { text, values });
+  }
+
+  /** Of these rows those whose field holds the words. The database knows no letters but A to Z, so they are compared here. */
+  private search(rows: { text: string; values: unknown[] }, field: string, words: string) {
+    const wanted = searchText(words);
+    const all = this.sql(`SELECT n, ${column(field)} AS value FROM records ${rows.text}`).all(...rows.values);
+    const found = (all as { n: number; value: unknown }[]).filter(({ value }) =>
+      searchText(String(value ?? '')).includes(wanted),
+    );
+    return {
+      text: 'WHERE n IN (SELECT value FROM json_each(?))',
+      values: [JSON.stringify(found.map(({ n }) => n))],
+    };
   }
 
   /** Changes the named fields of a record that is known to exist. */

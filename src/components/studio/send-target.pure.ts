@@ -15,7 +15,7 @@ type AppMatch<App extends NamedApp = NamedApp> =
 /** Not in an address of mail, and not the scope of a package. */
 const TYPED = /(?<![\w@./])@([\p{L}\p{N}][\p{L}\p{M}\p{N}_-]*)(?![\w/-]*\/)/gu;
 
-const key = (name: string) => searchText(name).replace(/[^\p{L}\p{N}]/gu, '');
+const key = (name: string) => searchText(name).replace(/[^\p{L}\p{M}\p{N}]/gu, '');
 
 /** The app that somebody means who types "@" and its name, or how it begins. */
 function matchAppMention<App extends NamedApp>(token: string, apps: readonly App[]): AppMatch<App> {

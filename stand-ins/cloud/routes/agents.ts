@@ -1,5 +1,6 @@
 import { isRoleAgent } from '@/common/agents/agent-ids.pure';
 import { AnyRow, flag, listIn, oneOf, text, textOr } from '@/common/records/schema';
+import { searchText } from '@/common/text/search-text.pure';
 import type { Call } from '@/stand-ins/cloud/call';
 import { REGISTRY_SKILLS } from '@/stand-ins/cloud/catalog/skills';
 import { collection } from '@/stand-ins/cloud/collection';
@@ -148,11 +149,11 @@ function removeEnv(call: Call) {
 }
 
 function searchSkills(call: Call) {
-  const keyword = call.asked('keyword')?.toLowerCase() ?? '';
+  const keyword = searchText(call.asked('keyword') ?? '');
   const category = call.asked('category');
   const found = REGISTRY_SKILLS.filter(
     (skill) =>
-      `${skill.name} ${skill.description} ${skill.provider}`.toLowerCase().includes(keyword) &&
+      searchText(`${skill.name} ${skill.description} ${skill.provider}`).includes(keyword) &&
       (!category || skill.category === category),
   );
   return call.paged(20, found.length, ({ limit, offset }) => found.slice(offset, offset + limit));

@@ -187,7 +187,7 @@ function search(call: Call) {
     .list('channel_message', {
       under: current(call).id,
       where: {
-        content: q ? { like: q } : undefined,
+        content: q ? { found: q } : undefined,
         agent_role: role,
         pinned_at: pinned ? { above: '' } : undefined,
       },

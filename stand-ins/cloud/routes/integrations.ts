@@ -1,4 +1,5 @@
 import { anyRecord, anything, flag, text, textOr } from '@/common/records/schema';
+import { searchText } from '@/common/text/search-text.pure';
 import type { Call } from '@/stand-ins/cloud/call';
 import {
   authConfigId,
@@ -123,10 +124,12 @@ const execute = (call: Call, project: string) =>
   );
 
 function search(call: Call) {
-  const words = (call.asked('q') ?? '').toLowerCase().split(/\s+/).filter(Boolean);
+  const words = searchText(call.asked('q') ?? '')
+    .split(/\s+/)
+    .filter(Boolean);
   const toolkit = call.asked('toolkit');
   const within = toolkit ? [needToolkit(toolkit)] : TOOLKITS;
-  const fits = (value: string) => words.every((word) => value.toLowerCase().includes(word));
+  const fits = (value: string) => words.every((word) => searchText(value).includes(word));
   const tools = within.flatMap(({ slug, name, actions }) =>
     actions
       .filter((action) => fits(`${name} ${action.name} ${action.description}`))

@@ -4,7 +4,7 @@ import { anything, count, listIn } from '@/common/records/schema';
 import { AttachmentRow, LabelRow, WorkItemRow } from '@/common/records/work-item';
 import { WORK_ITEM_PRIORITIES } from '@/common/tasks/work-items.pure';
 import type { Call } from '@/stand-ins/cloud/call';
-import { collection, has, is, like } from '@/stand-ins/cloud/collection';
+import { collection, found, has, is } from '@/stand-ins/cloud/collection';
 import { conflict } from '@/stand-ins/cloud/failure';
 import { fieldsOf, readNew } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
@@ -14,7 +14,7 @@ import type { Row } from '@/stand-ins/cloud/rows';
 /** What a project writes down: documents, requirements, decisions, and the cards and labels of its board. */
 
 const BY_SUBJECT = {
-  q: like('title'),
+  q: found('title'),
   label: has('labels'),
   webAppId: is('web_app_id'),
   infra: has('infra_refs'),

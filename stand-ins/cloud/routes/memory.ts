@@ -1,4 +1,5 @@
 import { anyRecord, numeric, text, textOr } from '@/common/records/schema';
+import { searchText } from '@/common/text/search-text.pure';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
 import { initially, readNew, required } from '@/stand-ins/cloud/fields';
@@ -9,15 +10,25 @@ import { plainText } from '@/stand-ins/cloud/search';
 
 /** Notes that agents keep about a project, found again by their words. */
 
-const words = (value: string) => value.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+const words = (value: string) => searchText(value).match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+
+/** Japanese, Chinese and Thai have no blanks, so only the dictionary of `Intl` knows where their words end. */
+const SEGMENTS = new Intl.Segmenter('en', { granularity: 'word' });
+const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
+
+const wordsOfQuestion = (question: string) =>
+  [...SEGMENTS.segment(question)].flatMap(({ segment, isWordLike }) => (isWordLike ? words(segment) : []));
 
 /** How much of the question a text answers: the share of its words that the text holds, 0 to 1. */
 function similarity(question: string, value: string): number {
-  const asked = new Set(words(question));
+  const asked = new Set(wordsOfQuestion(question));
   if (asked.size === 0) return 0;
   const held = new Set(words(value));
   const found = [...asked].filter(
-    (word) => held.has(word) || (word.length > 3 && [...held].some((w) => w.startsWith(word))),
+    (word) =>
+      held.has(word) ||
+      (word.length > 3 && [...held].some((w) => w.startsWith(word))) ||
+      (UNSPACED.test(word) && [...held].some((w) => w.includes(word))),
   );
   return Math.round((found.length / asked.size) * 100) / 100;
 }

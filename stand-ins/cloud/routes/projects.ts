@@ -24,7 +24,7 @@ function allProjects(call: Call): Project[] {
   const { limit, offset } = call.window(500);
   const name = call.asked('search');
   const projects = call.organizations.flatMap((organization) =>
-    call.store.list('project', { under: organization, where: { name: name ? { like: name } : undefined } }),
+    call.store.list('project', { under: organization, where: { name: name ? { found: name } : undefined } }),
   );
   projects.sort((a, b) => b.created_at.localeCompare(a.created_at));
   return projects.slice(offset, offset + limit);
@@ -33,7 +33,7 @@ function allProjects(call: Call): Project[] {
 function projectsOf(call: Call) {
   const { id } = call.need('organization', call.param('organization'));
   const name = call.asked('search');
-  const query = { under: id, where: { name: name ? { like: name } : undefined } };
+  const query = { under: id, where: { name: name ? { found: name } : undefined } };
   return call.paged(50, call.store.count('project', query), (window) =>
     call.store.list('project', { ...query, ...window, order: 'newest' }),
   );

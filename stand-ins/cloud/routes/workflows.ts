@@ -5,6 +5,7 @@ import {
   WorkflowConnection,
   Workflow as WorkflowRecord,
 } from '@/common/records/workflow';
+import { searchText } from '@/common/text/search-text.pure';
 import type { Call } from '@/stand-ins/cloud/call';
 import { findNodeType, NODE_TYPES } from '@/stand-ins/cloud/catalog/node-types';
 import { badRequest, Failure, notFound } from '@/stand-ins/cloud/failure';
@@ -192,12 +193,12 @@ function addTrigger(call: Call) {
 
 function nodeTypes(call: Call) {
   const [category, provider] = [call.asked('category'), call.asked('provider')];
-  const words = call.asked('search')?.toLowerCase() ?? '';
+  const words = searchText(call.asked('search') ?? '');
   return NODE_TYPES.filter(
     (type) =>
       (!category || type.category === category) &&
       (!provider || type.provider === provider) &&
-      `${type.name} ${type.display_name} ${type.description}`.toLowerCase().includes(words),
+      searchText(`${type.name} ${type.display_name} ${type.description}`).includes(words),
   );
 }
 

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { searchText } from './search-text.pure';
+
+test.each([
+  ['übersicht', 'Übersicht 2027'],
+  ['jose', 'Jose\u0301'],
+  ['ışık', 'Işık Mağazası'],
+  ['isik', 'Işık Mağazası'],
+  ['istanbul', 'İstanbul Şubesi'],
+  ['strasse', 'Straße'],
+  ['straße', 'HAUPTSTRAẞE'],
+  ['donaudampf', 'Donau\u00addampf'],
+  ['lodz', 'Łódź'],
+  ['καλος', 'ΚΑΛΟΣΥΝΗ'],
+  ['انشاء', 'إنشاء'],
+  ['مدرسه', 'مَدرَسة'],
+  ['שלום', 'שָׁלוֹם'],
+  ['ガス', 'ｶﾞｽ'],
+])('"%s" finds "%s"', (typed, text) => {
+  expect(searchText(text)).toContain(searchText(typed));
+});
+
+test.each([
+  ['ホスト', 'ポスト'],
+  ['कल', 'किल'],
+])('"%s" is another word than "%s"', (typed, text) => {
+  expect(searchText(text)).not.toContain(searchText(typed));
+});
