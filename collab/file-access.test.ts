@@ -152,8 +152,13 @@ test('reads text up to its limit, and creates files without replacing any', asyn
   await expect(readText(join(app, 'none.txt'))).rejects.toThrow('There is no file');
   const old = join(app, 'old.csv');
   writeFileSync(old, 'Köln;2', 'latin1');
-  const spoilt = await writeText(old, `${await readText(old)}\n`);
-  expect([spoilt.success, readFileSync(old, 'latin1')]).toEqual([false, 'Köln;2']);
+  expect(await readText(old)).toBe('Köln;2');
+  expect((await writeText(old, 'Köln;3')).success).toBe(false);
+  expect(readFileSync(old, 'latin1')).toBe('Köln;2');
+  const marked = join(app, 'marked.csv');
+  writeFileSync(marked, '\ufeffKöln;2');
+  await writeText(marked, `${await readText(marked)}\n`);
+  expect(readFileSync(marked, 'utf8')).toBe('\ufeffKöln;2\n');
   expect(await createFile(join(app, 'empty.txt'))).toEqual({ success: true });
   for (const taken of [path, join(app, 'new')]) {
     expect(await createFile(taken, 'x')).toEqual({ success: false, error: 'File already exists' });

@@ -3,6 +3,7 @@ import { lstat, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:
 import { basename, dirname } from 'node:path';
 import type { Done } from '@/common/channels/files';
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
+import { decodeText, encodingOf } from '@/common/text/decode-text.pure';
 import { isInside } from '@/system/safe-path';
 import { createWholeFile, writeWholeFile } from '@/system/whole-file';
 import { validateEntry, validatePath, validateReadPath } from './access-roots';
@@ -16,8 +17,10 @@ const CANNOT_REPLACE: ReadonlySet<string | undefined> = new Set(['EACCES', 'EPER
 
 export async function readText(target: string): Promise<string> {
   const bytes = await readUpTo(await validatePath(target), MAX_READ_SIZE);
-  if (isBinaryContent(bytes)) throw new Error('Cannot read binary file');
-  return bytes.toString('utf8');
+  const encoding = encodingOf(bytes);
+  if (isBinaryContent(bytes) && !encoding.startsWith('utf-16')) throw new Error('Cannot read binary file');
+  // The mark at its beginning is saved again with the rest: without it some programs take UTF-8 for something else.
+  return encoding === 'utf-8' ? bytes.toString('utf8') : decodeText(bytes);
 }
 
 /** With `most`, only so many bytes from its beginning: enough to show what a file of any size is about. */
@@ -31,15 +34,19 @@ export async function readAsDataUrl(target: string, most?: number): Promise<stri
 
 export async function writeText(target: string, text: string): Promise<Done> {
   const path = await validatePath(target);
-  if (text.includes('\uFFFD') && !(await holdsUtf8(path))) {
+  if (await wouldLoseLetters(path, text)) {
     const error = `${basename(path)} isn’t written in UTF-8, so its special letters can’t be kept here. Convert it with another program first.`;
     return { success: false, error };
   }
   return write(path, Buffer.from(text), 'Content');
 }
 
-/** What another encoding wrote is read with marks in place of letters, and saving those would lose the letters. */
-const holdsUtf8 = (path: string) => readUpTo(path, Number.POSITIVE_INFINITY).then(isUtf8, () => true);
+/** Texts are saved in UTF-8, which programs that write something else don't read. Broken letters are read as marks. */
+async function wouldLoseLetters(path: string, text: string): Promise<boolean> {
+  const there = await readUpTo(path, Number.POSITIVE_INFINITY).catch(() => null);
+  if (!there || isUtf8(there)) return false;
+  return encodingOf(there) !== 'utf-8' || text.includes('\uFFFD');
+}
 
 /** For pictures, fonts and all else that turning into text would spoil. */
 export async function writeBase64(target: string, base64: string): Promise<Done> {

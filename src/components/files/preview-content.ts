@@ -1,6 +1,7 @@
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
 import { pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { PreviewedRecord } from '@/common/files/preview-kind.pure';
+import { decodeText } from '@/common/text/decode-text.pure';
 import { readStoredFile } from '@/src/actions/storage';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -106,19 +107,9 @@ export async function readText(
 ): Promise<PreviewText | null> {
   const read = await readBeginning(file, most, options);
   if (!read) return null;
-  const text = decode(read.bytes);
+  const text = decodeText(read.bytes, { isCut: !read.whole });
   if (text.includes('\0')) throw new Error(NOT_SHOWN);
   return { text, whole: read.whole };
-}
-
-/** Tables that other programs write come in their own encodings. A letter cut in two at the end is no sign of one. */
-function decode(bytes: Uint8Array): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true });
-  } catch {
-    return new TextDecoder('windows-1252').decode(bytes);
-  }
 }
 
 /**
