@@ -40,6 +40,7 @@ test.each([
     '|http://a.test:80|は|\n|-|-|',
     '<table>\n<thead>\n<tr>\n<th><a href="http://a.test:80">http://a.test:80</a></th>\n<th>は</th>\n</tr>\n</thead>\n</table>',
   ],
+  ['- قائمة\n\nنص', '<ul dir="auto">\n<li>قائمة</li>\n</ul>\n<p>نص</p>'],
   ['', ''],
 ])('%j becomes clean HTML', async (text, html) => {
   expect(await processMarkdown(text)).toBe(html);

@@ -123,6 +123,20 @@ function colourCode() {
   };
 }
 
+const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
+const WITH_MARKS = ['ul', 'ol', 'blockquote', 'table'];
+
+/** A list of Arabic or Hebrew has its dots on the right, and a table there its first column. */
+function turnLists() {
+  const textOf = ({ value = '', children = [] }: Node): string => value + children.map(textOf).join('');
+  return ({ children = [] }: Node) => {
+    for (const block of children) {
+      if (WITH_MARKS.includes(block.tagName ?? '') && RIGHT_TO_LEFT.test(textOf(block)))
+        block.properties = { ...block.properties, dir: 'auto' };
+    }
+  };
+}
+
 const pipeline = unified()
   .use(remarkParse)
   .use(remarkGfm)
@@ -134,6 +148,7 @@ const pipeline = unified()
   .use(colourCode)
   .use(rehypeSanitize, SCHEMA)
   .use(linkPictures)
+  .use(turnLists)
   .use(rehypeStringify)
   .freeze();
 

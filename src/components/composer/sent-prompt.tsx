@@ -40,10 +40,7 @@ export function SentPrompt({
       {userText ? (
         <p
           title={isShort ? userText : undefined}
-          className={cn(
-            'whitespace-pre-wrap break-words text-base [unicode-bidi:plaintext]',
-            isShort && 'line-clamp-3',
-          )}
+          className={cn('whitespace-pre-wrap break-words text-start text-base', isShort && 'line-clamp-3')}
         >
           {pieces}
         </p>
