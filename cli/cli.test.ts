@@ -218,6 +218,8 @@ test('an agent writes down what it found, and sees how the owner reads it', asyn
   // Its file's name is taken by then, and it is another report.
   const other = await brimlet(['report', 'write', 'Sales, Cafe, 2026', '--rows', '[]'], {}, folder);
   expect(other.out).toContain('reports/sales-cafe-2026-2.json');
+  const japanese = await brimlet(['report', 'write', 'ポスト 売上', '--rows', '[]'], {}, folder);
+  expect(japanese.out).toContain('reports/ポスト-売上.json');
   const { out } = await brimlet(['report', 'show', 'sales-cafe-2026', '--json'], {}, folder);
   expect(JSON.parse(out).data).toMatchObject({ title: 'Sales: café/2026', known: 1, missing: 1 });
   expect((await brimlet(['api', 'show'], {}, folder)).out).toMatch(/^No openapi\.json was found/);

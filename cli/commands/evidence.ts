@@ -11,14 +11,18 @@ import { needProject } from './project';
 
 const APP = { '--app <id>': "another app than this folder's" };
 
+/** Accents may go, but the marks of Japanese or Hindi make other letters. */
+const ACCENTS = /[\u0300-\u036f]/g;
+
 /** The name of a report's file. A report of another title keeps its own, however alike the two are. */
 function nameOf(title: string, reports: ReportList['reports']): string {
   const wanted =
     title
       .normalize('NFKD')
-      .replace(/\p{M}/gu, '')
+      .replace(ACCENTS, '')
+      .normalize('NFC')
       .toLowerCase()
-      .replace(/[^\p{L}\p{N}]+/gu, '-')
+      .replace(/[^\p{L}\p{M}\p{N}]+/gu, '-')
       .replace(/^-+|-+$/g, '')
       .slice(0, 60) || 'report';
   let name = wanted;

@@ -1,3 +1,5 @@
+import { searchText } from '@/common/text/search-text.pure';
+
 /**
  * How folders of projects, apps and agents are named: a readable name, then the owner's id.
  * Lookups go by the id; the name is only a label and may grow old.
@@ -23,10 +25,7 @@ export function segment(value: string | null | undefined, fallback: string): str
 }
 
 function slug(name: string | null | undefined): string {
-  return (name ?? '')
-    .normalize('NFKD')
-    .replace(/\p{M}/gu, '')
-    .toLowerCase()
+  return searchText(name ?? '')
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-+/, '')
     .slice(0, MAX_SLUG)

@@ -14,6 +14,8 @@ export interface ColumnSpec<Row = BusinessRecord> {
   /** In pixels. */
   width?: number;
   render?: (row: Row) => ReactNode;
+  /** What it says, where that is no field of the record. */
+  text?: (row: Row) => string;
 }
 
 interface RecordListProps<Row> {
@@ -129,10 +131,11 @@ function RecordTable<Row extends object>({
   onEdit,
   onDelete,
 }: RecordListProps<Row>) {
-  /** What stands first in its row. */
+  /** What stands first in its row, pictures and buttons aside. */
   const nameOf = (row: Row) => {
-    const values = columns.map(({ key }) => (row as BusinessRecord)[key]);
-    return values.find((value) => typeof value === 'string') ?? '';
+    const said = columns.filter(({ label }) => label !== '');
+    const values = said.map(({ key, text }) => text?.(row) ?? (row as BusinessRecord)[key]);
+    return values.find((value) => value && typeof value === 'string') ?? '';
   };
   return (
     <div className="min-h-0 overflow-auto rounded-lg border bg-surface">

@@ -16,20 +16,24 @@ const CUPS: RecordKind = {
   reads: openRecord({ id: id() }),
   path: 'products',
   title: 'Cups',
-  columns: [{ key: 'name' }],
+  columns: [{ key: 'picture', label: '' }, { key: 'name' }],
   addLabel: 'Add cup',
   fields: [{ key: 'name' }],
   deleteQuestion: ({ name }) => `Delete "${name}"?`,
   emptyText: 'No cups yet.',
 };
 
-let cups: { id: string; name: string }[];
+let cups: { id: string; name: string; picture?: string }[];
 /** What the daemon answers to anything but a plain read. */
 let reply: object;
 const sent = vi.fn();
 
 beforeEach(() => {
-  cups = Array.from({ length: 26 }, (_, at) => ({ id: `${at}`, name: `Cup ${at}` }));
+  cups = Array.from({ length: 26 }, (_, at) => ({
+    id: `${at}`,
+    name: `Cup ${at}`,
+    picture: `cups/${at}.png`,
+  }));
   reply = { ok: true, status: 200, data: {} };
   window.quarnApi = {
     fetch: async ({ method = 'GET', ...request }: Request) => {

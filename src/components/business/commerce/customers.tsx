@@ -10,6 +10,7 @@ const CUSTOMERS: RecordKind<Customer> = {
   columns: [
     {
       key: 'name',
+      text: customerName,
       render: (customer) => <span className="font-medium">{customerName(customer)}</span>,
     },
     { key: 'email' },

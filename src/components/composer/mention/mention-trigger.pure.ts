@@ -12,10 +12,13 @@ export interface MentionTrigger {
   query: string;
 }
 
-/** The "@" that the caret is behind, with what was typed since; none inside a word, such as an address. */
+/**
+ * The "@" that the caret is behind, with what was typed since; none inside a word, such as an address. Japanese keyboards write
+ * it wide.
+ */
 export function findTrigger(text: string, caret: number): MentionTrigger | null {
   const before = text.slice(0, caret);
-  const match = /(?<!\S)@([^\s@]*)$/.exec(before);
+  const match = /(?<!\S)[@＠]([^\s@＠]*)$/.exec(before);
   const words = textPieces(before).at(-1);
   // The "@" of a mention that stands there already asks for nothing.
   if (!match || !words || words.mention || match.index < caret - words.text.length) return null;
@@ -23,7 +26,8 @@ export function findTrigger(text: string, caret: number): MentionTrigger | null 
 }
 
 /** Whether the text still has what opened the list; a page may have cleared or changed it since. */
-export const isTriggerIn = (text: string, { at, query }: MentionTrigger) => text.startsWith(`@${query}`, at);
+export const isTriggerIn = (text: string, { at, query }: MentionTrigger) =>
+  /[@＠]/.test(text.charAt(at)) && text.startsWith(query, at + 1);
 
 /** The icon that later chips show of an item; nothing for what has none of its own. */
 export function itemIcon({ type, icon, iconUrl }: MentionItem): string | undefined {

@@ -21,6 +21,7 @@ const APP = '@[application:Slack](Slack||webruntime)';
 test.each([
   ['@', 1, { at: 0, query: '' }],
   ['see @pla', 8, { at: 4, query: 'pla' }],
+  ['見て ＠pla', 7, { at: 3, query: 'pla' }],
   ['see @plan now', 13, null],
   ['me@example.com', 14, null],
   ['a\n@b', 4, { at: 2, query: 'b' }],
