@@ -82,7 +82,14 @@ export default {
     },
   },
   win: { icon: 'resources/icons/icon.ico', target: ['nsis'] },
-  nsis: { oneClick: false, perMachine: false, allowToChangeInstallationDirectory: true },
+  nsis: {
+    oneClick: false,
+    perMachine: false,
+    allowToChangeInstallationDirectory: true,
+    // By default both kinds of processor get the same name. The updater tells them apart by this word.
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: the builder fills it in
+    artifactName: '${productName}-Setup-${version}-${arch}.${ext}',
+  },
   linux: {
     // Agents call a command `brimlet`, and must not find the app in its place.
     executableName: 'brimlet-desktop',
