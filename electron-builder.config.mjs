@@ -77,7 +77,8 @@ export default {
     entitlementsInherit: 'resources/entitlements.mac.plist',
     extendInfo: {
       NSMicrophoneUsageDescription: 'Brimlet listens when you talk to its voice assistant.',
-      NSCameraUsageDescription: 'Brimlet uses the camera when an app that you preview asks for it.',
+      NSCameraUsageDescription:
+        'Programs that your agents start on this Mac can use the camera if you allow it.',
       NSAppleEventsUsageDescription: 'Brimlet opens and arranges applications when you ask its agents to.',
     },
   },

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { app, dialog } from '@/desktop/runtime';
 import { appId } from '@/package.json';
 import { DEV_ONLY_ENV } from '@/system/dev-only-env';
-import { keepAppImageToItself, startAnewOnX11 } from './app-image';
+import { appImage, keepAppImageToItself, startAnewOnX11 } from './app-image';
 import { installMainProcessErrorHandlers } from './error-net';
 
 /** Loaded before every other module: start-up fails as readily as later work. */
@@ -38,9 +38,12 @@ function takeOwnFolder(): void {
 // The runtime shows packed applications as folders, and then can neither copy nor delete them. Agents build some.
 process.noAsar = true;
 
-/** What loads from here on is compiled only once, not at every start. Older runtimes can't keep it. */
+/**
+ * What loads from here on is compiled only once, not at every start. Older runtimes can't keep it, and an AppImage runs from
+ * another folder each time, so that it would keep everything anew.
+ */
 const { enableCompileCache } = modules as { enableCompileCache?(folder: string): unknown };
-enableCompileCache?.(join(app.getPath('userData'), 'compiled'));
+if (!appImage()) enableCompileCache?.(join(app.getPath('userData'), 'compiled'));
 
 // What is opened from the Dock is told no language. Terminals then garble every letter beyond ASCII, and some tools refuse
 // to work.

@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { rememberChosenFolder } from '@/collab/access-roots';
 import { describeAttachment } from '@/collab/attachments';
 import { grantFileForRead } from '@/collab/read-grants';
@@ -62,10 +62,17 @@ async function selectFolder(): Promise<PickedPath> {
   return picked(path);
 }
 
-async function pick(options: OpenDialogOptions): Promise<string[]> {
+/** Where something was chosen last. The runtime itself begins in Downloads each time. */
+let lastFolder: string | undefined;
+
+async function pick(wanted: OpenDialogOptions): Promise<string[]> {
+  const options = { ...wanted, ...(lastFolder && { defaultPath: lastFolder }) };
   const parent = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
   const answer = await (parent ? dialog.showOpenDialog(parent, options) : dialog.showOpenDialog(options));
-  return answer.canceled ? [] : answer.filePaths;
+  const [first] = answer.canceled ? [] : answer.filePaths;
+  if (!first) return [];
+  lastFolder = dirname(first);
+  return answer.filePaths;
 }
 
 async function classifyPath(path: string): Promise<ClassifiedPath> {

@@ -1,5 +1,6 @@
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { Obstacle, run } from './run.mjs';
 
 const PROGRAMS = {
@@ -71,12 +72,8 @@ export async function ensureBrowser() {
   if (installer && asRoot) {
     const { command, before, args } = installer;
     console.log(`Installing Chromium with ${command}. It shows Brimlet's windows on this machine.`);
-    const install = (words) =>
-      run(...split([...asRoot, command, ...words]), {
-        env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-      });
-    if (before) await install(before);
-    await install(args);
+    if (before) await inItsTurn([...asRoot, command, ...before]);
+    await inItsTurn([...asRoot, command, ...args]);
     const installed = findBrowser();
     if (installed) return installed;
   }
@@ -85,4 +82,16 @@ export async function ensureBrowser() {
   );
 }
 
-const split = ([command, ...args]) => [command, args];
+/** Another program may be installing something, as a new Ubuntu does in its first minutes. Then this one is run again. */
+export async function inItsTurn([command, ...args], pauseMs = 3_000) {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C' };
+  let isTold = false;
+  for (;;) {
+    const { output } = await run(command, args, { env, hidesErrors: true });
+    if (!output.includes('Could not get lock')) return void process.stderr.write(output);
+    if (!isTold)
+      console.log('Waiting for another program that installs packages just now. It may take some minutes.');
+    isTold = true;
+    await sleep(pauseMs);
+  }
+}

@@ -50,19 +50,23 @@ function folderIn(message) {
   return name !== '..' && below.length > 0 ? join(homedir(), name) : dirname(path);
 }
 
-const QUIETLY = ['ignore', 'pipe', 'pipe'];
 const HERE = ['inherit', 'inherit', 'inherit'];
+const QUIETLY = ['ignore', 'pipe', 'pipe'];
+const WITHOUT_ERRORS = ['inherit', 'inherit', 'pipe'];
 
 /**
- * Runs a program to its end with this terminal, or ends it after a time. Answers its exit code. One that works under a
- * `lock` keeps that until it has ended, and ends with this process: the next one begins its work anew.
+ * Runs a program to its end with this terminal, or ends it after a time. Answers its exit code, and what it said of that which
+ * isn't shown. One that works under a `lock` keeps that until it has ended, and ends with this process: the next one begins its
+ * work anew.
  */
-export function run(command, args, { env = process.env, quiet = false, timeoutMs, lock } = {}) {
+export function run(command, args, options = {}) {
+  const { env = process.env, quiet = false, hidesErrors = false, timeoutMs, lock } = options;
+  const here = hidesErrors ? WITHOUT_ERRORS : HERE;
   return new Promise((done) => {
     const child = spawn(command, args, {
       cwd: root,
       env,
-      stdio: [...(quiet ? QUIETLY : HERE), ...(lock ? [lock.fd] : [])],
+      stdio: [...(quiet ? QUIETLY : here), ...(lock ? [lock.fd] : [])],
       // npm is a script there, which only a shell starts.
       shell: process.platform === 'win32' && command === 'npm',
     });

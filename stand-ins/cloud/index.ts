@@ -1,7 +1,7 @@
-import { accessSync, constants, mkdirSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync } from 'node:fs';
 import type { Server } from 'node:http';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join, sep } from 'node:path';
 import { BridgeHub } from './bridge-hub';
 import type { Cloud } from './cloud';
 import { closeInterruptedWork } from './cloud-agent';
@@ -52,8 +52,18 @@ function prepareFolder(folder: string): string {
     accessSync(folder, constants.W_OK);
     return folder;
   } catch {
-    throw new Error(`The folder ${folder} can't be written. Name another one in BRIMLET_CLOUD_DATA.`);
+    throw new Error(
+      `The folder ${folder} can't be written. ${wayOut(folder)} another one in BRIMLET_CLOUD_DATA.`,
+    );
   }
+}
+
+/** Who has started Brimlet with sudo once may have folders of root's at home. */
+function wayOut(folder: string): string {
+  let place = folder;
+  while (!existsSync(place)) place = dirname(place);
+  const isAtHome = place.startsWith(homedir() + sep);
+  return isAtHome ? `Make it yours with sudo chown -R $(id -u) '${place}', or name` : 'Name';
 }
 
 /** Starts the cloud backend on this computer. What it was told stays in its data folder. */
