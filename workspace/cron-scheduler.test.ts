@@ -31,7 +31,12 @@ let home: string;
 const told = vi.fn();
 const daemon = vi.fn();
 let scheduler: CronScheduler;
-const signIn = async () => ({ coreApiUrl: 'http://cloud', authToken, userId, bridgeDeviceId: 'mac' });
+const signIn = vi.fn(async () => ({
+  coreApiUrl: 'http://cloud',
+  authToken,
+  userId,
+  bridgeDeviceId: 'mac',
+}));
 async function restart() {
   scheduler?.destroy();
   const emitToRenderers = told as SchedulePorts['emitToRenderers'];
@@ -247,7 +252,10 @@ test('standing work rests while somebody else is signed in, and leaves no failur
   await pass(60);
   await recorded(4);
   userId = 'joe';
+  signIn.mockClear();
   await pass(100);
+  // Each of the four turns reads its files before it asks who is signed in.
+  await vi.waitFor(() => expect(signIn).toHaveBeenCalledTimes(4));
   userId = 'jane';
   await restart();
   await recorded(5);
