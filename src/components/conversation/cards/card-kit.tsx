@@ -7,7 +7,7 @@ import { forgetDrafts } from '@/src/components/common/drafts';
 import { isOpenableUrl, openExternalUrl } from '@/src/components/common/open-links';
 import { useEntered, useWindowState } from '@/src/components/common/use-entered';
 import { Button, CopyButton, cn, StatusPill, type Tone, useBusy } from '@/src/components/kit';
-import { records, text } from './card-data.pure';
+import { cardRecords, cardText } from './card-data.pure';
 import type { GenUIActionType, GenUICardProps, GenUIState } from './types';
 
 /** What the cards of cloud agents are drawn with. */
@@ -329,7 +329,12 @@ export function useAnswer(onAction: GenUICardProps['onAction']) {
 }
 
 /** Buttons that an agent gives a card. */
-export const ownActions = records({ id: text, label: text, variant: text, action_data: recordOf });
+export const ownActions = cardRecords({
+  id: cardText,
+  label: cardText,
+  variant: cardText,
+  action_data: recordOf,
+});
 
 export function OwnActions({
   actions,

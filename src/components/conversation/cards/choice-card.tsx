@@ -5,7 +5,15 @@ import { type ReactNode, useId } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
 import { CHOICE } from '@/src/components/conversation/questions/questionnaire';
 import { Button, cn, Input } from '@/src/components/kit';
-import { flag, maybe, number, record, records, text, texts } from './card-data.pure';
+import {
+  cardFlag,
+  cardMaybe,
+  cardNumber,
+  cardRecord,
+  cardRecords,
+  cardText,
+  cardTexts,
+} from './card-data.pure';
 import {
   CodePanel,
   GenUIActions,
@@ -19,29 +27,29 @@ import {
 } from './card-kit';
 import { type GenUICardProps, isInteractive } from './types';
 
-const readCard = record({
-  title: text,
-  description: text,
-  choices: records(
+const readCard = cardRecord({
+  title: cardText,
+  description: cardText,
+  choices: cardRecords(
     {
-      id: text,
-      label: text,
-      description: text,
-      icon: text,
-      badge: text,
-      badge_color: text,
-      disabled: flag,
-      disabled_reason: text,
-      preview: maybe(record({ type: text, content: text })),
+      id: cardText,
+      label: cardText,
+      description: cardText,
+      icon: cardText,
+      badge: cardText,
+      badge_color: cardText,
+      disabled: cardFlag,
+      disabled_reason: cardText,
+      preview: cardMaybe(cardRecord({ type: cardText, content: cardText })),
     },
     'id',
     'label',
   ),
-  selection_mode: text,
-  layout: text,
-  min_selections: number,
-  max_selections: number,
-  allow_custom: flag,
+  selection_mode: cardText,
+  layout: cardText,
+  min_selections: cardNumber,
+  max_selections: cardNumber,
+  allow_custom: cardFlag,
 });
 type Choice = ReturnType<typeof readCard>['choices'][number];
 
@@ -63,7 +71,7 @@ export function GenUIChoiceCard({ data, state, stepStatus, onAction }: GenUICard
     else if (picked.includes(id)) setPicked(picked.filter((other) => other !== id));
     else if (!most || picked.length < most) setPicked([...picked, id]);
   };
-  const given = state && texts(recordOf(state.action_data).selected_ids);
+  const given = state && cardTexts(recordOf(state.action_data).selected_ids);
   const shown = given ? choices.filter(({ id }) => given.includes(id)) : choices;
 
   return (

@@ -3,7 +3,7 @@
 import { Play, Terminal, TriangleAlert } from 'lucide-react';
 import { recordOf } from '@/common/daemon/json.pure';
 import { Button, CopyButton, cn, Mono, StatusPill } from '@/src/components/kit';
-import { flag, numbers, record, records, text, texts } from './card-data.pure';
+import { cardFlag, cardNumbers, cardRecord, cardRecords, cardText, cardTexts } from './card-data.pure';
 import {
   CodePanel,
   GenUIActions,
@@ -15,19 +15,23 @@ import {
 } from './card-kit';
 import { type GenUICardProps, type GenUIState, isInteractive } from './types';
 
-const readCard = record({
-  title: text,
-  description: text,
-  commands: records({ command: text, label: text, requires_sudo: flag }, 'command'),
-  allow_edit: flag,
-  is_destructive: flag,
-  working_directory: text,
-  estimated_duration: text,
-  rollback_command: text,
+const readCard = cardRecord({
+  title: cardText,
+  description: cardText,
+  commands: cardRecords({ command: cardText, label: cardText, requires_sudo: cardFlag }, 'command'),
+  allow_edit: cardFlag,
+  is_destructive: cardFlag,
+  working_directory: cardText,
+  estimated_duration: cardText,
+  rollback_command: cardText,
 });
 type Card = ReturnType<typeof readCard>;
 
-const readOutcome = record({ exit_codes: numbers, output_preview: text, modified_commands: texts });
+const readOutcome = cardRecord({
+  exit_codes: cardNumbers,
+  output_preview: cardText,
+  modified_commands: cardTexts,
+});
 
 /** Commands that an agent wants to run, for somebody to allow. */
 export function GenUICommandCard({ data, state, ...rest }: GenUICardProps) {

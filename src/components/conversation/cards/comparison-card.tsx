@@ -5,7 +5,7 @@ import { useId } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
 import { CHOICE } from '@/src/components/conversation/questions/questionnaire';
 import { Button, cn } from '@/src/components/kit';
-import { anything, maybe, record, records, text, texts } from './card-data.pure';
+import { cardAnything, cardMaybe, cardRecord, cardRecords, cardText, cardTexts } from './card-data.pure';
 import {
   CardPicture,
   CardTable,
@@ -21,21 +21,21 @@ import {
 } from './card-kit';
 import { type GenUICardProps, isInteractive } from './types';
 
-const readCard = record({
-  title: text,
-  description: text,
-  select_mode: text,
-  wait_for_action: anything,
-  items: records({
-    id: text,
-    label: text,
-    badge: text,
-    description: text,
-    content: maybe(record({ type: text, value: text })),
-    pros: texts,
-    cons: texts,
+const readCard = cardRecord({
+  title: cardText,
+  description: cardText,
+  select_mode: cardText,
+  wait_for_action: cardAnything,
+  items: cardRecords({
+    id: cardText,
+    label: cardText,
+    badge: cardText,
+    description: cardText,
+    content: cardMaybe(cardRecord({ type: cardText, value: cardText })),
+    pros: cardTexts,
+    cons: cardTexts,
   }),
-  features: records({ name: text, values: recordOf }),
+  features: cardRecords({ name: cardText, values: recordOf }),
 });
 type Card = ReturnType<typeof readCard>;
 type Option = Card['items'][number];
@@ -48,7 +48,7 @@ export function GenUIComparisonCard({ data, state, stepStatus, onAction }: GenUI
   const group = useId();
   const choosable =
     isInteractive({ state, stepStatus }) && card.select_mode === 'single' && card.wait_for_action !== false;
-  const chosen = text(recordOf(state?.action_data).selected_id) || clicked;
+  const chosen = cardText(recordOf(state?.action_data).selected_id) || clicked;
   return (
     <GenUICard aria-label={card.title} answered={state !== null}>
       <GenUICardHeader
@@ -177,8 +177,8 @@ const Features = ({ card: { items, features } }: { card: Card }) => (
 const FeatureValue = ({ value }: { value: unknown }) =>
   value === true ? (
     <Check role="img" aria-label="Yes" className="size-4 text-success" />
-  ) : text(value) ? (
-    <CellText text={text(value)} />
+  ) : cardText(value) ? (
+    <CellText text={cardText(value)} />
   ) : (
     <span className="text-faint">—</span>
   );

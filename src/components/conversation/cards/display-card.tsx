@@ -11,7 +11,7 @@ import {
   TriangleAlert,
 } from 'lucide-react';
 import { cn, Hairline } from '@/src/components/kit';
-import { flag, record, records, text, told } from './card-data.pure';
+import { cardFlag, cardRecord, cardRecords, cardText, cardValue } from './card-data.pure';
 import {
   CardLink,
   CardPicture,
@@ -26,24 +26,24 @@ import {
 } from './card-kit';
 import { type GenUICardProps, isInteractive } from './types';
 
-const readCard = record({
-  title: text,
-  variant: text,
-  collapsible: flag,
-  default_collapsed: flag,
-  sections: records({
-    type: text,
-    content: text,
-    code: text,
-    url: text,
-    alt: text,
-    caption: text,
-    pairs: records({ key: text, value: told }),
-    variant: text,
-    text,
-    links: records({ url: text, label: text, description: text }),
+const readCard = cardRecord({
+  title: cardText,
+  variant: cardText,
+  collapsible: cardFlag,
+  default_collapsed: cardFlag,
+  sections: cardRecords({
+    type: cardText,
+    content: cardText,
+    code: cardText,
+    url: cardText,
+    alt: cardText,
+    caption: cardText,
+    pairs: cardRecords({ key: cardText, value: cardValue }),
+    variant: cardText,
+    text: cardText,
+    links: cardRecords({ url: cardText, label: cardText, description: cardText }),
   }),
-  footer: text,
+  footer: cardText,
   actions: ownActions,
 });
 type Block = ReturnType<typeof readCard>['sections'][number];

@@ -13,7 +13,15 @@ import {
 import { recordOf } from '@/common/daemon/json.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, Checkbox, cn, FoldMark, IconButton, StatusPill, type Tone } from '@/src/components/kit';
-import { anything, flag, maybe, record, records, text, texts } from './card-data.pure';
+import {
+  cardAnything,
+  cardFlag,
+  cardMaybe,
+  cardRecord,
+  cardRecords,
+  cardText,
+  cardTexts,
+} from './card-data.pure';
 import {
   CodePanel,
   GenUIActions,
@@ -26,22 +34,22 @@ import {
 } from './card-kit';
 import { type GenUICardProps, type GenUIState, isInteractive } from './types';
 
-const readCard = record({
-  title: text,
-  description: text,
-  base_path: text,
-  operations: records({
-    id: text,
-    action: text,
-    path: text,
-    new_path: text,
-    size: text,
-    selected: anything,
-    selectable: flag,
-    content_preview: text,
-    diff: maybe(record({ before: text, after: text })),
+const readCard = cardRecord({
+  title: cardText,
+  description: cardText,
+  base_path: cardText,
+  operations: cardRecords({
+    id: cardText,
+    action: cardText,
+    path: cardText,
+    new_path: cardText,
+    size: cardText,
+    selected: cardAnything,
+    selectable: cardFlag,
+    content_preview: cardText,
+    diff: cardMaybe(cardRecord({ before: cardText, after: cardText })),
   }),
-  total_size: text,
+  total_size: cardText,
 });
 type Operation = ReturnType<typeof readCard>['operations'][number];
 
@@ -58,7 +66,7 @@ const ACTION: Readonly<Record<string, [label: string, icon: LucideIcon, colour: 
 function allowed(operations: readonly Operation[], state: GenUIState, selection: readonly string[]) {
   const { approved, selected_operation_ids: named } = recordOf(state.action_data);
   if (state.action_type === 'cancel' || approved === true) return operations;
-  const ids = Array.isArray(named) ? texts(named) : selection;
+  const ids = Array.isArray(named) ? cardTexts(named) : selection;
   return operations.filter(({ id }) => ids.includes(id));
 }
 

@@ -5,7 +5,7 @@ import { type FormEvent, useState } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
 import { Button, cn } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
-import { flag, record, text } from './card-data.pure';
+import { cardFlag, cardRecord, cardText } from './card-data.pure';
 import {
   GenUIActions,
   GenUICard,
@@ -27,14 +27,14 @@ import {
 import { testPattern } from './pattern-check';
 import { type GenUICardProps, type GenUIState, isInteractive } from './types';
 
-const readCard = record({
-  title: text,
-  description: text,
+const readCard = cardRecord({
+  title: cardText,
+  description: cardText,
   fields: readFields,
-  layout: text,
-  submit_label: text,
-  cancel_label: text,
-  allow_resubmit: flag,
+  layout: cardText,
+  submit_label: cardText,
+  cancel_label: cardText,
+  allow_resubmit: cardFlag,
 });
 type Card = ReturnType<typeof readCard>;
 

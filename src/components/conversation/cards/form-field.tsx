@@ -13,7 +13,7 @@ import {
   Textarea,
   ValueInput,
 } from '@/src/components/kit';
-import { texts } from './card-data.pure';
+import { cardTexts } from './card-data.pure';
 import { type FormField, rangeOf } from './form-rules.pure';
 
 interface FieldProps {
@@ -153,7 +153,7 @@ function Control({ field, value, onChange, control }: FieldProps & { control: { 
 function Choices({ field, value, onChange, error }: FieldProps) {
   const { type, label, required, disabled, options, helper_text: hint } = field;
   const id = useId();
-  const ticked = texts(value);
+  const ticked = cardTexts(value);
   const single = type === 'checkbox' || type === 'toggle';
   return (
     <fieldset disabled={disabled} aria-describedby={error || hint ? id : undefined} className="space-y-1.5">

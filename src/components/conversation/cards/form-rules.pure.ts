@@ -1,24 +1,39 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import { anything, flag, maybe, number, record, records, text } from './card-data.pure';
+import {
+  cardAnything,
+  cardFlag,
+  cardMaybe,
+  cardNumber,
+  cardRecord,
+  cardRecords,
+  cardText,
+} from './card-data.pure';
 
 /** Which fields of a form show, and whether their values can be sent. */
 
-export const readFields = records({
-  name: text,
-  type: text,
-  label: text,
-  placeholder: text,
-  required: flag,
-  default_value: anything,
-  disabled: flag,
-  helper_text: text,
-  rows: number,
-  options: records({ value: text, label: text, disabled: flag }, 'value', 'label'),
-  min: number,
-  max: number,
-  step: number,
-  conditions: records({ field: text, operator: text, value: anything }),
-  validation: maybe(record({ pattern: text, custom_message: text, min_length: number, max_length: number })),
+export const readFields = cardRecords({
+  name: cardText,
+  type: cardText,
+  label: cardText,
+  placeholder: cardText,
+  required: cardFlag,
+  default_value: cardAnything,
+  disabled: cardFlag,
+  helper_text: cardText,
+  rows: cardNumber,
+  options: cardRecords({ value: cardText, label: cardText, disabled: cardFlag }, 'value', 'label'),
+  min: cardNumber,
+  max: cardNumber,
+  step: cardNumber,
+  conditions: cardRecords({ field: cardText, operator: cardText, value: cardAnything }),
+  validation: cardMaybe(
+    cardRecord({
+      pattern: cardText,
+      custom_message: cardText,
+      min_length: cardNumber,
+      max_length: cardNumber,
+    }),
+  ),
 });
 export type FormField = ReturnType<typeof readFields>[number];
 
@@ -44,7 +59,7 @@ function startOf(field: FormField): unknown {
   if (given === undefined || given === null) return undefined;
   const offered = [given]
     .flat()
-    .map(text)
+    .map(cardText)
     .filter((value) => options.some((option) => option.value === value));
   switch (type) {
     case 'checkbox':
@@ -56,7 +71,7 @@ function startOf(field: FormField): unknown {
     case 'radio':
       return offered[0];
     case 'number': {
-      const number = Number.parseFloat(text(given));
+      const number = Number.parseFloat(cardText(given));
       return Number.isNaN(number) ? undefined : number;
     }
   }

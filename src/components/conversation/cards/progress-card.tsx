@@ -13,28 +13,28 @@ import {
 } from 'lucide-react';
 import { formatDuration } from '@/common/text/duration.pure';
 import { Button, cn } from '@/src/components/kit';
-import { flag, number, record, records, text } from './card-data.pure';
+import { cardFlag, cardNumber, cardRecord, cardRecords, cardText } from './card-data.pure';
 import { CodePanel, GenUIActions, GenUICard, GenUICardHeader, Mark, useAnswer } from './card-kit';
 import { type GenUICardProps, isInteractive } from './types';
 
-const readCard = record({
-  title: text,
-  description: text,
-  stages: records({
-    id: text,
-    name: text,
-    status: text,
-    duration_ms: number,
-    description: text,
-    progress_percent: number,
-    output: text,
-    error: text,
-    substeps: records({ name: text, status: text, detail: text }),
+const readCard = cardRecord({
+  title: cardText,
+  description: cardText,
+  stages: cardRecords({
+    id: cardText,
+    name: cardText,
+    status: cardText,
+    duration_ms: cardNumber,
+    description: cardText,
+    progress_percent: cardNumber,
+    output: cardText,
+    error: cardText,
+    substeps: cardRecords({ name: cardText, status: cardText, detail: cardText }),
   }),
-  show_duration: flag,
-  wait_for_action: flag,
-  allow_retry_failed: flag,
-  allow_cancel: flag,
+  show_duration: cardFlag,
+  wait_for_action: cardFlag,
+  allow_retry_failed: cardFlag,
+  allow_cancel: cardFlag,
 });
 type Stage = ReturnType<typeof readCard>['stages'][number];
 

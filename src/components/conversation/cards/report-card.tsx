@@ -1,17 +1,17 @@
 'use client';
 
 import { ChartColumn } from 'lucide-react';
-import { flag, record, records, text } from './card-data.pure';
+import { cardFlag, cardRecord, cardRecords, cardText } from './card-data.pure';
 import { GenUICard, GenUICardHeader, OwnActions, ownActions } from './card-kit';
 import { DataSection, readSection } from './report-sections';
 import { type GenUICardProps, isInteractive } from './types';
 
-const readCard = record({
-  title: text,
-  description: text,
-  sections: records(readSection),
+const readCard = cardRecord({
+  title: cardText,
+  description: cardText,
+  sections: cardRecords(readSection),
   actions: ownActions,
-  wait_for_action: flag,
+  wait_for_action: cardFlag,
 });
 
 /** What an agent found out, in tables, figures and lists, with what it could do next. */

@@ -3,36 +3,45 @@
 import { ArrowDown, ArrowUp, Minus } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { CopyButton, cn } from '@/src/components/kit';
-import { anything, flag, number, numbers, record, records, text, told } from './card-data.pure';
+import {
+  cardAnything,
+  cardFlag,
+  cardNumber,
+  cardNumbers,
+  cardRecord,
+  cardRecords,
+  cardText,
+  cardValue,
+} from './card-data.pure';
 import { CodePanel, Pairs } from './card-kit';
 import { DataTableSection } from './report-table';
 import { readTable } from './report-table.pure';
 
 /** Every field that a section of any kind can have. */
 export const readSection = {
-  type: text,
-  title: text,
+  type: cardText,
+  title: cardText,
   ...readTable,
-  columns: number,
-  metrics: records({
-    label: text,
-    value: told,
-    unit: text,
-    status: text,
-    trend: text,
-    trend_value: text,
+  columns: cardNumber,
+  metrics: cardRecords({
+    label: cardText,
+    value: cardValue,
+    unit: cardText,
+    status: cardText,
+    trend: cardText,
+    trend_value: cardText,
   }),
-  ordered: flag,
-  items: anything,
-  code: text,
-  filename: text,
-  line_numbers: flag,
-  highlights: numbers,
-  max_height: anything,
-  pairs: records({ key: text, value: told, copyable: flag }),
-  data: anything,
+  ordered: cardFlag,
+  items: cardAnything,
+  code: cardText,
+  filename: cardText,
+  line_numbers: cardFlag,
+  highlights: cardNumbers,
+  max_height: cardAnything,
+  pairs: cardRecords({ key: cardText, value: cardValue, copyable: cardFlag }),
+  data: cardAnything,
 };
-const read = record(readSection);
+const read = cardRecord(readSection);
 export type Section = ReturnType<typeof read>;
 
 const STATUS_TEXT: Readonly<Record<string, string>> = {
@@ -117,7 +126,10 @@ function Trend({ trend, change }: { trend: string; change: string }) {
   );
 }
 
-const readItems = records({ text, detail: text, icon: text, status: text, children: anything }, 'text');
+const readItems = cardRecords(
+  { text: cardText, detail: cardText, icon: cardText, status: cardText, children: cardAnything },
+  'text',
+);
 
 /** Lists inside a list always have bullets. */
 function DataListSection({ items, ordered = false }: { items: unknown; ordered?: boolean }) {

@@ -1,22 +1,22 @@
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { searchText } from '@/common/text/search-text.pure';
-import { anything, flag, number, type record, records, text } from './card-data.pure';
+import { cardAnything, cardFlag, cardNumber, type cardRecord, cardRecords, cardText } from './card-data.pure';
 
 /** How the tables of a report are searched and sorted. */
 
 /** The fields of a section that is a table. */
 export const readTable = {
-  headers: records(
-    { key: text, label: text, sortable: anything, align: text, width: anything },
+  headers: cardRecords(
+    { key: cardText, label: cardText, sortable: cardAnything, align: cardText, width: cardAnything },
     'key',
     'label',
   ),
-  rows: records({ cells: recordOf, status: text }),
-  sortable: flag,
-  searchable: flag,
-  max_visible_rows: number,
+  rows: cardRecords({ cells: recordOf, status: cardText }),
+  sortable: cardFlag,
+  searchable: cardFlag,
+  max_visible_rows: cardNumber,
 };
-export type ReportTable = ReturnType<ReturnType<typeof record<typeof readTable>>>;
+export type ReportTable = ReturnType<ReturnType<typeof cardRecord<typeof readTable>>>;
 
 export interface TableRow {
   cells: Readonly<Record<string, unknown>>;
@@ -31,7 +31,8 @@ function cellText(value: unknown): string {
 }
 
 /** A link without a name of its own shows its address. */
-export const linkText = ({ label, url }: Readonly<Record<string, unknown>>) => text(label) || text(url);
+export const linkText = ({ label, url }: Readonly<Record<string, unknown>>) =>
+  cardText(label) || cardText(url);
 
 const cell = ({ cells }: TableRow, key: string) => cellText(Object.hasOwn(cells, key) ? cells[key] : null);
 

@@ -4,7 +4,7 @@ import { ChevronDown, ChevronUp } from 'lucide-react';
 import { type ReactNode, useMemo, useState } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
 import { Button, cn, SearchField, StatusPill } from '@/src/components/kit';
-import { text } from './card-data.pure';
+import { cardText } from './card-data.pure';
 import { CardLink, CardTable, CellText, InlineCode, TONES } from './card-kit';
 import { arrangeRows, linkText, type ReportTable, sortBy, type TableSort } from './report-table.pure';
 
@@ -111,11 +111,11 @@ function DataCellValue({ value }: { value: unknown }): ReactNode {
   const cell = isRecord(value) ? value : {};
   switch (cell.type) {
     case 'badge':
-      return <StatusPill tone={TONES[text(cell.color)]} label={text(cell.value)} />;
+      return <StatusPill tone={TONES[cardText(cell.color)]} label={cardText(cell.value)} />;
     case 'link':
-      return <CardLink url={text(cell.url)}>{linkText(cell)}</CardLink>;
+      return <CardLink url={cardText(cell.url)}>{linkText(cell)}</CardLink>;
     case 'code':
-      return <InlineCode>{text(cell.value)}</InlineCode>;
+      return <InlineCode>{cardText(cell.value)}</InlineCode>;
   }
   return <CellText text={JSON.stringify(value)} />;
 }

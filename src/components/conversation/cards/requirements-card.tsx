@@ -15,7 +15,7 @@ import {
 import { plural } from '@/common/text/title-case.pure';
 import { groupBy } from '@/src/components/conversation/steps/work-log.pure';
 import { Button, Checkbox, cn, Mono } from '@/src/components/kit';
-import { flag, record, records, text } from './card-data.pure';
+import { cardFlag, cardRecord, cardRecords, cardText } from './card-data.pure';
 import {
   CardLink,
   type CardVariant,
@@ -29,20 +29,20 @@ import {
 } from './card-kit';
 import { type GenUICardProps, isInteractive } from './types';
 
-const readCard = record({
-  title: text,
-  description: text,
-  overall_status: text,
-  requirements: records({
-    id: text,
-    name: text,
-    status: text,
-    category: text,
-    required_version: text,
-    current_version: text,
-    description: text,
-    auto_installable: flag,
-    install_url: text,
+const readCard = cardRecord({
+  title: cardText,
+  description: cardText,
+  overall_status: cardText,
+  requirements: cardRecords({
+    id: cardText,
+    name: cardText,
+    status: cardText,
+    category: cardText,
+    required_version: cardText,
+    current_version: cardText,
+    description: cardText,
+    auto_installable: cardFlag,
+    install_url: cardText,
   }),
 });
 type Requirement = ReturnType<typeof readCard>['requirements'][number];

@@ -5,7 +5,7 @@ import { type FormEvent, useState } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
 import { Button, Field, IconButton, Mono, StatusPill, ValueInput } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
-import { flag, maybe, record, records, text } from './card-data.pure';
+import { cardFlag, cardMaybe, cardRecord, cardRecords, cardText } from './card-data.pure';
 import {
   CardLink,
   CardPicture,
@@ -19,17 +19,17 @@ import { patternProblem } from './form-rules.pure';
 import { testPattern } from './pattern-check';
 import { type GenUICardProps, isInteractive } from './types';
 
-const readCard = record({
-  title: text,
-  description: text,
-  service_name: text,
-  service_icon: text,
-  key_name: text,
-  instructions: records({ text, url: text }, 'text'),
-  existing_value_hint: text,
-  save_location: record({ path: text, type: text }),
-  is_optional: flag,
-  validation: maybe(record({ pattern: text, error_message: text })),
+const readCard = cardRecord({
+  title: cardText,
+  description: cardText,
+  service_name: cardText,
+  service_icon: cardText,
+  key_name: cardText,
+  instructions: cardRecords({ text: cardText, url: cardText }, 'text'),
+  existing_value_hint: cardText,
+  save_location: cardRecord({ path: cardText, type: cardText }),
+  is_optional: cardFlag,
+  validation: cardMaybe(cardRecord({ pattern: cardText, error_message: cardText })),
 });
 
 /** Asks for one secret. It goes to the agent that waits for it, and is neither kept nor shown here. */

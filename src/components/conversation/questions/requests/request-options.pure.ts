@@ -1,72 +1,79 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import {
-  flag,
-  maybe,
-  number,
-  record,
-  records,
-  text,
-  texts,
-  told,
+  cardFlag,
+  cardMaybe,
+  cardNumber,
+  cardRecord,
+  cardRecords,
+  cardText,
+  cardTexts,
+  cardValue,
 } from '@/src/components/conversation/cards/card-data.pure';
 
 /** What the richer kinds of requests bring along. Every part may be missing. */
 
-const ACTION = { type: text, value: text, label: text, style: text };
-const PICTURE = { url: text, thumbnail_url: text };
-const STEP = { label: text, status: text };
+const ACTION = { type: cardText, value: cardText, label: cardText, style: cardText };
+const PICTURE = { url: cardText, thumbnail_url: cardText };
+const STEP = { label: cardText, status: cardText };
 
 const entries = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-const readOptions = record({
-  icon: text,
-  primary_action: maybe(record(ACTION)),
-  secondary_actions: records(ACTION),
-  open_url: text,
-  open_url_label: text,
-  choices: records({
-    id: text,
-    label: text,
-    description: text,
-    preview: record({ thumbnail_url: text, alt: text }),
+const readOptions = cardRecord({
+  icon: cardText,
+  primary_action: cardMaybe(cardRecord(ACTION)),
+  secondary_actions: cardRecords(ACTION),
+  open_url: cardText,
+  open_url_label: cardText,
+  choices: cardRecords({
+    id: cardText,
+    label: cardText,
+    description: cardText,
+    preview: cardRecord({ thumbnail_url: cardText, alt: cardText }),
   }),
-  allow_multiple: flag,
-  warning: maybe(record({ level: text, message: text })),
-  destination: maybe(record({ platform: text, page_name: text, audience: text })),
-  content_preview: record({
-    type: text,
-    columns: texts,
-    rows: (value) => entries(value).map((row) => entries(row).map(told)),
-    truncated: flag,
-    shown_items: number,
-    expand_label: text,
-    summary: text,
-    format: text,
-    body: text,
-    attachments: records({ type: text, ...PICTURE }),
+  allow_multiple: cardFlag,
+  warning: cardMaybe(cardRecord({ level: cardText, message: cardText })),
+  destination: cardMaybe(cardRecord({ platform: cardText, page_name: cardText, audience: cardText })),
+  content_preview: cardRecord({
+    type: cardText,
+    columns: cardTexts,
+    rows: (value) => entries(value).map((row) => entries(row).map(cardValue)),
+    truncated: cardFlag,
+    shown_items: cardNumber,
+    expand_label: cardText,
+    summary: cardText,
+    format: cardText,
+    body: cardText,
+    attachments: cardRecords({ type: cardText, ...PICTURE }),
   }),
-  what_to_do: text,
-  task_summary: maybe(record({ label: text, details: records({ key: text, value: told }) })),
-  screenshot: maybe(record({ ...PICTURE, highlight: record({ description: text }) })),
-  error_details: maybe(record({ http_status: text, error_type: text, url: text, expected_element: text })),
-  suggestion: text,
-  auto_dismiss_seconds: number,
-  progress: record({
+  what_to_do: cardText,
+  task_summary: cardMaybe(
+    cardRecord({ label: cardText, details: cardRecords({ key: cardText, value: cardValue }) }),
+  ),
+  screenshot: cardMaybe(cardRecord({ ...PICTURE, highlight: cardRecord({ description: cardText }) })),
+  error_details: cardMaybe(
+    cardRecord({ http_status: cardText, error_type: cardText, url: cardText, expected_element: cardText }),
+  ),
+  suggestion: cardText,
+  auto_dismiss_seconds: cardNumber,
+  progress: cardRecord({
     /** Without a state of their own they stand in the order in which they are done. */
     steps: (value) =>
       entries(value).map((step) =>
-        isRecord(step) ? record(STEP)(step) : { label: text(step), status: undefined },
+        isRecord(step) ? cardRecord(STEP)(step) : { label: cardText(step), status: undefined },
       ),
-    current_step: number,
+    current_step: cardNumber,
   }),
-  result_summary: maybe(
-    record({
-      stats: records({ label: text, value: told }),
-      proof_screenshots: records({ label: text, ...PICTURE }),
+  result_summary: cardMaybe(
+    cardRecord({
+      stats: cardRecords({ label: cardText, value: cardValue }),
+      proof_screenshots: cardRecords({ label: cardText, ...PICTURE }),
     }),
   ),
-  details: record({ action_log: records({ time: text, action: text }), expand_label: text }),
-  follow_up_actions: records({ label: text }),
+  details: cardRecord({
+    action_log: cardRecords({ time: cardText, action: cardText }),
+    expand_label: cardText,
+  }),
+  follow_up_actions: cardRecords({ label: cardText }),
 });
 export type RichOptions = ReturnType<typeof readOptions>;
 
@@ -76,7 +83,7 @@ export const RICH_TYPES = ['auth', 'decision', 'verification', 'sensitive', 'err
 export const richOptions = ({ type, options }: { type: string; options?: unknown }): RichOptions | null =>
   RICH_TYPES.includes(type) && isRecord(options) ? readOptions(options) : null;
 
-const readChoices = records({ label: text, description: text });
+const readChoices = cardRecords({ label: cardText, description: cardText });
 
 /** What a simple choice offers. Agents on this computer may give plain texts. */
 export const choicesOf = (options: unknown) =>
