@@ -21,6 +21,7 @@ import {
   useTry,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { writtenDomain } from './domains.pure';
 
 interface DialogProps {
   app: AppRecord;
@@ -122,7 +123,7 @@ export function DeleteAppDialog({
     { reads: listOf(Domain) },
   );
   const sites = [resolveAppIframeUrl(app, 'production'), resolveAppIframeUrl(app)];
-  const addresses = [...sites, ...(domains ?? []).map(({ domain }) => domain)].flatMap((address) =>
+  const addresses = [...sites, ...(domains ?? []).map(writtenDomain)].flatMap((address) =>
     address ? [address.replace(/^https?:\/\/|\/$/gi, '')] : [],
   );
   const remove = async () => {

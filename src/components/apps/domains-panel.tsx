@@ -24,7 +24,7 @@ import {
 } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { domainIn, hasWrongRecords, isGivenOut, isLiveDomain } from './domains.pure';
+import { domainIn, hasWrongRecords, isGivenOut, isLiveDomain, writtenDomain } from './domains.pure';
 import { NoticeLine, refusalNotice, useNotice } from './notice-line';
 import { PublishAddress } from './publish-address';
 
@@ -62,7 +62,7 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
   };
   const onAction = (verb: DomainVerb, { domain }: Domain) => {
     const { send, done } = VERBS[verb];
-    void act(`${verb}:${domain}`, send({ projectId, appId, domain }), done(domain));
+    void act(`${verb}:${domain}`, send({ projectId, appId, domain }), done(writtenDomain({ domain })));
   };
 
   return (
@@ -186,7 +186,7 @@ function DomainCard({
   return (
     <li className="rounded-lg border bg-surface p-3">
       <div className="flex flex-wrap items-center gap-2">
-        <Mono className="truncate">{name}</Mono>
+        <Mono className="truncate">{writtenDomain(domain)}</Mono>
         <DomainStatusBadge domain={domain} />
         {isMain ? <Chip>Main domain</Chip> : null}
         <span className="ml-auto flex gap-1">

@@ -1,4 +1,8 @@
+import punycode from 'punycode/punycode.js';
 import type { Domain } from '@/common/records/domain';
+
+/** The name as its owner writes it. For the internet "bäckerei.example" is "xn--bckerei-5wa.example". */
+export const writtenDomain = ({ domain }: Pick<Domain, 'domain'>) => punycode.toUnicode(domain);
 
 export const isLiveDomain = ({ verified, status }: Domain) => verified || status === 'active';
 

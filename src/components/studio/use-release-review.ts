@@ -8,7 +8,7 @@ import { AppVersion } from '@/common/records/app-version';
 import { AppAddresses, type Deployment } from '@/common/records/deployment';
 import { Domain } from '@/common/records/domain';
 import { listOf } from '@/common/records/schema';
-import { isLiveDomain } from '@/src/components/apps/domains.pure';
+import { isLiveDomain, writtenDomain } from '@/src/components/apps/domains.pure';
 import { previewOf } from '@/src/components/apps/versions.pure';
 import type { Publishing } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -139,5 +139,5 @@ function domainSummary(
   if (!data) return 'Not checked';
   const main = data.find(({ is_primary }) => is_primary) ?? data[0];
   if (!main) return brandedUrl ? 'Brimlet address' : 'None attached';
-  return `${main.domain} · ${isLiveDomain(main) ? 'active' : main.status || 'not verified'}`;
+  return `${writtenDomain(main)} · ${isLiveDomain(main) ? 'active' : main.status || 'not verified'}`;
 }
