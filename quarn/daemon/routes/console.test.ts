@@ -131,8 +131,10 @@ test('what agents asked in writing waits, wherever that was, until it is answere
 });
 
 test('a project that cannot be read is no empty one, and other requests are not taken', async () => {
-  cloud.faults.add({ path: '*/apps', status: 500, times: 1 });
+  // For every request: the feed asks for apps as well, whenever it likes.
+  cloud.faults.add({ path: '*/apps', status: 500 });
   expect((await daemon.get(path())).status).toBe(500);
+  cloud.faults.remove();
   for (const answer of [daemon.get(`${path()}/pause`), daemon.post(path()), daemon.get(`${path()}/x`)])
     expect((await answer).status).toBe(404);
 });
