@@ -17,11 +17,18 @@ const CANNOT_REPLACE: ReadonlySet<string | undefined> = new Set(['EACCES', 'EPER
 
 export async function readText(target: string): Promise<string> {
   const bytes = await readUpTo(await validatePath(target), MAX_READ_SIZE);
-  const encoding = encodingOf(bytes);
-  if (isBinaryContent(bytes) && !encoding.startsWith('utf-16')) throw new Error('Cannot read binary file');
-  // The mark at its beginning is saved again with the rest: without it some programs take UTF-8 for something else.
-  return encoding === 'utf-8' ? bytes.toString('utf8') : decodeText(bytes);
+  if (isBinaryContent(bytes) && !encodingOf(bytes).startsWith('utf-16')) {
+    throw new Error('Cannot read binary file');
+  }
+  return textIn(bytes);
 }
+
+/**
+ * What a file says, in whatever encoding. The mark at its beginning is saved again with the rest: without it some programs
+ * take UTF-8 for something else.
+ */
+export const textIn = (bytes: Buffer): string =>
+  isUtf8(bytes) || encodingOf(bytes) === 'utf-8' ? bytes.toString('utf8') : decodeText(bytes);
 
 /** With `most`, only so many bytes from its beginning: enough to show what a file of any size is about. */
 export async function readAsDataUrl(target: string, most?: number): Promise<string> {

@@ -6,6 +6,7 @@ import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { walkFolder } from '@/system/walk-folder';
 import { validatePath } from './access-roots';
+import { textIn } from './file-access';
 
 const SEARCH_MAX_FILE_BYTES = 1024 * 1024;
 const SEARCH_MAX_RESULTS = 500;
@@ -88,8 +89,8 @@ function withinLimit(matcher: RegExp): (text: string) => Hit[] {
 async function readSearchable(path: string): Promise<string | undefined> {
   try {
     if ((await stat(path)).size > SEARCH_MAX_FILE_BYTES) return undefined;
-    const text = await readFile(path, 'utf8');
-    return text.slice(0, 1024).includes('\0') ? undefined : text;
+    const bytes = await readFile(path);
+    return bytes.subarray(0, 1024).includes(0) ? undefined : textIn(bytes);
   } catch {
     return undefined;
   }

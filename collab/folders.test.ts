@@ -88,6 +88,9 @@ test('finds text by line, literally or by pattern', async () => {
   // A pattern that would take years must not stop the app.
   expect((await find('(a+)+b$', { regex: true, include: 'log' })).error).toMatch('too long');
 
+  writeFileSync(join(folder, 'old.csv'), 'Name;Ort\nMüller;Köln', 'latin1');
+  expect((await find('köln')).hits).toEqual(['old.csv:2:8:Müller;Köln']);
+
   writeFileSync(join(folder, 'many.txt'), 'word\n'.repeat(600));
   expect(await find('word')).toMatchObject({ truncated: true, hits: { length: 500 } });
 });
