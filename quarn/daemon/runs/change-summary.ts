@@ -4,7 +4,7 @@ import type { ChangedFile } from '@/common/steps/changed-file';
 import { plural } from '@/common/text/title-case.pure';
 import { ownFiles } from '@/quarn/daemon/shipping/own-files';
 import { runGit } from '@/quarn/daemon/shipping/run-git';
-import { filesNow } from '@/quarn/daemon/shipping/turn-record';
+import { filesNow, filesOf } from '@/quarn/daemon/shipping/turn-record';
 import type { RunSink } from './run-sink';
 
 /**
@@ -23,7 +23,7 @@ const NOTED_BY_US = ':(exclude,glob)**/.brimlet/memory/**';
 /** How a folder differs from one of its commits, file by file, new ones included. */
 export async function changedFiles(folder: string, ref: string): Promise<ChangedFile[]> {
   const now = await filesNow(folder);
-  if (!now) return [];
+  if (!now || now === (await filesOf(folder, ref).catch(() => undefined))) return [];
   const args = ['-c', 'core.quotePath=false', 'diff', '--raw', '--numstat', '--relative'];
   const diff = await runGit(folder, [...args, ref, now, ...ownFiles(folder), NOTED_BY_US]);
   return diff.ok ? readDiff(diff.stdout) : [];

@@ -8,8 +8,8 @@ import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { projectApps } from '@/quarn/daemon/apps/resolve-app';
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
-import { changedCode, filesNow, recordTurn } from '@/quarn/daemon/shipping/turn-record';
-import { keepPresent, managedFolder, type Unkept } from '@/quarn/daemon/shipping/undo';
+import { changedCode, filesNow, filesOf, recordTurn } from '@/quarn/daemon/shipping/turn-record';
+import { keepPresent, listPoint, managedFolder, type Unkept } from '@/quarn/daemon/shipping/undo';
 import { describeIssues } from '@/quarn/daemon/workbench/page-check';
 import { summarizeVerify } from '@/quarn/daemon/workbench/verify';
 import { isHalted } from './active-runs';
@@ -107,11 +107,15 @@ export async function closeFolder(
 export async function takeStock({ before, control }: LiveTurn): Promise<void> {
   if (control.left) return;
   const take = async (place: Restorable) => {
-    const { folder, point, files = point.ref } = place;
+    const { folder, point } = place;
     const now = await filesNow(folder);
-    if (!now || now === files) return;
+    if (!now || now === place.files) return;
+    const before = place.files ?? (await filesOf(folder, point.ref));
     place.files = now;
-    if ((await changedCode(folder, files, now)).length > 0) noteChangedCode(folder);
+    if (now !== before) {
+      if ((await changedCode(folder, before, now)).length > 0) noteChangedCode(folder);
+      await listPoint(folder, point);
+    }
     await recordTurn(folder, point.ref, now);
   };
   await Promise.all(

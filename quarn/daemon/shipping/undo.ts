@@ -8,6 +8,7 @@ import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
 import type { RunResult } from '@/system/run-process';
 import { isInside } from '@/system/safe-path';
+import { sharedQueue } from '@/system/shared-queue';
 import { foreignFiles, ignoreLocalFiles, ownFiles, stageAll } from './own-files';
 import {
   commitAt,
@@ -26,6 +27,7 @@ import {
 } from './repository';
 import { runGit } from './run-git';
 import { changedByHand, recordTurn } from './turn-record';
+import { untilTouched } from './untouched';
 
 /**
  * People keep asking for changes when they trust that a bad one can be taken back. So before an agent touches a
@@ -71,18 +73,41 @@ const isDiskFull = (folder: string): Promise<boolean> =>
 export async function keepPresent(folder: string | undefined, label: string): Promise<RestorePoint | Unkept> {
   const root = managedFolder(folder);
   if (!root) return 'nothing';
-  const state = await withFolderLock(root, async () => {
-    const kept = await keepAll(root, subjectFor(label));
-    // The last commit says nothing about this point.
-    if (typeof kept !== 'string' && !kept.isNew)
-      await listCommit(root, `${OWN_POINTS}/${kept.ref}`, kept.ref, label);
-    return kept;
-  }).catch((error): Unkept => {
+  const keep = () => keeping(root, () => withFolderLock(root, () => keepAsPoint(root, label)));
+  const isKept = (state: Kept | Unkept) => typeof state !== 'string';
+  const state = await untilTouched(root, 'restore point', keep, isKept).catch((error): Unkept => {
     console.warn(`[Brimlet Code] Could not keep the state of ${root}:`, error);
     return 'failed';
   });
   if (state === 'failed' && (await isDiskFull(root))) return 'full';
   return typeof state === 'string' ? state : { ref: state.ref, at: new Date().toISOString(), label };
+}
+
+/** Agents that begin at the same time in one folder share a restore point. */
+const keeping = sharedQueue();
+
+async function keepAsPoint(root: string, label: string): Promise<Kept | Unkept> {
+  const kept = await keepAll(root, subjectFor(label));
+  if (typeof kept === 'string') return kept;
+  // The last commit says nothing about this point.
+  if (kept.isNew) listed.set(root, nameOf(kept.ref, label));
+  else await listPoint(root, { ...kept, label });
+  return kept;
+}
+
+/** As what each folder's latest point is listed. */
+const listed = new Map<string, string>();
+const nameOf = (ref: string, label: string) => `${ref} ${subjectFor(label)}`;
+
+/** Of all requests that began with the same state, the list names the one that has changed it. */
+export async function listPoint(
+  root: string,
+  { ref, label, at }: Omit<RestorePoint, 'at'> & Partial<RestorePoint>,
+): Promise<void> {
+  const name = nameOf(ref, label);
+  if (listed.get(root) === name) return;
+  await listCommit(root, `${OWN_POINTS}/${ref}`, ref, label, at);
+  listed.set(root, name);
 }
 
 /** The same for whoever needs to know no more than whether there is a way back. */
@@ -106,9 +131,16 @@ export async function keepVersion(root: string, commit: string, label: string): 
 }
 
 /** Beside the branch, so that the folder itself counts as unchanged. */
-async function listCommit(root: string, ref: string, commit: string, label: string): Promise<void> {
+async function listCommit(
+  root: string,
+  ref: string,
+  commit: string,
+  label: string,
+  at?: string,
+): Promise<void> {
   const args = ['commit-tree', `${commit}^{tree}`, '-p', commit, '-m', subjectFor(label)];
-  await gitDo(root, ['update-ref', ref, await gitDo(root, args)]);
+  const env = at ? { GIT_AUTHOR_DATE: at, GIT_COMMITTER_DATE: at } : undefined;
+  await gitDo(root, ['update-ref', ref, await gitDo(root, args, { env })]);
 }
 
 /** Newest first. */
