@@ -9,6 +9,7 @@ import { activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { tellInterrupted } from '@/quarn/daemon/runs/interrupted-turns';
 import { listLeftRunning, reconcileInterruptedJobs } from '@/quarn/daemon/runs/job-runs';
 import { reconcileOpenRuns } from '@/quarn/daemon/runs/subtask-trace';
+import { takeStockOfLeft } from '@/quarn/daemon/runs/turn-wrap-up';
 import { keepSending } from '@/quarn/daemon/runs/unsent-work';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
@@ -76,11 +77,16 @@ async function closeInterruptedWork(daemon: DaemonParts): Promise<void> {
   let cutOff: JobRun[] | undefined;
 
   /** Gives whether it was the moment for it. */
-  async function close(cloud: UpstreamLike): Promise<boolean> {
+  async function close(cloud: UpstreamLike, isFirst = false): Promise<boolean> {
     if (!isSignedIn(daemon) || activeRuns.size > 0) return false;
     let closed = 0;
     try {
-      cutOff ??= await listLeftRunning(cloud);
+      if (!cutOff) {
+        const left = await listLeftRunning(cloud);
+        cutOff = left;
+        // Later on, somebody else may have worked in their folders.
+        if (isFirst) await guarded('keep what agents left', () => takeStockOfLeft({ upstream: cloud }, left));
+      }
       closed += await reconcileInterruptedJobs(cloud);
       const jobs = cutOff;
       cutOff = undefined;
@@ -95,7 +101,7 @@ async function closeInterruptedWork(daemon: DaemonParts): Promise<void> {
 
   await outbox.caughtUp();
   const inTime = upstreamUntil(AbortSignal.timeout(FIRST_TRY_MS), upstream);
-  if (await guarded('close what an earlier run left open', () => close(inTime))) return;
+  if (await guarded('close what an earlier run left open', () => close(inTime, true))) return;
   const timer = setInterval(async () => {
     if (await close(upstream).catch(() => false)) clearInterval(timer);
   }, RETRY_MS);

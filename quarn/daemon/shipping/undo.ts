@@ -90,8 +90,8 @@ async function keepAsPoint(root: string, label: string): Promise<Kept | Unkept> 
   const kept = await keepAll(root, subjectFor(label));
   if (typeof kept === 'string') return kept;
   // The last commit says nothing about this point.
-  if (kept.isNew) listed.set(root, nameOf(kept.ref, label));
-  else await listPoint(root, { ...kept, label });
+  if (!kept.isNew) await listCommit(root, `${OWN_POINTS}/${kept.ref}`, kept.ref, label);
+  listed.set(root, nameOf(kept.ref, label));
   return kept;
 }
 
@@ -100,13 +100,10 @@ const listed = new Map<string, string>();
 const nameOf = (ref: string, label: string) => `${ref} ${subjectFor(label)}`;
 
 /** Of all requests that began with the same state, the list names the one that has changed it. */
-export async function listPoint(
-  root: string,
-  { ref, label, at }: Omit<RestorePoint, 'at'> & Partial<RestorePoint>,
-): Promise<void> {
+export async function listPoint(root: string, { ref, label, at }: RestorePoint): Promise<void> {
   const name = nameOf(ref, label);
-  if (listed.get(root) === name) return;
-  await listCommit(root, `${OWN_POINTS}/${ref}`, ref, label, at);
+  const known = listed.get(root) ?? `${ref} ${await gitDo(root, ['log', '-1', '--format=%s', ref])}`;
+  if (known !== name) await listCommit(root, `${OWN_POINTS}/${ref}`, ref, label, at);
   listed.set(root, name);
 }
 
