@@ -77,7 +77,7 @@ const WHY_UNSAVED: readonly [Unkept, string][] = [
 
 /** A card stays in view, whatever the agent says after it. */
 const noWayBack = (message: string) => {
-  const card = { kind: 'error', title: 'What your agent changes now can’t be taken back', message };
+  const card = { kind: 'no_way_back', title: 'What your agent changes now can’t be taken back', message };
   return `\`\`\`brimlet-card\n${JSON.stringify(card)}\n\`\`\``;
 };
 
