@@ -144,7 +144,12 @@ it('measures what a turn has changed against the moment before it, and leaves wh
 
 it('keeps an app below a project apart, and never makes a repository of somebody else’s folder', async () => {
   const project = marked(join(home, 'brimlet/org/shop'), '.brimlet-project', { projectId: 'p' });
-  agents.turn('claude', [run('echo new > web-1/page.html; echo plan > plan.md'), say('Done.')]);
+  agents.turn('claude', [
+    run('echo new > web-1/page.html; echo plan > plan.md'),
+    // As Brimlet does when an agent leaves a note.
+    write('.brimlet/team-notes/t.json', '[]'),
+    say('Done.'),
+  ]);
   const { summary } = await turn({ cwd: project, webAppId: undefined });
   expect(summary).toMatchObject({
     output: { changedFiles: [{ path: 'plan.md' }, { path: 'web-1/page.html', status: 'modified' }] },

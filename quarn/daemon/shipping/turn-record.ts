@@ -1,6 +1,5 @@
-import { isAppSource } from '@/quarn/daemon/apps/app-source';
-import { ownFiles, stageAll } from './own-files';
-import { copyIndex, git, gitDo, namesIn, withOwnIndex } from './repository';
+import { codeFiles, stageAll } from './own-files';
+import { copyIndex, GitSourceError, git, gitDo, gitWords, namesIn, withOwnIndex } from './repository';
 import { untilCommitted, untilTouched } from './untouched';
 
 /** What agents changed in a folder, turn by turn. All else that has changed there is the work of people. */
@@ -10,7 +9,7 @@ const TURNS = 'refs/brimlet/turns';
 
 /** What installs and builds write beside the code, such as for a check or a preview. */
 const BY_TOOLS =
-  /(^|\/)(package-lock\.json|pnpm-lock\.yaml|yarn\.lock|bun\.lockb?|next-env\.d\.ts|[^/]*\.tsbuildinfo)$/;
+  /(^|\/)((package|skills)-lock\.json|pnpm-lock\.yaml|yarn\.lock|bun\.lockb?|next-env\.d\.ts|[^/]*\.tsbuildinfo)$/;
 
 /** All files of a folder as they are now, whatever of them is staged. Nothing where git can't read them. */
 export const filesNow = (folder: string): Promise<string | undefined> =>
@@ -59,9 +58,10 @@ export async function changedByHand(folder: string, from: string, to: string): P
 export const filesOf = (folder: string, commit: string): Promise<string> =>
   untilCommitted(folder, `files of ${commit}`, () => gitDo(folder, ['rev-parse', `${commit}^{tree}`]));
 
-/** The files in which two states differ, but for the notes that Brimlet keeps beside the code. */
+/** The files in which the code of two states differs. */
 export async function changedCode(folder: string, from: string, to: string): Promise<string[]> {
-  const args = ['diff', '--name-only', '--relative', '--no-renames', '-z', from, to, ...ownFiles(folder)];
-  const names = namesIn((await git(folder, args)).stdout);
-  return names.filter((name) => isAppSource([name.split('/')[0]!]));
+  const args = ['diff', '--name-only', '--relative', '--no-renames', '-z', from, to, ...codeFiles(folder)];
+  const found = await git(folder, args);
+  if (!found.ok) throw new GitSourceError(gitWords(found));
+  return namesIn(found.stdout);
 }
