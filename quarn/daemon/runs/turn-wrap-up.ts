@@ -130,11 +130,12 @@ export async function takeStock({ before, control }: LiveTurn): Promise<void> {
 
 /** The same at the next start for turns whose agents ended with the app, before anything else begins in their folders. */
 export async function takeStockOfLeft(from: WithUpstream, jobs: readonly JobRun[]): Promise<void> {
-  for (const { optsSnapshot } of jobs) {
+  for (const { optsSnapshot, updatedAt } of jobs) {
     const turn: Partial<TurnSnapshot> = recordOf(optsSnapshot);
     const places = (await foldersOf(from, turn)).map(async (folder) => {
       const point = await lastRestorePoint(folder);
-      if (point) await takeAsWork({ folder, point: { ...point, label: labelOf(turn) } });
+      if (point)
+        await takeAsWork({ folder, point: { ...point, at: updatedAt || point.at, label: labelOf(turn) } });
     });
     await Promise.all(places);
   }

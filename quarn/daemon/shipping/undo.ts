@@ -8,7 +8,6 @@ import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
 import type { RunResult } from '@/system/run-process';
 import { isInside } from '@/system/safe-path';
-import { sharedQueue } from '@/system/shared-queue';
 import { foreignFiles, ignoreLocalFiles, ownFiles, stageAll } from './own-files';
 import {
   commitAt,
@@ -73,7 +72,7 @@ const isDiskFull = (folder: string): Promise<boolean> =>
 export async function keepPresent(folder: string | undefined, label: string): Promise<RestorePoint | Unkept> {
   const root = managedFolder(folder);
   if (!root) return 'nothing';
-  const keep = () => keeping(root, () => withFolderLock(root, () => keepAsPoint(root, label)));
+  const keep = () => withFolderLock(root, () => keepAsPoint(root, label));
   const isKept = (state: Kept | Unkept) => typeof state !== 'string';
   const state = await untilTouched(root, 'restore point', keep, isKept).catch((error): Unkept => {
     console.warn(`[Brimlet Code] Could not keep the state of ${root}:`, error);
@@ -82,9 +81,6 @@ export async function keepPresent(folder: string | undefined, label: string): Pr
   if (state === 'failed' && (await isDiskFull(root))) return 'full';
   return typeof state === 'string' ? state : { ref: state.ref, at: new Date().toISOString(), label };
 }
-
-/** Agents that begin at the same time in one folder share a restore point. */
-const keeping = sharedQueue();
 
 async function keepAsPoint(root: string, label: string): Promise<Kept | Unkept> {
   const kept = await keepAll(root, subjectFor(label));

@@ -23,7 +23,7 @@ const byCommits = new Map<string, Known>();
 
 /**
  * Asks git about a folder's files, unless it has answered `question` since the last change of any of them. What `lasts` refuses
- * is asked for again.
+ * is asked for again. Whoever wants to know the same at the same time shares the answer.
  */
 export function untilTouched<T>(
   folder: string,
@@ -31,7 +31,7 @@ export function untilTouched<T>(
   ask: () => Promise<T>,
   lasts?: (answer: T) => boolean,
 ): Promise<T> {
-  return answerOf(byFiles, filesOf, resolve(folder), question, ask, lasts);
+  return answerOf({ known: byFiles, look: readFiles, folder: resolve(folder), question, ask, lasts });
 }
 
 /** The same for what depends on nothing but the folder's branches. */
@@ -41,29 +41,38 @@ export function untilCommitted<T>(
   ask: () => Promise<T>,
   lasts?: (answer: T) => boolean,
 ): Promise<T> {
-  return answerOf(byCommits, async () => '', resolve(folder), question, ask, lasts);
+  const look = async () => '';
+  return answerOf({ known: byCommits, look, folder: resolve(folder), question, ask, lasts });
 }
 
-async function answerOf<T>(
-  known: Map<string, Known>,
-  look: (folder: string) => Promise<string | undefined>,
-  folder: string,
-  question: string,
-  ask: () => Promise<T>,
-  lasts: (answer: T) => boolean = () => true,
-): Promise<T> {
+interface Inquiry<T> {
+  known: Map<string, Known>;
+  look: (folder: string) => Promise<string | undefined>;
+  folder: string;
+  question: string;
+  ask: () => Promise<T>;
+  lasts?: (answer: T) => boolean;
+}
+
+const asking = sharedQueue();
+
+const answerOf = <T>(inquiry: Inquiry<T>): Promise<T> =>
+  asking(`${inquiry.question}\n${inquiry.folder}`, () => findAnswer(inquiry));
+
+async function findAnswer<T>(inquiry: Inquiry<T>): Promise<T> {
+  const { known, look, folder, question, ask, lasts = () => true } = inquiry;
   // Before git reads them: what is written meanwhile counts as a change.
   const files = await look(folder);
-  const lookWith = async () => {
+  const lookWithCommits = async () => {
     const repository = files === undefined ? undefined : await repositoryOf(join(folder, '.git'));
     return repository && createHash('sha256').update(`${files}\n${repository}`).digest('base64');
   };
-  const now = await lookWith();
+  const now = await lookWithCommits();
   const before = known.get(folder);
   if (now && before?.look === now && before.answers.has(question)) return before.answers.get(question) as T;
   const answer = await ask();
   // And here afterwards: whoever asks may commit.
-  const after = lasts(answer) ? await lookWith() : undefined;
+  const after = lasts(answer) ? await lookWithCommits() : undefined;
   if (!after) return answer;
   const same = known.get(folder);
   if (same?.look === after) same.answers.set(question, answer);
@@ -76,11 +85,7 @@ const MOST_FILES = 5_000;
 /** Two changes within the smallest step of a disk's clock look like one. */
 const CLOCK_STEP_MS = 2_000;
 
-const looks = sharedQueue();
-
 /** A line for each file that belongs to the folder; nothing where a further change might not show. */
-const filesOf = (folder: string) => looks(folder, () => readFiles(folder));
-
 async function readFiles(folder: string): Promise<string | undefined> {
   const begin = Date.now();
   const apps = new Set(listProjectApps(folder).map(({ path }) => `${relative(folder, path)}/`));
