@@ -75,18 +75,15 @@ async function closeInterruptedWork(daemon: DaemonParts): Promise<void> {
   const { upstream, outbox } = daemon;
   /** Turns that nobody has told of yet. Read before they are closed: the answer to that can get lost. */
   let cutOff: JobRun[] | undefined;
+  let left: readonly JobRun[] = [];
 
   /** Gives whether it was the moment for it. */
-  async function close(cloud: UpstreamLike, isFirst = false): Promise<boolean> {
+  async function close(cloud: UpstreamLike): Promise<boolean> {
     if (!isSignedIn(daemon) || activeRuns.size > 0) return false;
     let closed = 0;
     try {
-      if (!cutOff) {
-        const left = await listLeftRunning(cloud);
-        cutOff = left;
-        // Later on, somebody else may have worked in their folders.
-        if (isFirst) await guarded('keep what agents left', () => takeStockOfLeft({ upstream: cloud }, left));
-      }
+      cutOff ??= await listLeftRunning(cloud);
+      left = cutOff;
       closed += await reconcileInterruptedJobs(cloud);
       const jobs = cutOff;
       cutOff = undefined;
@@ -101,7 +98,11 @@ async function closeInterruptedWork(daemon: DaemonParts): Promise<void> {
 
   await outbox.caughtUp();
   const inTime = upstreamUntil(AbortSignal.timeout(FIRST_TRY_MS), upstream);
-  if (await guarded('close what an earlier run left open', () => close(inTime, true))) return;
+  if (await guarded('close what an earlier run left open', () => close(inTime))) {
+    // Only now: later on, somebody else may have worked in their folders.
+    await guarded('record what agents left behind', () => takeStockOfLeft(daemon, left));
+    return;
+  }
   const timer = setInterval(async () => {
     if (await close(upstream).catch(() => false)) clearInterval(timer);
   }, RETRY_MS);
