@@ -95,8 +95,12 @@ async function keepAsPoint(root: string, label: string): Promise<Kept | Unkept> 
 const listed = new Map<string, string>();
 const nameOf = (ref: string, label: string) => `${ref} ${subjectFor(label)}`;
 
-/** Of all requests that began with the same state, the list names the one that has changed it. */
-export async function listPoint(root: string, { ref, label, at }: RestorePoint): Promise<void> {
+/**
+ * Has the list name a point as it is called here. Of all requests that began with the same state, that is the one which has
+ * changed it.
+ */
+export async function listPoint(folder: string, { ref, label, at }: RestorePoint): Promise<void> {
+  const root = managedFolder(folder) ?? folder;
   const name = nameOf(ref, label);
   const known = listed.get(root) ?? `${ref} ${await gitDo(root, ['log', '-1', '--format=%s', ref])}`;
   if (known !== name) await listCommit(root, `${OWN_POINTS}/${ref}`, ref, label, at);
@@ -109,7 +113,9 @@ export async function markRestorePoint(
   label: string,
 ): Promise<RestorePoint | null> {
   const kept = await keepPresent(folder, label);
-  return typeof kept === 'string' ? null : kept;
+  if (!folder || typeof kept === 'string') return null;
+  await listPoint(folder, kept);
+  return kept;
 }
 
 const subjectFor = (label: string) =>

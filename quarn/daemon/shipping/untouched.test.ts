@@ -16,7 +16,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { walkFolderSync } from '@/system/walk-folder';
 import * as running from './run-git';
 import { filesNow, recordTurn } from './turn-record';
-import { keepPresent, listPoint, listRestorePoints, undoTo } from './undo';
+import { keepPresent, listPoint, listRestorePoints, markRestorePoint, undoTo } from './undo';
 
 vi.mock('./run-git', async (original) => {
   const { runGit } = await original<typeof import('./run-git')>();
@@ -117,6 +117,10 @@ test('agents that begin at once share a restore point, which bears the words of 
   expect(points[0]!.ref).not.toBe(one.ref);
   expect(git.mock.calls.length).toBeLessThanOrEqual(2 * costs);
 
+  const labels = async () => (await listRestorePoints(app)).map(({ label }) => label);
   await listPoint(app, points[7]!);
-  expect((await listRestorePoints(app)).map(({ label }) => label)).toContain('Agent 7');
+  expect(await labels()).toContain('Agent 7');
+  // Whoever asks for one by hand finds it, although nothing has changed.
+  await markRestorePoint(app, 'Before lunch');
+  expect(await labels()).toContain('Before lunch');
 });
