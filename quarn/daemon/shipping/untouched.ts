@@ -82,6 +82,8 @@ async function findAnswer<T>(inquiry: Inquiry<T>): Promise<T> {
 
 /** Git itself has to look where there are more. */
 const MOST_FILES = 5_000;
+/** Windows wait for as long as it takes to ask for so many. */
+const AT_ONCE = 250;
 /** Two changes within the smallest step of a disk's clock look like one. */
 const CLOCK_STEP_MS = 2_000;
 
@@ -102,15 +104,21 @@ async function readFiles(folder: string): Promise<string | undefined> {
   for await (const { path, entry } of walk) {
     if (entry.name === '.git') repositories.push(path);
     else if (!entry.isDirectory() && !isOthers(path)) paths.push(path);
-    if (!isReadable || paths.length > MOST_FILES) return undefined;
+    if (paths.length > MOST_FILES) return undefined;
   }
-  const files = await Promise.all(paths.map((path) => lstat(join(folder, path)).catch(() => undefined)));
+  if (!isReadable) return undefined;
   const isSettled = (file?: Stats) => file && file.ctimeMs < begin - CLOCK_STEP_MS;
-  if (!isReadable || !files.every(isSettled)) return undefined;
+  const lines: string[] = [];
+  for (let start = 0; start < paths.length; start += AT_ONCE) {
+    const some = paths.slice(start, start + AT_ONCE);
+    const files = await Promise.all(some.map((path) => lstat(join(folder, path)).catch(() => undefined)));
+    if (!files.every(isSettled)) return undefined;
+    lines.push(...some.map((path, index) => `${path} ${marksOf(files[index])}`));
+  }
   // What is ignored in a repository further down is known to that one.
   const nested = repositories.filter((path) => path !== '.git');
   const inside = await Promise.all(nested.map((path) => repositoryOf(join(folder, path))));
-  return [...paths.map((path, index) => `${path} ${marksOf(files[index])}`), ...inside].join('\n');
+  return [...lines, ...inside].join('\n');
 }
 
 const marksOf = (file: Stats | undefined) =>
