@@ -26,10 +26,14 @@ const readFiles = (folder: string) =>
 /** Remembers what came of one commit's files without the work of people. Of turns that changed nothing one is enough. */
 export async function recordTurn(folder: string, from: string, to: string): Promise<void> {
   const [start, end] = await Promise.all([filesOf(folder, from), filesOf(folder, to)]);
+  const ref = `${TURNS}/${start}`;
+  const isRecorded = async () =>
+    (await git(folder, ['rev-parse', '--verify', '--quiet', `${ref}^{tree}`])).stdout.trim() === end;
   const write = async () => {
+    if (start === end && (await isRecorded())) return;
     // Several turns can end in the same second.
     const commit = await gitDo(folder, ['commit-tree', end, '-m', String(Date.now())]);
-    await gitDo(folder, ['update-ref', `${TURNS}/${start}`, commit]);
+    await gitDo(folder, ['update-ref', ref, commit]);
   };
   await (start === end ? untilTouched(folder, 'turn without a change', write) : write());
 }

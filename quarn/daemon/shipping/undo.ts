@@ -25,7 +25,7 @@ import {
   withOwnIndex,
 } from './repository';
 import { runGit } from './run-git';
-import { changedByHand, recordTurn } from './turn-record';
+import { changedByHand, filesOf, recordTurn } from './turn-record';
 import { untilTouched } from './untouched';
 
 /**
@@ -85,8 +85,12 @@ export async function keepPresent(folder: string | undefined, label: string): Pr
 async function keepAsPoint(root: string, label: string): Promise<Kept | Unkept> {
   const kept = await keepAll(root, subjectFor(label));
   if (typeof kept === 'string') return kept;
-  // The last commit says nothing about this point.
-  if (!kept.isNew) await listCommit(root, `${OWN_POINTS}/${kept.ref}`, kept.ref, label);
+  if (!kept.isNew) {
+    const [latest] = await logPoints(root, 1, [OWN_POINTS], '%T');
+    // The list has this state already, if under other words.
+    if (latest === (await filesOf(root, kept.ref))) return kept;
+    await listCommit(root, `${OWN_POINTS}/${kept.ref}`, kept.ref, label);
+  }
   listed.set(root, nameOf(kept.ref, label));
   return kept;
 }
