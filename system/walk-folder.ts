@@ -13,8 +13,8 @@ export interface Found {
 }
 
 export interface Walk {
-  /** Names of folders that are told of but not looked into. */
-  skips?: (name: string) => boolean;
+  /** Folders that are told of but not looked into, by their names or by their paths. */
+  skips?: (name: string, path: string) => boolean;
   /** How many folders down it still looks into one. */
   deepest?: number;
   /** The order within a folder, else that of the disk. */
@@ -62,4 +62,4 @@ function foundIn(path: string, entries: Dirent[], { order }: Walk): Found[] {
 }
 
 const isOpened = ({ path, entry }: Found, { skips, deepest = Number.POSITIVE_INFINITY }: Walk) =>
-  entry.isDirectory() && !skips?.(entry.name) && path.split('/').length <= deepest;
+  entry.isDirectory() && !skips?.(entry.name, path) && path.split('/').length <= deepest;

@@ -19,6 +19,8 @@ const CARD_KINDS = [
   'checklist',
   'scope',
   'surface',
+  // Brimlet's own warning. Unlike an error it isn't over with the next answer.
+  'no_way_back',
 ] as const;
 type CardKind = (typeof CARD_KINDS)[number];
 
@@ -314,6 +316,7 @@ function readCard(json: Json): Omit<AgentCard, 'id'> | undefined {
     link: card.url,
     result: card.verdict,
     error: card.message,
+    no_way_back: card.message,
     options: card.choices,
     stats: card.facts,
     checklist: card.items,

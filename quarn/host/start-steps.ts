@@ -9,6 +9,7 @@ import { activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { tellInterrupted } from '@/quarn/daemon/runs/interrupted-turns';
 import { listLeftRunning, reconcileInterruptedJobs } from '@/quarn/daemon/runs/job-runs';
 import { reconcileOpenRuns } from '@/quarn/daemon/runs/subtask-trace';
+import { takeStockOfLeft } from '@/quarn/daemon/runs/turn-wrap-up';
 import { keepSending } from '@/quarn/daemon/runs/unsent-work';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
@@ -74,6 +75,7 @@ async function closeInterruptedWork(daemon: DaemonParts): Promise<void> {
   const { upstream, outbox } = daemon;
   /** Turns that nobody has told of yet. Read before they are closed: the answer to that can get lost. */
   let cutOff: JobRun[] | undefined;
+  let left: readonly JobRun[] = [];
 
   /** Gives whether it was the moment for it. */
   async function close(cloud: UpstreamLike): Promise<boolean> {
@@ -81,6 +83,7 @@ async function closeInterruptedWork(daemon: DaemonParts): Promise<void> {
     let closed = 0;
     try {
       cutOff ??= await listLeftRunning(cloud);
+      left = cutOff;
       closed += await reconcileInterruptedJobs(cloud);
       const jobs = cutOff;
       cutOff = undefined;
@@ -95,7 +98,11 @@ async function closeInterruptedWork(daemon: DaemonParts): Promise<void> {
 
   await outbox.caughtUp();
   const inTime = upstreamUntil(AbortSignal.timeout(FIRST_TRY_MS), upstream);
-  if (await guarded('close what an earlier run left open', () => close(inTime))) return;
+  if (await guarded('close what an earlier run left open', () => close(inTime))) {
+    // Only now: later on, somebody else may have worked in their folders.
+    await guarded('record what agents left behind', () => takeStockOfLeft(daemon, left));
+    return;
+  }
   const timer = setInterval(async () => {
     if (await close(upstream).catch(() => false)) clearInterval(timer);
   }, RETRY_MS);

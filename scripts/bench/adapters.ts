@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { getAdapter } from '@/quarn/daemon/agents/agent-adapters';
 import { eachEvent } from '@/quarn/daemon/agents/agent-output';
+import { workedMs } from '@/stand-ins/desktop/standstill';
 import type { Figure } from './daemon';
 
 const LINES = 100_000;
@@ -73,17 +74,4 @@ export async function longestWait(work: () => Promise<void>): Promise<number> {
   await work();
   running = false;
   return longest;
-}
-
-/**
- * How long this thread has worked. A busy machine puts it aside now and then, which says nothing about
- * the code; where the system doesn't tell the two apart, the clock has to do.
- */
-function workedMs(): number {
-  try {
-    const [worked = ''] = readFileSync(`/proc/self/task/${process.pid}/schedstat`, 'utf8').split(' ');
-    return Number(worked) / 1e6;
-  } catch {
-    return performance.now();
-  }
 }

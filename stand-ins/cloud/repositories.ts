@@ -1,7 +1,7 @@
 import { execFile, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { devNull, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -85,8 +85,13 @@ export interface UploadedVersion {
   head: string;
 }
 
+/** Of larger ones so many would fill the memory. */
+const MOST_REMEMBERED = 1_000_000;
+
 export class Repositories {
   private readonly filling = new Map<string, Promise<void>>();
+  /** The last answer for each branch: whoever writes in a project asks for all of its apps. */
+  private readonly answers = new Map<string, SourceAnswer>();
 
   constructor(private readonly folder: string) {}
 
@@ -136,6 +141,13 @@ export class Repositories {
   async read(id: string, branch = WORKING_BRANCH): Promise<SourceAnswer> {
     if (!this.isReady(id)) throw conflict('branch is not ready', 'not_ready');
     const folder = this.path(id);
+    const key = `${id} ${branch}`;
+    const last = this.answers.get(key);
+    if (
+      last &&
+      (await readFile(join(folder, 'refs/heads', branch), 'utf8').catch(() => '')).trim() === last.head
+    )
+      return last;
     const ref = await checked(folder, branch);
     const head = await commitAt(folder, ref);
     if (!head) throw notFound('branch');
@@ -145,13 +157,11 @@ export class Repositories {
       encoding: 'buffer',
       maxBuffer: 512 * 1024 * 1024,
     });
-    return {
-      bundleBase64: stdout.toString('base64'),
-      branch,
-      head,
-      shallowBoundaries: [],
-      gitDeltaVersion: 1,
-    };
+    const bundleBase64 = stdout.toString('base64');
+    const answer: SourceAnswer = { bundleBase64, branch, head, shallowBoundaries: [], gitDeltaVersion: 1 };
+    if (bundleBase64.length <= MOST_REMEMBERED) this.answers.set(key, answer);
+    else this.answers.delete(key);
+    return answer;
   }
 
   /**

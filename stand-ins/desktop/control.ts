@@ -9,6 +9,7 @@ import { dialogControl } from './dialogs';
 import { Menu, Tray } from './menu';
 import { DEBUGGER_PORT } from './profile';
 import { screen } from './screen';
+import { longestStandstill, watchStandstill } from './standstill';
 import { clipboard, Notification, opened, pressShortcut } from './system';
 import { BrowserWindow } from './windows';
 
@@ -86,6 +87,8 @@ const control = {
     const { user, system } = process.cpuUsage();
     return { at: Date.now(), cpuMs: (user + system) / 1_000, memory: process.memoryUsage.rss() };
   },
+  watchStandstill,
+  longestStandstill,
   quit: () => {
     setImmediate(() => app.quit());
   },

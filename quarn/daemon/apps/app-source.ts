@@ -50,15 +50,30 @@ export const NEVER_BUNDLE: readonly string[] = [
   '.claude/settings.local.json',
 ];
 
-/** What getting an app's folder ready leaves in it, also when its code could not be fetched. */
-const OWN_FILES: readonly string[] = ['.git', APP_MARKER, AGENT_MARKER, '.brimlet', 'AGENTS.md', '.claude'];
+/** What getting an app's folder ready leaves in it, also when its code could not be fetched, and each version renews. */
+export const BESIDE_CODE: readonly string[] = [APP_MARKER, AGENT_MARKER, '.brimlet', 'AGENTS.md', '.claude'];
+
+/** Patterns for git as one for names. */
+const asExpression = (patterns: readonly string[]) =>
+  patterns
+    .map((pattern) => pattern.replaceAll('.', '\\.').replaceAll('[!', '[^').replaceAll('*', '[^/]*'))
+    .join('|');
 
 const NOT_SOURCE = new RegExp(
-  `^(${[...OWN_FILES, ...NEVER_BUNDLE]
-    .map((pattern) => pattern.replace(/\/$/, '').replaceAll('.', '\\.'))
-    .map((pattern) => pattern.replaceAll('[!', '[^').replaceAll('*', '.*'))
-    .join('|')})$`,
+  `^(${asExpression(['.git', ...BESIDE_CODE, ...NEVER_BUNDLE].map((pattern) => pattern.replace(/\/$/, '')))})$`,
 );
+
+const NEVER_BUNDLED = new RegExp(`(^|/)(${asExpression(NEVER_BUNDLE)})$`);
+
+/** Whether a path below an app's folder is none of its code, as git has it by the same patterns. That of a folder ends in "/". */
+export const isNeverBundled = (path: string): boolean => NEVER_BUNDLED.test(path);
+
+/**
+ * Whether only Brimlet itself writes a file: its notes, and the copies of what the cloud keeps. What agents read there can be
+ * changed by anybody, and an app's analyses are the work of whoever saves them.
+ */
+export const isWrittenByBrimlet = (path: string): boolean =>
+  /(^|\/)\.brimlet(-(app|agent|project)$|\/(?!workflows\/))/.test(path);
 
 /** Whether any of a folder's entries is code. */
 export const isAppSource = (names: readonly string[]): boolean =>

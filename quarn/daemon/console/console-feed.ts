@@ -11,7 +11,7 @@ import { consoleNow, forgetConsoles } from './console-payload';
 
 const LIVE_MS = 3_000;
 const IDLE_MS = 10_000;
-/** After a read the cloud is left alone for so many times as long as that took. */
+/** After a read the cloud is left alone for so many times as long as that took, and so are the windows after they were told. */
 const REST_TIMES = 9;
 const LONGEST_REST_MS = 2_000;
 
@@ -48,6 +48,9 @@ export class ConsoleFeed {
   private inFlight = false;
   private forceQueued = false;
   private rest?: NodeJS.Timeout;
+  /** Between two times that this process shows what it knows itself. */
+  private breath?: NodeJS.Timeout;
+  private isBehind = false;
 
   constructor(
     private readonly openProject: OpenProject,
@@ -83,14 +86,31 @@ export class ConsoleFeed {
 
   /** Something here changed: that is shown at once, and the cloud is read anew. */
   private readonly refresh = (): void => {
+    this.tell();
+    void this.readOnce(true);
+  };
+
+  /** At once, unless the last time is only just over: many agents that begin together are shown together. */
+  private tell(): void {
+    if (this.breath) {
+      this.isBehind = true;
+      return;
+    }
+    const begun = performance.now();
     try {
       this.tellNow();
     } catch (error) {
       // Whoever tells of a change must not fail by how it is shown.
       console.warn('[Brimlet Code] The command center could not be brought up to date:', error);
     }
-    void this.readOnce(true);
-  };
+    const goOn = () => {
+      this.breath = undefined;
+      if (!this.isBehind) return;
+      this.isBehind = false;
+      this.tell();
+    };
+    this.breath = setTimeout(goOn, (performance.now() - begun) * REST_TIMES).unref();
+  }
 
   /** Another project was selected: what was known is of no use, and what waits there is no news. */
   resetConsoleFeed(): void {
@@ -109,7 +129,10 @@ export class ConsoleFeed {
 
   private forget(): void {
     clearTimeout(this.rest);
+    clearTimeout(this.breath);
     this.rest = undefined;
+    this.breath = undefined;
+    this.isBehind = false;
     forgetConsoles();
     this.shown = nothingShown();
   }

@@ -174,7 +174,8 @@ const serverCard = ({ adopted = false, ...server }: DevServer): ServerOfApp => (
 /** Everything this process knows is read here, in one go. */
 function join(projectId: string, part: CloudPart): ConsolePayload {
   const runs = runsOf(projectId);
-  const board = part.board.map((task) => ({ ...task, work: workOf(task, part.work) }));
+  const atWork = listActiveRuns();
+  const board = part.board.map((task) => ({ ...task, work: workOf(task, part.work, atWork) }));
   const servers = new Map(listDevServers().map((server) => [server.webAppId, serverCard(server)]));
   const cards = runs.map((run) => ({ run, card: agentCard(run, part) }));
   const onApp = new Map(cards.flatMap((entry) => (entry.run.webAppId ? [[entry.run.webAppId, entry]] : [])));

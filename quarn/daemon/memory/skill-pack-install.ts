@@ -12,6 +12,8 @@ import { discoverSkills } from './skills-store';
  */
 
 const MAX_ERROR_CHARS = 300;
+/** Where the `skills` command notes what it has fetched. */
+const LOCK = 'skills-lock.json';
 
 /** A skill that was copied by half looks like one. */
 const brokenOff = unfinishedFolders('broken-off-skills');
@@ -20,6 +22,13 @@ const brokenOff = unfinishedFolders('broken-off-skills');
 const progress = new Map<string, PackProgress>();
 
 export const packProgress = (projectDir: string) => progress.get(projectDir);
+
+/** Whether a file came with these skills, which may arrive while an agent works in the folder. */
+export function isFromPack(projectDir: string, path: string): boolean {
+  const { skills = [] } = progress.get(projectDir) ?? {};
+  const [, name] = /^\.\w+\/skills\/([^/]+)/.exec(path) ?? [];
+  return skills.length > 0 && (path === LOCK || skills.some(({ skill }) => skill === name));
+}
 
 /** Starts it, unless it runs already: two installers at once would spoil the folder. */
 export async function startPackInstall(projectDir: string): Promise<PackProgress> {
@@ -78,7 +87,7 @@ async function install(own: PackProgress, wanted: readonly PackEntry[]): Promise
  */
 async function lockedHashes(projectDir: string): Promise<Record<string, { computedHash?: string }>> {
   try {
-    return JSON.parse(await readFile(join(projectDir, 'skills-lock.json'), 'utf8')).skills ?? {};
+    return JSON.parse(await readFile(join(projectDir, LOCK), 'utf8')).skills ?? {};
   } catch {
     return {};
   }

@@ -1,3 +1,4 @@
+import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import { Conversation, ConversationMessage } from '@/common/records/conversation';
 import { JobRun } from '@/common/records/job-run';
 import type { ProjectTask } from '@/common/records/project-task';
@@ -72,7 +73,8 @@ export async function withWork(
   tasks: readonly ProjectTask[],
 ): Promise<ProjectTask[]> {
   const records = await readWorkRecords(upstream, projectId, tasks);
-  return tasks.map((task) => ({ ...task, work: workOf(task, records) }));
+  const runs = listActiveRuns();
+  return tasks.map((task) => ({ ...task, work: workOf(task, records, runs) }));
 }
 
 /** The same for one task. */
@@ -179,11 +181,14 @@ async function howItEnded(
   return last.status === 'completed' ? 'answered' : 'broken';
 }
 
-export function workOf(task: Row, { elsewhere, talks }: WorkRecords): TaskWork {
+/** `runs`: those of this computer, for who asks about many tasks. */
+export function workOf(
+  task: Row,
+  { elsewhere, talks }: WorkRecords,
+  runs: readonly ActiveRunSummary[] = listActiveRuns(),
+): TaskWork {
   const isOpenPlan = task.approvalState === 'awaiting';
-  const here = listActiveRuns().filter(
-    (run) => isOn(run, task) || (isOpenPlan && run.plans?.includes(task.id)),
-  );
+  const here = runs.filter((run) => isOn(run, task) || (isOpenPlan && run.plans?.includes(task.id)));
   const setOut = stepsOnTheWay(task.id).filter((stepId) => !here.some((run) => run.subtaskId === stepId));
   const workers = [
     ...here.map((run) => toWorker(run, true)),

@@ -12,6 +12,7 @@ import {
   withPlannedRunners,
   workOf,
 } from '@/quarn/daemon/planning/project-task-runner';
+import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { pickQuery, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import type { Call } from '@/quarn/daemon/server/types';
@@ -73,7 +74,8 @@ async function rowsWithWork(upstream: UpstreamLike, project: string | undefined,
   });
   const tasks = rows.map(({ task }) => task);
   const records = await readWorkRecords(upstream, tasks[0]?.projectId ?? project, tasks);
-  return rows.map(({ row, task }) => ({ ...row, work: workOf(task, records) }));
+  const runs = listActiveRuns();
+  return rows.map(({ row, task }) => ({ ...row, work: workOf(task, records, runs) }));
 }
 
 /** The tasks that pages have open, as they were read last. */

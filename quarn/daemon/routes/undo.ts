@@ -10,6 +10,7 @@ import {
   DISK_FULL,
   keepPresent,
   lastRestorePoint,
+  listPoint,
   listRestorePoints,
   managedFolder,
   type Unkept,
@@ -71,6 +72,7 @@ async function markPoint(call: Call<'POST /checkpoints'>): Promise<void> {
   if (!cwd) return;
   const point = await keepPresent(cwd, firstText(fields.label) ?? 'a manual checkpoint');
   if (typeof point === 'string') throw new Refusal(WHY_NONE[point], 409);
+  await listPoint(cwd, point);
   sendData(response, { point });
 }
 

@@ -2,9 +2,11 @@ import type { RestorePoint } from '@/common/apps/restore-point';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import type { ChangedFile } from '@/common/steps/changed-file';
 import { plural } from '@/common/text/title-case.pure';
+import { isWrittenByBrimlet } from '@/quarn/daemon/apps/app-source';
+import { isFromPack } from '@/quarn/daemon/memory/skill-pack-install';
 import { ownFiles } from '@/quarn/daemon/shipping/own-files';
 import { runGit } from '@/quarn/daemon/shipping/run-git';
-import { filesNow } from '@/quarn/daemon/shipping/turn-record';
+import { filesNow, filesOf } from '@/quarn/daemon/shipping/turn-record';
 import type { RunSink } from './run-sink';
 
 /**
@@ -17,16 +19,14 @@ interface DiffStat {
   deletions: number;
 }
 
-/** What Brimlet itself notes of a project is nobody's work. */
-const NOTED_BY_US = ':(exclude,glob)**/.brimlet/memory/**';
-
 /** How a folder differs from one of its commits, file by file, new ones included. */
 export async function changedFiles(folder: string, ref: string): Promise<ChangedFile[]> {
   const now = await filesNow(folder);
-  if (!now) return [];
+  if (!now || now === (await filesOf(folder, ref).catch(() => undefined))) return [];
   const args = ['-c', 'core.quotePath=false', 'diff', '--raw', '--numstat', '--relative'];
-  const diff = await runGit(folder, [...args, ref, now, ...ownFiles(folder), NOTED_BY_US]);
-  return diff.ok ? readDiff(diff.stdout) : [];
+  const diff = await runGit(folder, [...args, ref, now, ...ownFiles(folder)]);
+  const files = diff.ok ? readDiff(diff.stdout) : [];
+  return files.filter(({ path }) => !isWrittenByBrimlet(path) && !isFromPack(folder, path));
 }
 
 const STATUS: Readonly<Record<string, string>> = { A: 'added', D: 'deleted', R: 'renamed' };

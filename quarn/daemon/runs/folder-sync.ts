@@ -27,11 +27,12 @@ const FIRST_CODE_MS = 60_000;
  */
 export function autoSyncFolder(turn: LiveTurn, phase: 'pull' | 'push'): Promise<void> {
   const isFirst = phase === 'pull' && !hasAppSource(turn.opts.cwd ?? '');
-  const signal = timeLimit(isFirst ? FIRST_CODE_MS : PATIENCE_MS, turn.control.abort.signal);
-  const work = syncFolders(turn, phase, signal).catch((error) => {
+  const patience = isFirst ? FIRST_CODE_MS : PATIENCE_MS;
+  // Other turns may wait for the same code, so it comes although this one is stopped.
+  const work = syncFolders(turn, phase, timeLimit(patience)).catch((error) => {
     console.warn(`[Brimlet Code] auto-${phase} failed (turn continues):`, error);
   });
-  return Promise.race([work, whenAborted(signal)]);
+  return Promise.race([work, whenAborted(timeLimit(patience, turn.control.abort.signal))]);
 }
 
 async function syncFolders(turn: LiveTurn, phase: 'pull' | 'push', signal: AbortSignal): Promise<void> {

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { VerifyResult } from '@/common/apps/verify-result';
+import type { JobRun } from '@/common/records/job-run';
 import type { RunArtifact, RunMessage, RunStep } from '@/common/steps/run-records';
 import { readJournal } from '@/quarn/daemon/context/run-journal';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
@@ -14,6 +15,7 @@ import { type FakeAgents, fakeAgents, run, say, stderr, write } from '@/test/fak
 import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
 import type { RunTurnOpts } from './turn-options';
 import type { TurnServices } from './turn-services';
+import { takeStockOfLeft } from './turn-wrap-up';
 import { sendAgain, whyUnsent } from './unsent-work';
 
 let home: string;
@@ -142,7 +144,12 @@ it('measures what a turn has changed against the moment before it, and leaves wh
 
 it('keeps an app below a project apart, and never makes a repository of somebody else’s folder', async () => {
   const project = marked(join(home, 'brimlet/org/shop'), '.brimlet-project', { projectId: 'p' });
-  agents.turn('claude', [run('echo new > web-1/page.html; echo plan > plan.md'), say('Done.')]);
+  agents.turn('claude', [
+    run('echo new > web-1/page.html; echo plan > plan.md'),
+    // As Brimlet does when an agent leaves a note.
+    write('.brimlet/team-notes/t.json', '[]'),
+    say('Done.'),
+  ]);
   const { summary } = await turn({ cwd: project, webAppId: undefined });
   expect(summary).toMatchObject({
     output: { changedFiles: [{ path: 'plan.md' }, { path: 'web-1/page.html', status: 'modified' }] },
@@ -224,6 +231,20 @@ it('knows what its owner writes during the checks from what the agent wrote', as
   await turn();
   const [point] = await listRestorePoints(app);
   expect(await undoTo(app, point!.ref)).toMatchObject({ byHand: ['mine.txt'] });
+});
+
+it('takes what an agent wrote for its work also when the app died under it', async () => {
+  agents.turn('claude', [write('new.css', 'a{}'), say('Done.')]);
+  await turn();
+  const [first] = await listRestorePoints(app);
+  await markRestorePoint(app, 'What time is it?');
+  writeFileSync(join(app, 'gold.css'), 'half');
+
+  const left = { optsSnapshot: { cwd: app, projectId: 'p', prompt: 'Paint it gold' } };
+  await takeStockOfLeft(daemon, [left as unknown as JobRun]);
+  writeFileSync(join(app, 'mine.txt'), 'mine');
+  expect((await listRestorePoints(app)).map(({ label }) => label)).toContain('Paint it gold');
+  expect(await undoTo(app, first!.ref)).toMatchObject({ byHand: ['mine.txt'] });
 });
 
 it('reconciles each app’s own folder, and tells the owner only what the owner must settle', async () => {

@@ -2,22 +2,31 @@ import { basename, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { RestorePoint } from '@/common/apps/restore-point';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
+import { recordOf } from '@/common/daemon/json.pure';
+import type { JobRun } from '@/common/records/job-run';
 import type { ChangedFile } from '@/common/steps/changed-file';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
-import { projectApps } from '@/quarn/daemon/apps/resolve-app';
+import { projectApps, type WithUpstream } from '@/quarn/daemon/apps/resolve-app';
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
-import { changedCode, filesNow, recordTurn } from '@/quarn/daemon/shipping/turn-record';
-import { keepPresent, managedFolder, type Unkept } from '@/quarn/daemon/shipping/undo';
+import { changedCode, filesNow, filesOf, recordTurn } from '@/quarn/daemon/shipping/turn-record';
+import {
+  keepPresent,
+  lastRestorePoint,
+  listPoint,
+  managedFolder,
+  type Unkept,
+} from '@/quarn/daemon/shipping/undo';
 import { describeIssues } from '@/quarn/daemon/workbench/page-check';
 import { summarizeVerify } from '@/quarn/daemon/workbench/verify';
 import { isHalted } from './active-runs';
 import { changedFiles, recordChangeSummary, toCardPageCheck } from './change-summary';
 import { autoSyncFolder } from './folder-sync';
 import { type LiveTurn, type Restorable, tell } from './live-turn';
+import { runHeadline } from './run-identity.pure';
 import type { TurnAgent } from './turn-attempts';
-import type { TurnEnd } from './turn-options';
+import type { TurnEnd, TurnSnapshot } from './turn-options';
 
 /** The summary of a turn does without it if need be. */
 const DECISION_MS = 2_000;
@@ -25,13 +34,9 @@ const DECISION_MS = 2_000;
 /** Brings the turn's folder up to date, then keeps what is in it: for undo, and to measure the turn against. */
 export async function openFolder(turn: LiveTurn): Promise<void> {
   await autoSyncFolder(turn, 'pull');
-  const root = managedFolder(turn.opts.cwd);
-  if (!root) return;
-  const label = turn.opts.stepTitle || turn.run.headline || 'a change';
-  // A turn in the project's folder may work on any of its apps.
-  const apps = readAppMarker(root) ? [] : await projectApps(turn.daemon, turn.opts.projectId, root);
-  const others = turn.opts.otherFolders?.flatMap(({ folder }) => managedFolder(folder) ?? []) ?? [];
-  const folders = [...new Set([root, ...apps.map(({ path }) => path), ...others])];
+  const folders = await foldersOf(turn.daemon, turn.opts);
+  if (folders.length === 0) return;
+  const label = labelOf(turn.opts);
   const keeping = Promise.all(folders.map((folder) => keepPresent(folder, label)));
   await tellWaiting(turn, keeping);
   const points = await keeping;
@@ -43,6 +48,21 @@ export async function openFolder(turn: LiveTurn): Promise<void> {
   const why = WHY_UNSAVED.find(([unkept]) => points.includes(unkept));
   if (why) await tell(turn, noWayBack(why[1]));
 }
+
+/** Where a turn may change code. In the project's folder it may work on any of the apps. */
+async function foldersOf(
+  from: WithUpstream,
+  { cwd, projectId, otherFolders = [] }: Partial<TurnSnapshot>,
+): Promise<string[]> {
+  const root = managedFolder(cwd);
+  if (!root) return [];
+  const apps = readAppMarker(root) ? [] : await projectApps(from, projectId, root);
+  const others = otherFolders.flatMap(({ folder }) => managedFolder(folder) ?? []);
+  return [...new Set([root, ...apps.map(({ path }) => path), ...others])];
+}
+
+const labelOf = ({ stepTitle, request, prompt = '' }: Partial<TurnSnapshot>) =>
+  stepTitle || runHeadline(request ?? prompt) || 'a change';
 
 const UNSAVED = 'The folder couldn’t be saved as it is now.';
 /** The first that holds is told. */
@@ -57,7 +77,7 @@ const WHY_UNSAVED: readonly [Unkept, string][] = [
 
 /** A card stays in view, whatever the agent says after it. */
 const noWayBack = (message: string) => {
-  const card = { kind: 'error', title: 'What your agent changes now can’t be taken back', message };
+  const card = { kind: 'no_way_back', title: 'What your agent changes now can’t be taken back', message };
   return `\`\`\`brimlet-card\n${JSON.stringify(card)}\n\`\`\``;
 };
 
@@ -105,22 +125,37 @@ export async function closeFolder(
 
 /** Takes what is in the folders for the agent's work: previews show it, and what changes while nobody works is the work of people. */
 export async function takeStock({ before, control }: LiveTurn): Promise<void> {
-  if (control.left) return;
-  const take = async (place: Restorable) => {
-    const { folder, point, files = point.ref } = place;
+  if (!control.left) await Promise.all(before.map(takeAsWork));
+}
+
+/** The same at the next start for turns whose agents ended with the app, before anything else begins in their folders. */
+export async function takeStockOfLeft(from: WithUpstream, jobs: readonly JobRun[]): Promise<void> {
+  for (const { optsSnapshot, updatedAt } of jobs) {
+    const turn: Partial<TurnSnapshot> = recordOf(optsSnapshot);
+    const places = (await foldersOf(from, turn)).map(async (folder) => {
+      const point = await lastRestorePoint(folder);
+      if (point)
+        await takeAsWork({ folder, point: { ...point, at: updatedAt || point.at, label: labelOf(turn) } });
+    });
+    await Promise.all(places);
+  }
+}
+
+async function takeAsWork(place: Restorable): Promise<void> {
+  const { folder, point } = place;
+  try {
     const now = await filesNow(folder);
-    if (!now || now === files) return;
+    if (!now || now === place.files) return;
+    const before = place.files ?? (await filesOf(folder, point.ref));
     place.files = now;
-    if ((await changedCode(folder, files, now)).length > 0) noteChangedCode(folder);
+    if (now !== before) {
+      if ((await changedCode(folder, before, now)).length > 0) noteChangedCode(folder);
+      await listPoint(folder, point);
+    }
     await recordTurn(folder, point.ref, now);
-  };
-  await Promise.all(
-    before.map((place) =>
-      take(place).catch((error) => {
-        console.warn(`[Brimlet Code] Could not record what a turn left in ${place.folder}:`, error);
-      }),
-    ),
-  );
+  } catch (error) {
+    console.warn(`[Brimlet Code] Could not record what a turn left in ${folder}:`, error);
+  }
 }
 
 /** An answer has nothing to check, and a plan has steps of its own for that. */

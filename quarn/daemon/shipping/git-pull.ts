@@ -27,6 +27,7 @@ import {
   withOwnIndex,
 } from './repository';
 import { commitAll, keepVersion } from './undo';
+import { untilCommitted } from './untouched';
 
 /** The server's copy of an app's code, or of an agent's workspace. */
 export interface ServerCopy {
@@ -61,13 +62,19 @@ export async function readSource(copy: ServerCopy, branch?: string) {
 /** Brings the server's branch into the folder. */
 export async function syncPullRaw(copy: ServerCopy, cwd: string, branch?: string): Promise<SyncResult> {
   try {
-    const fetched = await fetchBranch(copy, cwd, branch);
-    if (!fetched) return EMPTY;
-    return await withFolderLock(cwd, async () => {
-      const result = await bringIn(cwd, fetched);
-      await gitDo(cwd, ['update-ref', LAST_MET, fetched.commit]);
-      return result;
-    });
+    const source = await readBranch(copy, branch);
+    if (!source) return EMPTY;
+    const bring = async () => {
+      const fetched = await withFolderLock(cwd, () => unpack(cwd, source));
+      if (!fetched) return EMPTY;
+      return withFolderLock(cwd, async () => {
+        const result = await bringIn(cwd, fetched);
+        await gitDo(cwd, ['update-ref', LAST_MET, fetched.commit]);
+        return result;
+      });
+    };
+    const question = `has ${source.branch} at ${source.head}`;
+    return await untilCommitted(cwd, question, bring, (result) => result === SYNCED && Boolean(source.head));
   } catch (error) {
     // Such as a full disk.
     const isExpected = error instanceof GitSourceError || (error as NodeJS.ErrnoException).code;
@@ -87,6 +94,13 @@ export async function fetchBranch(
   cwd: string,
   wanted?: string,
 ): Promise<FetchedBranch | undefined> {
+  const source = await readBranch(copy, wanted);
+  return source && withFolderLock(cwd, () => unpack(cwd, source));
+}
+
+type SentBranch = AppSource & { bundleBase64: string; branch: string };
+
+async function readBranch(copy: ServerCopy, wanted: string | undefined): Promise<SentBranch | undefined> {
   const answer = await readSource(copy, wanted);
   if (!answer.ok) {
     if (answer.status === 404) return undefined;
@@ -95,13 +109,12 @@ export async function fetchBranch(
   }
   const { bundleBase64 } = answer.data;
   const branch = answer.data.branch ?? wanted;
-  if (!bundleBase64 || !branch) return undefined;
-  return withFolderLock(cwd, () => unpack(cwd, { ...answer.data, bundleBase64, branch }));
+  return bundleBase64 && branch ? { ...answer.data, bundleBase64, branch } : undefined;
 }
 
 async function unpack(
   cwd: string,
-  { bundleBase64, branch, head, shallowBoundaries }: AppSource & { bundleBase64: string; branch: string },
+  { bundleBase64, branch, head, shallowBoundaries }: SentBranch,
 ): Promise<FetchedBranch | undefined> {
   await mkdir(cwd, { recursive: true });
   await ensureRepository(cwd);

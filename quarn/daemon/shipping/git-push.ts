@@ -6,6 +6,7 @@ import { cleanupBundle, createBundle, noteSent } from './git-bundle';
 import { readSource, type ServerCopy, sourcePath } from './git-pull';
 import { materializeLocalGit } from './git-source';
 import { FULL_ID, GitSourceError, git, isPartOf } from './repository';
+import { untilTouched } from './untouched';
 
 /**
  * Makes the server's branch what the folder is. It replaces other work only after that has been here, where it stays among
@@ -62,10 +63,11 @@ async function hasMet(folder: string, commit: string): Promise<boolean> {
 }
 
 /** Whether the folder still is what came from the server, or went there. */
-export async function isUntouched(folder: string): Promise<boolean> {
-  const [changes, sent] = await Promise.all([
-    git(folder, ['status', '--porcelain', '--ignore-submodules=dirty']),
-    git(folder, ['for-each-ref', '--points-at=HEAD', SERVER_REFS, LAST_SENT]),
-  ]);
-  return changes.ok && changes.stdout === '' && sent.stdout !== '';
-}
+export const isUntouched = (folder: string): Promise<boolean> =>
+  untilTouched(folder, 'sent', async () => {
+    const [changes, sent] = await Promise.all([
+      git(folder, ['status', '--porcelain', '--ignore-submodules=dirty']),
+      git(folder, ['for-each-ref', '--points-at=HEAD', SERVER_REFS, LAST_SENT]),
+    ]);
+    return changes.ok && changes.stdout === '' && sent.stdout !== '';
+  });

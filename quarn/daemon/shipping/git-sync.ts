@@ -9,6 +9,7 @@ import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { isProjectWorkspace } from '@/quarn/daemon/server/folder-markers';
 import { withFolderLock } from '@/system/folder-lock';
 import { serialQueue } from '@/system/serial-queue';
+import { sharedQueue } from '@/system/shared-queue';
 import { layUnder, OWN_BRANCHES, SERVER_REFS } from './git-adopt';
 import { uploadLocalGitSource } from './git-bundle';
 import { fetchBranch, type ServerCopy, syncPullRaw } from './git-pull';
@@ -26,6 +27,7 @@ import {
 } from './repository';
 import { readLocalRef } from './ship-status';
 import { commitAll } from './undo';
+import { untilCommitted } from './untouched';
 
 /**
  * Keeps an app's folder and the server's copy of its code together. One exchange at a time goes on for a folder: two turns may
@@ -47,7 +49,12 @@ export interface SyncRequest {
 
 /** Server to folder. What can be expected to fail comes back as a result; a target that isn't sure is refused. */
 export const syncPull = (request: SyncRequest): Promise<SyncResult> =>
-  exchange(request, 'sync', (copy, branch) => syncPullRaw(copy, request.cwd, branch));
+  pulls(JSON.stringify([resolve(request.cwd), request.branch, request.target]), () =>
+    exchange(request, 'sync', (copy, branch) => syncPullRaw(copy, request.cwd, branch)),
+  );
+
+/** Turns that begin at the same time need the same. */
+const pulls = sharedQueue();
 
 /** Folder to server; gives the commit that was sent, and fails with a sentence. */
 export const syncPush = (request: SyncRequest): Promise<{ ref: string }> =>
@@ -168,7 +175,10 @@ function refuseOtherFolder(cwd: string, repository: ServerCopy['repository']): v
 }
 
 /** The branch that the folder is on, where the server has it too or is to have it. */
-async function sharedBranch(cwd: string): Promise<string | undefined> {
+const sharedBranch = (cwd: string): Promise<string | undefined> =>
+  untilCommitted(cwd, 'shared branch', () => findSharedBranch(cwd));
+
+async function findSharedBranch(cwd: string): Promise<string | undefined> {
   const args = ['for-each-ref', '--format=%(HEAD) %(refname)', 'refs/heads', SERVER_REFS, OWN_BRANCHES];
   const refs = (await git(cwd, args)).stdout.split('\n');
   const branch = refs.find((ref) => ref.startsWith('* '))?.slice('* refs/heads/'.length);

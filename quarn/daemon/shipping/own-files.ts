@@ -2,7 +2,7 @@ import { constants, existsSync } from 'node:fs';
 import { access, lstat } from 'node:fs/promises';
 import { join, relative, resolve } from 'node:path';
 import { changeUserFile } from '@/quarn/cli/user-file';
-import { NEVER_BUNDLE, SECRETS } from '@/quarn/daemon/apps/app-source';
+import { BESIDE_CODE, NEVER_BUNDLE, SECRETS } from '@/quarn/daemon/apps/app-source';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { NOT_RUN, type RunResult } from '@/system/run-process';
 import { git, namesIn } from './repository';
@@ -26,6 +26,12 @@ export const ownFiles = (root: string): string[] => [
   '.',
   ...anywhere(NEVER_BUNDLE, 'exclude,glob'),
   ...listProjectApps(root).map(({ path }) => `:(exclude,literal)${relative(root, path)}`),
+];
+
+/** The same without what Brimlet puts beside an app's code. */
+export const codeFiles = (root: string): string[] => [
+  ...ownFiles(root),
+  ...BESIDE_CODE.map((name) => `:(exclude,literal)${name}`),
 ];
 
 /** The rest of a folder that is a repository: what can be staged there and isn't its own. */

@@ -5,12 +5,15 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { PublishRecord } from '@/common/records/deployment';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { setPageChannels } from '@/system/page-channels';
+import { answeringCloud } from '@/test/answering-cloud';
 import { partsWith } from '@/test/daemon-parts';
 import { begin, finish, forgetShipped, isAlreadyDeployed, resetDeployBudget } from './deploy-budget';
 import { followUnfinished, getProgressStatus, startDeployPoller } from './deploy-poller';
 import { emitDeployPhase } from './progress';
 import { markPublishStatus, readPublishRecord, writePublishRecord } from './publish-record';
 import { resolveShipState, type ShipInputs } from './ship-state.pure';
+import { shipStatus } from './ship-status';
+import { markRestorePoint } from './undo';
 
 describe('how often an app may be published', () => {
   const shop = { webAppId: 'shop', prod: false, tree: 'one' };
@@ -141,6 +144,37 @@ describe('whether the work is online', () => {
     const nothing = { preview: null, production: null };
     const all = { local: here, ...nothing, ...inputs, published: { ...nothing, ...published } };
     expect(resolveShipState(all)).toBe(state);
+  });
+
+  test('what a new version of Brimlet renews beside the code is no change of the app', async () => {
+    const cwd = mkdtempSync(join(tmpdir(), 'online-'));
+    const put = (path: string, text: string) => {
+      mkdirSync(join(cwd, path, '..'), { recursive: true });
+      writeFileSync(join(cwd, path), text);
+    };
+    put('.brimlet-app', '{"appId":"a"}');
+    put('AGENTS.md', 'old');
+    put('page.txt', 'one');
+    const { ref: localRef } = (await markRestorePoint(cwd, 'Publish'))!;
+    await writePublishRecord(cwd, 'a', 'preview', { localRef, status: 'ready' });
+    const upstream = answeringCloud(() => ({ ok: true, status: 200, data: { deployments: [] } }));
+    const now = async () => {
+      const { state, localAhead } = await shipStatus(upstream, { projectId: 'p', webAppId: 'a', cwd });
+      return [state, localAhead];
+    };
+    put('AGENTS.md', 'new');
+    put('.claude/skills/qel/SKILL.md', 'new');
+    const renewed = await now();
+    await markRestorePoint(cwd, 'What time is it?');
+    expect([renewed, await now()]).toEqual([
+      ['live', 0],
+      ['live', 0],
+    ]);
+    put('page.txt', 'two');
+    expect(await now()).toEqual(['not_previewed', 0]);
+    await markRestorePoint(cwd, 'Again');
+    expect(await now()).toEqual(['not_previewed', 1]);
+    rmSync(cwd, { recursive: true });
   });
 });
 

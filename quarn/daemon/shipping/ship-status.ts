@@ -4,10 +4,12 @@ import type { DeployProgressEvent } from '@/common/channels/quarn';
 import { Deployment, DeploymentList, type PublishRecord } from '@/common/records/deployment';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { codeFiles } from './own-files';
 import { markPublishStatus, readPublishRecord } from './publish-record';
 import { isGitRepo } from './repository';
 import { runGit } from './run-git';
 import { resolveShipState } from './ship-state.pure';
+import { changedCode } from './turn-record';
 
 /**
  * Whether somebody's work is really online. Nothing is published by itself, and a test site that looks healthy may show
@@ -58,8 +60,9 @@ export async function shipStatus(upstream: UpstreamLike, app: ShippedApp): Promi
     refOf(previewRow) ?? (previewed && { sha: previewed.ref, url: previewed.url, at: previewed.at });
   const production = refOf(productionRow);
 
-  // Every publish and every sync makes a commit, also of what has one: what counts is the content.
-  const content = <T extends string | undefined>(commit: T) => (trees.get(commit ?? '') as T) ?? commit;
+  // Every publish and every sync makes a commit, also of what has one: what counts is the code.
+  const code = folder ? await sameCode(folder, trees) : trees;
+  const content = <T extends string | undefined>(commit: T) => (code.get(commit ?? '') as T) ?? commit;
   const byContent = <T extends DeployedRef | null>(row: T) => row && { ...row, sha: content(row.sha) };
   const recordByContent = (record: PublishRecord | null) =>
     record && { ...record, localRef: content(record.localRef) };
@@ -90,7 +93,7 @@ function unlessReplaced(
 /** How the app's own repository stands. */
 export async function readLocalRef(folder: string | undefined): Promise<LocalRef> {
   if (!folder || !(await isGitRepo(folder))) return { linked: false };
-  const args = ['status', '--porcelain=v2', '--branch', '--ignore-submodules=dirty'];
+  const args = ['status', '--porcelain=v2', '--branch', '--ignore-submodules=dirty', ...codeFiles(folder)];
   const { stdout } = await runGit(folder, args, GIT_LIMITS);
   const lines = stdout.split('\n').filter(Boolean);
   const fact = (name: string) => new RegExp(`^# branch\\.${name} ([^(].*)$`, 'm').exec(stdout)?.[1];
@@ -120,6 +123,22 @@ async function treesOf(
   );
 }
 
+/** The same with one name for all contents whose code doesn't differ. */
+async function sameCode(folder: string, trees: ReadonlyMap<string, string>): Promise<Map<string, string>> {
+  const names = new Map<string, string>();
+  for (const tree of new Set(trees.values())) {
+    const isSame = (other: string) =>
+      changedCode(folder, other, tree).then(
+        (changed) => changed.length === 0,
+        () => false,
+      );
+    const others = [...new Set(names.values())];
+    const found = await Promise.all(others.map(isSame));
+    names.set(tree, others[found.indexOf(true)] ?? tree);
+  }
+  return new Map([...trees].map(([commit, tree]) => [commit, names.get(tree) ?? tree]));
+}
+
 const isCommitId = (text: string) => /^[0-9a-f]{7,64}$/i.test(text);
 
 /** The content of one commit, under git's own name for it. */
@@ -129,7 +148,11 @@ export const treeOf = async (folder: string, commit: string): Promise<string | u
 /** How many commits with changes `head` has beyond `base`. */
 async function countAhead(folder: string | undefined, base?: string, head?: string): Promise<number | null> {
   if (!folder || !base || !head || !isCommitId(base) || !isCommitId(head)) return null;
-  const counted = await runGit(folder, ['rev-list', '--count', `${base}..${head}`, '--', '.'], GIT_LIMITS);
+  const counted = await runGit(
+    folder,
+    ['rev-list', '--count', `${base}..${head}`, ...codeFiles(folder)],
+    GIT_LIMITS,
+  );
   return counted.ok && /^\d+$/.test(counted.stdout.trim()) ? Number(counted.stdout) : null;
 }
 

@@ -1,6 +1,6 @@
-import { isAppSource } from '@/quarn/daemon/apps/app-source';
-import { ownFiles, stageAll } from './own-files';
-import { copyIndex, git, gitDo, namesIn, withOwnIndex } from './repository';
+import { codeFiles, stageAll } from './own-files';
+import { copyIndex, GitSourceError, git, gitDo, gitWords, namesIn, withOwnIndex } from './repository';
+import { untilCommitted, untilTouched } from './untouched';
 
 /** What agents changed in a folder, turn by turn. All else that has changed there is the work of people. */
 
@@ -9,10 +9,13 @@ const TURNS = 'refs/brimlet/turns';
 
 /** What installs and builds write beside the code, such as for a check or a preview. */
 const BY_TOOLS =
-  /(^|\/)(package-lock\.json|pnpm-lock\.yaml|yarn\.lock|bun\.lockb?|next-env\.d\.ts|[^/]*\.tsbuildinfo)$/;
+  /(^|\/)((package|skills)-lock\.json|pnpm-lock\.yaml|yarn\.lock|bun\.lockb?|next-env\.d\.ts|[^/]*\.tsbuildinfo)$/;
 
 /** All files of a folder as they are now, whatever of them is staged. Nothing where git can't read them. */
 export const filesNow = (folder: string): Promise<string | undefined> =>
+  untilTouched(folder, 'files', () => readFiles(folder), Boolean);
+
+const readFiles = (folder: string) =>
   withOwnIndex(async (env) => {
     await copyIndex(folder, env.GIT_INDEX_FILE);
     if (!(await stageAll(folder, { env })).ok) return undefined;
@@ -20,12 +23,19 @@ export const filesNow = (folder: string): Promise<string | undefined> =>
     return ok ? stdout.trim() : undefined;
   });
 
-/** Remembers what came of one commit's files without the work of people. */
+/** Remembers what came of one commit's files without the work of people. Of turns that changed nothing one is enough. */
 export async function recordTurn(folder: string, from: string, to: string): Promise<void> {
-  const [start, end] = await Promise.all([treeOf(folder, from), treeOf(folder, to)]);
-  // Several turns can end in the same second.
-  const commit = await gitDo(folder, ['commit-tree', end, '-m', String(Date.now())]);
-  await gitDo(folder, ['update-ref', `${TURNS}/${start}`, commit]);
+  const [start, end] = await Promise.all([filesOf(folder, from), filesOf(folder, to)]);
+  const ref = `${TURNS}/${start}`;
+  const isRecorded = async () =>
+    (await git(folder, ['rev-parse', '--verify', '--quiet', `${ref}^{tree}`])).stdout.trim() === end;
+  const write = async () => {
+    if (start === end && (await isRecorded())) return;
+    // Several turns can end in the same second.
+    const commit = await gitDo(folder, ['commit-tree', end, '-m', String(Date.now())]);
+    await gitDo(folder, ['update-ref', ref, commit]);
+  };
+  await (start === end ? untilTouched(folder, 'turn without a change', write) : write());
 }
 
 /** The files that somebody changed between two commits while no agent was at work on them. */
@@ -39,7 +49,7 @@ export async function changedByHand(folder: string, from: string, to: string): P
       return end ? [{ at: Number(at), start, end }] : [];
     })
     .sort((a, b) => a.at - b.at);
-  const start = await treeOf(folder, from);
+  const start = await filesOf(folder, from);
   const since = turns.slice(turns.findIndex((turn) => turn.start === start));
   // Of a state that no turn began with, nobody knows what came next.
   if (since[0]?.start !== start) return [];
@@ -48,11 +58,14 @@ export async function changedByHand(folder: string, from: string, to: string): P
   return [...names].filter((name) => !BY_TOOLS.test(name));
 }
 
-const treeOf = (folder: string, name: string) => gitDo(folder, ['rev-parse', `${name}^{tree}`]);
+/** What a commit holds, under git's own name for it. */
+export const filesOf = (folder: string, commit: string): Promise<string> =>
+  untilCommitted(folder, `files of ${commit}`, () => gitDo(folder, ['rev-parse', `${commit}^{tree}`]));
 
-/** The files in which two states differ, but for the notes that Brimlet keeps beside the code. */
+/** The files in which the code of two states differs. */
 export async function changedCode(folder: string, from: string, to: string): Promise<string[]> {
-  const args = ['diff', '--name-only', '--relative', '--no-renames', '-z', from, to, ...ownFiles(folder)];
-  const names = namesIn((await git(folder, args)).stdout);
-  return names.filter((name) => isAppSource([name.split('/')[0]!]));
+  const args = ['diff', '--name-only', '--relative', '--no-renames', '-z', from, to, ...codeFiles(folder)];
+  const found = await git(folder, args);
+  if (!found.ok) throw new GitSourceError(gitWords(found));
+  return namesIn(found.stdout);
 }

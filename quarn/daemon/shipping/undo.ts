@@ -25,7 +25,8 @@ import {
   withOwnIndex,
 } from './repository';
 import { runGit } from './run-git';
-import { changedByHand, recordTurn } from './turn-record';
+import { changedByHand, filesOf, recordTurn } from './turn-record';
+import { untilTouched } from './untouched';
 
 /**
  * People keep asking for changes when they trust that a bad one can be taken back. So before an agent touches a
@@ -71,18 +72,43 @@ const isDiskFull = (folder: string): Promise<boolean> =>
 export async function keepPresent(folder: string | undefined, label: string): Promise<RestorePoint | Unkept> {
   const root = managedFolder(folder);
   if (!root) return 'nothing';
-  const state = await withFolderLock(root, async () => {
-    const kept = await keepAll(root, subjectFor(label));
-    // The last commit says nothing about this point.
-    if (typeof kept !== 'string' && !kept.isNew)
-      await listCommit(root, `${OWN_POINTS}/${kept.ref}`, kept.ref, label);
-    return kept;
-  }).catch((error): Unkept => {
+  const keep = () => withFolderLock(root, () => keepAsPoint(root, label));
+  const isKept = (state: Kept | Unkept) => typeof state !== 'string';
+  const state = await untilTouched(root, 'restore point', keep, isKept).catch((error): Unkept => {
     console.warn(`[Brimlet Code] Could not keep the state of ${root}:`, error);
     return 'failed';
   });
   if (state === 'failed' && (await isDiskFull(root))) return 'full';
   return typeof state === 'string' ? state : { ref: state.ref, at: new Date().toISOString(), label };
+}
+
+async function keepAsPoint(root: string, label: string): Promise<Kept | Unkept> {
+  const kept = await keepAll(root, subjectFor(label));
+  if (typeof kept === 'string') return kept;
+  if (!kept.isNew) {
+    const [latest] = await logPoints(root, 1, [OWN_POINTS], '%T');
+    // The list has this state already, if under other words.
+    if (latest === (await filesOf(root, kept.ref))) return kept;
+    await listCommit(root, `${OWN_POINTS}/${kept.ref}`, kept.ref, label);
+  }
+  listed.set(root, nameOf(kept.ref, label));
+  return kept;
+}
+
+/** As what each folder's latest point is listed. */
+const listed = new Map<string, string>();
+const nameOf = (ref: string, label: string) => `${ref} ${subjectFor(label)}`;
+
+/**
+ * Has the list name a point as it is called here. Of all requests that began with the same state, that is the one which has
+ * changed it.
+ */
+export async function listPoint(folder: string, { ref, label, at }: RestorePoint): Promise<void> {
+  const root = managedFolder(folder) ?? folder;
+  const name = nameOf(ref, label);
+  const known = listed.get(root) ?? `${ref} ${await gitDo(root, ['log', '-1', '--format=%s', ref])}`;
+  if (known !== name) await listCommit(root, `${OWN_POINTS}/${ref}`, ref, label, at);
+  listed.set(root, name);
 }
 
 /** The same for whoever needs to know no more than whether there is a way back. */
@@ -91,7 +117,9 @@ export async function markRestorePoint(
   label: string,
 ): Promise<RestorePoint | null> {
   const kept = await keepPresent(folder, label);
-  return typeof kept === 'string' ? null : kept;
+  if (!folder || typeof kept === 'string') return null;
+  await listPoint(folder, kept);
+  return kept;
 }
 
 const subjectFor = (label: string) =>
@@ -106,9 +134,16 @@ export async function keepVersion(root: string, commit: string, label: string): 
 }
 
 /** Beside the branch, so that the folder itself counts as unchanged. */
-async function listCommit(root: string, ref: string, commit: string, label: string): Promise<void> {
+async function listCommit(
+  root: string,
+  ref: string,
+  commit: string,
+  label: string,
+  at?: string,
+): Promise<void> {
   const args = ['commit-tree', `${commit}^{tree}`, '-p', commit, '-m', subjectFor(label)];
-  await gitDo(root, ['update-ref', ref, await gitDo(root, args)]);
+  const env = at ? { GIT_AUTHOR_DATE: at, GIT_COMMITTER_DATE: at } : undefined;
+  await gitDo(root, ['update-ref', ref, await gitDo(root, args, { env })]);
 }
 
 /** Newest first. */

@@ -75,7 +75,9 @@ function headline(
   const { status, steps = [], questionCount = 0, resultAction: primaryAction } = input;
   const at = (verb: string, alone = verb) => (currentStep ? `${verb} “${currentStep}”` : alone);
 
-  if (isClosed(status)) {
+  // Whoever writes in a task that is done has its team work again.
+  const isAtWork = input.executionActive || input.verification?.running;
+  if (isClosed(status) && !isAtWork) {
     return { state: 'completed', statusText: 'Completed', primaryAction };
   }
   if (questionCount > 0) {
@@ -121,7 +123,7 @@ type Presented = Pick<ProjectTask, 'status' | 'work' | 'subtaskTotal' | 'subtask
 /** The headline of a task by what really goes on with it. `more`: what only its own page knows. */
 export function presentTask(task: Presented, more: TaskPresentationInput = {}): TaskPresentation {
   const { status, stoppedAt, work, subtaskTotal, subtaskDone, approvalState, subtasks = [] } = task;
-  const isProposal = approvalState === 'awaiting';
+  const isProposal = approvalState === 'awaiting' && !isClosed(status);
   const proposal = isProposal ? proposalState(task) : null;
   const presented = deriveProjectTaskPresentation({
     status: proposal === 'stopped' ? 'cancelled' : status,

@@ -15,6 +15,7 @@ const steps = [
 
 test.each<[TaskPresentationInput, string, string]>([
   [{ status: 'accepted', questionCount: 1 }, 'completed', 'Completed'],
+  [{ status: 'accepted', steps, executionActive: true }, 'running', 'Working on “Show the cart”'],
   [{ questionCount: 2, planApprovalRequired: true }, 'needs_attention', '2 questions need your answer'],
   [{ planApprovalRequired: true }, 'needs_attention', 'Review the plan to start the work'],
   [{ status: 'working', steps, executionActive: true }, 'running', 'Working on “Show the cart”'],
@@ -72,6 +73,7 @@ test('a task says that somebody works, or that a plan waits, only while that is 
     putOff: said('todo', {}, plan, { approvalState: 'declined' }),
     secondStepRuns: said('working', onStep('b'), plan),
     managerTalks: said('working', { workers: [worker] }, plan),
+    askedAfterwards: said('accepted', { workers: [worker] }, plan, awaiting),
     nobodyLeft: said('working', {}, plan),
     appIsDown: said('working', {}, [], incident),
     appIsMended: said('working', onStep('a'), plan, incident),
@@ -85,6 +87,7 @@ test('a task says that somebody works, or that a plan waits, only while that is 
     putOff: 'Parked',
     secondStepRuns: 'Working on “Show the cart”',
     managerTalks: 'Working',
+    askedAfterwards: 'Working',
     nobodyLeft: 'Stopped at “Store orders”',
     appIsDown: 'Open problem · nobody is on it',
     appIsMended: 'Working on “Store orders”',

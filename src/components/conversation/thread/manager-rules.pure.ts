@@ -1,7 +1,7 @@
 import type { ConversationStep } from '@/common/records/conversation';
 import type { TaskRunner } from '@/common/records/project-task';
 import { isSettledStep } from '@/common/steps/conversation-records';
-import { isClosed, isFinished, isInProgress } from '@/common/tasks/task-status.pure';
+import { isFinished, isInProgress } from '@/common/tasks/task-status.pure';
 import { timeOf } from '@/src/components/conversation/steps/work-log.pure';
 import type { ThreadSubtask } from './types';
 
@@ -87,9 +87,6 @@ export function planIsOverUnannounced(
   if (!isInProgress(status) || running || !over) return null;
   return { failed: subtasks.filter((subtask) => subtask.status === 'failed').length, total: subtasks.length };
 }
-
-export const taskShowsLiveTurn = (status: string | null | undefined, running: boolean) =>
-  running && !isClosed(status);
 
 export interface Worker {
   subtask: ThreadSubtask;

@@ -6,7 +6,6 @@ import type { ConversationArtifact } from '@/common/records/conversation';
 import { KeepsState } from '@/src/components/common/kept-state';
 import { useFreshMedia } from '@/src/components/files/use-fresh-media';
 import { TurnAnswer } from './answer-row';
-import { taskShowsLiveTurn } from './manager-rules.pure';
 import { TurnPrompt } from './prompt-row';
 import { SubtaskRow } from './subtask-row';
 import { LiveAsks } from './thread-asks';
@@ -41,7 +40,6 @@ export function TaskThread({
   ...handlers
 }: TaskThreadProps & { ref?: Ref<TaskThreadHandle> }) {
   const [layOut] = useState(createThreadLayout);
-  const live = taskShowsLiveTurn(task?.status, running);
   const activeKey = activeSubtaskIds?.join(' ');
   const activeIds = useMemo(
     () => (activeKey === undefined ? null : new Set(activeKey.split(' ').filter(Boolean))),
@@ -56,14 +54,14 @@ export function TaskThread({
         artifacts,
         subtasks,
         pendingAsks,
-        running: live,
+        running,
         deciding,
         activeSubtaskIds: activeIds ?? undefined,
       }),
-    [layOut, messages, steps, artifacts, subtasks, pendingAsks, live, deciding, activeIds],
+    [layOut, messages, steps, artifacts, subtasks, pendingAsks, running, deciding, activeIds],
   );
 
-  useFreshMedia(artifacts, loading, live ? `live ${activeKey}` : '', cwd);
+  useFreshMedia(artifacts, loading, running ? `live ${activeKey}` : '', cwd);
 
   const draw = (row: ThreadRow) => {
     if (row.kind === 'prompt') return <TurnPrompt message={row.message} />;
@@ -86,7 +84,7 @@ export function TaskThread({
         cwd={cwd}
         task={task}
         signedByTool={signedByTool}
-        running={live}
+        running={running}
         handlers={handlers}
       >
         <ThreadLog

@@ -126,6 +126,11 @@ it('shows the words of an agent, and its blocks as cards', () => {
   const answer = say('a', 'assistant', { created_at: '2026-01-02' });
   const titles = (messages: ConversationMessage[]) => cardsOf(groupIntoTurns(messages)[0]!).length;
   expect([titles(tried), titles([...tried, answer])]).toEqual([1, 0]);
+  const warned = say('w', 'system', {
+    content: brokeOff.replace('error', 'no_way_back'),
+    created_at: '2026-01-01',
+  });
+  expect(titles([say('u', 'user'), warned, answer])).toBe(1);
   expect(asksOf(turns[0]!).map(({ messageId }) => messageId)).toEqual(['p']);
   const asks = (...messages: ConversationMessage[]) => openAsks(messages).length;
   expect([
