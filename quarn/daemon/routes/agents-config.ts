@@ -24,11 +24,11 @@ import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { type ActiveRun, getActiveRun, getSoleActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { delegate } from '@/quarn/daemon/runs/delegation';
 import { surfaceOf } from '@/quarn/daemon/runs/turn-briefing';
+import { ownProject } from '@/quarn/daemon/server/record-scope';
 import { pickQuery, relay, sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData, untilGone } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { ownProject } from './record-scope';
 import { existingFolder, folderForTurn } from './turn-start';
 import { readTeam } from './turn-team';
 

@@ -218,3 +218,13 @@ test('payments are turned on by the owner, or by an agent of theirs; real charge
   await decide(true);
   expect((await opened).body.data.project_id).toBe(account.project);
 });
+
+test('an agent hands keys over where that is asked of it, and tells them nowhere else', async () => {
+  const key = `ghp_${'a1B2'.repeat(9)}`;
+  const { id } = await account.page('POST /apps', { name: 'Shop', type: 'web', projectId: account.project });
+  const { body } = await agent.patch(`/v1/apps/${id}`, { description: `Deploys with ${key}` });
+  expect(body.data.description).toBe('Deploys with [redacted]');
+  await send('POST env', { webAppId: id, envs: [{ key: 'GITHUB_TOKEN', production_value: key }] }, agent);
+  const sent = cloud.requests.list().findLast(({ path }) => path.endsWith('/env'));
+  expect(JSON.stringify(sent?.body)).toContain(key);
+});

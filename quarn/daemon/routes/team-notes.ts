@@ -1,11 +1,11 @@
 import { textOf } from '@/common/daemon/json.pure';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
 import { addTeamNote, noteBoard, readTeamNotes } from '@/quarn/daemon/context/team-notes';
+import { passFolder } from '@/quarn/daemon/server/record-scope';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { passFolder } from './record-scope';
 import { existingFolder } from './turn-start';
 
 /** Short facts that the steps of a plan leave for each other. They lie in the project's folder and never leave it. */
