@@ -42,5 +42,10 @@ async function addNote(call: Call<'POST /team-notes'>): Promise<void> {
   if (!text) throw new Refusal('A note needs something to say.');
   const note = { text, role: textOf(fields.role), agent: textOf(fields.agent) };
   // A note is for those who work there: no folder is made for it.
-  sendData(response, { notes: await addTeamNote(existingFolder(folder), taskId, note) });
+  const notes = await addTeamNote(existingFolder(folder), taskId, note).catch(() => {
+    const message =
+      'The note couldn’t be written into the project’s folder, so nobody will read it. Make sure that there is room on the disk, then leave it again.';
+    throw new Refusal(message, 500, 'internal');
+  });
+  sendData(response, { notes });
 }
