@@ -23,9 +23,9 @@ export const agentCloudRoutes = routes({
   'GET /agent-cloud/artifacts': pinned(),
   'GET /agent-cloud/usage': pinned('group_by', 'from'),
   'GET /agent-cloud/runs': pinned('limit'),
-  'GET /agent-cloud/runs/:runId': { answer: pinned() },
-  'GET /agent-cloud/runs/:runId/artifacts': { answer: pinned() },
-  'GET /agent-cloud/runs/:runId/events': { answer: relayEvents },
+  'GET /agent-cloud/runs/:runId': pinned(),
+  'GET /agent-cloud/runs/:runId/artifacts': pinned(),
+  'GET /agent-cloud/runs/:runId/events': relayEvents,
 
   'GET /agent-cloud': pinned(),
   'POST /agent-cloud': pinned(),
