@@ -1,5 +1,6 @@
 import type { BridgeConfig, BridgeResult } from '@/common/bridge/bridge-types';
 import type { BridgeRequests } from '@/common/channels/bridge';
+import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { announceChange } from '@/system/changes';
 import { answerPages, pageChannels } from '@/system/page-channels';
 import { BridgeClient, type BridgeServices } from './bridge-client';
@@ -47,8 +48,12 @@ function registerChannels(): void {
       client?.disconnect();
       return done;
     },
-    'bridge:login': (_page, userId, projectId, accessToken) =>
-      client?.login(userId, projectId, accessToken) ?? notInitialized,
+    'bridge:login': async (_page, userId, projectId, accessToken) => {
+      const outcome = await client?.login(userId, projectId, accessToken);
+      // What goes on is asked for in the name of whoever is signed in.
+      if (outcome?.success) refreshConsoleFeed();
+      return outcome ?? notInitialized;
+    },
     'bridge:logout': () => whenDone(client?.logout()),
     'bridge:getActivityLog': (_page, limit) => client?.getActivityLog(limit) ?? [],
     'bridge:clearActivityLog': () => {

@@ -23,7 +23,7 @@ async function judge(_flag = '', line?: string) {
 }
 
 const args = process.argv.slice(2);
-(args[0] === MAY_RUN ? judge(...args.slice(1)) : run(args, process.env)).then(
+void (args[0] === MAY_RUN ? judge(...args.slice(1)) : run(args, process.env)).then(
   ({ out, complaint, exitCode }) => {
     // Set, not exited with: a long answer must get out first.
     process.exitCode = exitCode;

@@ -12,12 +12,15 @@ export type NamesIn<Line extends string> = Line extends `${string}:${infer Name}
     : never;
 
 export interface RouteMatch<Route> {
+  /** As it stands in its table. */
+  line: string;
   route: Route;
   /** By their names in the line; what `*` took is `rest`. */
   params: Record<string, string>;
 }
 
 interface Entry<Route> {
+  line: string;
   route: Route;
   path: readonly string[];
 }
@@ -41,7 +44,7 @@ export function router<Route>(tables: readonly RouteTable<Route>[]) {
     const parts = partsOf(path);
     const end = parts.reduce(placeAfter, root);
     if (end.entries.has(method)) throw new Error(`Two routes answer ${line}.`);
-    end.entries.set(method, { route, path: parts });
+    end.entries.set(method, { line, route, path: parts });
   }
 
   /** `parts` are those of the request's path, decoded. */
@@ -54,7 +57,7 @@ export function router<Route>(tables: readonly RouteTable<Route>[]) {
       if (!place) break;
     }
     found = entryFor(method, place) ?? found;
-    return found && { route: found.route, params: paramsOf(found.path, parts) };
+    return found && { line: found.line, route: found.route, params: paramsOf(found.path, parts) };
   };
 }
 

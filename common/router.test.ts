@@ -35,7 +35,7 @@ test('the most exact line answers, wherever it stands', () => {
   ];
   for (const [request, route, params] of cases) {
     const [method = '', path = ''] = request.split(' ');
-    expect(find(method, partsOf(path)), request).toEqual(route && { route, params });
+    expect(find(method, partsOf(path)), request).toEqual(route && { line: route, route, params });
   }
 });
 

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { SessionHandshake } from '@/common/daemon/session';
 import { ROUTES } from '@/quarn/daemon/routes';
+import { projectFinders } from '@/quarn/daemon/routes/project-finders';
 import { daemonParts } from '@/quarn/daemon/server/parts';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import type { DaemonHooks, Desktop } from '@/quarn/daemon/server/types';
@@ -110,7 +111,7 @@ export async function startTestDaemon(options: TestDaemonOptions = {}): Promise<
       },
       { desktop },
     ),
-    { routes: ROUTES, ...hooks },
+    { routes: ROUTES, projectFinders, ...hooks },
   );
   const before = process.env.BRIMLET_QUARN_SOCKET;
   process.env.BRIMLET_QUARN_SOCKET = join(folder, 'quarn.sock');

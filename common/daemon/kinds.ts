@@ -60,28 +60,6 @@ export type Kind =
   | 'configuration'
   | 'workspace';
 
-/** What is written there is read by people, and told on: no credential has a place in it. */
-const TOLD: ReadonlySet<Kind> = new Set<Kind>([
-  'ai-requests',
-  'ai-tasks',
-  'asks',
-  'business',
-  'cards',
-  'channels',
-  'conversations',
-  'decisions',
-  'documents',
-  'goals',
-  'labels',
-  'notes',
-  'requirements',
-  'results',
-  'talk',
-  'tasks',
-  'voice',
-]);
-export const isTold = ({ kind }: Subject): boolean => TOLD.has(kind);
-
 /** Told by the desktop process itself when they change, by no request to the daemon and no page. */
 export type DesktopKind = 'bridge' | 'configuration' | 'workspace';
 

@@ -7,12 +7,14 @@ import { writeProjectSkills } from '@/quarn/daemon/context/agent-doc-files';
 import { stopAllPreviewRoots } from '@/quarn/daemon/design/preview-server';
 import { startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
 import { ROUTES } from '@/quarn/daemon/routes';
+import { projectFinders } from '@/quarn/daemon/routes/project-finders';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import type { DaemonHooks, DaemonParts, OpenPageWindow } from '@/quarn/daemon/server/types';
 
 /** What the daemon's server calls of the areas above it, one line each. */
 export const daemonHooks: Omit<DaemonHooks, 'sessionChanged'> = {
   routes: ROUTES,
+  projectFinders,
   getActiveRun,
   flushPendingSettlements,
   startHealthWatch,

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads';
 import { ROUTES } from '@/quarn/daemon/routes';
+import { projectFinders } from '@/quarn/daemon/routes/project-finders';
 import { daemonParts } from '@/quarn/daemon/server/parts';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 
@@ -127,7 +128,7 @@ async function serve({ part, socketPath, cloudPort }: Role): Promise<number> {
       getWorkspaceId: () => undefined,
       getDefaultProjectId: () => undefined,
     };
-    return new QuarnDaemon(daemonParts(host), { routes: ROUTES }).start();
+    return new QuarnDaemon(daemonParts(host), { routes: ROUTES, projectFinders }).start();
   }
   const server = createServer((call, response) => {
     if (part === 'cloud') reply(response, ANSWER);

@@ -47,10 +47,11 @@ export function readAgain(read: Query | undefined, inMs = 0): Promise<void> {
   return plan;
 }
 
-/** What was refused may be answered now. */
+/** What was refused may be answered now; also what is still under way, and was asked for before. */
 export function readFailedAgain(): void {
   for (const read of reads.getQueryCache().findAll({ type: 'active' })) {
-    if (read.state.error) void readAgain(read);
+    const underWay = read.promise?.catch(() => {}) ?? Promise.resolve();
+    void underWay.then(() => read.state.error && readAgain(read));
   }
 }
 

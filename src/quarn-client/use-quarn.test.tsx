@@ -3,7 +3,7 @@ import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { askDaemon } from './ask-daemon';
-import { clearSharedReads, renewReads } from './reads';
+import { clearSharedReads, readFailedAgain, renewReads } from './reads';
 import { useSharedRead } from './shared-read';
 import { useQuarnFetch } from './use-quarn';
 
@@ -54,6 +54,20 @@ test('a hidden window rests, but for what is followed from elsewhere', async () 
   await settle(1000);
   expect(fetch).toHaveBeenCalledTimes(2);
   visibility.mockRestore();
+});
+
+test('after a sign-in, what was refused before is read again, also when the refusal comes later', async () => {
+  const refusal = { code: 'unauthorized', message: 'Not signed in.' } as const;
+  const refused: ApiFetchResult = { ok: false, status: 401, error: refusal };
+  fetch.mockImplementationOnce(async () => refused);
+  const early = renderHook(() => useQuarnFetch(at('/early')));
+  await settle();
+  fetch.mockImplementationOnce(() => new Promise((done) => setTimeout(() => done(refused), 100)));
+  const late = renderHook(() => useQuarnFetch(at('/late')));
+  fetch.mockImplementation(async () => ok('mine'));
+  readFailedAgain();
+  await settle(200);
+  expect([early.result.current.data, late.result.current.data]).toEqual(['mine', 'mine']);
 });
 
 test('a read that is followed by its answer rests once there is nothing more to follow', async () => {

@@ -30,7 +30,7 @@ export interface WorkResult {
 export const agentsLines = {
   // agents_config
   'GET /agent-config': shows('team').asks<'projectId'>().gives<AgentConfig>(),
-  'PUT /agent-config': changes('team').asks<'projectId'>().takes<AgentConfig>(),
+  'PUT /agent-config': changes('team').asks<'projectId'>().takes<AgentConfig>().unmasked(),
   'GET /agents': shows('team').asks<'projectId'>().gives<ResolvedAgents>(),
   'POST /agents/run': changes('app-files', 'app-folders', 'versions')
     .takes<HandedWork & { role: string }>()
@@ -76,10 +76,13 @@ export const agentsLines = {
   'GET /simulators': looks().asks<'refresh'>().gives<SimulatorSupport>(),
   'POST /simulators/create': looks().takes<{ platform: Platform }>().gives<{ name: string }>(),
   'POST /simulators/open': looks()
-    .takes<{ platform: Platform; url: string; deviceId?: string }>()
+    .takes<{ platform: Platform; url: string; deviceId?: string }>({ deviceId: null })
     .gives<{ device?: SimulatorDevice }>(),
   'POST /simulators/expo-go': looks()
-    .takes<{ platform: Platform; deviceId: string; url: string; appId?: string; cwd?: string | null }>()
+    .takes<{ platform: Platform; deviceId: string; url: string; appId?: string; cwd?: string | null }>({
+      appId: 'app',
+      deviceId: null,
+    })
     .gives<{ jobId: string }>(),
   'GET /simulators/expo-go/:jobId': looks().gives<ExpoGoInstall>(),
 

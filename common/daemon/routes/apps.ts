@@ -21,7 +21,7 @@ export const appsLines = {
   // apps
   'GET /apps': shows('apps').asks<'project'>().relays<AppRecord[]>(),
   'POST /apps': changes('apps')
-    .takes<AppWish & { projectId?: string; description?: string }>()
+    .takes<AppWish & { projectId?: string; description?: string }>({ manifestId: null })
     .relays<AppRecord>(),
   'PATCH /apps/:appId': changes('apps', 'deployments')
     .takes<{ name?: string; description?: string }>()
@@ -34,24 +34,31 @@ export const appsLines = {
   'GET /app-types': looks().relays<AppTypes>(),
 
   // app_folders
-  'GET /app-folders': shows('app-folders').asks<'project' | 'webAppId'>().relays<AppFolder[]>(),
+  'GET /app-folders': shows('app-folders')
+    .asks<'project' | 'webAppId'>({ webAppId: 'app' })
+    .relays<AppFolder[]>(),
   'PUT /app-folders': changes('app-folders', 'app-files', 'versions')
-    .takes<{ projectId: string; webAppId?: string; localPath: string }>()
+    .takes<{ projectId: string; webAppId?: string; localPath: string }>({ webAppId: 'app' })
+    .unmasked()
     .relays<AppFolder>(),
-  'DELETE /app-folders': changes('app-folders', 'app-files', 'versions').asks<'id' | 'webAppId'>(),
+  'DELETE /app-folders': changes('app-folders', 'app-files', 'versions').asks<'id' | 'webAppId'>({
+    id: 'app-folder',
+    webAppId: 'app',
+  }),
   'GET /app-folders/project': shows('app-folders').asks<'projectId' | 'projectName'>().gives<{
     path: string;
     /** It was made just now. */
     created: boolean;
   }>(),
   'GET /app-folders/agent': shows('app-folders')
-    .asks<'projectId' | 'agentId' | 'agentName' | 'projectName'>()
+    .asks<'projectId' | 'agentId' | 'agentName' | 'projectName'>({ agentId: 'hosted-agent' })
     .gives<{ path: string; created: boolean; empty: boolean }>(),
   'GET /app-folders/default': shows('app-folders')
-    .asks<keyof NamedApp>()
+    .asks<keyof NamedApp>({ webAppId: 'app' })
     .gives<{ path: string; state: string; usable: boolean; reason?: string }>(),
   'POST /app-folders/prepare': changes('app-folders', 'app-files', 'versions')
-    .takes<NamedApp & { localPath?: string; adoptExisting?: boolean }>()
+    .takes<NamedApp & { localPath?: string; adoptExisting?: boolean }>({ webAppId: 'app' })
+    .unmasked()
     .gives<{
       localPath: string;
       created: boolean;
@@ -60,14 +67,17 @@ export const appsLines = {
       docs: string[];
     }>(),
   'POST /app-folders/seed': changes('app-folders', 'app-files', 'versions')
-    .takes<{ projectId: string; webAppId: string; localPath: string; requireSource?: boolean }>()
+    .takes<{ projectId: string; webAppId: string; localPath: string; requireSource?: boolean }>({
+      webAppId: 'app',
+    })
+    .unmasked()
     .gives<SeedResult>(),
   'POST /app-folders/install': changes('app-files')
     .takes<{ localPath: string }>()
     .gives<{ ok: boolean; ran?: boolean; tool?: string | null; message?: string }>(),
 
   // app_env
-  'GET /app-env': shows('env').asks<'webAppId'>().gives<{
+  'GET /app-env': shows('env').asks<'webAppId'>({ webAppId: 'app' }).gives<{
     /** Where new values are written. */
     file: string;
     dir: string;
@@ -79,13 +89,15 @@ export const appsLines = {
       projectId?: string;
       vars: Pick<LocalVariable, 'key' | 'value'>[];
       restart?: boolean;
-    }>()
+    }>({ webAppId: 'app' })
+    .unmasked()
     .gives<{ file: string; written: number; skipped: string[]; restarted: boolean }>(),
   'DELETE /app-env': changes('env')
-    .asks<'webAppId' | 'key'>()
+    .asks<'webAppId' | 'key'>({ webAppId: 'app' })
     .gives<{ removedFrom: string[]; restarted: boolean }>(),
   'POST /app-env/pull': changes('env')
-    .takes<{ webAppId: string; projectId: string }>()
+    .takes<{ webAppId: string; projectId: string }>({ webAppId: 'app' })
+    .unmasked()
     .gives<{ pulled: number; unread: number; restarted: boolean }>(),
 
   // app_keys
@@ -93,13 +105,19 @@ export const appsLines = {
   'POST /apps/:appId/keys/:key/rotate': changes('env').asks<'project'>().takes<{ environment?: string }>(),
 
   // dev_server
-  'GET /dev-server': shows('dev-servers').asks<'webAppId' | 'url'>().gives<DevServerLook>(),
+  'GET /dev-server': shows('dev-servers')
+    .asks<'webAppId' | 'url'>({ webAppId: 'app' })
+    .gives<DevServerLook>(),
   'POST /dev-server': changes('dev-servers')
-    .takes<{ webAppId: string; projectId?: string; kind?: string; tunnel?: boolean; restart?: boolean }>()
+    .takes<{ webAppId: string; projectId?: string; kind?: string; tunnel?: boolean; restart?: boolean }>({
+      webAppId: 'app',
+    })
     .gives<{ server: DevServer }>(),
-  'DELETE /dev-server': changes('dev-servers').asks<'webAppId'>().gives<{ stopped: true }>(),
+  'DELETE /dev-server': changes('dev-servers')
+    .asks<'webAppId'>({ webAppId: 'app' })
+    .gives<{ stopped: true }>(),
   'POST /dev-server/tunnel-dependency': looks()
-    .takes<{ webAppId: string; projectId?: string }>()
+    .takes<{ webAppId: string; projectId?: string }>({ webAppId: 'app' })
     .gives<{ installed: true }>(),
 
   // manifests
@@ -110,15 +128,20 @@ export const appsLines = {
   'GET /apps/:appId/manifest': shows('apps'),
   // The app's schedule tells when it ran last.
   'POST /apps/:appId/run': changes('app-files').relays<JobAnswer | null>(),
-  'POST /apps/:appId/config': changes('apps').takes<Record<string, unknown>>(),
+  'POST /apps/:appId/config': changes('apps').takes<Record<string, unknown>>().unmasked(),
   'GET /apps/:appId/setup': shows('apps').asks<'deployUrl'>(),
   'POST /apps/:appId/setup/:step/verify': changes('apps').takes<{ deployUrl?: string }>().relays<SetupStep>(),
   'GET /apps/:appId/channels': shows('chat-apps').relays<AttachedChannel[]>(),
-  'POST /apps/:appId/channels': changes('chat-apps').takes<{ channelId: string; appType?: string }>(),
+  'POST /apps/:appId/channels': changes('chat-apps').takes<{ channelId: string; appType?: string }>({
+    // Which kind of chat app.
+    channelId: null,
+  }),
   'DELETE /apps/:appId/channels/:channelId': changes('chat-apps'),
-  'PUT /apps/:appId/channels/:channelId/config': changes('chat-apps', 'env').takes<{
-    values: Record<string, string>;
-  }>(),
+  'PUT /apps/:appId/channels/:channelId/config': changes('chat-apps', 'env')
+    .takes<{
+      values: Record<string, string>;
+    }>()
+    .unmasked(),
   'GET /apps/:appId/channels/:channelId/setup': shows('chat-apps').asks<'deployUrl'>().relays<ChannelNeeds>(),
   'POST /apps/:appId/channels/:channelId/setup/:step/verify': changes('chat-apps')
     .takes<{ deployUrl?: string }>()
@@ -126,7 +149,7 @@ export const appsLines = {
 
   // logs
   'GET /projects/:projectId/logs': looks()
-    .asks<'lines' | 'after' | 'webAppId' | 'environment'>()
+    .asks<'lines' | 'after' | 'webAppId' | 'environment'>({ webAppId: 'app' })
     .relays<AppLog>(),
 
   // preview

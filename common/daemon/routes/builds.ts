@@ -30,7 +30,11 @@ export const buildsLines = {
   // mobile
   'GET /apps/:appId/mobile/credentials': shows('builds').gives<{ credentials: CredentialStatus[] }>(),
   'PUT /apps/:appId/mobile/credentials': changes('builds')
-    .takes<Partial<Omit<CredentialStatus, 'present' | 'pickedAt'>>>()
+    .takes<Partial<Omit<CredentialStatus, 'present' | 'pickedAt'>>>({
+      appleTeamId: null,
+      ascIssuerId: null,
+      ascKeyId: null,
+    })
     .gives<{ credentials: CredentialStatus[] }>(),
   'GET /apps/:appId/mobile/icon': shows('app-files').asks<'platform'>().gives<AppIcon>(),
   'POST /apps/:appId/mobile/icon': changes('app-files', 'builds')
@@ -39,7 +43,7 @@ export const buildsLines = {
     .gives<AppIcon>(),
   'GET /apps/:appId/mobile/app-config': shows('app-files').gives<MobileAppConfig>(),
   'PUT /apps/:appId/mobile/app-config': changes('app-files', 'builds')
-    .takes<{ name?: string; version?: string; bundleId?: string; icon?: string }>()
+    .takes<{ name?: string; version?: string; bundleId?: string; icon?: string }>({ bundleId: null })
     .gives<MobileAppConfig>(),
 
   // mobile_builds

@@ -61,7 +61,7 @@ export const cloudLines = {
   'GET /projects': shows('projects').relays<Project[]>(),
   'GET /projects/:projectId': shows('projects').relays<Project>(),
   'GET /projects/:projectId/versions': shows('versions')
-    .asks<'webAppId' | 'agentId' | 'limit'>()
+    .asks<'webAppId' | 'agentId' | 'limit'>({ agentId: 'hosted-agent', webAppId: 'app' })
     .relays<AppVersion[]>(),
   'GET /projects/:projectId/databases': shows('databases').relays<Database[]>(),
   'POST /projects/:projectId/databases': changes('databases').relays<Database>(),
@@ -74,24 +74,30 @@ export const cloudLines = {
     .relays<SignIn>(),
   'GET /projects/:projectId/auth/mode': shows('end-users').relays<SignInOwner>(),
   'GET /projects/:projectId/auth/oauth-providers': shows('end-users').relays<SignInProviders>(),
-  'POST /projects/:projectId/auth/oauth-providers': changes('end-users').takes<{
-    provider: string;
-    clientId: string;
-    clientSecret: string;
-  }>(),
+  'POST /projects/:projectId/auth/oauth-providers': changes('end-users')
+    .takes<{
+      provider: string;
+      clientId: string;
+      clientSecret: string;
+    }>({ clientId: null })
+    .unmasked(),
   'DELETE /projects/:projectId/auth/oauth-providers/:provider': changes('end-users'),
   'GET /projects/:projectId/auth/sessions': shows('end-users').relays<EndUserSession[]>(),
   'DELETE /projects/:projectId/auth/sessions/:sessionId': changes('end-users'),
   'POST /projects/:projectId/auth/transfer-ownership': changes('end-users').relays<OutsidePage>(),
   'GET /projects/:projectId/auth/users': shows('end-users').relays<EndUser[]>(),
-  'POST /projects/:projectId/auth/users': changes('end-users').takes<{
-    email: string;
-    password: string;
-    name?: string;
-    emailVerified?: boolean;
-  }>(),
+  'POST /projects/:projectId/auth/users': changes('end-users')
+    .takes<{
+      email: string;
+      password: string;
+      name?: string;
+      emailVerified?: boolean;
+    }>()
+    .unmasked(),
   'DELETE /projects/:projectId/auth/users/:userId': changes('end-users'),
-  'POST /projects/:projectId/auth/users/:userId/password': changes('end-users').takes<{ password: string }>(),
+  'POST /projects/:projectId/auth/users/:userId/password': changes('end-users')
+    .takes<{ password: string }>()
+    .unmasked(),
   'POST /projects/:projectId/auth/users/:userId/revoke-sessions': changes('end-users').relays<{
     revoked?: number;
   }>(),
@@ -104,9 +110,11 @@ export const cloudLines = {
   'GET /projects/:projectId/storage/stats': shows('storage').relays<StorageTotals>(),
   'POST /projects/:projectId/storage/upload': changes('storage')
     .takes<{ filename: string; folder?: string; dataBase64: string }>()
+    .unmasked()
     .relays<SentFile>(),
   'PATCH /projects/:projectId/storage/object': changes('storage')
     .takes<{ oldKey: string; newKey: string }>()
+    .unmasked()
     .relays<StoredObject>(),
   'DELETE /projects/:projectId/storage/object': changes('storage').asks<'key'>(),
   'GET /projects/:projectId/neon-backend/status': shows('functions').relays<DedicatedBackend>(),
@@ -123,20 +131,25 @@ export const cloudLines = {
 
   // database
   'GET /projects/:projectId/db/tables': shows('databases').relays<TableSummary[]>(),
-  'POST /projects/:projectId/db/tables': changes('databases').takes<{
-    name: string;
-    columns: readonly NewColumn[];
-  }>(),
+  'POST /projects/:projectId/db/tables': changes('databases')
+    .takes<{
+      name: string;
+      columns: readonly NewColumn[];
+    }>()
+    .unmasked(),
   'DELETE /projects/:projectId/db/tables/:table': changes('databases'),
   'GET /projects/:projectId/db/tables/:table/columns': shows('databases').relays<TableColumn[]>(),
   'GET /projects/:projectId/db/tables/:table/records': shows('databases')
     .asks<'limit' | 'offset' | 'sort' | 'direction'>()
     .relays<TableRows>(),
-  'POST /projects/:projectId/db/tables/:table/record': changes('databases').takes<{ data: Row }>(),
-  'PATCH /projects/:projectId/db/tables/:table/record/:row': changes('databases').takes<{ data: Row }>(),
+  'POST /projects/:projectId/db/tables/:table/record': changes('databases').takes<{ data: Row }>().unmasked(),
+  'PATCH /projects/:projectId/db/tables/:table/record/:row': changes('databases')
+    .takes<{ data: Row }>()
+    .unmasked(),
   'DELETE /projects/:projectId/db/tables/:table/record/:row': changes('databases'),
   'POST /projects/:projectId/db/query': changes('databases')
     .takes<{ query: string }>()
+    .unmasked()
     .relays<{ rows?: Row[] } | Row[]>(),
   'POST /projects/:projectId/db/repair-connection': changes(
     'databases',
@@ -155,12 +168,15 @@ export const cloudLines = {
   ).relays<DatabaseRepair | null>(),
 
   // env
-  'GET /projects/:projectId/env': shows('env').asks<Site>().gives<AppVariable[]>(),
+  'GET /projects/:projectId/env': shows('env').asks<Site>({ webAppId: 'app' }).gives<AppVariable[]>(),
   'POST /projects/:projectId/env': changes('env', 'deployments')
-    .takes<{ webAppId?: string; envs: readonly SentVariable[] }>()
+    .takes<{ webAppId?: string; envs: readonly SentVariable[] }>({ webAppId: 'app' })
+    .unmasked()
     .gives<AppVariable[]>(),
-  'GET /projects/:projectId/env/:key': shows('env').asks<Site>().relays<AppVariableValue>(),
-  'DELETE /projects/:projectId/env/:key': changes('env').asks<Site>(),
+  'GET /projects/:projectId/env/:key': shows('env')
+    .asks<Site>({ webAppId: 'app' })
+    .relays<AppVariableValue>(),
+  'DELETE /projects/:projectId/env/:key': changes('env').asks<Site>({ webAppId: 'app' }),
   'GET /projects/:projectId/web-apps/:appId/envs': shows('env').gives<AppVariable[]>(),
   'POST /projects/:projectId/web-apps/:appId/envs': changes('env', 'deployments')
     .takes<{
@@ -168,6 +184,7 @@ export const cloudLines = {
       /** What is online starts again with them. */
       is_redeploy_latest_version?: boolean;
     }>()
+    .unmasked()
     .gives<AppVariable[]>(),
   'GET /projects/:projectId/web-apps/:appId/envs/:key': shows('env').relays<AppVariableValue>(),
   'DELETE /projects/:projectId/web-apps/:appId/envs/:key': changes('env'),
@@ -190,7 +207,7 @@ export const cloudLines = {
 
   // integrations
   'GET /projects/:projectId/integrations': shows('connections')
-    .asks<'reference_user_id' | 'toolkit'>()
+    .asks<'reference_user_id' | 'toolkit'>({ reference_user_id: null })
     .relays<Connection[]>(),
   'GET /projects/:projectId/integrations/apps': looks().relays<Toolkit[]>(),
   'GET /projects/:projectId/integrations/search': looks()
@@ -200,7 +217,7 @@ export const cloudLines = {
   'POST /projects/:projectId/integrations/connect': changes('connections')
     .takes<{ toolkit: string }>()
     .relays<StartedConnection>(),
-  'POST /projects/:projectId/integrations/:tool/execute': looks().takes<{ arguments: Row }>(),
+  'POST /projects/:projectId/integrations/:tool/execute': looks().takes<{ arguments: Row }>().unmasked(),
   'DELETE /projects/:projectId/integrations/:connectionId': changes('connections'),
 
   // channels
@@ -208,14 +225,17 @@ export const cloudLines = {
   'GET /projects/:projectId/channels/:provider': shows('chat-apps').relays<ChatProvider>(),
   'DELETE /projects/:projectId/channels/:provider': changes('chat-apps'),
   'GET /projects/:projectId/channels/:provider/operations': looks(),
-  'POST /projects/:projectId/channels/:provider/connect':
-    changes('chat-apps').takes<Record<string, string>>(),
+  'POST /projects/:projectId/channels/:provider/connect': changes('chat-apps')
+    .takes<Record<string, string>>()
+    .unmasked(),
   'POST /projects/:projectId/channels/:provider/verify': looks().relays<ChatCheck>(),
-  'POST /projects/:projectId/channels/:provider/call': looks().takes<{ operation: string; params?: Row }>(),
+  'POST /projects/:projectId/channels/:provider/call': looks()
+    .takes<{ operation: string; params?: Row }>()
+    .unmasked(),
 
   // images
   'GET /projects/:projectId/images/usage': shows('usage'),
-  'POST /projects/:projectId/images/understand': changes('usage').takes<MediaQuestion>(),
+  'POST /projects/:projectId/images/understand': changes('usage').takes<MediaQuestion>().unmasked(),
   'POST /projects/:projectId/images/generate': changes('usage', 'storage')
     .takes<{
       prompt: string;
@@ -223,12 +243,13 @@ export const cloudLines = {
       /** With the pictures themselves in place of their addresses. */
       inline?: boolean;
     }>()
+    .unmasked()
     .relays<GeneratedImages>(),
 
   // media_understanding
   'GET /projects/:projectId/media-understanding/usage': shows('usage'),
-  'POST /projects/:projectId/video/understand': changes('usage').takes<MediaQuestion>(),
-  'POST /projects/:projectId/audio/understand': changes('usage').takes<MediaQuestion>(),
+  'POST /projects/:projectId/video/understand': changes('usage').takes<MediaQuestion>().unmasked(),
+  'POST /projects/:projectId/audio/understand': changes('usage').takes<MediaQuestion>().unmasked(),
 
   // payments
   'GET /projects/:projectId/payments/overview': shows('payments').relays<PaymentOverview>(),

@@ -80,7 +80,7 @@ interface SentStep {
 export const conversationsLines = {
   // conversations
   'GET /conversations': shows('conversations')
-    .asks<'project' | 'scope' | 'webAppId' | 'status' | 'limit' | 'offset'>()
+    .asks<'project' | 'scope' | 'webAppId' | 'status' | 'limit' | 'offset'>({ webAppId: 'app' })
     .relays<Conversation[]>(),
   'POST /conversations': changes('conversations')
     .takes<{
@@ -89,11 +89,19 @@ export const conversationsLines = {
       title?: string;
       scopeType?: string;
       agentType?: string;
-    }>()
+      projectTaskId?: string;
+    }>({ projectTaskId: 'task', webAppId: 'app' })
     .relays<Conversation>(),
   'GET /conversations/:conversationId': shows('conversations').relays<Conversation>(),
   'PATCH /conversations/:conversationId': changes('conversations')
-    .takes<{ title?: string; status?: string; archived?: boolean; metadata?: object }>()
+    .takes<{
+      webAppId?: string;
+      title?: string;
+      status?: string;
+      archived?: boolean;
+      metadata?: object;
+      projectTaskId?: string;
+    }>({ projectTaskId: 'task', webAppId: 'app' })
     .relays<Conversation>(),
   'DELETE /conversations/:conversationId': changes('conversations'),
   'GET /conversations/:conversationId/messages': shows('talk')
@@ -137,26 +145,46 @@ export const conversationsLines = {
       interactiveOnly?: boolean;
     }>(),
   'GET /conversations/:conversationId/turn': shows('runs').gives<TurnStatus>(),
-  'POST /conversations/:conversationId/turn': changes('runs').takes<TurnInConversation>().gives<TurnStart>(),
+  'POST /conversations/:conversationId/turn': changes('runs')
+    .takes<TurnInConversation>({
+      projectTaskId: 'task',
+      resumeSessionId: null,
+      waitingId: null,
+      webAppId: 'app',
+    })
+    .gives<TurnStart>(),
   'POST /conversations/:conversationId/turn/stop': changes('runs').gives<{ stopped: boolean }>(),
 
   // project_channels
   'GET /project-channels': shows('channels').asks<'project'>().relays<Channel[]>(),
   'GET /project-channels/:channelId/turn': shows('runs').gives<TurnStatus>(),
   'POST /project-channels/:channelId/turn': changes('runs')
-    .takes<ChosenRunner & { messageId: string; mentions?: readonly MessageMention[] }>()
+    .takes<ChosenRunner & { messageId: string; mentions?: readonly MessageMention[] }>({
+      messageId: null,
+      waitingId: null,
+    })
     .gives<TurnStart>(),
   'POST /project-channels/:channelId/turn/stop': changes('runs').gives<{ stopped: boolean }>(),
 
   // voice_talks
-  'POST /voice-talks': changes('voice').takes<NewTalk>().gives<KeptTalk>(),
+  'POST /voice-talks': changes('voice')
+    .takes<NewTalk>({ sub_agent_id: null, voice_agent_id: null })
+    .gives<KeptTalk>(),
   'PATCH /voice-talks/:talkId': changes('voice').takes<{ status: 'ended' }>().gives<KeptTalk>(),
   'POST /voice-talks/:talkId/messages': changes('voice').takes<SpokenWords>().gives<KeptTalk>(),
-  'POST /voice-talks/:talkId/tasks': changes('voice').takes<{ task_id: string }>().gives<KeptTalk>(),
+  'POST /voice-talks/:talkId/tasks': changes('voice')
+    .takes<{ task_id: string }>({ task_id: null })
+    .gives<KeptTalk>(),
 
   // asks
   'GET /asks': shows('asks')
-    .asks<'taskId' | 'conversationId' | 'channelId' | 'projectChannelId'>()
+    .asks<'taskId' | 'conversationId' | 'channelId' | 'projectChannelId'>({
+      // Whoever asks hears of the questions of their own project alone.
+      channelId: null,
+      conversationId: null,
+      projectChannelId: null,
+      taskId: null,
+    })
     .gives<{ asks: AiRequest[] }>(),
   'POST /asks/:askId/respond': changes('asks', 'tasks')
     .takes<{ response: unknown }>()

@@ -46,31 +46,33 @@ export const designLines = {
   'GET /apps/:appId/design-options': shows('app-files').gives<DesignOptionsAnswer>(),
   'POST /apps/:appId/design-options/capture': looks().gives<DesignOptionShots>(),
   'PUT /apps/:appId/design-options/choice': changes('app-files')
-    .takes<{ id: string }>()
+    .takes<{ id: string }>({ id: null })
     .gives<DesignOptionsAnswer>(),
 
   // design_pages
   'GET /design-pages': shows('design').asks<'projectId'>().gives<BoardRead>(),
   'PUT /design-pages': changes('design').takes<OfProject & { pages: PlacedPage[] }>().gives<PagesWritten>(),
   'PATCH /design-pages': changes('design')
-    .takes<OfProject & { id: string; title: string }>()
+    .takes<OfProject & { id: string; title: string }>({ id: null })
     .gives<PageRenamed>(),
-  'DELETE /design-pages': changes('design').asks<'projectId' | 'id'>().gives<PageDeleted>(),
+  'DELETE /design-pages': changes('design').asks<'projectId' | 'id'>({ id: null }).gives<PageDeleted>(),
   'PUT /design-pages/canvas': changes('design')
     .takes<OfProject & Partial<CanvasAnnotations>>()
     .gives<CanvasAnnotations>(),
   'POST /design-pages/blank': changes('design')
-    .takes<OfProject & { title?: string; appId?: string }>()
+    .takes<OfProject & { title?: string; appId?: string }>({ appId: 'app' })
     .gives<PageCreated>(),
   'POST /design-pages/asset': changes('design')
     .takes<OfProject & { file: string; name: string; dataBase64: string }>()
     .gives<SavedAsset>(),
   'POST /design-pages/edit': changes('design')
-    .takes<OfProject & { files: { file: string; edits: DesignEdit[]; shown?: PageOutline }[] }>()
+    .takes<OfProject & { files: { file: string; edits: DesignEdit[]; shown?: PageOutline }[] }>({
+      'files.edits.nodeId': null,
+    })
     .gives<{ reports: EditReport[] }>(),
   'GET /design-pages/publish': shows('design').asks<'projectId'>().relays<SharedCanvas>(),
   'DELETE /design-pages/publish': changes('design').asks<'projectId'>(),
-  'POST /design-pages/publish': changes('design').takes<OfProject>().gives<PublishResult>(),
+  'POST /design-pages/publish': changes('design').takes<OfProject>().unmasked().gives<PublishResult>(),
 
   // design_shot
   'POST /design-shot': looks()
@@ -91,6 +93,7 @@ export const designLines = {
   'GET /projects/:projectId/creative/workspace': shows('videos').asks<'kind'>().gives<VideoFolder>(),
   'PUT /projects/:projectId/creative/workspace': changes('videos')
     .takes<{ kind: string; path: string; name?: string }>()
+    .unmasked()
     .gives<VideoFolder & { detail?: string }>(),
   'POST /projects/:projectId/creative/preview': looks()
     .takes<{ kind: string; workspacePath: string }>()

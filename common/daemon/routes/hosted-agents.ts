@@ -19,7 +19,7 @@ interface Message extends OfProject {
 }
 
 const changed = changes('hosted-agents').takes<OfProject>().relays<HostedAgent>();
-const partChanged = changes('hosted-agents').takes<OfProject & Row>().relays<Row>();
+const partChanged = changes('hosted-agents').takes<OfProject & Row>().unmasked().relays<Row>();
 
 // What runs in the cloud goes on by itself: who began it is told here, and nobody tells of its end.
 export const hostedAgentsLines = {
@@ -38,8 +38,12 @@ export const hostedAgentsLines = {
   'POST /agent-cloud': changes('hosted-agents').takes<AgentFields & { name: string }>().relays<HostedAgent>(),
   'GET /agent-cloud/:agentId': shows('hosted-agents').asks<'project_id'>().relays<HostedAgent>(),
   'PATCH /agent-cloud/:agentId': changes('hosted-agents').takes<AgentFields>().relays<HostedAgent>(),
-  'POST /agent-cloud/:agentId/runs': changes('runs', 'usage').takes<Message>().relays<HostedRun>(),
-  'POST /agent-cloud/:agentId/test-runs': changes('usage').takes<Message>().relays<HostedRun>(),
+  'POST /agent-cloud/:agentId/runs': changes('runs', 'usage')
+    .takes<Message>({ 'input.conversation_id': 'conversation' })
+    .relays<HostedRun>(),
+  'POST /agent-cloud/:agentId/test-runs': changes('usage')
+    .takes<Message>({ 'input.conversation_id': 'conversation' })
+    .relays<HostedRun>(),
   'GET /agent-cloud/:agentId/triggers/:triggerId/setup': looks().asks<'project_id'>(),
 
   ...linesFor(

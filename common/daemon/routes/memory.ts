@@ -38,17 +38,17 @@ type CardFields = Omit<WorkItemFields, 'status' | 'priority'> & { status?: strin
 export const memoryLines = {
   // documents
   'GET /projects/:projectId/documents': shows('documents')
-    .asks<Listing | 'kind' | 'workItemId'>()
+    .asks<Listing | 'kind' | 'workItemId'>({ webAppId: 'app', workItemId: 'card' })
     .relays<Listed>(),
   'POST /projects/:projectId/documents': changes('documents')
-    .takes<DocumentChanges & { title: string; workItemId?: string }>()
+    .takes<DocumentChanges & { title: string; workItemId?: string }>({ webAppId: 'app', workItemId: 'card' })
     .gives<DocumentRow>(),
   'GET /projects/:projectId/documents/:documentId': shows('documents')
     .asks<'markdown'>()
     .gives<DocumentRow & { markdown?: string }>(),
   'PATCH /projects/:projectId/documents/:documentId': changes('documents')
     // `basedOn` is the state that was read before it was written.
-    .takes<DocumentChanges & { basedOn?: string }>()
+    .takes<DocumentChanges & { basedOn?: string }>({ webAppId: 'app' })
     .gives<DocumentRow>(),
   'DELETE /projects/:projectId/documents/:documentId': changes('documents').gives<Deleted>(),
 
@@ -76,31 +76,35 @@ export const memoryLines = {
     .takes<RequirementChanges>()
     .gives<RequirementRow>(),
   'GET /projects/:projectId/architecture-decisions': shows('decisions')
-    .asks<Listing | 'status'>()
+    .asks<Listing | 'status'>({ webAppId: 'app' })
     .relays<Listed>(),
   'POST /projects/:projectId/architecture-decisions': changes('decisions')
-    .takes<NewDecision>()
+    .takes<NewDecision>({ webAppId: 'app' })
     .gives<ArchitectureDecisionRow>(),
   'GET /projects/:projectId/architecture-decisions/:decisionId':
     shows('decisions').gives<ArchitectureDecisionRow>(),
   'PATCH /projects/:projectId/architecture-decisions/:decisionId': changes('decisions')
-    .takes<DecisionChanges>()
+    .takes<DecisionChanges>({ webAppId: 'app' })
     .gives<ArchitectureDecisionRow>(),
   'DELETE /projects/:projectId/architecture-decisions/:decisionId': changes('decisions').gives<Deleted>(),
 
   // team_notes
-  'GET /team-notes': shows('notes').asks<'cwd' | 'taskId'>().gives<{ notes: TeamNote[] }>(),
+  'GET /team-notes': shows('notes').asks<'cwd' | 'taskId'>({ taskId: null }).gives<{ notes: TeamNote[] }>(),
   'POST /team-notes': changes('notes')
-    .takes<{ cwd?: string; taskId?: string; text: string; role?: string; agent?: string }>()
+    .takes<{ cwd?: string; taskId?: string; text: string; role?: string; agent?: string }>({ taskId: null })
     .gives<{ notes: TeamNote[] }>(),
 
   // work_items
-  'GET /projects/:projectId/work-items': shows('cards').asks<'app' | 'label'>().gives<WorkItemRow[]>(),
+  'GET /projects/:projectId/work-items': shows('cards')
+    .asks<'app' | 'label'>({ app: 'app' })
+    .gives<WorkItemRow[]>(),
   'POST /projects/:projectId/work-items': changes('cards')
-    .takes<CardFields & { title: string }>()
+    .takes<CardFields & { title: string }>({ milestoneId: null, webAppId: 'app' })
     .gives<WorkItemRow>(),
   'GET /projects/:projectId/work-items/:cardId': shows('cards').gives<WorkItemRow>(),
-  'PATCH /projects/:projectId/work-items/:cardId': changes('cards').takes<CardFields>().gives<WorkItemRow>(),
+  'PATCH /projects/:projectId/work-items/:cardId': changes('cards')
+    .takes<CardFields>({ milestoneId: null, webAppId: 'app' })
+    .gives<WorkItemRow>(),
   'DELETE /projects/:projectId/work-items/:cardId': changes('cards').gives<Deleted>(),
   'GET /projects/:projectId/work-items/:cardId/attachments': shows('cards').gives<AttachmentRow[]>(),
   'POST /projects/:projectId/work-items/:cardId/attachments': changes('cards')

@@ -66,7 +66,7 @@ export const runsLines = {
       type?: string;
       status?: string;
       output?: object;
-    }>()
+    }>({ refId: null })
     .gives<{ recorded: true; stepId: string | null; runId: string }>(),
   'POST /runs/:runId/ask': changes('asks')
     .takes<{
@@ -86,7 +86,9 @@ export const runsLines = {
 
   // tasks
   'GET /tasks/:taskId/run': shows('runs').asks<'agent'>().gives<{ active: boolean; supported: boolean }>(),
-  'POST /tasks/:taskId/run': changes('runs').takes<TurnOnTask>().gives<TurnStart>(),
+  'POST /tasks/:taskId/run': changes('runs')
+    .takes<TurnOnTask>({ resumeSessionId: null, sessionTaskId: 'ai-task' })
+    .gives<TurnStart>(),
   'POST /tasks/:taskId/run/stop': changes('runs').gives<{ stopped: boolean }>(),
 
   // console

@@ -21,7 +21,9 @@ interface Synced extends Shipped {
 export type SyncAnswer = SyncResult | { ref: string } | SyncedApp[];
 
 const publishes = changes('apps', 'deployments', 'domains', 'versions');
-const bringsCode = changes('app-files', 'app-folders', 'versions').takes<Synced>().gives<SyncAnswer>();
+const bringsCode = changes('app-files', 'app-folders', 'versions')
+  .takes<Synced>({ agentId: 'hosted-agent', webAppId: 'app' })
+  .gives<SyncAnswer>();
 
 interface Restorable {
   points: RestorePoint[];
@@ -32,21 +34,23 @@ interface Restorable {
 export const shippingLines = {
   // deploy
   'POST /projects/:projectId/deploy': publishes
-    .takes<Shipped & { prod?: boolean }>()
+    .takes<Shipped & { prod?: boolean }>({ webAppId: 'app' })
     .relays<SentDeployment>(),
   'POST /projects/:projectId/deployments/promote': publishes
-    .takes<Shipped & { version?: string }>()
+    .takes<Shipped & { version?: string }>({ webAppId: 'app' })
     .relays<Deployment>(),
   'GET /projects/:projectId/deployments': shows('deployments')
-    .asks<'webAppId' | 'environment' | 'limit'>()
+    .asks<'webAppId' | 'environment' | 'limit'>({ webAppId: 'app' })
     .relays<DeploymentList>(),
   'GET /projects/:projectId/deployments/latest': shows('deployments')
-    .asks<'webAppId'>()
+    .asks<'webAppId'>({ webAppId: 'app' })
     .relays<Deployment | null>(),
   'GET /projects/:projectId/deployments/:deploymentId/logs': looks().relays<BuildLog>(),
 
   // git
-  'POST /projects/:projectId/git/push': changes('versions').takes<Synced>().gives<SyncAnswer>(),
+  'POST /projects/:projectId/git/push': changes('versions')
+    .takes<Synced>({ agentId: 'hosted-agent', webAppId: 'app' })
+    .gives<SyncAnswer>(),
   'POST /projects/:projectId/git/pull': bringsCode,
   'POST /projects/:projectId/git/sync': bringsCode,
   'POST /projects/:projectId/git/switch': bringsCode,
@@ -54,7 +58,7 @@ export const shippingLines = {
     .asks<'cwd'>()
     .gives<LocalRef & { state: SyncState }>(),
   'GET /projects/:projectId/git/ship-status': shows('versions')
-    .asks<'webAppId' | 'cwd'>()
+    .asks<'webAppId' | 'cwd'>({ webAppId: 'app' })
     .gives<ShipStatus>(),
 
   // undo

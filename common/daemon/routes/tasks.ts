@@ -38,15 +38,28 @@ export const tasksLines = {
       | 'order'
       // "1": the rows come with how many there are in all.
       | 'withTotal'
-    >()
+    >({ parent: 'task' })
     .relays<ProjectTask[] | TaskPage>(),
   // `accepted`: how many of those that are over.
   'GET /projects/:projectId/task-board': shows('tasks').asks<'accepted'>().relays<TaskBoard>(),
-  'POST /project-tasks': changes('tasks', 'goals').takes<NewTask>().relays<ProjectTask>(),
+  'POST /project-tasks': changes('tasks', 'goals')
+    .takes<NewTask>({
+      channelId: 'channel',
+      channelMessageId: 'message',
+      dependsOn: 'task',
+      goalId: 'goal',
+      parentTaskId: 'task',
+      // Another word for the same.
+      taskId: 'task',
+      'targets.appId': 'app',
+    })
+    .relays<ProjectTask>(),
   'POST /project-tasks/archive-accepted': changes('tasks', 'goals').takes<{ projectId?: string }>(),
   // With `since`, a task that is still the same comes as `{ unchanged: true, work }`.
   'GET /project-tasks/:taskId': shows('tasks').asks<'since'>().relays<TaskDetail>(),
-  'PATCH /project-tasks/:taskId': changes('tasks', 'goals').takes<SentTask>().relays<ProjectTask>(),
+  'PATCH /project-tasks/:taskId': changes('tasks', 'goals')
+    .takes<SentTask>({ channelId: 'channel', dependsOn: 'task', goalId: 'goal', 'targets.appId': 'app' })
+    .relays<ProjectTask>(),
   'DELETE /project-tasks/:taskId': changes('tasks', 'goals', 'results').relays<ProjectTask>(),
   'POST /project-tasks/:taskId/move': changes('tasks', 'goals')
     .takes<{ status: string }>()
@@ -65,7 +78,7 @@ export const tasksLines = {
       byOwner?: boolean;
       /** A page that shows the plan has seen it move. */
       isUnasked?: boolean;
-    }>()
+    }>({ conversationId: 'conversation' })
     .gives<DispatchResult>(),
   'POST /project-tasks/:taskId/retry': changes('tasks').gives<{
     queued: true;
@@ -78,24 +91,24 @@ export const tasksLines = {
   // project_goals
   'GET /project-goals': shows('goals').asks<'projectId'>().relays<Goal[]>(),
   'POST /project-goals': changes('goals')
-    .takes<SentGoal & { title: string; projectId: string }>()
+    .takes<SentGoal & { title: string; projectId: string }>({ channelId: 'channel' })
     .relays<Goal>(),
   'GET /project-goals/active': shows('goals').asks<'limit'>().relays<Goal[]>(),
   'GET /project-goals/:goalId': shows('goals').relays<Goal>(),
   'PATCH /project-goals/:goalId': changes('goals')
-    .takes<SentGoal & { status?: string; currentPhase?: string }>()
+    .takes<SentGoal & { status?: string; currentPhase?: string }>({ channelId: 'channel' })
     .relays<Goal>(),
   'GET /project-goals/:goalId/*': shows('goals').relays<Goal>(),
-  'PATCH /project-goals/:goalId/*': changes('goals').takes<SentGoal>().relays<Goal>(),
+  'PATCH /project-goals/:goalId/*': changes('goals').takes<SentGoal>({ channelId: 'channel' }).relays<Goal>(),
   'GET /project-goals/:goalId/evidence': shows('goals').relays<EvidenceByPart>(),
   'POST /project-goals/:goalId/criteria/:criterionId': changes('goals')
     .takes<{ met: boolean; note?: string; phase?: string }>()
     .relays<Goal>(),
 
   // subtask_trace
-  'GET /project-subtasks/:taskId/runs': shows('tasks').asks<'runId'>().relays<StepAttempt[]>(),
+  'GET /project-subtasks/:taskId/runs': shows('tasks').asks<'runId'>({ runId: null }).relays<StepAttempt[]>(),
   'GET /project-subtasks/:taskId/artifacts': shows('results')
-    .asks<'runId'>()
+    .asks<'runId'>({ runId: null })
     .relays<ConversationArtifact[]>(),
   'POST /project-subtasks/:taskId/reopen': changes('tasks', 'goals')
     .takes<{ reason: string }>()
@@ -103,7 +116,10 @@ export const tasksLines = {
   'GET /project-tasks/:taskId/runs': shows('tasks').relays<StepAttempt[]>(),
   'GET /project-tasks/:taskId/artifacts': shows('results').asks<'scope'>().relays<ConversationArtifact[]>(),
   'GET /project-tasks/:taskId/activity': shows('talk').asks<'limit' | 'afterSeq'>(),
-  'POST /project-tasks/:taskId/send-back': changes('tasks', 'goals').takes<{ note: string }>(),
+  'POST /project-tasks/:taskId/send-back': changes('tasks', 'goals').takes<{
+    note: string;
+    subtaskIds?: readonly string[];
+  }>({ subtaskIds: 'task' }),
   'GET /project-artifacts': shows('results').asks<'project' | 'limit'>().relays<ConversationArtifact[]>(),
   'GET /project-subtask-runs/:runId/steps': shows('talk').relays<ConversationStep[]>(),
   'GET /project-subtask-runs/:runId/artifacts': shows('results').relays<ConversationArtifact[]>(),

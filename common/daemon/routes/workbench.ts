@@ -17,15 +17,17 @@ import { changes, looks, shows } from './line';
 
 export const workbenchLines = {
   // app_verify
-  'POST /apps/:appId/verify': looks().takes<{ checkId?: string; deployUrl?: string }>().gives<VerifyResult>(),
+  'POST /apps/:appId/verify': looks()
+    .takes<{ checkId?: string; deployUrl?: string }>({ checkId: null })
+    .gives<VerifyResult>(),
 
   // verify
   'POST /verify': looks().takes<{ cwd?: string; only?: string[] }>().gives<VerifyResult>(),
 
   // agent_chat
-  'GET /agent-chat/health': looks().asks<'webAppId'>().gives<AgentLook>(),
+  'GET /agent-chat/health': looks().asks<'webAppId'>({ webAppId: 'app' }).gives<AgentLook>(),
   'POST /agent-chat': looks()
-    .takes<{ webAppId: string; message: string }>()
+    .takes<{ webAppId: string; message: string }>({ webAppId: 'app' })
     .gives<AgentChatReply & Pick<AgentTarget, 'where'>>(),
 
   // agent_shape
@@ -33,7 +35,7 @@ export const workbenchLines = {
 
   // api_catalog
   'GET /projects/:projectId/api-catalog': shows('app-files')
-    .asks<'appId' | 'environment'>()
+    .asks<'appId' | 'environment'>({ appId: 'app' })
     .gives<ApiCatalogAnswer>(),
 
   // api_console
@@ -51,12 +53,12 @@ export const workbenchLines = {
 
   // agent_schedule_scaffold
   'POST /apps/:appId/schedules': changes('app-files')
-    .takes<{ id: string; cron: string; prompt: string }>()
+    .takes<{ id: string; cron: string; prompt: string }>({ id: null })
     .gives<ScaffoldResult>(),
 
   // subagent_scaffold
   'POST /apps/:appId/subagents': changes('app-files')
-    .takes<{ id: string; description: string }>()
+    .takes<{ id: string; description: string }>({ id: null })
     .gives<ScaffoldResult>(),
 
   // memory_scaffold
@@ -91,10 +93,12 @@ export const workbenchLines = {
     .gives<PythonRunResult>(),
   'GET /apps/:appId/analysis/workflows': shows('app-files').gives<{ workflows: AnalysisWorkflow[] }>(),
   'POST /apps/:appId/analysis/workflows': changes('app-files')
-    .takes<AnalysisDraft & { id?: string }>()
+    .takes<AnalysisDraft & { id?: string }>({ id: null })
     .gives<AnalysisWorkflow>(),
   'DELETE /apps/:appId/analysis/workflows/:workflowId': changes('app-files').gives<{ deleted: string }>(),
   'POST /apps/:appId/analysis/workflow-runs': changes('app-files')
-    .takes<{ workflow: AnalysisDraft; inputs: Record<string, string>; savedWorkflowId?: string | null }>()
+    .takes<{ workflow: AnalysisDraft; inputs: Record<string, string>; savedWorkflowId?: string | null }>({
+      savedWorkflowId: null,
+    })
     .gives<AnalysisRunRecord>(),
 };

@@ -138,6 +138,21 @@ test('the next start goes on with what was left, in the name of its owner alone'
   expect(readdirSync(folder)).toEqual([]);
 });
 
+test('what the cloud was still at work on when the app ended isn’t sent again by the next start', async () => {
+  const first = await start();
+  cloud.faults.add({ method: 'POST', path: `*${path}/messages`, delayMs: 1_500, times: 1 });
+  const asked = vi.spyOn(upstream, 'call');
+  first.say('Once.');
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledWith(expect.objectContaining({ method: 'POST' })));
+  first.kill();
+  const second = await start();
+  await second.say('After.').taken;
+  await Promise.all(asked.mock.results.map(({ value }) => value));
+  expect(await said()).toEqual(['Once.', 'After.']);
+  await second.outbox.kept();
+  expect(readdirSync(folder)).toEqual([]);
+});
+
 test('what is said while the sign-in has run out follows once it is renewed', async () => {
   const { say } = await start();
   await say('Before.').taken;

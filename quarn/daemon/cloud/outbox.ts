@@ -70,10 +70,15 @@ const Errand = record({
 });
 type Errand = Read<typeof Errand>;
 
-/** The other lines of the file: what came of an errand, and the last known record of lists by their paths. */
+/**
+ * The other lines of the file: what came of an errand, until when one may still arrive that was sent, and the last known
+ * record of lists by their paths.
+ */
 const Outcome = record({
   done: optionalText(),
   record: text(),
+  sent: optionalText(),
+  until: optional(count()),
   latest: optional(withDefault(dictionary(id()), {})),
 });
 type Outcome = Partial<Read<typeof Outcome>>;
@@ -116,6 +121,8 @@ const refusal = (status: number, errorMessage: string): UpstreamResult => ({
 const failed = (error: unknown) => refusal(500, messageOf(error));
 const NOT_THERE_YET = refusal(503, 'The cloud may still be at work on it.');
 const NEVER_ANSWERED = refusal(408, 'it wasn’t answered in time.');
+const onItsWay = ({ name, mayArriveUntil }: Waiting): string =>
+  JSON.stringify({ sent: name, until: mayArriveUntil } satisfies Outcome);
 /** Its part of the app isn't loaded yet, or a newer version has left it. */
 const UNKNOWN = refusal(503, "This version of Brimlet can't send it.");
 
@@ -243,12 +250,11 @@ export class Outbox {
       const begun = Date.now();
       const signal = AbortSignal.timeout(isOrder ? REQUEST_MS : QUESTION_MS);
       const result = await this.upstream.call<T>({ ...request, account, signal });
-      if (result.ok || result.status < 500) return result;
-      waiting.isInDoubt = true;
       // Nobody has answered: neither the cloud nor, for a connection that broke, anything on the way.
       const isUnanswered = result.status === 502 || result.status === 504;
-      if (isOrder && isUnanswered && Date.now() - begun >= LATE_MS)
-        waiting.mayArriveUntil = Date.now() + ARRIVES_WITHIN_MS;
+      const isLate = isUnanswered && Date.now() - begun >= LATE_MS;
+      if (isOrder) waiting.mayArriveUntil = isLate ? Date.now() + ARRIVES_WITHIN_MS : 0;
+      if (!result.ok && result.status >= 500) waiting.isInDoubt = true;
       return result;
     };
     const create: Road['create'] = async (
@@ -262,16 +268,13 @@ export class Outbox {
         if (mustWait(list) || list.status === 500) return list;
         const since = list.ok ? byCloudClock(at, list) : at;
         const data = findArrived(list.data, shown, { after: this.latest[path] ?? after, since });
-        // An app that was closed in the middle can't say whether it had sent it.
-        const isLeft = isOnce && waiting.isInherited;
-        const until = Math.max(waiting.mayArriveUntil, isLeft ? at + ARRIVES_WITHIN_MS : 0);
         if (data) result = { ok: true, status: 200, data };
-        else if (Date.now() < until) return NOT_THERE_YET;
+        else if (Date.now() < waiting.mayArriveUntil) return NOT_THERE_YET;
         else if (isOnce && waiting.mayArriveUntil > 0) return NEVER_ANSWERED;
         // What comes after it in its lane was never sent either.
         else for (const one of lane.waiting) one.isInDoubt = false;
       }
-      result ??= await call({ ...request, method: 'POST' });
+      result ??= await this.send(waiting, () => call({ ...request, method: 'POST' }));
       const id = result.ok && idIn(result.data);
       if (id) {
         this.latest[path] = id;
@@ -280,6 +283,15 @@ export class Outbox {
       return result;
     };
     return { call, create };
+  }
+
+  /** The file says so while it is on its way: should the app end meanwhile, its next start looks out for it. */
+  private async send(waiting: Waiting, call: () => Promise<UpstreamResult>): Promise<UpstreamResult> {
+    waiting.mayArriveUntil = Date.now() + ARRIVES_WITHIN_MS;
+    await this.journal?.add(onItsWay(waiting));
+    const result = await call();
+    if (!result.ok) void this.journal?.add(onItsWay(waiting));
+    return result;
   }
 
   /** Puts in the ids of the records that are named. One that was never taken has none. */
@@ -307,17 +319,24 @@ export class Outbox {
     if (this.lanes.size === 0) return [];
     const waiting = [...this.lanes.values()].flatMap((lane) => lane.waiting);
     const { latest } = this;
-    return [JSON.stringify({ latest } satisfies Outcome), ...waiting.map(({ line }) => this.fillIn(line))];
+    const sent = waiting.filter(({ mayArriveUntil }) => mayArriveUntil > 0);
+    return [
+      JSON.stringify({ latest } satisfies Outcome),
+      ...waiting.map(({ line }) => this.fillIn(line)),
+      ...sent.map(onItsWay),
+    ];
   }
 
   /** Goes on with what the lines of earlier starts leave to be done. */
   private inherit(lines: readonly unknown[]): void {
     const errands = new Map<string, Errand>();
+    const arrivals = new Map<string, number>();
     for (const line of lines) {
       const errand = readAs(Errand, line);
       if (errand) errands.set(errand.name, errand);
       else {
-        const { done, record = null, latest }: Outcome = readAs(Outcome, line) ?? {};
+        const { done, record = null, latest, sent, until = 0 }: Outcome = readAs(Outcome, line) ?? {};
+        if (sent) arrivals.set(sent, until);
         Object.assign(this.latest, latest);
         if (done && errands.delete(done)) this.named.set(done, { record });
       }
@@ -325,7 +344,9 @@ export class Outbox {
     for (const errand of errands.values()) {
       const waiting = this.waitingOf(errand);
       waiting.isInDoubt = true;
-      waiting.isInherited = true;
+      // The clock may have been set back since.
+      const soon = Date.now() + ARRIVES_WITHIN_MS;
+      waiting.mayArriveUntil = Math.min(arrivals.get(errand.name) ?? 0, soon);
       waiting.waitNoLonger();
       // Those that follow may name it.
       waiting.id();

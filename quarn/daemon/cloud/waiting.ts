@@ -22,10 +22,8 @@ export class Waiting implements Handed {
   kept: Promise<void> | undefined;
   /** An earlier attempt may have arrived. */
   isInDoubt = false;
-  /** Until when the cloud may still be at work on that attempt, in milliseconds since 1970. */
+  /** Until when the cloud may still be at work on that attempt, in milliseconds since 1970; zero once that is over. */
   mayArriveUntil = 0;
-  /** An earlier start of the app has left it. */
-  isInherited = false;
   isAsked = false;
   /** Somebody still waits for the answer. */
   isAwaited = true;

@@ -54,12 +54,7 @@ export async function addTeamNote(
   const { role, agent, at = Date.now() } = note;
   const added: TeamNote = { role: role || 'teammate', ...(agent && { agent }), text, at };
   const add = (known: TeamNote[]) => (isKnown(known) ? known : [...known, added].slice(-MAX_NOTES));
-  try {
-    return await updateJsonFile(fileOf(projectDir, taskId), (stored) => add(notesIn(stored)));
-  } catch {
-    // The next step goes without it, and whoever left it sees that it isn't there.
-    return notes;
-  }
+  return updateJsonFile(fileOf(projectDir, taskId), (stored) => add(notesIn(stored)));
 }
 
 type Step = Pick<

@@ -1,5 +1,6 @@
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { normalizeConfig } from '@/quarn/daemon/context/agent-config.pure';
+import { readTeam } from '@/quarn/daemon/context/stored-team';
 import type { RunnerContext } from './plan-context';
 
 /**
@@ -11,8 +12,7 @@ export async function taskRunnerContext(
   projectId: string,
   ask: (read: () => Promise<UpstreamResult>) => Promise<UpstreamResult> = (read) => read(),
 ): Promise<RunnerContext> {
-  const path = projectId ? `/agent-config?projectId=${encodeURIComponent(projectId)}` : '/agent-config';
-  const answer = await ask(() => upstream.call({ path }));
+  const answer = await ask(() => readTeam(upstream, projectId));
   if (!answer.ok) throw new Error("Unable to read the project's agent assignments. Please retry.");
   return { team: normalizeConfig(answer.data) };
 }

@@ -1,8 +1,8 @@
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks } from '@/quarn/daemon/runs/agent-asks';
+import { ownRows } from '@/quarn/daemon/server/record-scope';
 import { sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
-import { ownRows } from './record-scope';
 
 /** What runs on this computer, and who of it waits for the owner. What is asked stands where it is answered. */
 export const activityRoutes = routes({

@@ -5,7 +5,6 @@ import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { checkAgentHealth, resolveAgentTarget, sendAgentMessage } from '@/quarn/daemon/workbench/agent-chat';
 import { publishedAddress } from '@/quarn/daemon/workbench/eve-contract';
-import { passAppHere } from './apps';
 
 const NOWHERE = "This agent isn't running here and hasn't been published";
 
@@ -19,7 +18,6 @@ async function answerHealth(call: Call<'GET /agent-chat/health'>): Promise<void>
   const { response, query } = call;
   const appId = firstText(query.get('webAppId'));
   if (!appId) throw new Refusal('webAppId is required.');
-  if (!(await passAppHere({ ...call, appId }))) return;
   const target = await findAgent(call, appId);
   const health = target ? await checkAgentHealth(target) : { ok: false, message: `${NOWHERE}.` };
   sendData(response, { target, health });
@@ -30,7 +28,6 @@ async function answerMessage(call: Call<'POST /agent-chat'>): Promise<void> {
   const fields = await readFields(request);
   const [appId, message] = [firstText(fields.webAppId), firstText(fields.message)];
   if (!appId || !message) throw new Refusal('webAppId and message are required.');
-  if (!(await passAppHere({ ...call, appId }))) return;
   const target = await findAgent(call, appId);
   if (!target) throw new Refusal(`${NOWHERE} — run it first.`, 409);
   sendData(response, { ...(await sendAgentMessage(target, message)), where: target.where });

@@ -1,14 +1,12 @@
 import { once } from 'node:events';
 import { HOSTED_PARTS, HOSTED_RECORDS } from '@/common/agents/hosted-parts';
 import { linesFor } from '@/common/daemon/routes/line';
-import { HostedRun } from '@/common/records/hosted-agent';
-import { readAs } from '@/common/records/schema';
 import { recordCreditRefusal } from '@/quarn/daemon/runs/credit-refusal';
+import { ownProject } from '@/quarn/daemon/server/record-scope';
 import { pickQuery, relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError, untilGone } from '@/quarn/daemon/server/respond';
-import { anyone, guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Answer, Call } from '@/quarn/daemon/server/types';
-import { ownProject } from './record-scope';
 
 const ACTIONS = ['publish', 'rollback', 'duplicate'] as const;
 
@@ -16,7 +14,7 @@ const ACTIONS = ['publish', 'rollback', 'duplicate'] as const;
  * The account's hosted agents. Only what is listed here is passed on, and each call is made for exactly one project,
  * whichever other its query or body may name. Only its owner takes an agent away.
  */
-export const agentCloudRoutes = guarded(anyone, {
+export const agentCloudRoutes = routes({
   'GET /agent-cloud/catalog/:name': relayed(),
   'GET /agent-cloud/channels': relayed(),
 
@@ -25,9 +23,9 @@ export const agentCloudRoutes = guarded(anyone, {
   'GET /agent-cloud/artifacts': pinned(),
   'GET /agent-cloud/usage': pinned('group_by', 'from'),
   'GET /agent-cloud/runs': pinned('limit'),
-  'GET /agent-cloud/runs/:runId': { guard: passRun, answer: pinned() },
-  'GET /agent-cloud/runs/:runId/artifacts': { guard: passRun, answer: pinned() },
-  'GET /agent-cloud/runs/:runId/events': { guard: passRun, answer: relayEvents },
+  'GET /agent-cloud/runs/:runId': pinned(),
+  'GET /agent-cloud/runs/:runId/artifacts': pinned(),
+  'GET /agent-cloud/runs/:runId/events': relayEvents,
 
   'GET /agent-cloud': pinned(),
   'POST /agent-cloud': pinned(),
@@ -91,18 +89,6 @@ function pinProject(call: Call, asked: unknown): string | undefined {
   const pinned = own ?? requested;
   if (!pinned) sendError(response, 'no_project', 'Which project? Name it with `project_id`.');
   return pinned;
-}
-
-/** Whoever works on one project reaches that project's runs only, whichever id they name. */
-async function passRun(call: Call<'runId'>): Promise<boolean> {
-  const { response, upstream, runId } = call;
-  const project_id = ownProject(call);
-  if (!project_id) return true;
-  const path = upstreamPath('agent-cloud', 'runs', runId);
-  const run = await upstream.call({ path, query: { project_id } });
-  if (run.ok) return pinProject(call, readAs(HostedRun, run.data)?.project_id) !== undefined;
-  relayUpstream(response, run);
-  return false;
 }
 
 /** Hands a run's events on as they come, no faster than they are read, and for no longer than somebody reads them. */

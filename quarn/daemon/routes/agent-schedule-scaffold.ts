@@ -1,10 +1,10 @@
-import { anyone, guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import { writeSchedule } from '@/quarn/daemon/workbench/scaffold-templates';
 import { isValidScaffoldId } from '@/quarn/daemon/workbench/scaffold-util';
 import { scaffolding } from './scaffold-answer';
 
 /** Work that an agent does by itself. `schedule`, without the s, is another question: when an app's job runs. */
-export const scheduleScaffoldRoutes = guarded(anyone, {
+export const scheduleScaffoldRoutes = routes({
   'POST /apps/:appId/schedules': scaffolding({
     fields: ['id', 'cron', 'prompt'],
     noFolder: 'This app has no folder on this computer yet — link one before adding a schedule.',

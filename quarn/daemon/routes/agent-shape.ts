@@ -1,16 +1,15 @@
 import type { AgentShapeAnswer } from '@/common/apps/agent-shape';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { sendData } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import { readAgentFiles } from '@/quarn/daemon/workbench/agent-files';
 import { readAgentShape } from '@/quarn/daemon/workbench/agent-shape';
-import { passAppHere } from './apps';
 
 const NO_FOLDER =
   "We do not have this app's code on this computer, so we cannot say what the agent can do yet.";
 
 /** What an app that is an AI agent can do, read anew each time, so that it follows every edit. */
-export const agentShapeRoutes = guarded(passAppHere, {
+export const agentShapeRoutes = routes({
   async 'GET /apps/:appId/agent-shape'(call) {
     const { response, appId } = call;
     const folder = await resolveAppFolder(call, appId);

@@ -19,18 +19,18 @@ import {
   withStoredValues,
 } from '@/quarn/daemon/context/agent-config.pure';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
+import { readTeam } from '@/quarn/daemon/context/stored-team';
 import { agentsNamed, whoRuns } from '@/quarn/daemon/context/who-runs.pure';
 import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { type ActiveRun, getActiveRun, getSoleActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { delegate } from '@/quarn/daemon/runs/delegation';
 import { surfaceOf } from '@/quarn/daemon/runs/turn-briefing';
+import { ownProject } from '@/quarn/daemon/server/record-scope';
 import { pickQuery, relay, sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData, untilGone } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { ownProject } from './record-scope';
 import { existingFolder, folderForTurn } from './turn-start';
-import { readTeam } from './turn-team';
 
 /** A project's team: how it is set up, who of it can work on this computer, and a piece of work for one of them. */
 export const agentConfigRoutes = routes({

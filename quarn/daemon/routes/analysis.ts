@@ -13,15 +13,14 @@ import {
 import { runAnalysis } from '@/quarn/daemon/console/python-sandbox';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Reply, Sendable } from '@/quarn/daemon/server/terms';
 import type { Call } from '@/quarn/daemon/server/types';
-import { passAppHere } from './apps';
 
 const NOT_HERE = "We do not have this app's code on this computer, so its local workflows are unavailable.";
 
 /** An app's scripts as analyses: what there is, what ran, and running them on this computer. */
-export const analysisRoutes = guarded(passAppHere, {
+export const analysisRoutes = routes({
   'GET /apps/:appId/analysis/runtime': inFolder(describeRuntime),
   'GET /apps/:appId/analysis/scripts': inFolder((folder) => ({ scripts: listPythonScripts(folder) })),
   'GET /apps/:appId/analysis/runs': inFolder((folder) => ({ runs: readAnalysisRuns(folder) })),

@@ -6,18 +6,17 @@ import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { REQUESTS_FILE, readRequests } from '@/quarn/daemon/workbench/api-requests';
 import { sendApiCall } from '@/quarn/daemon/workbench/api-send';
 import { readAppFile } from '@/quarn/daemon/workbench/app-file';
 import { environmentsFor } from '@/quarn/daemon/workbench/deployment-environments';
-import { passAppHere } from './apps';
 
 const NOT_HERE = "We do not have this app's code on this computer, so we cannot see its saved requests.";
 
 /** The calls that a service's team keeps, and a way to send one and see what comes back. */
-export const apiConsoleRoutes = guarded(passAppHere, {
+export const apiConsoleRoutes = routes({
   'GET /apps/:appId/api/requests': listSaved,
   'POST /apps/:appId/api/call': sendOne,
 });

@@ -16,7 +16,6 @@ import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { serialQueue } from '@/system/serial-queue';
-import { passAppHere } from './apps';
 import { presentFolder, readApp } from './dev-server';
 import { placeOf } from './question-place';
 
@@ -37,8 +36,7 @@ async function list(call: Call<'GET /app-env'>): Promise<void> {
   const { response, query } = call;
   const appId = query.get('webAppId')?.trim();
   if (!appId) throw new Refusal('webAppId is required.');
-  const dir = await folderOf(call, appId);
-  if (!dir) return;
+  const dir = await presentFolder(call, appId);
   const vars = readAppEnv(dir);
   sendData(response, { file: ENV_WRITE_FILE, dir, vars });
 }
@@ -56,8 +54,7 @@ async function set(call: Call<'POST /app-env'>): Promise<void> {
     const message = `"${wrong.key}" can't be the name of a variable. Use letters, digits and "_", and no digit in front.`;
     throw new Refusal(message);
   }
-  const dir = await folderOf(call, appId);
-  if (!dir) return;
+  const dir = await presentFolder(call, appId);
   const written = writeAppEnv(dir, vars);
   const restarted = body.restart !== false && (await restartDevServer(appId, dir));
   sendData(response, { ...written, restarted });
@@ -71,8 +68,7 @@ async function pull(call: Call<'POST /app-env/pull'>): Promise<void> {
   if (!webAppId || !projectId) {
     throw new Refusal('webAppId and projectId are required.');
   }
-  const localPath = await folderOf(call, webAppId);
-  if (!localPath) return;
+  const localPath = await presentFolder(call, webAppId);
   const allowed = await passGate(call, {
     action: 'env.get',
     projectId,
@@ -94,8 +90,7 @@ async function remove(call: Call<'DELETE /app-env'>): Promise<void> {
   const { response, query } = call;
   const [appId, key] = [query.get('webAppId')?.trim(), query.get('key')];
   if (!appId || !key) throw new Refusal('webAppId and key are required.');
-  const dir = await folderOf(call, appId);
-  if (!dir) return;
+  const dir = await presentFolder(call, appId);
   const { removedFrom } = deleteAppEnv(dir, key);
   const restarted = removedFrom.length > 0 && (await restartDevServer(appId, dir));
   sendData(response, { removedFrom, restarted });
@@ -107,11 +102,6 @@ function readVars(vars: unknown): EnvUpdate[] {
     const isText = ['string', 'number', 'boolean'].includes(typeof value);
     return name ? [{ key: name, value: isText ? String(value) : '' }] : [];
   });
-}
-
-/** When it gives nothing, the request has been answered. */
-async function folderOf(call: Call, appId: string): Promise<string | undefined> {
-  return (await passAppHere({ ...call, appId })) ? presentFolder(call, appId) : undefined;
 }
 
 const restarts = serialQueue();

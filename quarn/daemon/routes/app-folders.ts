@@ -1,7 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { isAbsolute, resolve } from 'node:path';
 import { firstText } from '@/common/daemon/json.pure';
-import { AppFolders } from '@/common/records/app-folder';
 import { messageOf } from '@/common/text/error-message.pure';
 import { linkAppFolder, linkedAppFolder, listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
 import { appFolderOwner, releaseAppFolder, workspaceIsEmpty } from '@/quarn/daemon/apps/app-workspace';
@@ -15,19 +14,19 @@ import {
 } from '@/quarn/daemon/apps/new-app-folder';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { ensureAgentDocs } from '@/quarn/daemon/context/agent-docs';
-import { pickQuery, relay, sentFields } from '@/quarn/daemon/server/relay';
+import { ownProject, passFolder } from '@/quarn/daemon/server/record-scope';
+import { pickQuery, relay, relayed, sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { fillAppFolder } from '@/quarn/daemon/shipping/tracked-sync';
-import { passAppHere } from './apps';
-import { ownProject, passFolder, passScope } from './record-scope';
 
 /** Where projects, apps and agents lie on this computer, and how a new app's folder is made ready. */
 export const appFolderRoutes = routes({
   'GET /app-folders': list,
   'PUT /app-folders': link,
-  'DELETE /app-folders': unlink,
+  // Only forgets where the code lies; nothing on this computer is touched.
+  'DELETE /app-folders': relayed('id', 'webAppId'),
   'GET /app-folders/project': projectFolder,
   'GET /app-folders/agent': agentFolder,
   'GET /app-folders/default': defaultFolder,
@@ -40,7 +39,6 @@ async function projectFolder(call: Call<'GET /app-folders/project'>): Promise<vo
   const { response } = call;
   const [projectId, projectName] = ask(call, 'projectId', 'projectName');
   if (!projectId) throw new Refusal('projectId is required.');
-  if (!(await passScope(call, projectId))) return;
   const folder = await ensureProjectFolder(call.daemon, projectId, projectName);
   if (!folder.ok) return refuse(response, folder);
   sendData(response, { path: folder.path, created: folder.created });
@@ -169,7 +167,6 @@ async function list(call: Call<'GET /app-folders'>): Promise<void> {
   const { project = ownProject(call), webAppId } = pickQuery(query, 'project', 'webAppId');
   // An app may be one of another project that the caller can reach.
   const isAppAlone = webAppId !== undefined && !query.has('project');
-  if (isAppAlone && !(await passAppHere({ ...call, appId: webAppId }))) return;
   relayUpstream(response, await listAppFolders(upstream, { webAppId, ...(!isAppAlone && { project }) }));
 }
 
@@ -180,20 +177,6 @@ async function link(call: Call<'PUT /app-folders'>): Promise<void> {
   const taken = folder && appId ? await whyTaken(call, folder, appId, true) : undefined;
   if (taken) refuse(call.response, taken);
   else await relay(call);
-}
-
-/** Only forgets where the code lies; nothing on this computer is touched. */
-async function unlink(call: Call<'DELETE /app-folders'>): Promise<void> {
-  const query = pickQuery(call.query, 'id', 'webAppId');
-  if (ownProject(call)) {
-    const { data } = await call.upstream.call({ path: '/app-folders', reads: AppFolders });
-    const row = data?.find(
-      ({ id, web_app_id }) =>
-        (query.id && id === query.id) || (query.webAppId && web_app_id === query.webAppId),
-    );
-    if (row && !(await passScope(call, row.project_id))) return;
-  }
-  await relay(call, { query });
 }
 
 const ask = ({ query }: Call, ...names: string[]) =>

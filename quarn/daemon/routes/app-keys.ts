@@ -1,12 +1,11 @@
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { relay, relayed, sentFields } from '@/quarn/daemon/server/relay';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { passApp } from './apps';
 import { placeOf } from './question-place';
 
 /** The keys that an app was given. A new one ends the old one at once, also in the app that runs; so the owner is asked. */
-export const appKeyRoutes = guarded(passApp, {
+export const appKeyRoutes = routes({
   'GET /apps/:appId/keys': relayed(),
   'POST /apps/:appId/keys/:key/rotate': rotate,
 });

@@ -10,15 +10,14 @@ import {
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { environmentsFor } from '@/quarn/daemon/workbench/deployment-environments';
 import { installMissing, specsOf } from '@/quarn/daemon/workbench/turn-checks';
 import { runManifestVerify } from '@/quarn/daemon/workbench/verify-manifest';
-import { passAppHere } from './apps';
 
 /** Checks an app against what its kind promises, by the manifest that its code was written for. */
-export const appVerifyRoutes = guarded(passAppHere, {
+export const appVerifyRoutes = routes({
   'POST /apps/:appId/verify': check,
 });
 

@@ -1,26 +1,21 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import { answerAsk, cancelAsk, getAsk, listAsks, toAiRequestShape } from '@/quarn/daemon/runs/agent-asks';
+import { answerAsk, cancelAsk, listAsks, toAiRequestShape } from '@/quarn/daemon/runs/agent-asks';
+import { ownRows } from '@/quarn/daemon/server/record-scope';
 import { sentBody } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { ownRows, passScope } from './record-scope';
 
 /** The questions that agents on this computer wait with, found by where they were asked. */
 export const askRoutes = routes({
   'GET /asks': listOpen,
   // Agents wait here for the owner's word. What comes through the socket can be anybody's.
-  'POST /asks/:askId/respond': { guard: passAsk, ownerOnly: 'answer this question', answer: respond },
+  'POST /asks/:askId/respond': { ownerOnly: 'answer this question', answer: respond },
   'POST /asks/:askId/cancel': {
-    guard: passAsk,
     ownerOnly: 'answer this question',
     answer: ({ response, askId }) => sendData(response, { cancelled: cancelAsk(askId) }),
   },
 });
-
-function passAsk(call: Call<'askId'>): Promise<boolean> {
-  return passScope(call, getAsk(call.askId)?.projectId);
-}
 
 function listOpen(call: Call<'GET /asks'>) {
   const { response, query } = call;

@@ -1,8 +1,7 @@
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import { planOf, scaffoldChannel } from '@/quarn/daemon/workbench/channel-scaffold';
-import { passAppHere } from './apps';
 import { answerScaffold } from './scaffold-answer';
 
 const WORDS = {
@@ -14,7 +13,7 @@ const WORDS = {
  * Creates the file by which an agent app answers on a channel. How is the registry's word and never the caller's, who could
  * name any command.
  */
-export const channelScaffoldRoutes = guarded(passAppHere, {
+export const channelScaffoldRoutes = routes({
   async 'POST /apps/:appId/channels/:channelId/scaffold'(call) {
     const { response, upstream, channelId } = call;
     const channel = await upstream.call({ path: upstreamPath('channels', channelId) });

@@ -4,7 +4,7 @@ import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import {
   buildMessage,
@@ -18,7 +18,6 @@ import {
 import { channelRoute, publishedAddress, withoutSlash } from '@/quarn/daemon/workbench/eve-contract';
 import { listReplays, loadReplay } from '@/quarn/daemon/workbench/replay-files';
 import { readHttp } from '@/system/http-read';
-import { passAppHere } from './apps';
 
 const MAX_BODY = 64 * 1024;
 const TIMEOUT_MS = 30_000;
@@ -29,7 +28,7 @@ const NOT_REACHABLE =
   'The agent is not running on this computer and has not been deployed, so there is nothing';
 
 /** Shows how an agent answers a customer, with messages that are made here or were kept from before. */
-export const channelSimRoutes = guarded(passAppHere, {
+export const channelSimRoutes = routes({
   'GET /apps/:appId/channel-sim': ({ response, appId }) =>
     sendData(response, { appId, channels: simulatableChannels(), note: NOTE }),
   'POST /apps/:appId/channel-sim/:channel': simulate,

@@ -1,8 +1,11 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { mayChangeData } from '@/common/apps/project-database.pure';
+import { businessLines } from '@/common/daemon/routes/business';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
+import { relayed } from '@/quarn/daemon/server/relay';
 import { startComputer } from '@/test/computer';
 import type { DaemonClient } from '@/test/daemon-client';
+import { ROUTES } from '.';
 import { connectUrlOf, summarizeResult } from './integrations';
 
 const { cloud, account, daemon } = await startComputer();
@@ -217,4 +220,31 @@ test('payments are turned on by the owner, or by an agent of theirs; real charge
   const opened = send('POST payments/account', { project_id: 'another' });
   await decide(true);
   expect((await opened).body.data.project_id).toBe(account.project);
+});
+
+test('an agent hands keys over where that is asked of it, and tells them nowhere else', async () => {
+  const key = `ghp_${'a1B2'.repeat(9)}`;
+  const { id } = await account.page('POST /apps', { name: 'Shop', type: 'web', projectId: account.project });
+  const { body } = await agent.patch(`/v1/apps/${id}`, { description: `Deploys with ${key}` });
+  expect(body.data.description).toBe('Deploys with [redacted]');
+  await send('POST env', { webAppId: id, envs: [{ key: 'GITHUB_TOKEN', production_value: key }] }, agent);
+  const sent = cloud.requests.list().findLast(({ path }) => path.endsWith('/env'));
+  expect(JSON.stringify(sent?.body)).toContain(key);
+});
+
+test('the local cloud answers all that is only handed on to it', async () => {
+  const handsOn = String(relayed());
+  const lines = ROUTES.flatMap((table) => Object.entries(table)).flatMap(([line, { answer }]) =>
+    // Of the business's records it keeps those that pages show.
+    String(answer) === handsOn && !line.startsWith('*') && !(line in businessLines) ? line : [],
+  );
+  expect(lines.length).toBeGreaterThan(60);
+  const answers = lines.map(async (line) => {
+    const [method = '', path = ''] = line
+      .replace(/:(\w+)/g, (_, name) => (name === 'projectId' ? account.project : 'x'))
+      .split(' ');
+    const answer = await daemon.daemon.requestSelf({ method, path: `/v1${path}`, body: {} });
+    return answer.status === 501 ? line : [];
+  });
+  expect((await Promise.all(answers)).flat()).toEqual([]);
 });

@@ -362,9 +362,23 @@ test('a key that an agent comes across is in nothing that it writes down', async
   const app = join(folder, 'cakes');
   mkdirSync(app);
   writeFileSync(join(app, '.brimlet-app'), JSON.stringify({ appId: 'a1', appName: 'Cakes' }));
-  const keys = { CAKE: 'rosebud+plum=41xx!kettle', ANY: 'sk-proj-Zq81mNbVcXaSdFgHjKl0PoIuYtReWqZx' };
+  const keys = {
+    CAKE: 'rosebud+plum=41xx!kettle',
+    ANY: 'sk-proj-Zq81mNbVcXaSdFgHjKl0PoIuYtReWqZx',
+    // Of a tool server that the owner gave to somebody in the team.
+    SERVER: 'quince-77:marzipan',
+  };
   writeFileSync(join(app, '.env.local'), `CAKE='${keys.CAKE}'\nANY=${keys.ANY}\n`);
-  const words = '"It is $CAKE, or $ANY"';
+  const server = {
+    id: 's',
+    name: 'recipes',
+    transport: 'stdio',
+    command: 'x',
+    env: { RECIPES: keys.SERVER },
+  };
+  const reader = { id: 'r', role: 'reviewer', agent: 'codex', enabled: true, mcp: [server] };
+  await account.page(`PUT /agent-config?projectId=${account.project}`, { roles: [reader] });
+  const words = `"It is $CAKE, or $ANY, or ${keys.SERVER}"`;
   agents.turn('claude', [
     run(
       [
@@ -377,14 +391,15 @@ test('a key that an agent comes across is in nothing that it writes down', async
         `brimlet task create ${words} --detail ${words}`,
       ].join(' && '),
     ),
-    say(`It is ${keys.CAKE}, or ${keys.ANY}`),
+    say(`It is ${keys.CAKE}, or ${keys.ANY}, or ${keys.SERVER}`),
   ]);
   const { id } = (await daemon.post('/v1/conversations', { projectId: account.project })).body.data;
   const message = { prompt: 'Read it', projectId: account.project, cwd: folder, verify: false };
+  const after = cloud.requests.list().at(-1)?.n;
   await daemon.page.post(`/v1/conversations/${id}/turn`, message);
   await untilIdle(`/v1/conversations/${id}/turn`);
-  const sent = JSON.stringify(cloud.requests.list());
-  expect(sent.split('It is [redacted], or [redacted]').length).toBeGreaterThan(12);
+  const sent = JSON.stringify(cloud.requests.list({ after }));
+  expect(sent.split('It is [redacted], or [redacted], or [redacted]').length).toBeGreaterThan(12);
   for (const key of Object.values(keys)) expect(sent).not.toContain(key);
 });
 

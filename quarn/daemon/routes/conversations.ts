@@ -8,58 +8,50 @@ import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { isOpenStatus } from '@/quarn/daemon/runs/run-sink';
 import { readRunsElsewhere, runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
 import { readFields } from '@/quarn/daemon/server/read-body';
+import { ownProject } from '@/quarn/daemon/server/record-scope';
 import { pickQuery, relay, relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
-import { guarded, routes } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { listCommands, runCommand, startTurn, stopTurn, turnStatus } from './conversation-turn';
-import { ownProject, passScope } from './record-scope';
 import { teamOf } from './turn-team';
 
 /** Conversations are kept by the cloud; what an agent does in them happens here. */
-export const conversationRoutes = {
-  ...routes({
-    'GET /conversations': listConversations,
-    'POST /conversations': openConversation,
-  }),
-  ...guarded(passConversation, {
-    'GET /conversations/:conversationId': relayed(),
-    'PATCH /conversations/:conversationId': relayed(),
-    'DELETE /conversations/:conversationId': relayed(),
-    'GET /conversations/:conversationId/messages': relayed('limit', 'before', 'after'),
-    // What is said here counts as the owner's word, and starts an agent as freely as they like.
-    'POST /conversations/:conversationId/messages': { ownerOnly: 'write here', answer: relayed() },
-    'GET /conversations/:conversationId/steps': answerSteps,
-    'POST /conversations/:conversationId/steps': relayed(),
-    'GET /conversations/:conversationId/steps/:stepId': relayed(),
-    'PATCH /conversations/:conversationId/steps/:stepId': relayed(),
-    'GET /conversations/:conversationId/interactions': relayed('status'),
-    'POST /conversations/:conversationId/interactions': relayed(),
-    'PATCH /conversations/:conversationId/interactions/:interactionId': {
-      ownerOnly: 'answer this question',
-      answer: relayed(),
-    },
-    'GET /conversations/:conversationId/artifacts': relayed('kind'),
-    'POST /conversations/:conversationId/artifacts': relayed(),
+export const conversationRoutes = routes({
+  'GET /conversations': listConversations,
+  'POST /conversations': openConversation,
+  'GET /conversations/:conversationId': relayed(),
+  'PATCH /conversations/:conversationId': relayed(),
+  'DELETE /conversations/:conversationId': relayed(),
+  'GET /conversations/:conversationId/messages': relayed('limit', 'before', 'after'),
+  // What is said here counts as the owner's word, and starts an agent as freely as they like.
+  'POST /conversations/:conversationId/messages': { ownerOnly: 'write here', answer: relayed() },
+  'GET /conversations/:conversationId/steps': answerSteps,
+  'POST /conversations/:conversationId/steps': relayed(),
+  'GET /conversations/:conversationId/steps/:stepId': relayed(),
+  'PATCH /conversations/:conversationId/steps/:stepId': relayed(),
+  'GET /conversations/:conversationId/interactions': relayed('status'),
+  'POST /conversations/:conversationId/interactions': relayed(),
+  'PATCH /conversations/:conversationId/interactions/:interactionId': {
+    ownerOnly: 'answer this question',
+    answer: relayed(),
+  },
+  'GET /conversations/:conversationId/artifacts': relayed('kind'),
+  'POST /conversations/:conversationId/artifacts': relayed(),
 
-    'POST /conversations/:conversationId/activate': activate,
-    'GET /conversations/:conversationId/agent-commands': listCommands,
-    'POST /conversations/:conversationId/agent-commands/run': {
-      ownerOnly: 'change the agent here',
-      answer: runCommand,
-    },
-    'GET /conversations/:conversationId/turn': turnStatus,
-    'POST /conversations/:conversationId/turn': { ownerOnly: 'write here', answer: startTurn },
-    'POST /conversations/:conversationId/turn/stop': stopTurn,
-  }),
-};
+  'POST /conversations/:conversationId/activate': activate,
+  'GET /conversations/:conversationId/agent-commands': listCommands,
+  'POST /conversations/:conversationId/agent-commands/run': {
+    ownerOnly: 'change the agent here',
+    answer: runCommand,
+  },
+  'GET /conversations/:conversationId/turn': turnStatus,
+  'POST /conversations/:conversationId/turn': { ownerOnly: 'write here', answer: startTurn },
+  'POST /conversations/:conversationId/turn/stop': stopTurn,
+});
 
 const read = ({ upstream, conversationId }: Call<'conversationId'>) =>
   upstream.call({ path: upstreamPath('conversations', conversationId), reads: Conversation });
-
-function passConversation(call: Call<'conversationId'>): Promise<boolean> {
-  return passScope(call, () => read(call));
-}
 
 function listConversations(call: Call) {
   const query = pickQuery(call.query, 'project', 'scope', 'webAppId', 'status', 'limit', 'offset');

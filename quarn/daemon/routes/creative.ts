@@ -11,11 +11,11 @@ import {
   registerWorkspace,
   takeFolder,
 } from '@/quarn/creative/workspace-registry';
+import { passFolder } from '@/quarn/daemon/server/record-scope';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { passFolder } from './record-scope';
 
 /** The folders of a project in which videos are made, and the servers that show them. */
 export const creativeRoutes = routes({

@@ -8,11 +8,10 @@ import { placeInside, readText } from '@/quarn/daemon/design/board-files';
 import { OPTIONS_FILE, readDesignOptions, withChoice } from '@/quarn/daemon/design/design-options.pure';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { captureRoutes } from '@/quarn/daemon/workbench/page-check';
 import { writeWholeFileSync } from '@/system/whole-file';
-import { passAppHere } from './apps';
 
 const NOT_HERE = "We do not have this app's code on this computer, so";
 
@@ -21,7 +20,7 @@ export const NOT_RUNNING =
   'The app is not running on this computer, so there is nothing to photograph. Open the preview first.';
 
 /** The variants of an app that its team offers, pictures of them, and the owner's choice. */
-export const designOptionRoutes = guarded(passAppHere, {
+export const designOptionRoutes = routes({
   async 'GET /apps/:appId/design-options'(call) {
     const folder = (await resolveAppFolder(call, call.appId)) ?? null;
     await answerOptions(call, folder, folder ? readText(join(folder, OPTIONS_FILE)) : undefined);

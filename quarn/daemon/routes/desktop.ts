@@ -19,12 +19,11 @@ import { write } from '@/quarn/daemon/cloud/lasting';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { passAppHere } from './apps';
 
 /** Installers of a desktop app: what can be built here, the builds, and their release. */
-export const desktopRoutes = guarded(passAppHere, {
+export const desktopRoutes = routes({
   'GET /apps/:appId/desktop/targets': answerTargets,
   'GET /apps/:appId/desktop/builds': ({ response, appId }) =>
     sendData(response, { builds: listDesktopBuildsForApp(appId) }),

@@ -22,7 +22,6 @@ import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { notDownloaded } from '@/system/npx';
 import { serialQueue } from '@/system/serial-queue';
-import { passAppHere } from './apps';
 
 /**
  * An app as it runs on this computer. Which folder is started is never the caller's word: it is the one that belongs to the
@@ -39,7 +38,6 @@ export const devServerRoutes = routes({
 async function look(call: Call<'GET /dev-server'>): Promise<void> {
   const { response, query } = call;
   const [appId, url] = [firstText(query.get('webAppId')), query.get('url')];
-  if (appId && !(await passAppHere({ ...call, appId }))) return;
   sendData(response, {
     server: appId ? await liveServer(call, appId) : null,
     output: appId ? devServerOutput(appId) : '',
@@ -58,24 +56,14 @@ async function liveServer(call: Call, webAppId: string) {
 }
 
 async function stop(call: Call<'DELETE /dev-server'>): Promise<void> {
-  const appId = await passNamed(call, call.query.get('webAppId'));
-  if (!appId) return;
-  await stopDevServer(appId);
+  await stopDevServer(needApp(call.query.get('webAppId')));
   sendData(call.response, { stopped: true });
 }
 
-/** The app that a request names, for whom it may be. When it gives nothing, the request has been answered. */
-async function passNamed(call: Call, named: unknown): Promise<string | undefined> {
+function needApp(named: unknown): string {
   const appId = firstText(named);
-  if (!appId) throw new Refusal('webAppId is required.');
-  return (await passAppHere({ ...call, appId })) ? appId : undefined;
-}
-
-/** The same with its folder here. */
-async function passHere(call: Call, named: unknown) {
-  const webAppId = await passNamed(call, named);
-  if (!webAppId) return undefined;
-  return { webAppId, cwd: await presentFolder(call, webAppId) };
+  if (appId) return appId;
+  throw new Refusal('webAppId is required.');
 }
 
 const starts = serialQueue();
@@ -83,9 +71,8 @@ const starts = serialQueue();
 async function start(call: Call<'POST /dev-server'>): Promise<void> {
   const { response, upstream } = call;
   const fields = await sentFields(call);
-  const named = await passHere(call, fields.webAppId);
-  if (!named) return;
-  const { webAppId, cwd } = named;
+  const webAppId = needApp(fields.webAppId);
+  const cwd = await presentFolder(call, webAppId);
   const { projectId, kind, tunnel, restart } = fields;
   const running = getDevServer(webAppId);
   if (tunnel === true && !hasTunnelDependency(cwd)) {
@@ -122,10 +109,9 @@ async function start(call: Call<'POST /dev-server'>): Promise<void> {
 async function installTunnel(call: Call<'POST /dev-server/tunnel-dependency'>): Promise<void> {
   const { response } = call;
   const { webAppId } = await sentFields(call);
-  const named = await passHere(call, webAppId);
-  if (!named) return;
-  if (hasTunnelDependency(named.cwd)) return sendData(response, { installed: true });
-  const result = await installTunnelDependency(named.cwd);
+  const cwd = await presentFolder(call, needApp(webAppId));
+  if (hasTunnelDependency(cwd)) return sendData(response, { installed: true });
+  const result = await installTunnelDependency(cwd);
   if (result.ok) return sendData(response, { installed: true });
   const problem = lackedNetwork(result) ? notDownloaded('@expo/ngrok') : "Couldn't install @expo/ngrok.";
   const said = result.log ? ` It said:\n${result.log.trim()}` : '';

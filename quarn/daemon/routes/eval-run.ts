@@ -1,14 +1,13 @@
 import type { EvalRun } from '@/common/apps/agent-shape';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import { evalRunStatus, startEvalRun, stopEvalRun } from '@/quarn/daemon/workbench/eval-runs';
-import { passAppHere } from './apps';
 
 const NO_FOLDER = 'This app has no folder on this computer yet — link one before running its evals.';
 
 /** The evals of an agent app: started, asked about while they run, and stopped. */
-export const evalRunRoutes = guarded(passAppHere, {
+export const evalRunRoutes = routes({
   'GET /apps/:appId/evals/run'({ response, appId }) {
     const idle: EvalRun = { appId, running: false, output: '', exitCode: null, startedAt: 0 };
     sendData(response, evalRunStatus(appId) ?? idle);

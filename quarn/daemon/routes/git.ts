@@ -3,6 +3,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { agentFolderOwner } from '@/quarn/daemon/apps/app-workspace';
 import { resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
 import { whyUnsent } from '@/quarn/daemon/runs/unsent-work';
+import { passFolder } from '@/quarn/daemon/server/record-scope';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
@@ -16,7 +17,6 @@ import {
   syncAllApps,
 } from '@/quarn/daemon/shipping/tracked-sync';
 import { withoutFolder } from './dev-server';
-import { passFolder } from './record-scope';
 
 /** The code of apps between this computer and the cloud, and whether it is online. */
 export const gitRoutes = routes({

@@ -1,11 +1,10 @@
 import { projectOfApp } from '@/quarn/daemon/apps/resolve-app';
 import { sweepHealth } from '@/quarn/daemon/console/health-watch';
 import { FAILURES_BEFORE_INCIDENT } from '@/quarn/daemon/console/health-watch.pure';
+import { ownProject } from '@/quarn/daemon/server/record-scope';
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { passApp } from './apps';
-import { ownProject } from './record-scope';
 
 /**
  * Looks at the addresses of the project's apps now (`health/`) or at those of one app. It counts like a look of the
@@ -14,7 +13,6 @@ import { ownProject } from './record-scope';
 export const healthRoutes = routes({
   'GET /health': (call) => look(call, ownProject(call) ?? call.host.getDefaultProjectId()),
   'GET /apps/:appId/health': {
-    guard: passApp,
     answer: async (call) => look(call, await projectOfApp(call, call.appId), call.appId),
   },
 });

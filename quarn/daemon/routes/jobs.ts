@@ -4,35 +4,32 @@ import type { JobRun } from '@/common/records/job-run';
 import type { Runner } from '@/quarn/daemon/context/who-runs.pure';
 import { getJobRun, listJobRuns } from '@/quarn/daemon/runs/job-runs';
 import type { RunTurnOpts, TurnSnapshot } from '@/quarn/daemon/runs/turn-options';
+import { ownRows } from '@/quarn/daemon/server/record-scope';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
-import { anyone, guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { goesOnFrom, readTalk } from './conversation-turn';
-import { ownRows, passScope } from './record-scope';
 import { turnInThread } from './tasks';
 import { existingFolder, startOnce, type ThreadTurn } from './turn-start';
 import { teamOf, whoTakes } from './turn-team';
 
 /** What ran on the user's computers, also before a restart, and another try at it. */
-export const jobRoutes = guarded(anyone, {
+export const jobRoutes = routes({
   'GET /jobs': async (call) =>
     sendData(call.response, { jobs: ownRows(call, await listJobRuns(call.upstream)).map(asShown) }),
   async 'GET /jobs/:jobId'(call) {
-    const job = await findJob(call);
-    if (job) sendData(call.response, asShown(job));
+    sendData(call.response, asShown(await findJob(call)));
   },
   async 'POST /jobs/:jobId/retry'(call) {
-    const job = await findJob(call);
-    if (job) await retry(call, job);
+    await retry(call, await findJob(call));
   },
 });
 
-/** When it gives nothing, the request has been answered. */
-async function findJob(call: Call<'jobId'>): Promise<JobRun | undefined> {
-  const job = await getJobRun(call.upstream, call.jobId);
-  if (!job) throw new Refusal(`No job run with id "${call.jobId}".`, 404);
-  return (await passScope(call, job.projectId)) ? job : undefined;
+async function findJob({ upstream, jobId }: Call<'jobId'>): Promise<JobRun> {
+  const job = await getJobRun(upstream, jobId);
+  if (job) return job;
+  throw new Refusal(`No job run with id "${jobId}".`, 404);
 }
 
 /** Whoever asks gets the options as JSON. */

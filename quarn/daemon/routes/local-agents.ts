@@ -19,8 +19,8 @@ import { checkAgentHealth } from '@/quarn/daemon/agents/agent-health';
 import { listAgentModels } from '@/quarn/daemon/agents/agent-models';
 import { summarizeSpend } from '@/quarn/daemon/runs/spend-ledger';
 import { relay, upstreamPath } from '@/quarn/daemon/server/relay';
-import { Refusal, sendData } from '@/quarn/daemon/server/respond';
-import { guarded, routes } from '@/quarn/daemon/server/route';
+import { Refusal, refuseAgent, sendData } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 
 /**
@@ -28,35 +28,28 @@ import type { Call } from '@/quarn/daemon/server/types';
  * it has spent, which models it has and whether it works. Detection and the usage readers speak of
  * `claude`, the account of `claude_code`; an agent in a path may be named either way.
  */
-const answers = {
-  ...routes({
-    'GET /local-agents': async (call) => sendData(call.response, await localAgents(call)),
-    'GET /local-agents/usage': async (call) => sendData(call.response, await installedUsage(isForced(call))),
-    'GET /local-agents/spend': ({ response }) => sendData(response, { spend: summarizeSpend() }),
-  }),
-  ...guarded(passAgent, {
-    'DELETE /local-agents/:agent': {
-      ownerOnly: 'choose the agents of this computer',
-      answer: (call) => relay(call, { path: accountPath(call) }),
-    },
-    'POST /local-agents/:agent/connect': {
-      ownerOnly: 'choose the agents of this computer',
-      answer: (call) => relay(call, { path: `${accountPath(call)}/connect` }),
-    },
-    async 'GET /local-agents/:agent/usage'(call) {
-      // The system shows a dialog for it, which only the owner may bring up.
-      const allowKeychain = call.internal && call.query.get('keychain') === '1';
-      const options = { allowKeychain, force: isForced(call) };
-      sendData(call.response, await readAgentUsage(toDetectorId(call.agent), options));
-    },
-    'GET /local-agents/:agent/health': async ({ response, upstream, agent }) =>
-      sendData(response, await checkAgentHealth(upstream, toDetectorId(agent))),
-    async 'GET /local-agents/:agent/models'(call) {
-      const { response, upstream, agent } = call;
-      sendData(response, await listAgentModels(upstream, toDetectorId(agent), { force: isForced(call) }));
-    },
-  }),
-};
+const answers = routes({
+  'GET /local-agents': async (call) => sendData(call.response, await localAgents(call)),
+  'GET /local-agents/usage': async (call) => sendData(call.response, await installedUsage(isForced(call))),
+  'GET /local-agents/spend': ({ response }) => sendData(response, { spend: summarizeSpend() }),
+  'DELETE /local-agents/:agent': (call) => choose(call, accountPath(call)),
+  'POST /local-agents/:agent/connect': (call) => choose(call, `${accountPath(call)}/connect`),
+  async 'GET /local-agents/:agent/usage'(call) {
+    // The system shows a dialog for it, which only the owner may bring up.
+    const allowKeychain = call.internal && call.query.get('keychain') === '1';
+    const options = { allowKeychain, force: isForced(call) };
+    sendData(call.response, await readAgentUsage(toDetectorId(agentIn(call)), options));
+  },
+  'GET /local-agents/:agent/health': async (call) =>
+    sendData(call.response, await checkAgentHealth(call.upstream, toDetectorId(agentIn(call)))),
+  async 'GET /local-agents/:agent/models'(call) {
+    const { response, upstream } = call;
+    sendData(
+      response,
+      await listAgentModels(upstream, toDetectorId(agentIn(call)), { force: isForced(call) }),
+    );
+  },
+});
 
 /** Whoever asks for something else is told whether the address or the method is wrong. */
 export const localAgentRoutes = {
@@ -70,18 +63,23 @@ export const localAgentRoutes = {
   '* /local-agents/*': { answer: refuseAddress },
 };
 
+/** Only the owner does: what an agent tool may do for the account goes with it. */
+const choose = (call: Call<'agent'>, path: string) =>
+  call.internal ? relay(call, { path }) : refuseAgent(call.response, 'choose the agents of this computer');
+
 const isForced = ({ query }: Call) => query.get('refresh') === '1';
-const accountPath = ({ agent }: Call<'agent'>) => upstreamPath('local-agents', toRoleAgent(agent));
+const accountPath = (call: Call<'agent'>) => upstreamPath('local-agents', toRoleAgent(agentIn(call)));
 
 /** Only known ids get through: an unknown one would otherwise stand for the default agent. */
-function passAgent({ agent }: Call<'agent'>): boolean {
-  return offeredAgent(agent) !== undefined || refuseAddress();
+function agentIn({ agent }: Pick<Call<'agent'>, 'agent'>): string {
+  return offeredAgent(agent) ? agent : refuseAddress();
 }
 
 function refuseAddress(): never {
   throw new Refusal('There is nothing at this address of the local agents.', 404);
 }
-function refuseMethod(): never {
+function refuseMethod(call: Partial<Call<'agent'>>): never {
+  if (call.agent !== undefined) agentIn({ agent: call.agent });
   throw new Refusal("This address of the local agents doesn't take that method.", 405);
 }
 

@@ -1,8 +1,8 @@
-import { anyone, guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import { writeMemory } from '@/quarn/daemon/workbench/scaffold-templates';
 import { scaffolding } from './scaffold-answer';
 
-export const memoryScaffoldRoutes = guarded(anyone, {
+export const memoryScaffoldRoutes = routes({
   'POST /apps/:appId/memory': scaffolding({
     fields: ['description', 'backend'],
     noFolder: 'This app has no folder on this computer yet — link one before setting up memory.',

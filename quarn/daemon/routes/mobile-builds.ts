@@ -34,15 +34,14 @@ import { write } from '@/quarn/daemon/cloud/lasting';
 import { whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Reply } from '@/quarn/daemon/server/terms';
 import type { Call } from '@/quarn/daemon/server/types';
-import { passAppHere } from './apps';
 
 export const NO_FOLDER = 'This app has no folder on this computer.';
 
 /** Builds of a phone app and updates of its test app, from the owner's own Expo account. */
-export const mobileBuildRoutes = guarded(passAppHere, {
+export const mobileBuildRoutes = routes({
   'POST /apps/:appId/mobile/build': build,
   'GET /apps/:appId/mobile/builds': ({ response, appId }) =>
     sendData(response, { builds: listBuildsForApp(appId) }),

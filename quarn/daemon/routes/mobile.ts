@@ -15,10 +15,9 @@ import { getCredentials, setCredential } from '@/quarn/daemon/builds/store-crede
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { resolveInside } from '@/system/safe-path';
-import { passAppHere } from './apps';
 import { NO_FOLDER } from './mobile-builds';
 
 const CODE_CONFIG =
@@ -27,7 +26,7 @@ const CODE_CONFIG =
 const MAX_ICON_CHARS = 17 * 1024 * 1024;
 
 /** How a phone app looks to people: its icon, its name in the stores and the owner's keys to them. */
-export const mobileRoutes = guarded(passAppHere, {
+export const mobileRoutes = routes({
   'GET /apps/:appId/mobile/credentials': async ({ response, daemon, appId }) =>
     sendData(response, { credentials: await getCredentials(daemon, appId) }),
   'PUT /apps/:appId/mobile/credentials': saveCredentials,

@@ -19,10 +19,9 @@ import {
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
-import { guarded, routes } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { appendAppMentions } from './conversation-turn';
-import { passScope } from './record-scope';
 import { meantProject } from './task-changes';
 import { appsMentioned } from './turn-folders';
 import { refuseTurn, startTurnUnder, stopTurnUnder, type TurnFields } from './turn-start';
@@ -32,30 +31,22 @@ import { teamOf, whoTakes } from './turn-team';
 const HISTORY = 100;
 
 /** The rooms in which the owner talks to the project's team: the cloud keeps them, the team answers from here. */
-export const projectChannelRoutes = {
-  ...routes({
-    'GET /project-channels': (call) =>
-      relay(call, { query: { project: meantProject(call), ...pickQuery(call.query) } }),
-  }),
-  ...guarded(passChannel, {
-    'GET /project-channels/:channelId/turn': ({ response, channelId }) =>
-      sendData(response, { active: isRunActive(projectChannelRunKey(channelId)), activeSubtaskIds: [] }),
-    'POST /project-channels/:channelId/turn': {
-      ownerOnly: 'ask the team here',
-      answer: (call) =>
-        startTurnUnder(projectChannelRunKey(call.channelId), call, (body) => prepare(call, body)),
-    },
-    'POST /project-channels/:channelId/turn/stop': ({ response, channelId }) =>
-      sendData(response, { stopped: stopTurnUnder(projectChannelRunKey(channelId)) }),
-  }),
-};
+export const projectChannelRoutes = routes({
+  'GET /project-channels': (call) =>
+    relay(call, { query: { project: meantProject(call), ...pickQuery(call.query) } }),
+  'GET /project-channels/:channelId/turn': ({ response, channelId }) =>
+    sendData(response, { active: isRunActive(projectChannelRunKey(channelId)), activeSubtaskIds: [] }),
+  'POST /project-channels/:channelId/turn': {
+    ownerOnly: 'ask the team here',
+    answer: (call) =>
+      startTurnUnder(projectChannelRunKey(call.channelId), call, (body) => prepare(call, body)),
+  },
+  'POST /project-channels/:channelId/turn/stop': ({ response, channelId }) =>
+    sendData(response, { stopped: stopTurnUnder(projectChannelRunKey(channelId)) }),
+});
 
 const readChannel = ({ upstream, channelId }: Call<'channelId'>) =>
   upstream.call({ path: upstreamPath('project-channels', channelId), reads: Channel });
-
-function passChannel(call: Call<'channelId'>): Promise<boolean> {
-  return passScope(call, () => readChannel(call));
-}
 
 /** The owner's message is in the channel already; this has it answered. */
 type Starting = Call<'POST /project-channels/:channelId/turn'>;

@@ -207,3 +207,17 @@ test('memory notes are kept, found and forgotten', async () => {
   expect((await daemon.post(`${at}/${id}/forget`)).status).toBeLessThan(300);
   expect(JSON.stringify((await daemon.get(`${at}/search?q=blue`)).body.data)).not.toContain(id);
 });
+
+test('a note that can’t be written for the team is refused', async () => {
+  const note = { cwd: folder, taskId: 't', text: 'The API is on :4000' };
+  const board = join(folder, '.brimlet/team-notes');
+  // Something else lies where the notes belong.
+  writeFileSync(board, '');
+  const refused = await daemon.post('/v1/team-notes', note);
+  expect([refused.status, refused.body.error.message]).toEqual([
+    500,
+    expect.stringMatching(/^The note couldn’t/),
+  ]);
+  rmSync(board);
+  expect((await daemon.post('/v1/team-notes', note)).body.data.notes).toMatchObject([{ text: note.text }]);
+});

@@ -107,7 +107,8 @@ test('a folder of another project is closed to a run, whichever way it is named'
   writeFileSync(join(theirs, '.brimlet-project'), JSON.stringify({ projectId: project }));
   const run = strangers[1]!;
   const near = activeRuns.get('theirs')!.projectId!;
-  const app = { projectId: near, webAppId: 'x', localPath: theirs };
+  const { id: webAppId } = await account.page('POST /apps', { name: 'Next', type: 'web', projectId: near });
+  const app = { projectId: near, webAppId, localPath: theirs };
   const answers = await Promise.all([
     run.post('/v1/skills/pack', { projectDir: theirs }),
     run.get(`/v1/skills?projectDir=${theirs}`),
@@ -119,6 +120,7 @@ test('a folder of another project is closed to a run, whichever way it is named'
     run.post('/v1/verify', { cwd: theirs }),
   ]);
   expect(answers.map(({ body }) => body.error?.code)).toEqual(answers.map(() => 'out_of_scope'));
+  await account.page(`DELETE /apps/${webAppId}`);
   // Nobody is asked about a pack: it goes into no folder without a marker, and from no shell into the one next door.
   const packs = [run.post('/v1/skills/pack', { projectDir: home })];
   packs.push(neighbour.post('/v1/skills/pack', { projectDir: theirs }));
@@ -138,7 +140,8 @@ test('a shell sees the board and the apps of the project it stands in, and reach
 
 test('an agent can’t give a step one of the dearest models, its owner can', async () => {
   const step = { title: 'Page', parentTaskId: ids.task, agentModelOverride: 'anthropic/claude-fable-5' };
-  const refused = await strangers[1]!.post('/v1/project-tasks', step);
+  activeRuns.set('ours', { projectId: account.project, cwd: home, startedAt: 0 } as ActiveRun);
+  const refused = await daemon.as({ runId: 'ours' }).post('/v1/project-tasks', step);
   expect([refused.status, refused.body.error.message]).toEqual([
     400,
     expect.stringContaining('Pick another'),

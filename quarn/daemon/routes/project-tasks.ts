@@ -22,13 +22,13 @@ import {
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { readFields } from '@/quarn/daemon/server/read-body';
+import { ownProject } from '@/quarn/daemon/server/record-scope';
 import { relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, refuseAgent, relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
-import { guarded, routes } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { Call } from '@/quarn/daemon/server/types';
-import { ownProject } from './record-scope';
-import { forwardChange, passTask, type TaskCall, taskMutationEvent } from './task-changes';
+import { forwardChange, type TaskCall, taskMutationEvent } from './task-changes';
 import { answerBoard, answerTask, answerTasks } from './task-reads';
 import { existingFolder, folderForTurn } from './turn-start';
 
@@ -37,26 +37,22 @@ import { existingFolder, folderForTurn } from './turn-start';
  * what only this computer can do happens here: agents are started and stopped on the steps. Every change is told to the
  * open windows once the cloud has it.
  */
-export const projectTaskRoutes = {
-  ...routes({
-    'GET /project-tasks': answerTasks,
-    'GET /projects/:projectId/task-board': answerBoard,
-    'POST /project-tasks': change,
-    'POST /project-tasks/archive-accepted': putAway,
-  }),
-  ...guarded(passTask, {
-    'GET /project-tasks/:taskId': answerTask,
-    'PATCH /project-tasks/:taskId': change,
-    'DELETE /project-tasks/:taskId': change,
-    'POST /project-tasks/:taskId/move': move,
-    'POST /project-tasks/:taskId/approval': decide,
-    'POST /project-tasks/:taskId/dispatch-check': relayed(),
-    'POST /project-tasks/:taskId/dispatch': dispatch,
-    'POST /project-tasks/:taskId/retry': retry,
-    'POST /project-tasks/:taskId/stop': stop,
-    'GET /project-tasks/:taskId/stopped-steps': stoppedSteps,
-  }),
-};
+export const projectTaskRoutes = routes({
+  'GET /project-tasks': answerTasks,
+  'GET /projects/:projectId/task-board': answerBoard,
+  'POST /project-tasks': change,
+  'POST /project-tasks/archive-accepted': putAway,
+  'GET /project-tasks/:taskId': answerTask,
+  'PATCH /project-tasks/:taskId': change,
+  'DELETE /project-tasks/:taskId': change,
+  'POST /project-tasks/:taskId/move': move,
+  'POST /project-tasks/:taskId/approval': decide,
+  'POST /project-tasks/:taskId/dispatch-check': relayed(),
+  'POST /project-tasks/:taskId/dispatch': dispatch,
+  'POST /project-tasks/:taskId/retry': retry,
+  'POST /project-tasks/:taskId/stop': stop,
+  'GET /project-tasks/:taskId/stopped-steps': stoppedSteps,
+});
 
 /** The task that the owner has just accepted; nothing for a step, nor when it can't be told from one. */
 export function acceptedParentTaskId(status: unknown, row: unknown): string | null {

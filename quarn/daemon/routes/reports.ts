@@ -1,12 +1,11 @@
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { knownCount, listReports, loadReport, reportCsv } from '@/quarn/daemon/workbench/reports';
-import { passAppHere } from './apps';
 
 /** The reports in an app's folder: all of them, one to look at, or one as a table for other programs. */
-export const reportRoutes = guarded(passAppHere, {
+export const reportRoutes = routes({
   'GET /apps/:appId/reports': listAll,
   async 'GET /apps/:appId/reports/:reportId'(call) {
     const { folder, entry } = await findReport(call);

@@ -12,11 +12,11 @@ import {
 } from '@/quarn/daemon/runs/agent-reports.pure';
 import { isDisposablePath } from '@/quarn/daemon/runs/artifact-location';
 import { isUnattended } from '@/quarn/daemon/server/approval-rules.pure';
+import { passScope } from '@/quarn/daemon/server/record-scope';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, untilGone } from '@/quarn/daemon/server/respond';
-import { anyone, guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { passScope } from './record-scope';
 
 interface Resolved {
   key: string;
@@ -24,7 +24,7 @@ interface Resolved {
 }
 
 /** What an agent at work reports onto its own run, and what it asks the owner. */
-export const runRoutes = guarded(anyone, {
+export const runRoutes = routes({
   async 'GET /runs/:runId'(call) {
     const found = await findRun(call);
     if (!found) return;

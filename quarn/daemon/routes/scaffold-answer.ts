@@ -5,7 +5,6 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { Reply } from '@/quarn/daemon/server/terms';
 import type { Call } from '@/quarn/daemon/server/types';
-import { passAppHere } from './apps';
 
 type ScaffoldCall = Omit<Call<'appId'>, 'response'> & { response: Reply<ScaffoldResult> };
 
@@ -22,7 +21,7 @@ interface Scaffold<Name extends string> extends ScaffoldWords {
   write(folder: string, fields: Record<Name, string>): Promise<ScaffoldResult>;
 }
 
-/** Gives an agent app a new part. What is wrong with the request is said before the app is looked up. */
+/** Gives an agent app a new part. What is wrong with the request is said before its folder is looked for. */
 export const scaffolding =
   <Name extends string>(scaffold: Scaffold<Name>) =>
   async (call: ScaffoldCall): Promise<void> => {
@@ -32,8 +31,7 @@ export const scaffolding =
     ) as Record<Name, string>;
     const problem = scaffold.problemIn(fields);
     if (problem) throw new Refusal(problem);
-    if (await passAppHere(call))
-      await answerScaffold(call, scaffold, (folder) => scaffold.write(folder, fields));
+    await answerScaffold(call, scaffold, (folder) => scaffold.write(folder, fields));
   };
 
 export async function answerScaffold(

@@ -7,13 +7,12 @@ import { readAppSoon, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { soon } from '@/quarn/daemon/server/known-apps';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { buildSchedulePlan } from '@/quarn/daemon/workbench/schedule-plan';
-import { passAppHere } from './apps';
 
 /** When an app's job runs next, from the code on this computer: also before it was ever published. */
-export const scheduleRoutes = guarded(passAppHere, {
+export const scheduleRoutes = routes({
   'GET /apps/:appId/schedule': answerPlan,
 });
 

@@ -10,7 +10,7 @@ import {
 import { detectSimulators } from '@/quarn/daemon/builds/simulators';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
-import { anyone, routes } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 
 /** The phones that this computer can show, and apps on them. */
@@ -20,7 +20,6 @@ export const simulatorRoutes = routes({
   'POST /simulators/open': open,
   'POST /simulators/expo-go': installExpoGo,
   'GET /simulators/expo-go/:jobId': {
-    guard: anyone,
     answer({ response, jobId }) {
       const job = getExpoGoJob(jobId);
       if (!job) throw new Refusal('No such install.', 404);

@@ -8,10 +8,10 @@ import { discoverSkills, readSkillDetail, readSkillFile } from '@/quarn/daemon/m
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { readFields } from '@/quarn/daemon/server/read-body';
+import { ownProject, passFolder } from '@/quarn/daemon/server/record-scope';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Answer, Call } from '@/quarn/daemon/server/types';
-import { ownProject, passFolder } from './record-scope';
 
 type Fields = Record<string, unknown>;
 

@@ -1,9 +1,9 @@
-import { anyone, guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import { writeSubagent } from '@/quarn/daemon/workbench/scaffold-templates';
 import { isValidScaffoldId } from '@/quarn/daemon/workbench/scaffold-util';
 import { scaffolding } from './scaffold-answer';
 
-export const subagentScaffoldRoutes = guarded(anyone, {
+export const subagentScaffoldRoutes = routes({
   'POST /apps/:appId/subagents': scaffolding({
     fields: ['id', 'description'],
     noFolder: 'This app has no folder on this computer yet — link one before adding a subagent.',

@@ -1,53 +1,43 @@
-import { isRecord } from '@/common/daemon/json.pure';
 import { pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
-import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
-import { anyone, guarded } from '@/quarn/daemon/server/route';
+import { sendError } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { forwardChange, meantProject, passTask } from './task-changes';
+import { forwardChange, meantProject } from './task-changes';
 
 /**
  * What agents did on the steps of a plan and what they made there, in each of their attempts, and the owner's way to send
  * work back. The cloud keeps all of it; a parameter that the caller left out is never filled in.
  */
-export const subtaskTraceRoutes = {
-  ...guarded(passTask, {
-    'GET /project-subtasks/:taskId/runs': relayed('runId'),
-    'GET /project-subtasks/:taskId/artifacts': relayed('runId'),
-    'POST /project-subtasks/:taskId/reopen': (call) => forwardChange(call),
+export const subtaskTraceRoutes = routes({
+  'GET /project-subtasks/:taskId/runs': relayed('runId'),
+  'GET /project-subtasks/:taskId/artifacts': relayed('runId'),
+  'POST /project-subtasks/:taskId/reopen': (call) => forwardChange(call),
 
-    'GET /project-tasks/:taskId/runs': (call) => relay(call, { path: pathOfTask(call, 'runs') }),
-    'GET /project-tasks/:taskId/artifacts': (call) =>
-      relay(call, { path: pathOfTask(call, 'artifacts'), query: pickQuery(call.query, 'scope') }),
-    'GET /project-tasks/:taskId/activity': (call) =>
-      relay(call, {
-        path: pathOfTask(call, 'activity'),
-        query: pickQuery(call.query, 'limit', 'afterSeq'),
-      }),
-    'POST /project-tasks/:taskId/send-back': (call) => forwardChange(call, pathOfTask(call, 'send-back')),
-  }),
-  ...guarded(anyone, {
-    'GET /project-artifacts': (call) =>
-      relay(call, {
-        path: '/project-subtasks/project/artifacts',
-        query: { project: meantProject(call), ...pickQuery(call.query, 'project', 'limit') },
-      }),
-    'GET /project-subtask-runs/:runId/steps': (call) => answerRun(call, 'steps'),
-    'GET /project-subtask-runs/:runId/artifacts': (call) => answerRun(call, 'artifacts'),
-    'PATCH /project-subtask-artifacts/:artifactId/promotion': promote,
-  }),
-};
+  'GET /project-tasks/:taskId/runs': (call) => relay(call, { path: pathOfTask(call, 'runs') }),
+  'GET /project-tasks/:taskId/artifacts': (call) =>
+    relay(call, { path: pathOfTask(call, 'artifacts'), query: pickQuery(call.query, 'scope') }),
+  'GET /project-tasks/:taskId/activity': (call) =>
+    relay(call, {
+      path: pathOfTask(call, 'activity'),
+      query: pickQuery(call.query, 'limit', 'afterSeq'),
+    }),
+  'POST /project-tasks/:taskId/send-back': (call) => forwardChange(call, pathOfTask(call, 'send-back')),
+  'GET /project-artifacts': (call) =>
+    relay(call, {
+      path: '/project-subtasks/project/artifacts',
+      query: { project: meantProject(call), ...pickQuery(call.query, 'project', 'limit') },
+    }),
+  'GET /project-subtask-runs/:runId/steps': (call) => relay(call, { path: pathOfAttempt(call, 'steps') }),
+  'GET /project-subtask-runs/:runId/artifacts': (call) =>
+    relay(call, { path: pathOfAttempt(call, 'artifacts') }),
+  'PATCH /project-subtask-artifacts/:artifactId/promotion': promote,
+});
 
 const pathOfTask = ({ taskId }: Call<'taskId'>, part: string) =>
   `/project-subtasks${upstreamPath('tasks', taskId, part)}`;
 
-/** One attempt, by its own id. Whose it is, its records say. */
-async function answerRun(call: Call<'runId'>, part: string): Promise<void> {
-  const path = `/project-subtasks${upstreamPath('runs', call.runId, part)}`;
-  const answer = await call.upstream.call({ path });
-  const [first]: unknown[] = Array.isArray(answer.data) ? answer.data : [];
-  const taskId = isRecord(first) && typeof first.subtask_id === 'string' ? first.subtask_id : undefined;
-  if (!taskId || (await passTask({ ...call, taskId }))) relayUpstream(call.response, answer);
-}
+const pathOfAttempt = ({ runId }: Call<'runId'>, part: string) =>
+  `/project-subtasks${upstreamPath('runs', runId, part)}`;
 
 async function promote(call: Call<'artifactId'>): Promise<void> {
   if (!call.internal) {

@@ -6,19 +6,13 @@ import { byCloudClock, findArrived } from '@/quarn/daemon/cloud/arrival.pure';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { settlePlan } from '@/quarn/daemon/planning/project-task-runner';
 import { notePlanning } from '@/quarn/daemon/runs/active-runs';
+import { ownProject } from '@/quarn/daemon/server/record-scope';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream } from '@/quarn/daemon/server/respond';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { Call } from '@/quarn/daemon/server/types';
-import { ownProject, passScope } from './record-scope';
 
 /** What the routes of tasks and of their steps have in common. */
-
-/** Lets a caller through to a task or step, by whose it is. */
-export function passTask(call: Call<'taskId'>): Promise<boolean> {
-  const path = upstreamPath('project-tasks', call.taskId);
-  return passScope(call, () => call.upstream.call({ path }));
-}
 
 /** The project meant by a list that names none: a shell's own, for a page the one that is open. */
 export const meantProject = (call: Call): string | undefined =>

@@ -12,12 +12,11 @@ import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { makeAiAgentTaskSink } from '@/quarn/daemon/runs/ai-task-sink';
 import { createJobRun, markJobStatus } from '@/quarn/daemon/runs/job-runs';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
-import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { passFolder } from '@/quarn/daemon/server/record-scope';
 import { sendData } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
-import { passFolder, passScope } from './record-scope';
 import { appendWorkspaces } from './turn-folders';
 import {
   existingFolder,
@@ -34,7 +33,7 @@ import { teamOf, whoTakes } from './turn-team';
  * An AI task of the account that an agent on this computer works on. The page makes the task, this route does it; what
  * follows in the same thread is a task of its own and goes on where the agent stopped.
  */
-export const taskRoutes = guarded(passTask, {
+export const taskRoutes = routes({
   'GET /tasks/:taskId/run'({ response, query, taskId }) {
     const supported = supportsStructuredRun(query.get('agent') || undefined);
     sendData(response, { active: isRunActive(taskId), supported });
@@ -47,11 +46,6 @@ export const taskRoutes = guarded(passTask, {
     sendData(response, { stopped: stopTurnUnder(taskId) }),
 });
 
-function passTask(call: Call<'taskId'>): Promise<boolean> {
-  const path = `/v1${upstreamPath('ai-agent-tasks', call.taskId)}`;
-  return passScope(call, () => call.upstream.callAbsolute(path));
-}
-
 type Starting = Call<'POST /tasks/:taskId/run'>;
 
 async function prepare(call: Starting, body: TurnFields<Starting>): Promise<ThreadTurn | undefined> {
@@ -61,9 +55,6 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<Thre
   const asked = textOf(body.agentType);
   if (!supportsStructuredRun(asked)) return refuseTurn(response, 'unsupported');
   const thread = textOf(body.sessionTaskId) ?? taskId;
-  // The thread's first task decides what the agent gets to know.
-  if (thread !== taskId && !(await passTask({ ...call, taskId: thread }))) return undefined;
-
   const projectId = textOf(body.projectId);
   const named = textOf(body.cwd);
   if (!(await passFolder(call, named))) return undefined;

@@ -1,11 +1,11 @@
 import { textOf } from '@/common/daemon/json.pure';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
 import { addTeamNote, noteBoard, readTeamNotes } from '@/quarn/daemon/context/team-notes';
+import { passFolder } from '@/quarn/daemon/server/record-scope';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { passFolder } from './record-scope';
 import { existingFolder } from './turn-start';
 
 /** Short facts that the steps of a plan leave for each other. They lie in the project's folder and never leave it. */
@@ -42,5 +42,10 @@ async function addNote(call: Call<'POST /team-notes'>): Promise<void> {
   if (!text) throw new Refusal('A note needs something to say.');
   const note = { text, role: textOf(fields.role), agent: textOf(fields.agent) };
   // A note is for those who work there: no folder is made for it.
-  sendData(response, { notes: await addTeamNote(existingFolder(folder), taskId, note) });
+  const notes = await addTeamNote(existingFolder(folder), taskId, note).catch(() => {
+    const message =
+      'The note couldn’t be written into the project’s folder, so nobody will read it. Make sure that there is room on the disk, then leave it again.';
+    throw new Refusal(message, 500, 'internal');
+  });
+  sendData(response, { notes });
 }

@@ -1,7 +1,7 @@
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { bodyProblem, readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
-import { anyone, routes } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { callTool, listTools, type ToolAnswer } from '@/quarn/daemon/workbench/tool-calls';
 
@@ -20,7 +20,7 @@ export const toolRoutes = routes({
     const engine = daemon.desktop.toolEngine?.();
     sendData(response, engine ? listTools(engine) : []);
   },
-  'POST /tool/:name': { guard: anyone, answer: (call) => useTool(call, call.name) },
+  'POST /tool/:name': { answer: (call) => useTool(call, call.name) },
   // Refused in the words for any other name that no tool has.
   'POST /tool/list': (call) => useTool(call, 'list'),
 });

@@ -1,15 +1,11 @@
 import type { AgentConfig } from '@/common/agents/agent-config';
-import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { normalizeConfig } from '@/quarn/daemon/context/agent-config.pure';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
+import { readTeam } from '@/quarn/daemon/context/stored-team';
 import { agentsNamed, type Wanted, type WhoRuns, whoRuns } from '@/quarn/daemon/context/who-runs.pure';
 
-/** A project's team; without a project the user's own, which new projects start from. */
-export function readTeam(upstream: UpstreamLike, projectId?: string): Promise<UpstreamResult> {
-  return upstream.call({ path: '/agent-config', query: { projectId: projectId?.trim() || undefined } });
-}
-
-/** The same for a turn, which starts without a team rather than not at all. */
+/** A project's team for a turn, which starts without a team rather than not at all. */
 export async function teamOf(upstream: UpstreamLike, projectId?: string): Promise<AgentConfig> {
   const answer = await readTeam(upstream, projectId).catch(() => undefined);
   return normalizeConfig(answer?.ok ? answer.data : undefined);

@@ -1,6 +1,7 @@
 import { firstText } from '@/common/daemon/json.pure';
 import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { APP_MARKER, PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
+import { passScope } from '@/quarn/daemon/server/record-scope';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
@@ -16,7 +17,6 @@ import {
   type Unkept,
   undoTo,
 } from '@/quarn/daemon/shipping/undo';
-import { passScope } from './record-scope';
 
 /** The restore points of a folder: what one can go back to, and going there. */
 export const undoRoutes = routes({

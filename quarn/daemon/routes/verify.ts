@@ -1,10 +1,10 @@
 import { anyText } from '@/common/daemon/json.pure';
 import { readFields } from '@/quarn/daemon/server/read-body';
+import { passFolder } from '@/quarn/daemon/server/record-scope';
 import { Refusal, sendData, untilGone } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import { installMissing } from '@/quarn/daemon/workbench/turn-checks';
 import { runVerify } from '@/quarn/daemon/workbench/verify';
-import { passFolder } from './record-scope';
 
 /** Runs the checks of a folder. What they find is an answer like any other. */
 export const verifyRoutes = routes({

@@ -1,16 +1,15 @@
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
-import { guarded } from '@/quarn/daemon/server/route';
+import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { readAppFile } from '@/quarn/daemon/workbench/app-file';
 import { captureRoutes } from '@/quarn/daemon/workbench/page-check';
 import { readWalkthrough, WALKTHROUGH_FILE, walkthroughCaption } from '@/quarn/daemon/workbench/walkthrough';
-import { passAppHere } from './apps';
 import { NOT_RUNNING } from './design-options';
 
 /** The main way through an app, and pictures of its pages as they are now. */
-export const walkthroughRoutes = guarded(passAppHere, {
+export const walkthroughRoutes = routes({
   'GET /apps/:appId/walkthrough': show,
   'POST /apps/:appId/walkthrough/capture': capture,
 });

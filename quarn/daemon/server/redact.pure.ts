@@ -146,7 +146,7 @@ export function redact(input: unknown): string {
 }
 
 /** By these something is found or gone on with. Masked, they would lead nowhere. */
-const HANDLE = /(?:^|[a-z_])(?:id|path|list|cwd|folder)$/i;
+const HANDLE = /(?:^|[a-z_])(?:id|path|list|cwd|folder|domain|hostname|model(?:_?override)?)$/i;
 /** Where a file lies, such as `localPath`. Agents name files after what they hold: rather none is found than a key told. */
 const FILE = /[a-z]_?path$/i;
 const redactName = (path: string) => path.replace(/[^/\\]+$/, redact);

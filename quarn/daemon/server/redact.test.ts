@@ -79,7 +79,12 @@ test('settings are secret but for what nobody keeps so, whatever they are called
   protectSettings([{ key: 'WORD', value: 'swordfish', isSecret: true }]);
   expect(redactTexts([...Object.values(secret), 'swordfish'])).toEqual(Array(5).fill('[redacted]'));
   expect(redactTexts(plain)).toEqual(plain);
-  const place = { cwd: '/home/swordfish', path: '/notes/swordfish' };
+  const place = {
+    cwd: '/home/swordfish',
+    path: '/notes/swordfish',
+    model: 'x/swordfish',
+    domain: 'swordfish',
+  };
   expect(redactTexts({ ...place, localPath: '/home/swordfish/swordfish.md' })).toEqual({
     ...place,
     localPath: '/home/swordfish/[redacted].md',

@@ -4,7 +4,7 @@ import { afterEach, expect, test } from 'vitest';
 import { UpstreamClient } from '@/quarn/daemon/cloud/upstream';
 import { startTestDaemon } from '@/test/daemon-client';
 import { relay, relayed, upstreamPath } from './relay';
-import { anyone, routes } from './route';
+import { routes } from './route';
 
 const ends: (() => void)[] = [];
 afterEach(() => {
@@ -149,13 +149,10 @@ test('a relay passes on what was sent, and never a body it could not read', asyn
   );
   const body = (sent: unknown) => ({ operation: (sent as { operation: string }).operation });
   const table = routes({
-    'POST /call/:id': {
-      guard: anyone,
-      answer: (call) => relay(call, { path: upstreamPath('call', call.id), body }),
-    },
+    'POST /call/:id': (call) => relay(call, { path: upstreamPath('call', call.id), body }),
     'POST /pictures': { limit: 6 * 1024 * 1024, answer: relayed() },
     '* /made': relayed('limit'),
-    'POST /made/:id': { guard: anyone, answer: relayed('limit') },
+    'POST /made/:id': relayed('limit'),
   });
   const client = await startTestDaemon({
     cloud: { url, bridgeToken: 'x' },
@@ -175,7 +172,7 @@ test('a relay passes on what was sent, and never a body it could not read', asyn
     { method: 'POST', url: '/quarn/call/x', body: '{"operation":"send"}' },
   ]);
 
-  const large = JSON.stringify('a'.repeat(5 * 1024 * 1024));
+  const large = JSON.stringify('z'.repeat(5 * 1024 * 1024));
   expect((await client.post('/v1/made', '{oops')).body.error.message).toContain('not valid JSON');
   expect((await client.post('/v1/made', large)).body.error.message).toContain('too long');
   expect(seen).toEqual([]);

@@ -1,6 +1,7 @@
 import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { isTold } from '@/common/daemon/kinds';
+import { DAEMON_LINES } from '@/common/daemon/routes';
+import type { Line } from '@/common/daemon/routes/line';
 import { changedBy } from '@/common/daemon/routes/news';
 import { router } from '@/common/router.pure';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -9,6 +10,7 @@ import { announceChange } from '@/system/changes';
 import { resolveRequestScope } from './project-scope';
 import { type OrgLookup, projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
 import { MAX_BODY_CHARS, readJsonBody } from './read-body';
+import { recordGuard } from './record-scope';
 import { redact, redactTexts } from './redact.pure';
 import { Refusal, refuseAgent, sendError, sendJson } from './respond';
 import { resolveRouteRunContext } from './run-context.pure';
@@ -21,12 +23,14 @@ const SERVICE_NAME = 'brimlet-quarn-daemon';
  */
 export const SOCKET_IS_AUTH_BOUNDARY = process.platform !== 'win32';
 
+const LINES: Readonly<Record<string, Pick<Line, 'isUnmasked'> | undefined>> = DAEMON_LINES;
+
 const LIVENESS = { ok: true, service: SERVICE_NAME };
 
 export interface PipelineParts {
   daemon: DaemonParts;
   orgOf: OrgLookup;
-  hooks: Pick<DaemonHooks, 'routes' | 'getActiveRun'>;
+  hooks: Pick<DaemonHooks, 'routes' | 'projectFinders' | 'getActiveRun'>;
   token: string;
   internalKey: string;
 }
@@ -37,6 +41,7 @@ export function requestPipeline(parts: PipelineParts) {
   const token = Buffer.from(parts.token);
   const internalKey = Buffer.from(parts.internalKey);
   const find = router(hooks.routes);
+  const passRecords = recordGuard(daemon, hooks.projectFinders);
 
   async function handle(request: IncomingMessage, response: ServerResponse, viaSocket: boolean) {
     const target = readTarget(request.url);
@@ -83,16 +88,17 @@ export function requestPipeline(parts: PipelineParts) {
     }
 
     const about = { segments, query, method, run, scope, internal };
-    const changed = changedBy(method, request.url ?? '');
-    const { host } = daemon;
-    const upstream = !internal && changed.some(isTold) ? discreet(daemon.upstream) : daemon.upstream;
-    const call: Call = { request, response, daemon, host, upstream, orgOf, ...about };
     if (!found) {
       return sendError(response, 'bad_request', `Unknown route: /v1/${segments.join('/')}`, 404);
     }
-    await answer(found.route, { ...found.params, ...call });
+    const { line, route, params } = found;
+    const { host } = daemon;
+    const isMasked = !internal && method !== 'GET' && !LINES[line]?.isUnmasked;
+    const upstream = isMasked ? discreet(daemon.upstream) : daemon.upstream;
+    const call: Call = { request, response, daemon, host, upstream, orgOf, ...about };
+    await answer(route, { ...params, ...call }, () => passRecords(call, line, params, body));
     // Much of what routes write stays on this computer, where nobody else could tell of it.
-    if (response.statusCode < 400) announceChange(...changed);
+    if (response.statusCode < 400) announceChange(...changedBy(method, request.url ?? ''));
   }
 
   return (request: IncomingMessage, response: ServerResponse, viaSocket: boolean): void => {
@@ -100,7 +106,7 @@ export function requestPipeline(parts: PipelineParts) {
   };
 }
 
-/** What agents write down for people leaves without the credentials that they came across. */
+/** What agents send leaves without the credentials that they came across. */
 function discreet(upstream: Upstream): Upstream {
   const masked = <T extends UpstreamOptions>(request: T): T =>
     request.body === undefined ? request : { ...request, body: redactTexts(request.body) };
@@ -113,10 +119,14 @@ function discreet(upstream: Upstream): Upstream {
 }
 
 /** Lets those through who may ask for it, and has them answered. */
-async function answer({ guard, ownerOnly, answer }: Route, call: Call): Promise<void> {
+async function answer(
+  { ownerOnly, answer }: Route,
+  call: Call,
+  passRecords: () => Promise<boolean>,
+): Promise<void> {
   const { response, internal } = call;
   try {
-    if (guard && !(await guard(call))) return;
+    if (!(await passRecords())) return;
     if (ownerOnly && !internal) refuseAgent(response, ownerOnly);
     else await answer(call);
   } catch (error) {

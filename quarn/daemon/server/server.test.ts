@@ -9,7 +9,7 @@ import { bodyProblem, readFields } from './read-body';
 import { sendData } from './respond';
 import { routes } from './route';
 import { QuarnDaemon } from './server';
-import type { Answer } from './types';
+import type { Answer, DaemonHooks, ProjectFinders } from './types';
 
 const host = {
   getBridgeJwt: () => undefined,
@@ -17,12 +17,13 @@ const host = {
   getWorkspaceId: () => 'p1',
   getDefaultProjectId: () => 'p1',
 };
+const hooks: DaemonHooks = { routes: [], projectFinders: {} as ProjectFinders };
 let home: string;
 const started: { stop(): void }[] = [];
 
 /** A daemon as the app starts it, on the socket in the home folder. */
 async function start() {
-  const daemon = new QuarnDaemon(daemonParts(host), { routes: [] });
+  const daemon = new QuarnDaemon(daemonParts(host), hooks);
   started.push(daemon);
   return { daemon, port: await daemon.start(), client: daemonClient(daemon.getSession()) };
 }
@@ -106,7 +107,7 @@ test('a second instance leaves the first one its socket and asks for the token',
 
 test('a listener that is lost while running is replaced, and whoever needs the new door is told', async () => {
   const sessionChanged = vi.fn();
-  const daemon = new QuarnDaemon(daemonParts(host), { routes: [], sessionChanged });
+  const daemon = new QuarnDaemon(daemonParts(host), { ...hooks, sessionChanged });
   started.push(daemon);
   await daemon.start();
   const listener = (daemon as unknown as { sockServer: import('node:http').Server }).sockServer;
@@ -159,6 +160,7 @@ test('only the app itself is unconfined, and nobody else can claim to be it', as
 test('a project named only in the body is guarded before any route, which still finds the body', async () => {
   const client = await startEcho({
     getActiveRun: (id: string) => (id === 'run-1' ? { projectId: 'p1', autonomy: 'auto' } : undefined),
+    projectFinders: { app: async () => 'p1' },
   });
   const agent = client.as({ runId: 'run-1' });
   const foreign = await agent.post('/v1/app-folders/prepare', { projectId: 'p2', webAppId: 'a' });

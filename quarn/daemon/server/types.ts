@@ -5,6 +5,7 @@ import type {
   ToolResolution,
 } from '@/common/bridge/bridge-types';
 import type { DaemonLine, TypesOf } from '@/common/daemon/routes';
+import type { RecordKind } from '@/common/daemon/routes/named';
 import type { NamesIn } from '@/common/router.pure';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { CloudAccess, Upstream } from '@/quarn/daemon/cloud/upstream';
@@ -89,11 +90,7 @@ export type Call<Of extends string = never> = {
 /** Writes the whole answer, also where it refuses. */
 export type Answer<Name extends string = never> = (call: Call<Name>) => unknown;
 
-/** Lets a caller through to what the path names. When it gives false, the request has been answered. */
-export type Guard<Name extends string = never> = (call: Call<Name>) => boolean | Promise<boolean>;
-
 export interface Route<Name extends string = never> {
-  guard?: Guard<Name>;
   /** Only the app's own pages may ask for it. What they do there, in the words that follow "Only the owner can". */
   ownerOnly?: string;
   /** The longest body it takes, in characters, where files are sent. */
@@ -104,11 +101,19 @@ export interface Route<Name extends string = never> {
 export type Routes<Line extends string = string> = Readonly<Record<Line, Route>>;
 
 /**
+ * Finds the project of a record by its id; nothing where it belongs to none. What isn't there is refused. `own` is the
+ * caller's project, for records that can only be found there.
+ */
+export type FindProject = (daemon: DaemonParts, id: string, own: string) => Promise<string | undefined>;
+export type ProjectFinders = Readonly<Record<RecordKind, FindProject>>;
+
+/**
  * What the daemon's server calls of the areas above it; `quarn/host/daemon-wiring` hands it over.
  * A hook whose area isn't there is left out.
  */
 export interface DaemonHooks {
   routes: readonly Routes[];
+  projectFinders: ProjectFinders;
   getActiveRun?(runKey: string): LiveRun | undefined;
   /** Delivers what earlier runs still owe the wallet. */
   flushPendingSettlements?(upstream: Upstream): Promise<{ sent: number; kept: number }>;

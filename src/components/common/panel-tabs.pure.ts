@@ -4,10 +4,30 @@ import type { TaskTarget } from '@/common/records/project-task';
 import { primaryApp } from '@/common/tasks/project-task';
 import { targetLabel } from '@/common/tasks/task-vocabulary.pure';
 
+/** What a tab shows. `TaskArtifactContent` draws each of them. */
+type PanelTabKind =
+  | 'analysis'
+  | 'api-hono'
+  | 'checks'
+  | 'console'
+  | 'delivered'
+  | 'design'
+  | 'docs'
+  | 'files'
+  | 'folder'
+  | 'memory'
+  | 'page'
+  | 'report'
+  | 'set'
+  | 'steps'
+  | 'target'
+  | 'team'
+  | 'walkthrough';
+
 /** The tabs beside a task's conversation. */
 export interface PanelTab {
   id: string;
-  kind: string;
+  kind: PanelTabKind;
   title: string;
   /** Of a tab that shows a local page. */
   pagePath?: string;
@@ -88,7 +108,7 @@ export const scriptsOf = (targets: readonly TaskTarget[]) =>
 
 export const FIRST_TABS: PanelTabs = { tabs: [STEPS, DELIVERED], active: 'steps' };
 
-export const CAPTIONS: Readonly<Record<string, string>> = {
+export const CAPTIONS: Readonly<Partial<Record<PanelTabKind, string>>> = {
   steps: 'Every subtask of this task, and who is on it.',
   design: 'Drawn pages, live, and what was proposed. Notes and arrows reach the team.',
   docs: 'What the team wrote down — notes, plans and reports.',

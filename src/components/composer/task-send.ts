@@ -110,24 +110,8 @@ export async function startConversationTurn(
 ): Promise<TurnResult> {
   if (!conversationId || !prompt.trim()) return { ok: false, reason: 'empty' };
   if (!options.cwd) return { ok: false, reason: 'no_workspace' };
-  const { projectId, cwd, projectTaskId, webAppId, agentType, agentRole, model, effort, autonomy } = options;
-  const body = {
-    prompt,
-    projectId,
-    cwd,
-    projectTaskId,
-    webAppId,
-    agentType,
-    ...(agentRole && { agentRole }),
-    // An empty text is a choice too: the tool's own default.
-    ...(model !== undefined && { model }),
-    ...(effort !== undefined && { effort }),
-    ...(autonomy && { autonomy }),
-    ...(options.planStarts && { planStarts: options.planStarts }),
-    ...(typeof options.verify === 'boolean' && { verify: options.verify }),
-    ...(options.mentions?.length && { mentions: options.mentions }),
-    waitingId,
-  };
+  // An empty text is a choice too: the tool's own default.
+  const body = { ...options, prompt, waitingId };
   const path = to('/conversations/:conversationId/turn', { conversationId });
   return readStart(await askDaemon({ path, method: 'POST', body }));
 }

@@ -1,7 +1,7 @@
 'use client';
 
 import dynamic from 'next/dynamic';
-import type { ReactNode } from 'react';
+import type { ReactElement, ReactNode } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import type { TaskDetail } from '@/common/records/project-task';
@@ -94,7 +94,7 @@ export function TaskArtifactContent({
   onOpenPage,
   onOpenArtifactSet,
   ...plan
-}: ArtifactContentProps & { tab: PanelTab }) {
+}: ArtifactContentProps & { tab: PanelTab }): ReactElement {
   const project = useProjectStore(({ name }) => name);
   const openLinked = (path: string) => {
     const title = fileNameOf(path);
@@ -228,7 +228,7 @@ export function TaskArtifactContent({
       ) : (
         <Nothing>This page has no file path to preview.</Nothing>
       );
-    default:
+    case 'steps':
       return (
         <>
           <SubtaskList task={task} steps={steps} {...plan} />
