@@ -2,7 +2,7 @@ import { anyText } from '@/common/daemon/json.pure';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData, untilGone } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
-import { installMissing } from '@/quarn/daemon/workbench/turn-checks';
+import { installMissing } from '@/quarn/daemon/workbench/check-packages';
 import { runVerify } from '@/quarn/daemon/workbench/verify';
 import { passFolder } from './record-scope';
 

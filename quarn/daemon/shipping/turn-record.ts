@@ -28,17 +28,40 @@ export async function recordTurn(folder: string, from: string, to: string): Prom
   await gitDo(folder, ['update-ref', `${TURNS}/${start}`, commit]);
 }
 
-/** The files that somebody changed between two commits while no agent was at work on them. */
-export async function changedByHand(folder: string, from: string, to: string): Promise<string[]> {
+interface Turn {
+  at: number;
+  /** The files that it began with, and those that it ended with. */
+  start: string;
+  end: string;
+}
+
+async function turnsIn(folder: string): Promise<Turn[]> {
   const format = '--format=%(contents:subject) %(refname:lstrip=3) %(tree)';
   const { stdout } = await git(folder, ['for-each-ref', format, TURNS]);
-  const turns = stdout
+  return stdout
     .split('\n')
     .flatMap((line) => {
       const [at, start = '', end = ''] = line.split(' ');
       return end ? [{ at: Number(at), start, end }] : [];
     })
     .sort((a, b) => a.at - b.at);
+}
+
+/** What the turn before this one left, and whether only agents have worked here since; nothing where none was before. */
+export async function leftByLastTurn(
+  folder: string,
+  begin: string,
+): Promise<{ files: string; isUntouched: boolean } | undefined> {
+  const start = await treeOf(folder, begin);
+  const last = (await turnsIn(folder)).findLast((turn) => turn.start !== start);
+  if (!last) return undefined;
+  const changed = (await changedCode(folder, last.end, start)).filter((name) => !BY_TOOLS.test(name));
+  return { files: last.end, isUntouched: changed.length === 0 };
+}
+
+/** The files that somebody changed between two commits while no agent was at work on them. */
+export async function changedByHand(folder: string, from: string, to: string): Promise<string[]> {
+  const turns = await turnsIn(folder);
   const start = await treeOf(folder, from);
   const since = turns.slice(turns.findIndex((turn) => turn.start === start));
   // Of a state that no turn began with, nobody knows what came next.

@@ -1,71 +1,177 @@
+import { existsSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
-import { join } from 'node:path';
-import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
+import { join, relative } from 'node:path';
+import type { PageCheckResult, VerifyCheck, VerifyResult } from '@/common/apps/verify-result';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { isRecent } from '@/common/time-limit';
-import { ensureDependencies, lackedNetwork } from '@/quarn/daemon/apps/dev-installs';
-import { needsPackages } from '@/quarn/daemon/apps/project-runtime';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
+import { isInside } from '@/system/safe-path';
+import { hasPackages, installPackages, notDownloaded } from './check-packages';
+import { failedBefore, notePassed } from './failed-before';
 import { checkPage } from './page-check';
-import { detectAppFolders, detectChecks, mergeVerify, runVerify } from './verify';
+import {
+  checkedFolders,
+  detectChecks,
+  looksLikeProject,
+  mergeVerify,
+  NO_CHECKS,
+  NOTHING_TO_CHECK,
+  nameOfCheck,
+  runCheck,
+} from './verify';
 import { type ManifestVerifySpec, runManifestVerify } from './verify-manifest';
 
-/** Checks what a turn has changed: the project's own checks, and those of its app's kind, as one verdict. */
-export async function verifyTurn(
-  upstream: UpstreamLike,
-  folder: string,
-  webAppId: string | undefined,
-  signal: AbortSignal,
-): Promise<VerifyResult> {
-  const cloud = upstreamUntil(signal, upstream);
-  const broken = await installMissing(folder, signal);
-  if (broken) return broken;
-  const project = await runVerify(folder, undefined, signal);
-  // What is deployed is still the app from before the turn: to ask it would tell nothing about the change.
-  const specs = (await fetchAppVerifySpecs(cloud, webAppId)).filter(isAboutCode);
-  if (specs.length === 0 || !webAppId) return project;
-  const appFolder =
-    readMarker(folder, APP_MARKER)?.appId === webAppId
-      ? folder
-      : await resolveAppFolder({ upstream: cloud }, webAppId);
-  if (!appFolder) return project;
-  const hasRun = (spec: ManifestVerifySpec) =>
-    appFolder === folder &&
-    project.checks.some(({ command }) => 'command' in spec && command === spec.command);
-  const others = specs.filter((spec) => !hasRun(spec));
-  if (others.length === 0) return project;
-  const app = await runManifestVerify(appFolder, others, { signal });
-  // A project without checks of its own says that nothing proves the change. Now something does.
-  return mergeVerify(app.ran ? { ...project, note: undefined } : project, app);
+/** A folder in which a turn has changed something. */
+export interface Touched {
+  folder: string;
+  /** The version that the turn began with, where that was kept. */
+  begin?: string;
+  /** What has changed there, where that could be measured. */
+  files?: readonly string[];
+}
+
+interface TurnWork {
+  /** Where the turn works. */
+  folder: string;
+  webAppId?: string;
+  touched: readonly Touched[];
+}
+
+/** A check of an app in a folder that was touched. It can be run in a copy of the app, too. */
+interface TurnCheck {
+  place: Touched;
+  app: string;
+  run(app: string): Promise<VerifyCheck | undefined>;
+}
+
+interface Ran extends TurnCheck {
+  check: VerifyCheck;
 }
 
 /**
- * Where an app's packages were never installed every check fails, whatever is in its code. Gives the install that
- * failed as the verdict: what follows from it says nothing about why.
+ * Checks what a turn has changed: the apps' own checks, and those of its app's kind, as one verdict. What failed before the turn as
+ * well says nothing about it, and is only mentioned.
  */
-export async function installMissing(folder: string, signal: AbortSignal): Promise<VerifyResult | undefined> {
-  const apps = detectChecks(folder).length > 0 ? [''] : detectAppFolders(folder);
-  for (const app of apps) {
-    if (!needsPackages(join(folder, app)) || signal.aborted) continue;
-    const startedAt = Date.now();
-    const installed = await ensureDependencies(join(folder, app), { signal });
-    const { ran, ok, tool, log = '' } = installed;
-    if (!ran || ok) continue;
-    // That is no fault of the change, and no agent can put it right.
-    if (lackedNetwork(installed)) {
-      const note = 'The packages of this app couldn’t be downloaded, so nothing was checked.';
-      return { ok: true, cwd: folder, checks: [], ran: false, unverifiable: true, note };
-    }
-    const name = [app, 'install'].filter(Boolean).join(': ');
-    const durationMs = Date.now() - startedAt;
-    const check = { name, command: `${tool} install`, ok, exitCode: 1, durationMs, output: log.trim() };
-    return { ok, cwd: folder, checks: [check], ran };
+export async function verifyTurn(
+  upstream: UpstreamLike,
+  work: TurnWork,
+  signal: AbortSignal,
+): Promise<VerifyResult> {
+  const { folder: cwd, touched } = work;
+  const apps = touched.flatMap((place) => appsIn(place, cwd).map((app) => ({ place, app })));
+  for (const { place, app } of apps) {
+    const check = await installPackages(app, signal);
+    if (check === 'offline') return notDownloaded(cwd);
+    const run = async (at: string) => {
+      const failed = await installPackages(at, signal);
+      return failed === 'offline' ? undefined : failed;
+    };
+    if (check) return proven(await judge(cwd, [{ place, app, run, check }], signal), true);
   }
-  return undefined;
+  const checks = apps.flatMap(({ place, app }) =>
+    detectChecks(app).map((spec) => {
+      const run = async (at: string) =>
+        (await hasPackages(at, app, signal)) ? runCheck(at, spec, signal) : undefined;
+      return { place, app, run };
+    }),
+  );
+  const own = await runAll(checks, signal);
+  const ofKind = await runAll(await checksOfKind(upstreamUntil(signal, upstream), work, own, signal), signal);
+  const verdict = mergeVerify(await judge(cwd, own, signal), await judge(cwd, ofKind, signal));
+  return proven(verdict, apps.length > 0 || touched.some(({ folder }) => looksLikeProject(folder)));
+}
+
+/** The apps of a folder in which something has changed. */
+function appsIn({ folder, files }: Touched, cwd: string): string[] {
+  // An agent can be at work further down.
+  const apps = checkedFolders(isInside(folder, cwd) ? cwd : folder);
+  return apps.filter((app) => files?.some((file) => isInside(app, join(folder, file))) ?? true);
+}
+
+/** The checks that the app's kind promises, if the turn has changed the app. */
+async function checksOfKind(
+  cloud: UpstreamLike,
+  { webAppId, touched }: TurnWork,
+  own: readonly Ran[],
+  signal: AbortSignal,
+): Promise<TurnCheck[]> {
+  // What is deployed is still the app from before the turn: to ask it would tell nothing about the change.
+  const specs = (await fetchAppVerifySpecs(cloud, webAppId)).filter(isAboutCode);
+  if (specs.length === 0 || !webAppId) return [];
+  const isMarked = ({ folder }: Touched) => readMarker(folder, APP_MARKER)?.appId === webAppId;
+  const linked = touched.some(isMarked) ? undefined : await resolveAppFolder({ upstream: cloud }, webAppId);
+  const place = touched.find((each) => isMarked(each) || each.folder === linked);
+  if (!place) return [];
+  const hasRun = (spec: ManifestVerifySpec) =>
+    own.some(({ app, check }) => app === place.folder && 'command' in spec && check.command === spec.command);
+  return specs
+    .filter((spec) => !hasRun(spec))
+    .map((spec) => ({
+      place,
+      app: place.folder,
+      run: async (at) => {
+        const isReady = spec.kind === 'static' || (await hasPackages(at, place.folder, signal));
+        return isReady ? (await runManifestVerify(at, [spec], { signal })).checks[0] : undefined;
+      },
+    }));
+}
+
+async function runAll(checks: readonly TurnCheck[], signal: AbortSignal): Promise<Ran[]> {
+  const ran: Ran[] = [];
+  for (const each of checks) {
+    const check = signal.aborted ? undefined : await each.run(each.app);
+    if (check) ran.push({ ...each, check });
+  }
+  await notePassed(ran);
+  return ran;
+}
+
+/** The verdict on what has run, without what no agent has brought about. */
+async function judge(cwd: string, ran: readonly Ran[], signal: AbortSignal): Promise<VerifyResult> {
+  const nameOf = ({ app, check }: Ran) => nameOfCheck(cwd, app, check.name);
+  const inherited = await inheritedOf(ran, signal);
+  const counts = ran.filter((each) => !inherited.includes(each));
+  const checks = counts.map((each) => ({ ...each.check, name: nameOf(each) }));
+  const note = `Didn’t pass before this change, either: ${inherited.map(nameOf).join(', ')}.`;
+  return {
+    ok: checks.every(({ ok }) => ok),
+    cwd,
+    checks,
+    ran: checks.length > 0,
+    ...(inherited.length > 0 && { note }),
+  };
+}
+
+async function inheritedOf(ran: readonly Ran[], signal: AbortSignal): Promise<Ran[]> {
+  const failed = ran.filter(({ check }) => !check.ok);
+  const places = [...new Set(failed.map(({ place }) => place))];
+  const found = places.map(async (place) => {
+    if (!place.begin || signal.aborted) return [];
+    const there = failed.filter((each) => each.place === place);
+    return failedBefore(place.folder, place.begin, there, isFailingIn, signal).catch((error) => {
+      console.warn(`[Brimlet Code] Could not check how ${place.folder} was before a turn:`, error);
+      return [];
+    });
+  });
+  return (await Promise.all(found)).flat();
+}
+
+/** Whether a check fails in a copy of the folder that its app is in. */
+async function isFailingIn(copy: string, { place, app, run }: Ran): Promise<boolean> {
+  const at = join(copy, relative(place.folder, app));
+  // What wasn't there yet can't have failed.
+  return existsSync(at) && (await run(at))?.ok === false;
+}
+
+/** A verdict for which nothing has run proves nothing, and finds no fault. */
+function proven(verdict: VerifyResult, isCode: boolean): VerifyResult {
+  if (verdict.ran) return verdict;
+  const note = verdict.note ?? (isCode ? NO_CHECKS : NOTHING_TO_CHECK);
+  return { ...verdict, ok: true, unverifiable: isCode, note };
 }
 
 const isAboutCode = (spec: ManifestVerifySpec) =>

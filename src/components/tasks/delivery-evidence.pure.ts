@@ -38,16 +38,19 @@ export function readEvidence({
   subtasks: readonly PlanStep[];
   artifacts: readonly { kind: string }[];
 }): Evidence {
-  const outputs = steps
-    .filter(({ ref_type }) => ref_type === 'verify')
-    .map(({ output }) => (isRecord(output) ? output : {}));
+  const outputs = steps.flatMap(({ ref_type, output }): Record<string, unknown>[] => {
+    const found = isRecord(output) ? output : {};
+    if (ref_type === 'verify') return [found];
+    // What an agent has checked itself. In most plans nobody else does.
+    return isRecord(found.brimlet_verify) ? [found.brimlet_verify] : [];
+  });
   const listOf = ({ checks }: Record<string, unknown>): unknown[] => (Array.isArray(checks) ? checks : []);
   const ran = outputs.some(
     (output) => output.ran === true || (output.ran === undefined && listOf(output).length > 0),
   );
   // The build of one app says nothing about that of another.
-  const folders = new Set(outputs.map(({ cwd }) => cwd));
-  const labels = [...folders].map((folder) => folderLabel(leafOf(String(folder))));
+  const folders = new Set(outputs.flatMap(({ cwd }) => (typeof cwd === 'string' ? cwd : [])));
+  const labels = [...folders].map((folder) => folderLabel(leafOf(folder)));
   const nameIn = (folder: unknown, name: string) => {
     if (folders.size < 2 || typeof folder !== 'string') return name;
     const label = folderLabel(leafOf(folder));

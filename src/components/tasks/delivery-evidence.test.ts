@@ -58,6 +58,11 @@ test.each([
     [verify({ checks: [{ name: 'mended', ok: false }] }), verify({ checks: [{ name: 'mended', ok: true }] })],
     'All 1 check passed.',
   ],
+  // An agent's own.
+  [
+    [{ ref_type: null, output: { brimlet_verify: { ran: true, checks: [{ name: 'build', ok: false }] } } }],
+    '1 of 1 checks failed.',
+  ],
   [
     [
       verify({ cwd: '/apps/shop-1a2b3c4d', checks: [{ name: 'build', ok: false }] }),

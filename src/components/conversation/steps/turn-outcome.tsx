@@ -108,6 +108,7 @@ export function OutcomeView({
         ) : null}
       </div>
       {failed.length > 0 ? <p className="text-muted-foreground">Didn’t pass: {failed.join(', ')}</p> : null}
+      {verify?.ran && verify.note ? <p className="text-muted-foreground">{verify.note}</p> : null}
       {open && changedFiles.length > 0 ? <ChangedFilesList files={changedFiles} /> : null}
       {pageCheck ? <PageCheckView pageCheck={pageCheck} /> : null}
     </section>
