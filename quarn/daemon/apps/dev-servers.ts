@@ -14,4 +14,4 @@ export {
   stopDevServer,
   urlLive,
 } from './dev-server-table';
-export { findAgentServer, noteChangedCode, startDevServer } from './dev-start';
+export { findAgentServer, noteChangedCode, serverAfterChange, startDevServer } from './dev-start';

@@ -1,6 +1,6 @@
 import { appServesAPage } from '@/common/apps/app-types.pure';
 import { noteAgentRun } from '@/quarn/daemon/agents/agent-availability';
-import { getDevServer, resolveAppPort } from '@/quarn/daemon/apps/dev-servers';
+import { resolveAppPort, serverAfterChange } from '@/quarn/daemon/apps/dev-servers';
 import { managerBriefing } from '@/quarn/daemon/context/manager-briefing';
 import { latestDecisionForConversation } from '@/quarn/daemon/memory/memory-store';
 import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
@@ -13,10 +13,13 @@ export type TurnServices = Partial<typeof turnServices>;
 export const turnServices = {
   /** An agent may start the app itself: where it was told to, the app must be looked for ever after. */
   appPort: resolveAppPort,
-  /** Where an app that runs on this computer shows its page; nothing for one that has none. */
-  localAppUrl(webAppId: string): string | undefined {
-    const server = getDevServer(webAppId);
-    return appServesAPage(server?.kind) ? server?.url : undefined;
+  /**
+   * Where an app that runs on this computer shows its page as it is by now; nothing for one that has none, and the reason for one
+   * that has stopped running since some moment.
+   */
+  async localApp(webAppId: string, since: number): Promise<{ url?: string; error?: string }> {
+    const { server, error } = await serverAfterChange(webAppId, since);
+    return { url: appServesAPage(server?.kind) ? server?.url : undefined, error };
   },
   syncPull,
   syncPush: syncChanges,

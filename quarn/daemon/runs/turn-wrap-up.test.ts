@@ -168,7 +168,7 @@ it('has the agent put right what the checks find, twice at most', async () => {
   const results = [checked(false), checked(true)];
   services = {
     verify: async () => results.shift() ?? checked(false),
-    localAppUrl: () => 'http://localhost:5801',
+    localApp: async () => ({ url: 'http://localhost:5801' }),
     checkPage: async (_, url) => ({ ok: true, url, issues: [], screenshotPath: '/shot.png' }),
   };
   agents.turn('claude', [run('echo a >> page.html'), say('Done.')]);

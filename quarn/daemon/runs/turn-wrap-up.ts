@@ -191,10 +191,14 @@ function checkStatus({ ok, ran }: VerifyResult) {
 }
 
 async function lookAtPage(turn: LiveTurn): Promise<PageCheckResult | undefined> {
-  const { daemon, services, sink, opts, control } = turn;
-  const url = opts.webAppId && services.localAppUrl?.(opts.webAppId);
+  const { daemon, services, sink, opts, run, control } = turn;
+  const { url, error } = (opts.webAppId && (await services.localApp?.(opts.webAppId, run.startedAt))) || {};
   const { signal } = control.abort;
-  const page = url ? await services.checkPage?.(daemon, url, signal).catch(() => undefined) : undefined;
+  const page = error
+    ? { ok: false, url: '', issues: [{ kind: 'load' as const, text: error }] }
+    : url
+      ? await services.checkPage?.(daemon, url, signal).catch(() => undefined)
+      : undefined;
   if (!page || signal.aborted) return undefined;
   await sink.createStep({
     type: 'tool_call',
