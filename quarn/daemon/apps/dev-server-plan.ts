@@ -43,8 +43,10 @@ function programsOf(
     if (named && !passed.includes(named)) return programsOf(scripts[named]!, scripts, [...passed, named]);
     // concurrently "vite" "node api.js"
     const several = words.filter((word) => /\s/.test(word));
-    const others = words.filter((word) => !several.includes(word) && !word.startsWith('-'));
-    const own = several.length === 0 || others.length > 1 ? [others.join(' ')] : [];
+    const rest = words.filter((word) => !several.includes(word));
+    // What only starts others, such as `concurrently -k`, is none of them.
+    const startsOthers = several.length > 0 && rest.filter((word) => !word.startsWith('-')).length === 1;
+    const own = startsOthers ? [] : [rest.join(' ')];
     return [...own, ...several.flatMap((one) => programsOf(one, scripts, passed))];
   });
 }
