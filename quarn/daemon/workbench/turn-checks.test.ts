@@ -60,10 +60,16 @@ test('what failed before a turn is none of its faults, and what an agent broke s
   expect(await turn(rewrite)).toEqual(older);
 });
 
-test('a new app is held to its checks from the beginning', async () => {
+test('a new app is held to its checks from the beginning, and so is any that gets new ones', async () => {
   const fault = { ok: false, failed: [PRICES] };
   expect(await turn(() => checks(PRICES))).toMatchObject(fault);
   expect(await turn(rewrite)).toMatchObject(fault);
+
+  app = join(home, 'brimlet/org/shop/tea');
+  lay('.brimlet-app', '{"appId": "a2"}');
+  checks('true');
+  expect(await turn(rewrite)).toMatchObject({ ok: true, note: '' });
+  expect(await turn(() => checks('true', PRICES))).toMatchObject(fault);
 });
 
 test('an earlier version is checked with what was installed for it', async () => {

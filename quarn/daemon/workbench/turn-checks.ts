@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import type { PageCheckResult, VerifyCheck, VerifyResult } from '@/common/apps/verify-result';
+import type { CheckSpec, PageCheckResult, VerifyCheck, VerifyResult } from '@/common/apps/verify-result';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { isRecent } from '@/common/time-limit';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
@@ -73,11 +73,7 @@ export async function verifyTurn(
     if (check) return proven(await judge(cwd, [{ place, app, run, check }], signal), true);
   }
   const checks = apps.flatMap(({ place, app }) =>
-    detectChecks(app).map((spec) => {
-      const run = async (at: string) =>
-        (await hasPackages(at, app, signal)) ? runCheck(at, spec, signal) : undefined;
-      return { place, app, run };
-    }),
+    detectChecks(app).map((spec) => ({ place, app, run: (at: string) => runOwn(spec, at, app, signal) })),
   );
   const own = await runAll(checks, signal);
   const ofKind = await runAll(await checksOfKind(upstreamUntil(signal, upstream), work, own, signal), signal);
@@ -90,6 +86,13 @@ function appsIn({ folder, files }: Touched, cwd: string): string[] {
   // An agent can be at work further down.
   const apps = checkedFolders(isInside(folder, cwd) ? cwd : folder);
   return apps.filter((app) => files?.some((file) => isInside(app, join(folder, file))) ?? true);
+}
+
+/** A check of the app's own, there or in a copy of the app as it was before. */
+async function runOwn(spec: CheckSpec, at: string, app: string, signal: AbortSignal) {
+  // One that came with the change can't have failed before it.
+  const isThere = at === app || detectChecks(at).some(({ command }) => command === spec.command);
+  return isThere && (await hasPackages(at, app, signal)) ? runCheck(at, spec, signal) : undefined;
 }
 
 /** The checks that the app's kind promises, if the turn has changed the app. */
