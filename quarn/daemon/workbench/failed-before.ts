@@ -1,7 +1,6 @@
 import type { VerifyCheck } from '@/common/apps/verify-result';
 import { recordOf } from '@/common/daemon/json.pure';
 import { isAppSource } from '@/quarn/daemon/apps/app-source';
-import { PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { withVersion } from '@/quarn/daemon/shipping/earlier-version';
 import { gitDo } from '@/quarn/daemon/shipping/repository';
 import { filesNow, leftByLastTurn } from '@/quarn/daemon/shipping/turn-record';
@@ -69,10 +68,13 @@ export async function notePassed(ran: readonly Failure[]): Promise<void> {
   if (ran.some(({ check }) => check.ok)) await updateJsonFile(file(), add).catch(() => {});
 }
 
-/** What a folder's code was at a version, in a text that is the same for the same code; empty where there was none. */
+/**
+ * What a folder's code was at a version, in a text that is the same for the same code; empty where there was none. What new folders
+ * begin with, such as a readme, is none.
+ */
 async function codeAt(folder: string, version: string): Promise<string> {
   const entries = (await gitDo(folder, ['ls-tree', version])).split('\n');
-  const isCode = (name: string) => name !== PROJECT_MARKER && isAppSource([name]);
+  const isCode = (name: string) => !/^\.|\.md$/i.test(name) && isAppSource([name]);
   return entries.filter((entry) => entry && isCode(entry.slice(entry.indexOf('\t') + 1))).join('\n');
 }
 

@@ -70,15 +70,20 @@ export async function verifyTurn(
       const failed = await installPackages(at, signal);
       return failed === 'offline' ? undefined : failed;
     };
-    if (check) return proven(await judge(cwd, [{ place, app, run, check }], signal), true);
+    if (check) return judge(cwd, [{ place, app, run, check }], [], signal);
   }
   const checks = apps.flatMap(({ place, app }) =>
     detectChecks(app).map((spec) => ({ place, app, run: (at: string) => runOwn(spec, at, app, signal) })),
   );
   const own = await runAll(checks, signal);
   const ofKind = await runAll(await checksOfKind(upstreamUntil(signal, upstream), work, own, signal), signal);
-  const verdict = mergeVerify(await judge(cwd, own, signal), await judge(cwd, ofKind, signal));
-  return proven(verdict, apps.length > 0 || touched.some(({ folder }) => looksLikeProject(folder)));
+  return judge(
+    cwd,
+    own,
+    ofKind,
+    signal,
+    apps.length > 0 || touched.some(({ folder }) => looksLikeProject(folder)),
+  );
 }
 
 /** The apps of a folder in which something has changed. */
@@ -133,19 +138,32 @@ async function runAll(checks: readonly TurnCheck[], signal: AbortSignal): Promis
   return ran;
 }
 
-/** The verdict on what has run, without what no agent has brought about. */
-async function judge(cwd: string, ran: readonly Ran[], signal: AbortSignal): Promise<VerifyResult> {
+/** The verdict on what has run, without what no agent has brought about. `isCode`: there is something to be checked. */
+async function judge(
+  cwd: string,
+  own: readonly Ran[],
+  ofKind: readonly Ran[],
+  signal: AbortSignal,
+  isCode = true,
+): Promise<VerifyResult> {
   const nameOf = ({ app, check }: Ran) => nameOfCheck(cwd, app, check.name);
-  const inherited = await inheritedOf(ran, signal);
-  const counts = ran.filter((each) => !inherited.includes(each));
-  const checks = counts.map((each) => ({ ...each.check, name: nameOf(each) }));
-  const note = `Didn’t pass before this change, either: ${inherited.map(nameOf).join(', ')}.`;
+  const inherited = await inheritedOf([...own, ...ofKind], signal);
+  const resultOf = (ran: readonly Ran[]): VerifyResult => {
+    const counts = ran.filter((each) => !inherited.includes(each));
+    const checks = counts.map((each) => ({ ...each.check, name: nameOf(each) }));
+    return { ok: checks.every(({ ok }) => ok), cwd, checks, ran: checks.length > 0 };
+  };
+  const verdict = mergeVerify(resultOf(own), resultOf(ofKind));
+  // What its kind promises was never said of code that somebody has brought along.
+  const older = own.filter((each) => inherited.includes(each)).map(nameOf);
+  const note = older.length > 0 ? `Didn’t pass before this change, either: ${older.join(', ')}.` : undefined;
+  if (verdict.ran) return { ...verdict, ...(note && { note }) };
+  // Where nothing counts nothing is proven, and no fault found.
   return {
-    ok: checks.every(({ ok }) => ok),
-    cwd,
-    checks,
-    ran: checks.length > 0,
-    ...(inherited.length > 0 && { note }),
+    ...verdict,
+    ok: true,
+    unverifiable: isCode,
+    note: note ?? (isCode ? NO_CHECKS : NOTHING_TO_CHECK),
   };
 }
 
@@ -168,13 +186,6 @@ async function isFailingIn(copy: string, { place, app, run }: Ran): Promise<bool
   const at = join(copy, relative(place.folder, app));
   // What wasn't there yet can't have failed.
   return existsSync(at) && (await run(at))?.ok === false;
-}
-
-/** A verdict for which nothing has run proves nothing, and finds no fault. */
-function proven(verdict: VerifyResult, isCode: boolean): VerifyResult {
-  if (verdict.ran) return verdict;
-  const note = verdict.note ?? (isCode ? NO_CHECKS : NOTHING_TO_CHECK);
-  return { ...verdict, ok: true, unverifiable: isCode, note };
 }
 
 const isAboutCode = (spec: ManifestVerifySpec) =>
