@@ -35,7 +35,8 @@ interface Turn {
   end: string;
 }
 
-async function turnsIn(folder: string): Promise<Turn[]> {
+/** Oldest first. */
+export async function turnsIn(folder: string): Promise<Turn[]> {
   const format = '--format=%(contents:subject) %(refname:lstrip=3) %(tree)';
   const { stdout } = await git(folder, ['for-each-ref', format, TURNS]);
   return stdout
@@ -47,17 +48,9 @@ async function turnsIn(folder: string): Promise<Turn[]> {
     .sort((a, b) => a.at - b.at);
 }
 
-/** What the turn before this one left, and whether only agents have worked here since; nothing where none was before. */
-export async function leftByLastTurn(
-  folder: string,
-  begin: string,
-): Promise<{ files: string; isUntouched: boolean } | undefined> {
-  const start = await treeOf(folder, begin);
-  const last = (await turnsIn(folder)).findLast((turn) => turn.start !== start);
-  if (!last) return undefined;
-  const changed = (await changedCode(folder, last.end, start)).filter((name) => !BY_TOOLS.test(name));
-  return { files: last.end, isUntouched: changed.length === 0 };
-}
+/** Whether somebody changed code between two states that isn't written by tools. */
+export const isTouched = async (folder: string, from: string, to: string): Promise<boolean> =>
+  (await changedCode(folder, from, to)).some((name) => !BY_TOOLS.test(name));
 
 /** The files that somebody changed between two commits while no agent was at work on them. */
 export async function changedByHand(folder: string, from: string, to: string): Promise<string[]> {

@@ -119,12 +119,6 @@ export const listRestorePoints = (folder: string | undefined, limit = LISTED): P
 export const lastRestorePoint = async (folder: string | undefined): Promise<RestorePoint | undefined> =>
   (await readPoints(folder, 1, [OWN_POINTS]))[0];
 
-/** The state before the first agent worked here. */
-export async function firstRestorePoint(root: string): Promise<string | undefined> {
-  const all = await logPoints(root, 1e9, [OWN_POINTS], '%H');
-  return all.findLast(Boolean);
-}
-
 async function readPoints(
   folder: string | undefined,
   limit: number,

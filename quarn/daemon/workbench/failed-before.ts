@@ -3,8 +3,7 @@ import { recordOf } from '@/common/daemon/json.pure';
 import { isAppSource } from '@/quarn/daemon/apps/app-source';
 import { withVersion } from '@/quarn/daemon/shipping/earlier-version';
 import { gitDo } from '@/quarn/daemon/shipping/repository';
-import { filesNow, leftByLastTurn } from '@/quarn/daemon/shipping/turn-record';
-import { firstRestorePoint } from '@/quarn/daemon/shipping/undo';
+import { filesNow, isTouched, turnsIn } from '@/quarn/daemon/shipping/turn-record';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 
@@ -13,37 +12,63 @@ interface Failure {
   app: string;
   check: VerifyCheck;
 }
+
+/** What a turn began with. */
+interface Beginning {
+  folder: string;
+  version: string;
+  app: string;
+}
+
 type FailingIn<T> = (copy: string, failure: T) => Promise<boolean>;
 
 /**
- * Which failures no agent has brought about: the check failed before the turn as well, and either somebody has broken it since the
- * last agent was here, or it never held. In an app that agents have made from the beginning the latter is their fault, too; and
- * what they broke stays one until it is mended.
+ * Which failures of an app no agent has brought about: the check failed before the turn as well, and either somebody has broken it
+ * since the last agent was here, or it never held. In an app that agents have made the latter is their fault, too; and what they
+ * broke stays one until it is mended.
  */
 export async function failedBefore<T extends Failure>(
-  folder: string,
-  begin: string,
+  { folder, version: begin, app }: Beginning,
   failures: readonly T[],
   isFailingIn: FailingIn<T>,
   signal: AbortSignal,
 ): Promise<T[]> {
   const now = await filesNow(folder);
-  const code = now && (await codeAt(folder, now));
+  const code = now && (await codeAt(app, now));
   // The next turn begins here.
   if (code) for (const failure of failures) known.set(keyOf(failure, code), true);
 
+  const files = await gitDo(folder, ['rev-parse', `${begin}^{tree}`]);
+  const turns = (await turnsIn(folder)).filter(({ start }) => start !== files);
+  const origin = await originOf(app, [...turns.flatMap(({ start, end }) => [start, end]), files]);
+  const last = turns.at(-1)?.end;
+  if (!origin || (origin.isOfAgents && last && !(await isTouched(folder, last, files)))) return [];
+
   const failingAt = (version: string, among: readonly T[]) =>
     failingOf(folder, version, among, isFailingIn, signal);
-  const first = (await firstRestorePoint(folder)) ?? begin;
-  const last = await leftByLastTurn(folder, begin);
-  const isOfAgents = (await codeAt(folder, first)) === '';
-  if (isOfAgents && (last?.isUntouched ?? true)) return [];
-  const older = await failingAt(begin, failures);
-  const leftSo = last ? await failingAt(last.files, older) : older;
+  const older = await failingAt(files, failures);
+  const leftSo = last ? await failingAt(last, older) : older;
   const passed = await readJsonFile(file());
-  const mayBeFirst = leftSo.filter((each) => !isOfAgents && !passedIn(passed, each.app).includes(idOf(each)));
-  const neverHeld = await failingAt(first, mayBeFirst);
+  const mayBeFirst = leftSo.filter(
+    (each) => !origin.isOfAgents && !passedIn(passed, app).includes(idOf(each)),
+  );
+  const neverHeld = await failingAt(origin.version, mayBeFirst);
   return older.filter((failure) => !leftSo.includes(failure) || neverHeld.includes(failure));
+}
+
+/**
+ * The first version in which the app had code, of those that turns began and ended with by turns. It is the work of agents if a turn
+ * ended with it, and was brought along if one began with it.
+ */
+async function originOf(app: string, versions: readonly string[]) {
+  let [from, to] = [0, versions.length];
+  while (from < to) {
+    const middle = Math.floor((from + to) / 2);
+    if (await codeAt(app, versions[middle]!)) to = middle;
+    else from = middle + 1;
+  }
+  const version = versions[from];
+  return version && { version, isOfAgents: from % 2 === 1 };
 }
 
 /** By app, the checks that have ever passed there: from then on they are expected to. */
@@ -69,11 +94,11 @@ export async function notePassed(ran: readonly Failure[]): Promise<void> {
 }
 
 /**
- * What a folder's code was at a version, in a text that is the same for the same code; empty where there was none. What new folders
+ * What an app's code was at a version, in a text that is the same for the same code; empty where there was none. What new folders
  * begin with, such as a readme, is none.
  */
-async function codeAt(folder: string, version: string): Promise<string> {
-  const entries = (await gitDo(folder, ['ls-tree', version])).split('\n');
+async function codeAt(app: string, version: string): Promise<string> {
+  const entries = (await gitDo(app, ['ls-tree', version])).split('\n');
   const isCode = (name: string) => !/^\.|\.md$/i.test(name) && isAppSource([name]);
   return entries.filter((entry) => entry && isCode(entry.slice(entry.indexOf('\t') + 1))).join('\n');
 }
@@ -89,7 +114,9 @@ async function failingOf<T extends Failure>(
   isFailingIn: FailingIn<T>,
   signal: AbortSignal,
 ): Promise<T[]> {
-  const code = await codeAt(folder, version);
+  const [failure] = failures;
+  if (!failure) return [];
+  const code = await codeAt(failure.app, version);
   const open = failures.filter((failure) => !known.has(keyOf(failure, code)));
   const installed = open.some(({ check }) => check.kind !== 'static');
   if (open.length > 0)

@@ -169,12 +169,12 @@ async function judge(
 
 async function inheritedOf(ran: readonly Ran[], signal: AbortSignal): Promise<Ran[]> {
   const failed = ran.filter(({ check }) => !check.ok);
-  const places = [...new Set(failed.map(({ place }) => place))];
-  const found = places.map(async (place) => {
-    if (!place.begin || signal.aborted) return [];
-    const there = failed.filter((each) => each.place === place);
-    return failedBefore(place.folder, place.begin, there, isFailingIn, signal).catch((error) => {
-      console.warn(`[Brimlet Code] Could not check how ${place.folder} was before a turn:`, error);
+  const apps = new Map(failed.map(({ app, place }) => [app, place]));
+  const found = [...apps].map(async ([app, { folder, begin: version }]) => {
+    if (!version || signal.aborted) return [];
+    const there = failed.filter((each) => each.app === app);
+    return failedBefore({ folder, version, app }, there, isFailingIn, signal).catch((error) => {
+      console.warn(`[Brimlet Code] Could not check how ${app} was before a turn:`, error);
       return [];
     });
   });
