@@ -169,11 +169,18 @@ export function noteChangedCode(path: string): void {
     const { webAppId, kind, cwd, port, tunnel, proc } = entry;
     const plan = planFor(cwd, kind, port);
     if (isOutdated(entry) || (entry.isOfAgent && plan?.noticesChanges === false)) {
-      const anew = () => startDevServer({ webAppId, kind, cwd, tunnel, unasked: true });
-      updating(webAppId, stopDevServer(webAppId).then(anew));
+      updating(webAppId, startAnew({ webAppId, kind, cwd, tunnel }));
     } else if (proc instanceof RestartingProcess) updating(webAppId, proc.restart());
     else if (!plan || !refreshesPages(plan)) entry.codeAt = Date.now();
   }
+}
+
+async function startAnew(options: StartOptions): Promise<void> {
+  await stopDevServer(options.webAppId);
+  await startDevServer({ ...options, unasked: true });
+  // Whoever has its page open may not have seen it go.
+  const entry = runningEntry(options.webAppId);
+  if (entry) entry.codeAt = Date.now();
 }
 
 /** The servers that begin anew because of a change. */
