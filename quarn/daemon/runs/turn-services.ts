@@ -1,11 +1,11 @@
-import { appServesAPage } from '@/common/apps/app-types.pure';
 import { noteAgentRun } from '@/quarn/daemon/agents/agent-availability';
-import { resolveAppPort, serverAfterChange } from '@/quarn/daemon/apps/dev-servers';
+import { resolveAppPort } from '@/quarn/daemon/apps/dev-servers';
 import { managerBriefing } from '@/quarn/daemon/context/manager-briefing';
 import { latestDecisionForConversation } from '@/quarn/daemon/memory/memory-store';
 import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { syncChanges, syncPull } from '@/quarn/daemon/shipping/git-sync';
-import { checkTurnPage, verifyTurn } from '@/quarn/daemon/workbench/turn-checks';
+import { verifyTurn } from '@/quarn/daemon/workbench/turn-checks';
+import { checkTurnPage } from '@/quarn/daemon/workbench/turn-page';
 
 /** What a turn has done by other areas. Where one is absent the turn leaves that part out, and claims nothing in its place. */
 export type TurnServices = Partial<typeof turnServices>;
@@ -13,14 +13,6 @@ export type TurnServices = Partial<typeof turnServices>;
 export const turnServices = {
   /** An agent may start the app itself: where it was told to, the app must be looked for ever after. */
   appPort: resolveAppPort,
-  /**
-   * Where an app that runs on this computer shows its page as it is by now; nothing for one that has none, and the reason for one
-   * that has stopped running since some moment.
-   */
-  async localApp(webAppId: string, since: number): Promise<{ url?: string; error?: string }> {
-    const { server, error } = await serverAfterChange(webAppId, since);
-    return { url: appServesAPage(server?.kind) ? server?.url : undefined, error };
-  },
   syncPull,
   syncPush: syncChanges,
   verify: verifyTurn,

@@ -145,7 +145,7 @@ async function runGate(turn: LiveTurn, agent: TurnAgent, first: Change): Promise
   for (let fixes = 0; ; fixes++) {
     const verify = await checkFolder(turn, opts.cwd, change);
     if (!verify || isHalted(control)) return undefined;
-    const page = await lookAtPage(turn);
+    const page = await lookAtPage(turn, change);
     const found = { change, verify, page, fixes, reply };
     // Where nothing could run there is nothing to put right.
     const isFine = (verify.ok || !verify.ran) && (toCardPageCheck(page)?.ok ?? true);
@@ -190,15 +190,12 @@ function checkStatus({ ok, ran }: VerifyResult) {
   return ran ? 'completed' : 'skipped';
 }
 
-async function lookAtPage(turn: LiveTurn): Promise<PageCheckResult | undefined> {
+async function lookAtPage(turn: LiveTurn, { touched }: Change): Promise<PageCheckResult | undefined> {
   const { daemon, services, sink, opts, run, control } = turn;
-  const { url, error } = (opts.webAppId && (await services.localApp?.(opts.webAppId, run.startedAt))) || {};
   const { signal } = control.abort;
-  const page = error
-    ? { ok: false, url: '', issues: [{ kind: 'load' as const, text: error }] }
-    : url
-      ? await services.checkPage?.(daemon, url, signal).catch(() => undefined)
-      : undefined;
+  const { webAppId } = opts;
+  const look = webAppId && services.checkPage?.(daemon, { webAppId, touched, since: run.startedAt }, signal);
+  const page = look ? await look.catch(() => undefined) : undefined;
   if (!page || signal.aborted) return undefined;
   await sink.createStep({
     type: 'tool_call',

@@ -32,6 +32,8 @@ export async function withVersion<T>(
 async function bringIgnored(top: string, copy: string): Promise<void> {
   const args = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
   for (const name of namesIn(await gitDo(top, args))) {
+    // It says that a server runs there, and no second one would.
+    if (name.endsWith('.next/')) continue;
     await mkdir(dirname(join(copy, name)), { recursive: true });
     if (name.endsWith('/')) await copyFolder(join(top, name), join(copy, name));
     // Most of them are secrets, of which there is to be no second copy.

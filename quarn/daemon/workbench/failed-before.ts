@@ -1,23 +1,16 @@
 import type { VerifyCheck } from '@/common/apps/verify-result';
 import { recordOf } from '@/common/daemon/json.pure';
-import { isAppSource } from '@/quarn/daemon/apps/app-source';
 import { withVersion } from '@/quarn/daemon/shipping/earlier-version';
-import { gitDo } from '@/quarn/daemon/shipping/repository';
-import { filesNow, isTouched, turnsIn } from '@/quarn/daemon/shipping/turn-record';
+import { filesNow, isTouched } from '@/quarn/daemon/shipping/turn-record';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
+
+import { type Beginning, codeAt, historyOf } from './app-origin';
 
 interface Failure {
   /** The folder of the app that it is about. */
   app: string;
   check: VerifyCheck;
-}
-
-/** What a turn began with. */
-interface Beginning {
-  folder: string;
-  version: string;
-  app: string;
 }
 
 type FailingIn<T> = (copy: string, failure: T) => Promise<boolean>;
@@ -38,37 +31,17 @@ export async function failedBefore<T extends Failure>(
   // The next turn begins here.
   if (code) for (const failure of failures) known.set(keyOf(failure, code), true);
 
-  const files = await gitDo(folder, ['rev-parse', `${begin}^{tree}`]);
-  const turns = (await turnsIn(folder)).filter(({ start }) => start !== files);
-  const origin = await originOf(app, [...turns.flatMap(({ start, end }) => [start, end]), files]);
-  const last = turns.at(-1)?.end;
-  if (!origin || (origin.isOfAgents && last && !(await isTouched(folder, last, files)))) return [];
+  const { files, last, origin } = await historyOf({ folder, version: begin, app });
+  if (!origin || (origin.isOurs && !(last && (await isTouched(folder, last, files))))) return [];
 
   const failingAt = (version: string, among: readonly T[]) =>
     failingOf(folder, version, among, isFailingIn, signal);
   const older = await failingAt(files, failures);
   const leftSo = last ? await failingAt(last, older) : older;
   const passed = await readJsonFile(file());
-  const mayBeFirst = leftSo.filter(
-    (each) => !origin.isOfAgents && !passedIn(passed, app).includes(idOf(each)),
-  );
+  const mayBeFirst = leftSo.filter((each) => !origin.isOurs && !passedIn(passed, app).includes(idOf(each)));
   const neverHeld = await failingAt(origin.version, mayBeFirst);
   return older.filter((failure) => !leftSo.includes(failure) || neverHeld.includes(failure));
-}
-
-/**
- * The first version in which the app had code, of those that turns began and ended with by turns. It is the work of agents if a turn
- * ended with it, and was brought along if one began with it.
- */
-async function originOf(app: string, versions: readonly string[]) {
-  let [from, to] = [0, versions.length];
-  while (from < to) {
-    const middle = Math.floor((from + to) / 2);
-    if (await codeAt(app, versions[middle]!)) to = middle;
-    else from = middle + 1;
-  }
-  const version = versions[from];
-  return version && { version, isOfAgents: from % 2 === 1 };
 }
 
 /** By app, the checks that have ever passed there: from then on they are expected to. */
@@ -91,16 +64,6 @@ export async function notePassed(ran: readonly Failure[]): Promise<void> {
   };
   // Costs no more than a fault that isn't told when it can't be written.
   if (ran.some(({ check }) => check.ok)) await updateJsonFile(file(), add).catch(() => {});
-}
-
-/**
- * What an app's code was at a version, in a text that is the same for the same code; empty where there was none. What new folders
- * begin with, such as a readme, is none.
- */
-async function codeAt(app: string, version: string): Promise<string> {
-  const entries = (await gitDo(app, ['ls-tree', version])).split('\n');
-  const isCode = (name: string) => !/^\.|\.md$/i.test(name) && isAppSource([name]);
-  return entries.filter((entry) => entry && isCode(entry.slice(entry.indexOf('\t') + 1))).join('\n');
 }
 
 /** How checks fared, by the code that they were run on. */

@@ -1,18 +1,15 @@
 import { existsSync } from 'node:fs';
-import { readdir, rm, stat } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import type { CheckSpec, PageCheckResult, VerifyCheck, VerifyResult } from '@/common/apps/verify-result';
+import type { CheckSpec, VerifyCheck, VerifyResult } from '@/common/apps/verify-result';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { isRecent } from '@/common/time-limit';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
 import { hasPackages, installPackages, notDownloaded } from './check-packages';
 import { failedBefore, notePassed } from './failed-before';
-import { checkPage } from './page-check';
 import {
   checkedFolders,
   detectChecks,
@@ -190,27 +187,6 @@ async function isFailingIn(copy: string, { place, app, run }: Ran): Promise<bool
 
 const isAboutCode = (spec: ManifestVerifySpec) =>
   spec.kind === 'static' ? isRecord(spec.check) : spec.kind === 'command' && Boolean(spec.command);
-
-const PICTURES_KEPT_MS = 30 * 24 * 60 * 60_000;
-
-/** Looks at the page of a running app after a turn. */
-export async function checkTurnPage(
-  { dataFolder, desktop }: Pick<DaemonParts, 'dataFolder' | 'desktop'>,
-  url: string,
-  signal: AbortSignal,
-): Promise<PageCheckResult> {
-  // What lies in a temporary folder can't be shown for long.
-  const screenshotDir = join(dataFolder, 'page-checks');
-  await removeOldFiles(screenshotDir, PICTURES_KEPT_MS).catch(() => {});
-  return checkPage(desktop, url, { screenshotDir, signal });
-}
-
-async function removeOldFiles(folder: string, olderThanMs: number): Promise<void> {
-  for (const name of await readdir(folder)) {
-    const path = join(folder, name);
-    if (Date.now() - (await stat(path)).mtimeMs > olderThanMs) await rm(path);
-  }
-}
 
 const TTL_MS = 10 * 60_000;
 const known = new Map<string, { at: number; specs: ManifestVerifySpec[] }>();
