@@ -41,7 +41,8 @@ export async function checkTurnPage(
     (): string[] => [],
   );
   const issues = page.issues.filter(({ text }) => !brought.includes(plain(text)));
-  return { ...page, issues, ok: issues.length === 0 };
+  if (issues.length === page.issues.length) return page;
+  return { ...page, issues, ok: issues.length === 0, hadIssues: true };
 }
 
 /** Apart from where it runs and on which line something stands. */
