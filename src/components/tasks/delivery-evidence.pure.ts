@@ -42,7 +42,9 @@ export function readEvidence({
     const found = isRecord(output) ? output : {};
     if (ref_type === 'verify') return [found];
     // What an agent has checked itself. In most plans nobody else does.
-    return isRecord(found.brimlet_verify) ? [found.brimlet_verify] : [];
+    if (isRecord(found.brimlet_verify)) return [found.brimlet_verify];
+    const checks = printedChecks(found.output);
+    return checks.length > 0 ? [{ checks }] : [];
   });
   const listOf = ({ checks }: Record<string, unknown>): unknown[] => (Array.isArray(checks) ? checks : []);
   const ran = outputs.some(
@@ -79,6 +81,12 @@ export function readEvidence({
     outstanding: subtasks.filter(({ status }) => !isFinished(status) && !hasBrokenOff(status)),
     artifacts: [...counts].map(([kind, count]) => ({ kind, count })).sort((a, b) => b.count - a.count),
   };
+}
+
+/** As `brimlet verify` says it to an agent that reads, and not to a program. */
+function printedChecks(output: unknown): CheckResult[] {
+  const lines = typeof output === 'string' ? output.matchAll(/^(passed|FAILED) {2}(.+?)(?: \(.*\))?$/gm) : [];
+  return [...lines].map(([, word, name = '']) => ({ name, ok: word === 'passed' }));
 }
 
 export interface FoldedCheck extends CheckResult {

@@ -58,10 +58,13 @@ test.each([
     [verify({ checks: [{ name: 'mended', ok: false }] }), verify({ checks: [{ name: 'mended', ok: true }] })],
     'All 1 check passed.',
   ],
-  // An agent's own.
+  // An agent's own, as a program and as an agent reads them.
   [
-    [{ ref_type: null, output: { brimlet_verify: { ran: true, checks: [{ name: 'build', ok: false }] } } }],
-    '1 of 1 checks failed.',
+    [
+      { ref_type: null, output: { brimlet_verify: { ran: true, checks: [{ name: 'build', ok: false }] } } },
+      { ref_type: null, output: { output: 'passed  lint\nFAILED  tests (npm test)\nno cake' } },
+    ],
+    '2 of 3 checks failed.',
   ],
   [
     [

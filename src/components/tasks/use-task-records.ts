@@ -7,6 +7,7 @@ import { ConversationArtifact, ConversationStep } from '@/common/records/convers
 import { TaskBoard } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { StepAttempt } from '@/common/records/step-attempt';
+import { commandSegments } from '@/common/steps/shell-words.pure';
 import { brimletAreaOf } from '@/src/components/conversation/steps/brimlet-steps.pure';
 import { isResult } from '@/src/components/files/deliverables.pure';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
@@ -51,7 +52,10 @@ export function useStoppedSteps(taskId: string | null | undefined) {
 export function useCheckSteps(conversationId: string | null | undefined, steps: readonly ConversationStep[]) {
   const call = useQuarnAction();
   const isCheck = ({ ref_type, input }: ConversationStep) =>
-    ref_type === 'verify' || brimletAreaOf(firstText(input?.command, input?.cmd)) === 'Verify';
+    ref_type === 'verify' ||
+    commandSegments(firstText(input?.command, input?.cmd) ?? '').some(
+      (command) => brimletAreaOf(command) === 'Verify',
+    );
   const ids = steps.filter((step) => isCheck(step) && step.status !== 'in_progress');
   const key = ids.map(({ id }) => id).join(',');
   const { data, loading } = useSharedRead<ConversationStep[]>(
