@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -63,6 +64,17 @@ test('what failed before a turn is none of its faults, and what an agent broke s
 test('a new app is held to its checks from the beginning, and so is any that gets new ones', async () => {
   const fault = { ok: false, failed: [PRICES] };
   expect(await turn(() => checks(PRICES))).toMatchObject(fault);
+  expect(await turn(rewrite)).toMatchObject(fault);
+
+  // It begins with what Brimlet has put there.
+  app = join(home, 'brimlet/org/shop/jam');
+  lay('.brimlet-app', '{"appId": "a3"}');
+  checks(PRICES);
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a', ...args], { cwd: app });
+  git('init', '-q');
+  git('add', '.');
+  git('commit', '-qm', 'Start');
   expect(await turn(rewrite)).toMatchObject(fault);
 
   app = join(home, 'brimlet/org/shop/tea');
