@@ -89,7 +89,7 @@ test('an earlier version is checked with what was installed for it', async () =>
   lay('node_modules/bakery/index.js', 'module.exports = 7');
   lay('.env', 'OVEN=hot');
   lay('order.js', `if (require('bakery') !== 7) throw 1`);
-  checks('grep hot .env && node order.js');
+  checks('grep hot .env && git rev-parse HEAD && node order.js');
   expect(await turn(() => lay('order.js', 'throw 2'))).toMatchObject({ ok: false });
 });
 

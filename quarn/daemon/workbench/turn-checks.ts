@@ -171,7 +171,8 @@ async function inheritedOf(ran: readonly Ran[], signal: AbortSignal): Promise<Ra
     if (!version || signal.aborted) return [];
     const there = failed.filter((each) => each.app === app);
     return failedBefore({ folder, version, app }, there, isFailingIn, signal).catch((error) => {
-      console.warn(`[Brimlet Code] Could not check how ${app} was before a turn:`, error);
+      if (!signal.aborted)
+        console.warn(`[Brimlet Code] Could not check how ${app} was before a turn:`, error);
       return [];
     });
   });
