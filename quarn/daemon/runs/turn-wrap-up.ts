@@ -13,6 +13,7 @@ import { keepPresent, managedFolder, type Unkept } from '@/quarn/daemon/shipping
 import { describeIssues } from '@/quarn/daemon/workbench/page-check';
 import type { Touched } from '@/quarn/daemon/workbench/turn-checks';
 import { summarizeVerify } from '@/quarn/daemon/workbench/verify';
+import { whenAborted } from '@/system/when-aborted';
 import { isHalted } from './active-runs';
 import { changedFiles, recordChangeSummary, toCardPageCheck } from './change-summary';
 import { autoSyncFolder } from './folder-sync';
@@ -195,7 +196,8 @@ async function lookAtPage(turn: LiveTurn, { touched }: Change): Promise<PageChec
   const { signal } = control.abort;
   const { webAppId } = opts;
   const look = webAppId && services.checkPage?.(daemon, { webAppId, touched, since: run.startedAt }, signal);
-  const page = look ? await look.catch(() => undefined) : undefined;
+  // An app can take as long to start as a first build, and a stop doesn't wait for it.
+  const page = look ? await Promise.race([look.catch(() => undefined), whenAborted(signal)]) : undefined;
   if (!page || signal.aborted) return undefined;
   await sink.createStep({
     type: 'tool_call',
