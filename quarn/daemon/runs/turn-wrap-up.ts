@@ -8,7 +8,7 @@ import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { projectApps } from '@/quarn/daemon/apps/resolve-app';
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
-import { changedCode, filesNow, recordTurn } from '@/quarn/daemon/shipping/turn-record';
+import { changedCode, filesNow, isWork, recordTurn } from '@/quarn/daemon/shipping/turn-record';
 import { keepPresent, managedFolder, type Unkept } from '@/quarn/daemon/shipping/undo';
 import { describeIssues } from '@/quarn/daemon/workbench/page-check';
 import type { Touched } from '@/quarn/daemon/workbench/turn-checks';
@@ -252,7 +252,7 @@ async function measure({ before, edited, opts }: LiveTurn): Promise<Change> {
     return changed.map((file) => ({ ...file, path: join(folder, file.path) }));
   });
   const touched: Touched[] = before.flatMap(({ folder, point }, i) => {
-    const changed = changes[i]!.map(({ path }) => path);
+    const changed = changes[i]!.map(({ path }) => path).filter(isWork);
     return changed.length > 0 ? [{ folder, begin: point.ref, files: changed }] : [];
   });
   // Where nothing was kept the agent's word is all there is.

@@ -11,6 +11,9 @@ const TURNS = 'refs/brimlet/turns';
 const BY_TOOLS =
   /(^|\/)(package-lock\.json|pnpm-lock\.yaml|yarn\.lock|bun\.lockb?|next-env\.d\.ts|[^/]*\.tsbuildinfo)$/;
 
+/** Whether a file is somebody's work: neither written by tools nor one of those that Brimlet keeps beside the code. */
+export const isWork = (name: string): boolean => isAppSource([name.split('/')[0]!]) && !BY_TOOLS.test(name);
+
 /** All files of a folder as they are now, whatever of them is staged. Nothing where git can't read them. */
 export const filesNow = (folder: string): Promise<string | undefined> =>
   withOwnIndex(async (env) => {
@@ -50,7 +53,7 @@ export async function turnsIn(folder: string): Promise<Turn[]> {
 
 /** Whether somebody changed code between two states that isn't written by tools. */
 export const isTouched = async (folder: string, from: string, to: string): Promise<boolean> =>
-  (await changedCode(folder, from, to)).some((name) => !BY_TOOLS.test(name));
+  (await changedCode(folder, from, to)).some(isWork);
 
 /** The files that somebody changed between two commits while no agent was at work on them. */
 export async function changedByHand(folder: string, from: string, to: string): Promise<string[]> {
@@ -61,7 +64,7 @@ export async function changedByHand(folder: string, from: string, to: string): P
   if (since[0]?.start !== start) return [];
   const pauses = since.map(({ end }, place) => changedCode(folder, end, since[place + 1]?.start ?? to));
   const names = new Set((await Promise.all(pauses)).flat());
-  return [...names].filter((name) => !BY_TOOLS.test(name));
+  return [...names].filter(isWork);
 }
 
 const treeOf = (folder: string, name: string) => gitDo(folder, ['rev-parse', `${name}^{tree}`]);
