@@ -3,9 +3,9 @@ import type { Done, FolderChange } from '@/common/channels/files';
 import { messageOf } from '@/common/text/error-message.pure';
 import { pageChannels } from '@/system/page-channels';
 import { serialQueue } from '@/system/serial-queue';
+import { watchTree } from '@/system/watch-tree';
 import { validatePath } from './access-roots';
 import { listNamed } from './folder-listing';
-import { watchTree } from './tree-watch';
 
 const QUIET_MS = 300;
 /** Who writes on and on is followed all the same. */

@@ -27,6 +27,13 @@ export const endAbandonedAgents = (): Promise<number> => endOf((pid) => !process
 /** Ends everything that agents of this process still have running, such as dev servers. For the end of the app. */
 export const endOwnLeftovers = (): Promise<number> => endOf((pid) => pid === process.pid);
 
+/** Whether an agent of this app has started one of these processes. */
+export async function isOfAgent(pids: readonly number[]): Promise<boolean> {
+  return (await markedProcesses()).some(
+    ({ pid, mark }) => pids.includes(pid) && mark.startsWith(`${homeMark()}-`),
+  );
+}
+
 const endOf = (isMeant: (pid: number) => boolean) =>
   endWhere((mark) => {
     const [home, pid] = mark.split('-');

@@ -1,8 +1,8 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
-import { loginShellSettings } from './login-shell';
+import { execLoginShell, loginShellSettings } from './login-shell';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -31,4 +31,24 @@ test.each([
   const found = await loginShellSettings();
   expect(found).toMatchObject({ path, network: { https_proxy: 'http://proxy:1' } });
   expect(found?.network).not.toHaveProperty('EDITOR');
+});
+
+test('a command line finds the tools that were found before, also where start-up files set the PATH anew', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'shell-'));
+  const folderWith = (name: string, ...tools: string[]) => {
+    mkdirSync(join(home, name));
+    for (const tool of tools)
+      writeFileSync(join(home, name, tool), `#!/bin/sh\necho ${name}`, { mode: 0o755 });
+    return join(home, name);
+  };
+  const chosen = folderWith('chosen', 'node');
+  const system = folderWith('system', 'node', 'ruff');
+  const further = folderWith('further', 'ruff', 'pytest');
+  const own = folderWith('own', 'uv');
+  writeFileSync(join(home, '.profile'), `PATH="${own}:${system}:/usr/bin:/bin"`);
+  const PATH = [chosen, system, '/usr/bin', '/bin', further].join(':');
+  const { stdout } = await execLoginShell('node; ruff; pytest; uv', {
+    env: { HOME: home, SHELL: '/bin/bash', PATH },
+  });
+  expect(stdout.trim().split('\n')).toEqual(['chosen', 'system', 'further', 'own']);
 });

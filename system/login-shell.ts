@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { userInfo } from 'node:os';
+import { quotedFor } from '@/common/text/shell-quoting.pure';
 import { type RunOptions, type RunResult, runProcess } from './run-process';
 
 /** The shell the user logs in with: `SHELL`, else the first of the usual ones that exists. */
@@ -11,9 +12,48 @@ export function userShell(env: NodeJS.Dict<string> = process.env): string {
 }
 
 /** Runs a command line the way the user's own terminal would, start-up files included. POSIX only. */
-export function execLoginShell(commandLine: string, options: RunOptions = {}): Promise<RunResult> {
-  return runProcess(userShell(options.env), ['-l', '-c', commandLine], options);
+export async function execLoginShell(commandLine: string, options: RunOptions = {}): Promise<RunResult> {
+  const shell = userShell(options.env);
+  const line = await onHandedPath(commandLine, shell, LOGIN, options.env);
+  return runProcess(shell, [...LOGIN, '-c', line], options);
 }
+
+const LOGIN = ['-l'];
+
+/**
+ * The command line for a shell that reads its start-up files first. Some systems' files, such as Debian's, set the PATH anew, and
+ * tools that were found a moment ago would be gone. The folders that get lost come back: in front where they were asked before
+ * the system's, as those of a chosen version are, else behind.
+ */
+export async function onHandedPath(
+  commandLine: string,
+  shell: string,
+  flags: readonly string[],
+  env: NodeJS.Dict<string> = process.env,
+): Promise<string> {
+  const handed = foldersOf(env.PATH);
+  const key = JSON.stringify([shell, flags, env.HOME, handed]);
+  const asked = pathsAfterStart.get(key) ?? askShell(shell, flags, { env, timeoutMs: ASK_MS });
+  pathsAfterStart.set(key, asked);
+  const own = foldersOf((await asked)?.path);
+  const isLost = (folder: string) => !own.includes(folder);
+  if (own.length === 0 || !handed.some(isLost)) return commandLine;
+  const kept = Math.max(
+    0,
+    handed.findIndex((folder) => !isLost(folder)),
+  );
+  const inFront = handed.slice(0, kept).join(':');
+  const behind = handed.slice(kept).filter(isLost).join(':');
+  // The PATH itself is read anew each time: its owner may have installed something since.
+  const path = [inFront && quotedFor.posix(inFront), '"$PATH"', behind && quotedFor.posix(behind)];
+  return `export PATH=${path.filter(Boolean).join(':')}; ${commandLine}`;
+}
+
+/** What start-up files make of a PATH, by all that they go by. */
+const pathsAfterStart = new Map<string, ReturnType<typeof askShell>>();
+const ASK_MS = 5_000;
+
+const foldersOf = (path = '') => path.split(':').filter(Boolean);
 
 /** The same on every platform: Windows has a command interpreter and no start-up files. */
 export function execCommandLine(commandLine: string, options: RunOptions = {}): Promise<RunResult> {
@@ -41,20 +81,29 @@ const OF_NETWORK = /^((?:(?:https?|all|no)_proxy)|NODE_EXTRA_CA_CERTS|SSL_CERT_F
  * What the user's start-up files make of a terminal. An app started from a desktop has only the system's PATH, and the agent
  * tools are rarely on that. Nothing on Windows, where there is only one.
  */
-export async function loginShellSettings(timeoutMs = 5_000): Promise<ShellSettings | undefined> {
+export async function loginShellSettings(timeoutMs = ASK_MS): Promise<ShellSettings | undefined> {
   if (process.platform === 'win32') return undefined;
-  // Apart from the marks, or the shell would take the second one for a part of the variable's name.
-  const line = `printf '%s' '${MARK}' "$PATH" '${MARK}'; echo; env`;
   // Most set it in the file that only an interactive shell reads. Some such files don't get along without a terminal.
-  for (const flags of [['-l', '-i'], ['-l']]) {
-    const { stdout } = await runProcess(userShell(), [...flags, '-c', line], {
-      timeoutMs,
-      maxChars: 100_000,
-      endSignal: 'SIGHUP',
-    });
-    const [, path = '', variables = ''] = stdout.split(MARK);
-    const network = [...variables.matchAll(OF_NETWORK)].map(([, name = '', value = '']) => [name, value]);
-    if (path.trim()) return { path: path.trim(), network: Object.fromEntries(network) };
+  for (const flags of [[...LOGIN, '-i'], LOGIN]) {
+    const settings = await askShell(userShell(), flags, { timeoutMs });
+    if (settings) return settings;
   }
   return undefined;
+}
+
+async function askShell(
+  shell: string,
+  flags: readonly string[],
+  options: Pick<RunOptions, 'env' | 'timeoutMs'>,
+): Promise<ShellSettings | undefined> {
+  // Apart from the marks, or the shell would take the second one for a part of the variable's name.
+  const line = `printf '%s' '${MARK}' "$PATH" '${MARK}'; echo; env`;
+  const { stdout } = await runProcess(shell, [...flags, '-c', line], {
+    ...options,
+    maxChars: 100_000,
+    endSignal: 'SIGHUP',
+  });
+  const [, path = '', variables = ''] = stdout.split(MARK);
+  const network = [...variables.matchAll(OF_NETWORK)].map(([, name = '', value = '']) => [name, value]);
+  return path.trim() ? { path: path.trim(), network: Object.fromEntries(network) } : undefined;
 }

@@ -39,6 +39,14 @@ test('runs a command line as the terminal of the user would', async () => {
   await expect(shell.runCommand({ command: 'ls', timeout: -1 })).rejects.toThrow('timeout');
 });
 
+test('finds the tools that Brimlet itself was started with', async () => {
+  writeFileSync(join(home, 'pytest'), '#!/bin/sh\necho passed', { mode: 0o755 });
+  vi.stubEnv('PATH', `${home}:${process.env.PATH}`);
+  // As Debian has it for everybody.
+  writeFileSync(join(home, '.bash_profile'), 'PATH=/usr/bin:/bin');
+  expect(await shell.runCommand({ command: 'pytest' })).toMatchObject({ exitCode: 0, stdout: 'passed\n' });
+});
+
 test('an argument with blanks in it stays one', async () => {
   const names = ['my file', 'my', 'file', "it's mine"];
   for (const name of names) writeFileSync(join(home, name), '');

@@ -6,7 +6,7 @@ import { checkCommand } from '@/bridge/guardrails';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { commandLineOf } from '@/common/bridge/command-line.pure';
 import { orCallerGone } from '@/system/for-caller';
-import { execCommandLine, userShell } from '@/system/login-shell';
+import { execCommandLine, onHandedPath, userShell } from '@/system/login-shell';
 import { withoutOwnMode } from '@/system/own-mode.pure';
 import { type RunOptions, runProcess } from '@/system/run-process';
 import { requiredText, textOr } from './params.pure';
@@ -135,10 +135,9 @@ async function startInShell(
     },
   };
   const shell = terminal?.shell.defaultShell || userShell();
-  // Interactive too: many set their PATH in the file that only such a shell reads.
   const result = await (process.platform === 'win32'
     ? execCommandLine(line, options)
-    : runProcess(shell, ['-l', '-i', '-c', ...inShell(shell, line)], options));
+    : runInTerminalShell(shell, line, options));
   const { stdout, timedOut } = result;
   const stderr = result.stderr.replace(NO_TERMINAL, '');
   if (timedOut) return { exitCode: -1, stdout, stderr: 'Command timed out', timedOut };
@@ -146,6 +145,13 @@ async function startInShell(
     ? 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER'
     : (result.error?.code ?? result.code ?? 1);
   return { exitCode, stdout, stderr, timedOut };
+}
+
+/** Interactive too: many set their PATH in the file that only such a shell reads. */
+async function runInTerminalShell(shell: string, line: string, options: RunOptions) {
+  const flags = ['-l', '-i'];
+  const whole = await onHandedPath(line, shell, flags, options.env);
+  return runProcess(shell, [...flags, '-c', ...inShell(shell, whole)], options);
 }
 
 /** Such a Bash says "logout" where a line ends with `exit`, so the line gets a shell below it. */

@@ -35,6 +35,8 @@ export interface PageCheckResult {
   ok: boolean;
   url: string;
   issues: PageIssue[];
+  /** It had others before anybody worked on it here, which aren't among them. */
+  hadIssues?: true;
   title?: string;
   screenshotPath?: string;
   /** Why the page could not be opened at all. */

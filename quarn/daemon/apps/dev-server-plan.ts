@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { commandWords, splitCommands } from '@/common/steps/shell-words.pure';
 import { packageManager, pythonExecutable, scriptsIn } from './project-runtime';
 
 type DevServerFlavor = 'web' | 'expo';
@@ -14,6 +15,8 @@ export interface DevServerPlan {
   flavor: DevServerFlavor;
   /** The command behind that name. */
   runs: string;
+  /** It runs changed code without being started anew. */
+  noticesChanges: boolean;
 }
 
 const PYTHON_APP = 'api.index:app';
@@ -21,6 +24,32 @@ const PYTHON_APP = 'api.index:app';
 /** Their open pages show changed code without being loaded again. */
 const REFRESHING =
   /\b(next|nuxt|nuxi|vite|remix|react-router|astro|expo|ng|gatsby|webpack|parcel|react-scripts|browser-sync|live-server)\b/;
+
+/** So do these; one that isn't known here is only started more often than it needs. */
+const WATCHING = /(?:^|\s)--?(?:watch|reload|hot)\b|\b(?:watch|nodemon|wrangler|runserver)\b/;
+
+/** The programs that a command leaves running, also by way of other scripts: `npm run shop & npm run api`. */
+function programsOf(
+  command: string,
+  scripts: Record<string, string>,
+  passed: readonly string[] = [],
+): string[] {
+  const last = splitCommands(command, ['&&', '||', ';']).at(-1) ?? '';
+  return splitCommands(last, ['&']).flatMap((program) => {
+    const words = commandWords(program);
+    const named = /^(?:npm|pnpm|yarn|bun)$/.test(words[0] ?? '')
+      ? words.find((word) => scripts[word])
+      : undefined;
+    if (named && !passed.includes(named)) return programsOf(scripts[named]!, scripts, [...passed, named]);
+    // concurrently "vite" "node api.js"
+    const several = words.filter((word) => /\s/.test(word));
+    const rest = words.filter((word) => !several.includes(word));
+    // What only starts others, such as `concurrently -k`, is none of them.
+    const startsOthers = several.length > 0 && rest.filter((word) => !word.startsWith('-')).length === 1;
+    const own = startsOthers ? [] : [rest.join(' ')];
+    return [...own, ...several.flatMap((one) => programsOf(one, scripts, passed))];
+  });
+}
 
 /**
  * What serves the folder on the port, from its own files; nothing when it has nothing to run. The app's kind only says
@@ -42,7 +71,11 @@ export function planFor(
     const dashes = command === 'pnpm' || command === 'yarn' ? [] : ['--'];
     const args = ['run', script, ...dashes, '--port', String(port)];
     if (flavor === 'expo') args.push('--go', ...(tunnel ? ['--tunnel'] : []));
-    return { command, args, env: { ...env, BROWSER: 'none' }, script, flavor, runs: scripts[script]! };
+    const runs = scripts[script]!;
+    const noticesChanges = programsOf(runs, scripts).every(
+      (program) => REFRESHING.test(program) || WATCHING.test(program),
+    );
+    return { command, args, env: { ...env, BROWSER: 'none' }, script, flavor, runs, noticesChanges };
   }
   if (!['api/index.py', 'requirements.txt'].every((name) => existsSync(join(cwd, name)))) return null;
   const address = ['--host', '127.0.0.1', '--port', String(port)];
@@ -54,6 +87,7 @@ export function planFor(
     script: runs,
     runs,
     flavor: 'web',
+    noticesChanges: true,
   };
 }
 

@@ -18,6 +18,8 @@ import { listenerPids } from './port-listeners';
 export interface DevServerEntry extends Omit<DevServer, 'adopted' | 'tunnel'> {
   tunnel: boolean;
   adopted: boolean;
+  /** An agent has started it, and not the owner in a terminal. */
+  isOfAgent?: boolean;
   /** The command that it was started with. */
   runs?: string;
   /** When somebody last looked at it. */
@@ -56,6 +58,7 @@ function publicOf(entry: DevServerEntry): DevServer {
     adopted,
     lanUrl,
     runs: _runs,
+    isOfAgent: _isOfAgent,
     lastUsedAt: _used,
     proc: _proc,
     output: _output,
@@ -103,6 +106,8 @@ export function getBegunDevServer(webAppId: string): DevServer | null {
   return entry ? publicOf(entry) : null;
 }
 
+export const runningEntry = (webAppId: string): DevServerEntry | undefined => servers.get(webAppId);
+
 /** Those that run from a folder around this path. */
 export const devServersAt = (path: string): DevServerEntry[] =>
   [...servers.values()].filter(({ cwd }) => isInside(cwd, path));
@@ -112,8 +117,11 @@ export const listDevServers = (): DevServer[] => [...servers.values()].map(publi
 export const devServerOutput = (webAppId: string): string =>
   (servers.get(webAppId) ?? starting.get(webAppId))?.output ?? '';
 
-/** What a server said in the end, for whoever reads why it did. */
-export const lastWords = ({ output }: DevServerEntry): string => stripControlSequences(output).trim();
+/** What a server said in the end, for whoever reads why it did. Where Node itself was by then doesn't say that. */
+export const lastWords = ({ output }: DevServerEntry): string =>
+  stripControlSequences(output)
+    .replace(/^ +at .*\bnode:.*\n?/gm, '')
+    .trim();
 
 /** How the app's last server ended, if it did so by itself. Its last words can arrive after that. */
 export function lastEnd(webAppId: string): DevServerEnd | null {
@@ -121,6 +129,12 @@ export function lastEnd(webAppId: string): DevServerEnd | null {
   if (!end) return null;
   const { entry, ...rest } = end;
   return { ...rest, exitCode: entry.proc?.exitCode() ?? null, said: lastWords(entry) };
+}
+
+/** A server that has ended by itself since some moment. */
+export function endedSince(webAppId: string, since: number): DevServerEntry | undefined {
+  const end = ends.get(webAppId);
+  return end && end.at >= since ? end.entry : undefined;
 }
 
 /** Whether an address that somebody printed still answers. Only this computer is asked. */

@@ -18,6 +18,7 @@ import {
   lastEnd,
   listDevServers,
   noteChangedCode,
+  serverAfterChange,
   startDevServer,
   startIdleSweep,
   stopAllDevServers,
@@ -73,11 +74,6 @@ test('an app runs once, with its own settings, until it is stopped for good', as
   expect(await (await fetch(`http://localhost:${port}`)).text()).toBe('"Good" day undefined');
   expect(await listRecords()).toMatchObject([{ webAppId, port, cwd }]);
 
-  // Nothing in it tells an open page of new code.
-  noteChangedCode(join(home, 'another'));
-  expect(getDevServer(webAppId)).not.toHaveProperty('codeAt');
-  noteChangedCode(join(cwd, 'server.js'));
-  expect(getDevServer(webAppId)).toHaveProperty('codeAt');
   writeFileSync(join(cwd, 'package.json'), '{"scripts": {"dev": "GREETING=Hello node server.js"}}');
   noteChangedCode(cwd);
   const greeting = () => fetch(`http://localhost:${port}`).then((answer) => answer.text(), String);
@@ -95,10 +91,57 @@ test('an app runs once, with its own settings, until it is stopped for good', as
   expect(JSON.parse(readFileSync(join(home, '.brimlet/ports.json'), 'utf8'))).toEqual({ [webAppId]: port });
 });
 
+test('an app that doesn’t notice its own changes begins anew with them, and one that does is left alone', async () => {
+  const says = (text: string) =>
+    `require('node:http').createServer((_, answer) => answer.end('${text}')).listen(process.env.PORT)`;
+  const run = async (webAppId: string, dev: string) => {
+    // What a server writes with each start is no change.
+    const writes = `require('fs').writeFileSync('made.js', String(Math.random()));`;
+    const cwd = appFolder({ 'package.json': { scripts: { dev } }, 'server.js': writes + says('open') });
+    await startDevServer({ webAppId, kind: 'web', cwd });
+    const answer = () =>
+      fetch(`http://localhost:${expectedAppPort(webAppId)}`).then((it) => it.text(), String);
+    return { cwd, answer };
+  };
+  const { cwd, answer } = await run('plain', 'node server.js');
+  noteChangedCode(join(home, 'another'));
+  expect(getDevServer('plain')).not.toHaveProperty('codeAt');
+  // Nobody has to say so.
+  writeFileSync(join(cwd, 'server.js'), says('closed'));
+  await expect.poll(answer).toBe('closed');
+  await vi.waitFor(() => expect(getDevServer('plain')).toHaveProperty('codeAt'));
+
+  writeFileSync(join(cwd, 'server.js'), 'throw Error(8)');
+  await vi.waitFor(() => expect(devServerOutput('plain')).toContain('Error: 8'));
+  writeFileSync(join(cwd, 'server.js'), says('again'));
+  await expect.poll(answer).toBe('again');
+
+  // Of its data only those know who have changed it.
+  writeFileSync(join(cwd, 'hours.json'), '"late"');
+  writeFileSync(join(cwd, 'server.js'), `const late = require('./hours.json'); ${says("' + late + '")}`);
+  await expect.poll(answer).toBe('late');
+  writeFileSync(join(cwd, 'hours.json'), '"early"');
+  noteChangedCode(cwd);
+  const { server } = await serverAfterChange('plain', 0);
+  expect([server?.webAppId, await answer()]).toEqual(['plain', 'early']);
+  writeFileSync(join(cwd, 'hours.json'), '');
+  noteChangedCode(cwd);
+  expect((await serverAfterChange('plain', 0)).error).toContain('hours.json');
+
+  const watching = await run('watching', 'node --watch server.js');
+  const { startedAt } = getDevServer('watching')!;
+  writeFileSync(join(watching.cwd, 'server.js'), says('closed'));
+  await expect.poll(watching.answer).toBe('closed');
+  expect(getDevServer('watching')?.startedAt).toBe(startedAt);
+  await Promise.all(['watching', 'plain'].map(stopDevServer));
+});
+
 test('a server that fails says why; one that runs already is taken, and forgotten once it has ended', async () => {
-  const broken = appFolder({ 'package.json': { scripts: { dev: 'node -e "throw Error(42)" --' } } });
+  const broken = appFolder({ 'package.json': { scripts: { dev: 'node -e "require(\'./lost\')" --' } } });
   const failed = await startDevServer({ webAppId: randomUUID(), kind: 'web', cwd: broken });
-  expect(failed).toMatchObject({ ok: false, error: expect.stringContaining('Error: 42') });
+  expect(failed).toMatchObject({ ok: false, error: expect.stringContaining("Cannot find module './lost'") });
+  // Where Node itself was by then is of no use to anybody, and would push the reason out of sight.
+  expect(failed).not.toMatchObject({ error: expect.stringContaining('at Module._') });
   expect([listDevServers(), await listRecords()]).toEqual([[], []]);
 
   // What its packages lack is the reason, and the server itself only says that it is not there.
@@ -293,6 +336,25 @@ test('the files of a folder say how it is served', () => {
     [plan({ 'requirements.txt': '', 'package.json': 'no json' }, 'api'), null],
   ];
   for (const [found, expected] of cases) expect(found).toBe(expected);
+
+  const notices = (scripts: object) =>
+    planFor(appFolder({ 'package.json': { scripts } }), 'web', 1)?.noticesChanges;
+  expect(
+    [
+      { dev: 'prisma generate && next dev' },
+      { dev: 'node --watch server.js' },
+      { dev: 'npm run page & npm run api', page: 'vite', api: 'tsx watch api.ts' },
+      { dev: 'concurrently -k "next dev" "nodemon api.js"' },
+    ].map(notices),
+  ).toEqual([true, true, true, true]);
+  expect(
+    [
+      { dev: 'node server.js' },
+      { dev: 'next build && node server.js' },
+      { dev: 'npm run page & npm run api', page: 'vite', api: 'node api.js' },
+      { dev: 'concurrently vite "node api.js"' },
+    ].map(notices),
+  ).toEqual([false, false, false, false]);
 
   const programs = ['A=1 expo start', 'next dev && echo up', 'npx expo start', './run.sh', ''].map(
     scriptBinary,

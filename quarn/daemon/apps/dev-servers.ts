@@ -14,4 +14,10 @@ export {
   stopDevServer,
   urlLive,
 } from './dev-server-table';
-export { findAgentServer, noteChangedCode, startDevServer } from './dev-start';
+export {
+  findAgentServer,
+  noteChangedCode,
+  serverAfterChange,
+  startDevServer,
+  whileServing,
+} from './dev-start';

@@ -2,6 +2,8 @@ import { isAbsolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer } from '@/common/apps/dev-server';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
+import { isOfAgent } from '@/system/leftovers';
+import { freePort } from '@/system/loopback';
 import { notDownloaded } from '@/system/npx';
 import { serialQueue } from '@/system/serial-queue';
 import { givenAppPort, resolveAppPort } from './app-port';
@@ -20,6 +22,7 @@ import {
   type DevServerEntry,
   devServersAt,
   dropDead,
+  endedSince,
   endStarting,
   evictForNewServer,
   getBegunDevServer,
@@ -32,12 +35,14 @@ import {
   noteStarting,
   portOpen,
   register,
+  runningEntry,
   stopDevServer,
   stopped,
 } from './dev-server-table';
 import { liveNextDevServer, serverRunningElsewhere } from './next-dev-lock';
 import { listenerPids } from './port-listeners';
 import { appRuntimeEnv, commandExists, packageManager, scriptsIn } from './project-runtime';
+import { RestartingProcess } from './restarting-process';
 
 export interface StartOptions {
   webAppId: string;
@@ -124,8 +129,15 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
 }
 
 /** A server that somebody else started becomes the app's. */
-const takeUp = (options: StartOptions, plan: DevServerPlan | null, at: { port: number; url: string }) =>
-  register({ ...entryFor(options, plan, at.port), url: at.url, tunnel: false, adopted: true });
+function takeUp(options: StartOptions, plan: DevServerPlan | null, at: { port: number; url: string }) {
+  const entry = { ...entryFor(options, plan, at.port), url: at.url, tunnel: false, adopted: true };
+  void listenerPids(at.port)
+    .then(isOfAgent)
+    .then((found) => {
+      entry.isOfAgent = found;
+    });
+  return register(entry);
+}
 
 /**
  * Finds a server that an agent started by itself. Agents are told the port of the app that they work on, and no other app
@@ -148,17 +160,76 @@ export async function findAgentServer(
   });
 }
 
-/** Has previews show an app as it is after a change: its pages are loaded again, and one that is run in another way begins anew. */
+/**
+ * Has whoever looks at an app see it as it is after a change: its pages are loaded again, and its server begins anew where it doesn't
+ * notice changes, or is run in another way by now.
+ */
 export function noteChangedCode(path: string): void {
   noteChangedSinceEnd(path);
   for (const entry of devServersAt(path)) {
-    const { webAppId, kind, cwd, port, tunnel } = entry;
-    if (isOutdated(entry)) {
-      void stopDevServer(webAppId).then(() => startDevServer({ webAppId, kind, cwd, tunnel, unasked: true }));
-      continue;
-    }
+    const { webAppId, kind, cwd, port, tunnel, proc } = entry;
     const plan = planFor(cwd, kind, port);
-    if (!plan || !refreshesPages(plan)) entry.codeAt = Date.now();
+    if (isOutdated(entry) || (entry.isOfAgent && plan?.noticesChanges === false)) {
+      updating(webAppId, startAnew({ webAppId, kind, cwd, tunnel }));
+    } else if (proc instanceof RestartingProcess) updating(webAppId, proc.restart());
+    else if (!plan || !refreshesPages(plan)) entry.codeAt = Date.now();
+  }
+}
+
+async function startAnew(options: StartOptions): Promise<void> {
+  await stopDevServer(options.webAppId);
+  await startDevServer({ ...options, unasked: true });
+  // Whoever has its page open may not have seen it go.
+  const entry = runningEntry(options.webAppId);
+  if (entry) entry.codeAt = Date.now();
+}
+
+/** The servers that begin anew because of a change. */
+const updates = new Map<string, Promise<unknown>>();
+
+function updating(webAppId: string, work: Promise<unknown>): void {
+  updates.set(webAppId, work);
+  void work.finally(() => {
+    if (updates.get(webAppId) === work) updates.delete(webAppId);
+  });
+}
+
+/**
+ * The app's server once it runs with the code of now, for whoever judges a change. One that has ended by itself since some moment
+ * is given another try: it may have been half written then.
+ */
+export async function serverAfterChange(
+  webAppId: string,
+  since: number,
+): Promise<{ server?: DevServer; error?: string }> {
+  await updates.get(webAppId);
+  const entry = runningEntry(webAppId);
+  if (entry?.proc instanceof RestartingProcess && !entry.proc.isUp) return { error: notStarted(entry) };
+  const server = await getLiveDevServer(webAppId);
+  if (server) return { server };
+  const ended = endedSince(webAppId, since);
+  if (!ended) return {};
+  const { kind, cwd, tunnel } = ended;
+  const again = await startDevServer({ webAppId, kind, cwd, tunnel, unasked: true });
+  return again.ok ? { server: again.server } : { error: again.error };
+}
+
+/** Runs a copy of an app beside its own server for as long as somebody looks at it; answers nothing where it doesn't come up. */
+export async function whileServing<T>(
+  cwd: string,
+  kind: string,
+  look: (url: string) => Promise<T>,
+): Promise<T | undefined> {
+  const port = await freePort();
+  const plan = planFor(cwd, kind, port);
+  if (!plan) return undefined;
+  const { command, args, env } = plan;
+  const proc = await spawnDevProcess(command, args, { cwd, env: { ...appRuntimeEnv(cwd), ...env } });
+  try {
+    const isUp = await waitForPort(port, proc, Date.now() + READY_TIMEOUT_MS);
+    return isUp ? await look(localUrl(port)) : undefined;
+  } finally {
+    await proc.kill();
   }
 }
 
@@ -195,9 +266,10 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   if (installed.ok) entry.output = '';
   evictForNewServer(webAppId);
   // Planned anew: a Python app only has its own interpreter since the install.
-  const { command: program, args, env, runs } = planFor(cwd, entry.kind, port, entry) ?? plan;
+  const { command: program, args, env, runs, noticesChanges } = planFor(cwd, entry.kind, port, entry) ?? plan;
   entry.runs = runs;
-  const proc = await spawnDevProcess(program, args, { cwd, env: { ...appRuntimeEnv(cwd), ...env } });
+  const spawn = () => spawnDevProcess(program, args, { cwd, env: { ...appRuntimeEnv(cwd), ...env } });
+  const proc = noticesChanges ? await spawn() : await RestartingProcess.start(restartsOf(entry, spawn));
   if (!isStarting(entry)) {
     await proc.kill();
     return STOPPED;
@@ -210,18 +282,35 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
     if (!isStarting(entry)) return STOPPED;
     const server = register(entry);
     proc.onExit(() => void launcherEnded(entry, proc));
+    if (proc instanceof RestartingProcess) proc.watch();
     void noteListener(entry);
     return { ok: true, server, reused: false };
   }
 
   if (!isStarting(entry)) return STOPPED;
   await stopDevServer(webAppId);
-  const said = lastWords(entry).split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
-  const problem = lackedNetwork(installed)
-    ? notDownloaded('The packages of this app')
-    : 'This app did not start.';
-  return { ok: false, error: `${problem}${said && ` It said:\n${said}`}` };
+  const problem = lackedNetwork(installed) ? notDownloaded('The packages of this app') : undefined;
+  return { ok: false, error: notStarted(entry, problem) };
 }
+
+function notStarted(entry: DevServerEntry, problem = 'This app did not start.'): string {
+  const said = lastWords(entry).split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
+  return `${problem}${said && ` It said:\n${said}`}`;
+}
+
+const restartsOf = (entry: DevServerEntry, spawn: () => Promise<DevProcess>) => ({
+  cwd: entry.cwd,
+  spawn() {
+    // What the last one said is of no use any more.
+    if (entry.proc) entry.output = '';
+    return spawn();
+  },
+  comesUp: (proc: DevProcess) => waitForPort(entry.port, proc, Date.now() + READY_TIMEOUT_MS),
+  onRestart() {
+    entry.codeAt = Date.now();
+    void noteListener(entry);
+  },
+});
 
 /** The folder may have come here with all it needs but what runs it. */
 function missingFor({ command }: DevServerPlan): Runtime | undefined {

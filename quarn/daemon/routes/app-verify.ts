@@ -12,8 +12,9 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
+import { installMissing } from '@/quarn/daemon/workbench/check-packages';
 import { environmentsFor } from '@/quarn/daemon/workbench/deployment-environments';
-import { installMissing, specsOf } from '@/quarn/daemon/workbench/turn-checks';
+import { specsOf } from '@/quarn/daemon/workbench/turn-checks';
 import { runManifestVerify } from '@/quarn/daemon/workbench/verify-manifest';
 
 /** Checks an app against what its kind promises, by the manifest that its code was written for. */

@@ -57,7 +57,12 @@ test('a turn passes only with the project’s checks and those of its app', asyn
     const data = await asked(`GET /quarn${path}`);
     return { ok: true, status: 200, data };
   };
-  const verify = () => verifyTurn({ call } as never, folder, appId, new AbortController().signal);
+  const verify = () =>
+    verifyTurn(
+      { call } as never,
+      { folder, webAppId: appId, touched: [{ folder }] },
+      new AbortController().signal,
+    );
   lay('index.js', '');
   lay('package.json', JSON.stringify({ brimlet: { verify: ['exit 0'] } }));
   const result = await verify();

@@ -3,7 +3,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { passFolder } from '@/quarn/daemon/server/record-scope';
 import { Refusal, sendData, untilGone } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
-import { installMissing } from '@/quarn/daemon/workbench/turn-checks';
+import { installMissing } from '@/quarn/daemon/workbench/check-packages';
 import { runVerify } from '@/quarn/daemon/workbench/verify';
 
 /** Runs the checks of a folder. What they find is an answer like any other. */

@@ -64,7 +64,8 @@ function changeTitle({ files, insertions, deletions }: DiffStat): string {
 export function toCardPageCheck(page: PageCheckResult | undefined) {
   if (!page || page.unavailable) return undefined;
   const issues = [...new Set(page.issues.map(({ text }) => text.trim()).filter(Boolean))];
-  return { ok: page.ok, issues, screenshotPath: page.screenshotPath };
+  const { ok, hadIssues, screenshotPath } = page;
+  return { ok, issues, screenshotPath, ...(hadIssues && { hadIssues }) };
 }
 
 export interface ChangeRecord {

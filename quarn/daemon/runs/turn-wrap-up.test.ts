@@ -175,8 +175,12 @@ it('has the agent put right what the checks find, twice at most', async () => {
   const results = [checked(false), checked(true)];
   services = {
     verify: async () => results.shift() ?? checked(false),
-    localAppUrl: () => 'http://localhost:5801',
-    checkPage: async (_, url) => ({ ok: true, url, issues: [], screenshotPath: '/shot.png' }),
+    checkPage: async () => ({
+      ok: true,
+      url: 'http://localhost:5801',
+      issues: [],
+      screenshotPath: '/shot.png',
+    }),
   };
   agents.turn('claude', [run('echo a >> page.html'), say('Done.')]);
   agents.turn('claude', [run('echo b >> page.html'), say('Fixed.')], { when: 'no-var' });

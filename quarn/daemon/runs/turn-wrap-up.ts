@@ -10,7 +10,7 @@ import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { projectApps, type WithUpstream } from '@/quarn/daemon/apps/resolve-app';
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
-import { changedCode, filesNow, filesOf, recordTurn } from '@/quarn/daemon/shipping/turn-record';
+import { changedCode, filesNow, filesOf, isWork, recordTurn } from '@/quarn/daemon/shipping/turn-record';
 import {
   keepPresent,
   lastRestorePoint,
@@ -19,7 +19,9 @@ import {
   type Unkept,
 } from '@/quarn/daemon/shipping/undo';
 import { describeIssues } from '@/quarn/daemon/workbench/page-check';
+import type { Touched } from '@/quarn/daemon/workbench/turn-checks';
 import { summarizeVerify } from '@/quarn/daemon/workbench/verify';
+import { whenAborted } from '@/system/when-aborted';
 import { isHalted } from './active-runs';
 import { changedFiles, recordChangeSummary, toCardPageCheck } from './change-summary';
 import { autoSyncFolder } from './folder-sync';
@@ -108,13 +110,10 @@ export async function closeFolder(
   turn: LiveTurn,
   agent: TurnAgent,
 ): Promise<Pick<TurnEnd, 'checked' | 'completionSummary'>> {
-  const { before } = turn;
-  let change = await measure(before);
-  const touched = before.length > 0 ? change.files.length > 0 : turn.edited;
-  const gate = touched && isChecked(turn) ? await runGate(turn, agent) : undefined;
+  const change = await measure(turn);
+  const gate = change.touched.length > 0 && isChecked(turn) ? await runGate(turn, agent, change) : undefined;
   if (turn.control.stopped) return {};
-  if (gate?.fixes) change = await measure(before);
-  await emitChangeSummary(turn, agent, change, gate).catch((error) => {
+  await emitChangeSummary(turn, agent, gate?.change ?? change, gate).catch((error) => {
     console.warn('[Brimlet Code] Could not record what a turn changed:', error);
   });
   if (!gate) return {};
@@ -163,6 +162,8 @@ const isChecked = ({ key, opts }: LiveTurn) =>
   Boolean(opts.cwd) && opts.verify !== false && !opts.subtaskId && !key.startsWith('channel:');
 
 interface Gate {
+  /** What the turn has changed by then. */
+  change: Change;
   verify: VerifyResult;
   page?: PageCheckResult;
   fixes: number;
@@ -172,26 +173,32 @@ interface Gate {
 
 const MAX_FIXES = 2;
 
-async function runGate(turn: LiveTurn, agent: TurnAgent): Promise<Gate | undefined> {
+async function runGate(turn: LiveTurn, agent: TurnAgent, first: Change): Promise<Gate | undefined> {
   const { services, opts, control } = turn;
   if (!services.verify || !opts.cwd) return undefined;
+  let change = first;
   let reply: string | undefined;
   for (let fixes = 0; ; fixes++) {
-    const verify = await checkFolder(turn, opts.cwd);
+    const verify = await checkFolder(turn, opts.cwd, change);
     if (!verify || isHalted(control)) return undefined;
-    const page = await lookAtPage(turn);
-    const found = { verify, page, fixes, reply };
+    const page = await lookAtPage(turn, change);
+    const found = { change, verify, page, fixes, reply };
     // Where nothing could run there is nothing to put right.
     const isFine = (verify.ok || !verify.ran) && (toCardPageCheck(page)?.ok ?? true);
     if (isFine || fixes === MAX_FIXES || isHalted(control)) return found;
     const fix = await agent.correct(fixPrompt(verify, page)).finally(() => takeStock(turn));
     reply = fix.reply ?? reply;
+    change = await measure(turn);
     if (fix.report) await tell(turn, fix.report);
-    if (fix.error || isHalted(control)) return { ...found, fixes: fixes + 1, reply };
+    if (fix.error || isHalted(control)) return { ...found, change, fixes: fixes + 1, reply };
   }
 }
 
-async function checkFolder({ daemon, services, sink, opts, control }: LiveTurn, folder: string) {
+async function checkFolder(
+  { daemon, services, sink, opts, control }: LiveTurn,
+  folder: string,
+  { touched }: Change,
+) {
   const stepId = await sink.createStep({
     type: 'tool_call',
     // What follows an answer belongs to it, not to the next one.
@@ -202,7 +209,8 @@ async function checkFolder({ daemon, services, sink, opts, control }: LiveTurn, 
     refType: 'verify',
   });
   const { signal } = control.abort;
-  const verify = await services.verify?.(daemon.upstream, folder, opts.webAppId, signal).catch((error) => {
+  const work = { folder, webAppId: opts.webAppId, touched };
+  const verify = await services.verify?.(daemon.upstream, work, signal).catch((error) => {
     console.warn('[Brimlet Code] The checks of a turn could not run:', error);
     return undefined;
   });
@@ -218,11 +226,13 @@ function checkStatus({ ok, ran }: VerifyResult) {
   return ran ? 'completed' : 'skipped';
 }
 
-async function lookAtPage(turn: LiveTurn): Promise<PageCheckResult | undefined> {
-  const { daemon, services, sink, opts, control } = turn;
-  const url = opts.webAppId && services.localAppUrl?.(opts.webAppId);
+async function lookAtPage(turn: LiveTurn, { touched }: Change): Promise<PageCheckResult | undefined> {
+  const { daemon, services, sink, opts, run, control } = turn;
   const { signal } = control.abort;
-  const page = url ? await services.checkPage?.(daemon, url, signal).catch(() => undefined) : undefined;
+  const { webAppId } = opts;
+  const look = webAppId && services.checkPage?.(daemon, { webAppId, touched, since: run.startedAt }, signal);
+  // An app can take as long to start as a first build, and a stop doesn't wait for it.
+  const page = look ? await Promise.race([look.catch(() => undefined), whenAborted(signal)]) : undefined;
   if (!page || signal.aborted) return undefined;
   await sink.createStep({
     type: 'tool_call',
@@ -261,11 +271,13 @@ function fixPrompt(verify: VerifyResult, page: PageCheckResult | undefined): str
 
 interface Change {
   files: ChangedFile[];
+  /** Where they are. */
+  touched: Touched[];
   /** The most changed repository stands for the turn: it is the one that undo is wanted for. */
   main?: Restorable;
 }
 
-async function measure(before: readonly Restorable[]): Promise<Change> {
+async function measure({ before, edited, opts }: LiveTurn): Promise<Change> {
   const changes = await Promise.all(before.map(({ folder, point }) => changedFiles(folder, point.ref)));
   const most = changes.reduce((best, { length }, i) => (length > (changes[best]?.length ?? 0) ? i : best), 0);
   const [root] = before;
@@ -274,7 +286,13 @@ async function measure(before: readonly Restorable[]): Promise<Change> {
     const folder = before[i] === root ? '' : basename(before[i]!.folder);
     return changed.map((file) => ({ ...file, path: join(folder, file.path) }));
   });
-  return { files, main: before[most] };
+  const touched: Touched[] = before.flatMap(({ folder, point }, i) => {
+    const changed = changes[i]!.map(({ path }) => path).filter(isWork);
+    return changed.length > 0 ? [{ folder, begin: point.ref, files: changed }] : [];
+  });
+  // Where nothing was kept the agent's word is all there is.
+  if (before.length === 0 && edited && opts.cwd) touched.push({ folder: opts.cwd });
+  return { files, touched, main: before[most] };
 }
 
 async function emitChangeSummary(

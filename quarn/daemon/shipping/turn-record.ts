@@ -1,3 +1,4 @@
+import { isAppSource } from '@/quarn/daemon/apps/app-source';
 import { codeFiles, stageAll } from './own-files';
 import { copyIndex, GitSourceError, git, gitDo, gitWords, namesIn, withOwnIndex } from './repository';
 import { untilCommitted, untilTouched } from './untouched';
@@ -10,6 +11,9 @@ const TURNS = 'refs/brimlet/turns';
 /** What installs and builds write beside the code, such as for a check or a preview. */
 const BY_TOOLS =
   /(^|\/)((package|skills)-lock\.json|pnpm-lock\.yaml|yarn\.lock|bun\.lockb?|next-env\.d\.ts|[^/]*\.tsbuildinfo)$/;
+
+/** Whether a file is somebody's work: neither written by tools nor one of those that Brimlet keeps beside the code. */
+export const isWork = (name: string): boolean => isAppSource([name.split('/')[0]!]) && !BY_TOOLS.test(name);
 
 /** All files of a folder as they are now, whatever of them is staged. Nothing where git can't read them. */
 export const filesNow = (folder: string): Promise<string | undefined> =>
@@ -38,24 +42,40 @@ export async function recordTurn(folder: string, from: string, to: string): Prom
   await (start === end ? untilTouched(folder, 'turn without a change', write) : write());
 }
 
-/** The files that somebody changed between two commits while no agent was at work on them. */
-export async function changedByHand(folder: string, from: string, to: string): Promise<string[]> {
+interface Turn {
+  at: number;
+  /** The files that it began with, and those that it ended with. */
+  start: string;
+  end: string;
+}
+
+/** Oldest first. */
+export async function turnsIn(folder: string): Promise<Turn[]> {
   const format = '--format=%(contents:subject) %(refname:lstrip=3) %(tree)';
   const { stdout } = await git(folder, ['for-each-ref', format, TURNS]);
-  const turns = stdout
+  return stdout
     .split('\n')
     .flatMap((line) => {
       const [at, start = '', end = ''] = line.split(' ');
       return end ? [{ at: Number(at), start, end }] : [];
     })
     .sort((a, b) => a.at - b.at);
+}
+
+/** Whether somebody changed code between two states that isn't written by tools. */
+export const isTouched = async (folder: string, from: string, to: string): Promise<boolean> =>
+  (await changedCode(folder, from, to)).some(isWork);
+
+/** The files that somebody changed between two commits while no agent was at work on them. */
+export async function changedByHand(folder: string, from: string, to: string): Promise<string[]> {
+  const turns = await turnsIn(folder);
   const start = await filesOf(folder, from);
   const since = turns.slice(turns.findIndex((turn) => turn.start === start));
   // Of a state that no turn began with, nobody knows what came next.
   if (since[0]?.start !== start) return [];
   const pauses = since.map(({ end }, place) => changedCode(folder, end, since[place + 1]?.start ?? to));
   const names = new Set((await Promise.all(pauses)).flat());
-  return [...names].filter((name) => !BY_TOOLS.test(name));
+  return [...names].filter(isWork);
 }
 
 /** What a commit holds, under git's own name for it. */

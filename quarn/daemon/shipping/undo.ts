@@ -127,6 +127,9 @@ const subjectFor = (label: string) =>
 
 const MARKED = /^Brimlet: before "(.*)"$/;
 
+/** By the first line of a commit. */
+export const isRestorePoint = (subject: string): boolean => MARKED.test(subject);
+
 /** Keeps a version that was made elsewhere among those that the folder can go back to. */
 export async function keepVersion(root: string, commit: string, label: string): Promise<void> {
   const ref = `${OTHER_VERSIONS}/${commit}`;

@@ -3,14 +3,20 @@ import { CodeReader, unwrapped } from './code-reader';
 
 /** What code has a server answer, and what hangs below what. */
 export class RouteReader extends CodeReader {
+  /** The places that give the names of this file a meaning. */
+  private readonly definitions = this.nodes('VariableDefinition').reduce((known, node) => {
+    const name = this.text(node);
+    return known.set(name, [...(known.get(name) ?? []), node]);
+  }, new Map<string, SyntaxNode[]>());
+
   /** What code has listen, or hands to something that does: it answers requests, whatever it is called. */
   private readonly served = new Set(
-    this.nodes('CallExpression').flatMap((call) => {
-      const name = this.nameOf(call.firstChild!) ?? '';
+    this.nodes('CallExpression', 'NewExpression').flatMap((call) => {
       // What makes a server makes requests, too: `http.createServer(answer).listen(80)`.
       const made = this.nodesIn(call.firstChild!, 'CallExpression');
-      const listens = name === 'listen' && !made.some((each) => this.makesServer(each));
-      const places = listens ? [call] : SERVER.test(name) ? this.argumentsOf(call) : [];
+      const listens =
+        this.nameOf(call.firstChild!) === 'listen' && !made.some((each) => this.makesServer(each));
+      const places = listens ? [call] : this.makesServer(call) ? this.argumentsOf(call) : [];
       return places.flatMap((place) => this.rootOf(this.settingIn(place, 'fetch') ?? place) ?? []);
     }),
   );
@@ -58,6 +64,24 @@ export class RouteReader extends CodeReader {
     if (isNamed) return found(this.pathsIn(this.argumentsOf(on)[0]));
     const handler = others.at(-1);
     return handler !== undefined && !DATA.test(handler.name) ? found(this.pathsIn(first)) : [];
+  }
+
+  /**
+   * The paths that are told to an object of which nobody can say here whether it answers requests or makes them. What is waited
+   * for was asked.
+   */
+  untold(methods: readonly string[]): string[] {
+    const verbs = new Set(methods.map((method) => method.toLowerCase()));
+    return this.nodes('CallExpression').flatMap((call) => {
+      const callee = unwrapped(call.firstChild);
+      const [path, ...handlers] = this.argumentsOf(call);
+      const isHandled = handlers.length > 0 && !DATA.test(handlers.at(-1)!.name);
+      if (callee?.name !== 'MemberExpression' || !isHandled || call.parent?.name === 'AwaitExpression')
+        return [];
+      const isTold =
+        verbs.has(this.nameOf(callee)?.toLowerCase() ?? '') && !this.isRouter(callee.firstChild!);
+      return isTold && !this.isPython ? this.pathsIn(path) : [];
+    });
   }
 
   /** `app.add_api_route('/orders', answer)`, `app.router.add_get('/orders', answer)` */
@@ -242,7 +266,34 @@ export class RouteReader extends CodeReader {
   }
 
   private makesServer(call: SyntaxNode): boolean {
-    return SERVER.test(this.nameOf(call.firstChild!) ?? '');
+    const callee = calleeOf(call);
+    const name = (callee && this.nameOf(callee)) ?? '';
+    return (
+      SERVER.test(name) || (name === 'Server' && /^(?:node:)?http[s2]?$/.test(this.packageOf(callee) ?? ''))
+    );
+  }
+
+  /** The package that something was taken or made from, whatever it is called here: `require('express')()`. */
+  private packageOf(
+    given: SyntaxNode | null | undefined,
+    passed: readonly string[] = [],
+  ): string | undefined {
+    const node = unwrapped(given ?? null);
+    if (!node || this.isPython) return undefined;
+    if (node.name === 'VariableName') {
+      const name = this.text(node);
+      if (passed.includes(name)) return undefined;
+      const found = this.definitions.get(name) ?? [];
+      return found.map((one) => this.packageOf(originOf(one), [...passed, name])).find(Boolean);
+    }
+    if (/^(?:ImportDeclaration|DynamicImport)$/.test(node.name))
+      return this.stringIn(node.getChild('String'));
+    if (node.name === 'AwaitExpression') return this.packageOf(node.lastChild, passed);
+    if (node.name === 'CallExpression' && this.text(node.firstChild!) === 'require')
+      return this.stringIn(this.argumentsOf(node)[0]);
+    return /^(?:MemberExpression|CallExpression|NewExpression)$/.test(node.name)
+      ? this.packageOf(calleeOf(node), passed)
+      : undefined;
   }
 
   /** Whether the module hands out what answers requests: platforms call whatever each file of some folders does. */
@@ -339,12 +390,14 @@ export class RouteReader extends CodeReader {
   /** Whatever makes requests is written the same way, so an object has to be known as one that answers them. */
   private isRouter(given: SyntaxNode): boolean {
     const node = unwrapped(given)!;
-    const callee = node.name === 'NewExpression' ? node.firstChild?.nextSibling : node.firstChild;
     if (node.name === 'NewExpression' || node.name === 'CallExpression') {
+      const callee = calleeOf(node);
       if (!callee) return false;
+      const from = this.packageOf(callee) ?? '';
       // In a chain, each call gives back what it was made on.
       return (
         ROUTER.test(this.nameOf(callee) ?? '') ||
+        (!OF_THIS_APP.test(from) && ROUTER.test(from)) ||
         (callee.name === 'MemberExpression' && this.isRouter(callee.firstChild!))
       );
     }
@@ -356,6 +409,20 @@ export class RouteReader extends CodeReader {
       ? made.some((value) => this.isRouter(value))
       : ROUTER.test(name);
   }
+}
+
+/** What is called, also by `new`; of `a.b`, the `a`. */
+const calleeOf = ({ name, firstChild }: SyntaxNode) =>
+  unwrapped((name === 'NewExpression' ? firstChild?.nextSibling : firstChild) ?? null);
+
+/** What a name is given or brought in by, also where it is one of several. */
+function originOf(definition: SyntaxNode): SyntaxNode | null {
+  let at = definition;
+  while (/^(?:PatternProperty|ObjectPattern|ImportGroup)$/.test(at.parent?.name ?? '')) at = at.parent!;
+  if (at.parent?.name === 'ImportDeclaration') return at.parent;
+  let value = at.parent?.name === 'VariableDeclaration' ? at.nextSibling : null;
+  while (value && value.name !== 'Equals' && value.name !== ',') value = value.nextSibling;
+  return value?.name === 'Equals' ? value.nextSibling : null;
 }
 
 export interface Route {
@@ -383,6 +450,8 @@ export const joined = (...pieces: string[]) =>
 
 /** What its makers and everybody's examples call something that answers requests. */
 const ROUTER = /^(?!.*mock).*(?:app|router|routes|server|express|fastify|hono|koa|polka|elysia|restify)$/i;
+/** A module of its own, whose name says nothing of what it hands out. */
+const OF_THIS_APP = /^(?:[./~]|@\/)/;
 /** Where a page is, which is no request. */
 const OF_PAGE = /^(?:window\.)?location\b/;
 /** Where Django looks for the paths of a module. */

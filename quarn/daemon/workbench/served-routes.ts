@@ -30,6 +30,15 @@ export class ServedRoutes {
     return undefined;
   }
 
+  /** A file that may answer a path, where it can't be told what by. */
+  mayServe(path: string, methods: readonly string[]): string | undefined {
+    const wanted = joined(path);
+    const last = wanted.split('/').at(-1) ?? '';
+    const mayEnd = (told: string) => told !== '' && (wanted === told || wanted.endsWith(`/${told}`));
+    return this.files.find((file) => file.code.includes(last) && this.read(file).untold(methods).some(mayEnd))
+      ?.path;
+  }
+
   private read(file: CodeFile): RouteReader {
     const known = this.readers.get(file) ?? new RouteReader(file.path, file.code);
     this.readers.set(file, known);

@@ -1,96 +1,193 @@
-import { readdir, rm, stat } from 'node:fs/promises';
-import { join } from 'node:path';
-import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
+import { existsSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import type { CheckSpec, VerifyCheck, VerifyResult } from '@/common/apps/verify-result';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { isRecent } from '@/common/time-limit';
-import { ensureDependencies, lackedNetwork } from '@/quarn/daemon/apps/dev-installs';
-import { needsPackages } from '@/quarn/daemon/apps/project-runtime';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { DaemonParts } from '@/quarn/daemon/server/types';
-import { checkPage } from './page-check';
-import { detectAppFolders, detectChecks, mergeVerify, runVerify } from './verify';
+import { isInside } from '@/system/safe-path';
+import { hasPackages, installPackages, notDownloaded } from './check-packages';
+import { failedBefore, notePassed } from './failed-before';
+import {
+  checkedFolders,
+  detectChecks,
+  looksLikeProject,
+  mergeVerify,
+  NO_CHECKS,
+  NOTHING_TO_CHECK,
+  nameOfCheck,
+  runCheck,
+} from './verify';
 import { type ManifestVerifySpec, runManifestVerify } from './verify-manifest';
 
-/** Checks what a turn has changed: the project's own checks, and those of its app's kind, as one verdict. */
-export async function verifyTurn(
-  upstream: UpstreamLike,
-  folder: string,
-  webAppId: string | undefined,
-  signal: AbortSignal,
-): Promise<VerifyResult> {
-  const cloud = upstreamUntil(signal, upstream);
-  const broken = await installMissing(folder, signal);
-  if (broken) return broken;
-  const project = await runVerify(folder, undefined, signal);
-  // What is deployed is still the app from before the turn: to ask it would tell nothing about the change.
-  const specs = (await fetchAppVerifySpecs(cloud, webAppId)).filter(isAboutCode);
-  if (specs.length === 0 || !webAppId) return project;
-  const appFolder =
-    readMarker(folder, APP_MARKER)?.appId === webAppId
-      ? folder
-      : await resolveAppFolder({ upstream: cloud }, webAppId);
-  if (!appFolder) return project;
-  const hasRun = (spec: ManifestVerifySpec) =>
-    appFolder === folder &&
-    project.checks.some(({ command }) => 'command' in spec && command === spec.command);
-  const others = specs.filter((spec) => !hasRun(spec));
-  if (others.length === 0) return project;
-  const app = await runManifestVerify(appFolder, others, { signal });
-  // A project without checks of its own says that nothing proves the change. Now something does.
-  return mergeVerify(app.ran ? { ...project, note: undefined } : project, app);
+/** A folder in which a turn has changed something. */
+export interface Touched {
+  folder: string;
+  /** The version that the turn began with, where that was kept. */
+  begin?: string;
+  /** What has changed there, where that could be measured. */
+  files?: readonly string[];
+}
+
+interface TurnWork {
+  /** Where the turn works. */
+  folder: string;
+  webAppId?: string;
+  touched: readonly Touched[];
+}
+
+/** A check of an app in a folder that was touched. It can be run in a copy of the app, too. */
+interface TurnCheck {
+  place: Touched;
+  app: string;
+  run(app: string): Promise<VerifyCheck | undefined>;
+}
+
+interface Ran extends TurnCheck {
+  check: VerifyCheck;
 }
 
 /**
- * Where an app's packages were never installed every check fails, whatever is in its code. Gives the install that
- * failed as the verdict: what follows from it says nothing about why.
+ * Checks what a turn has changed: the apps' own checks, and those of its app's kind, as one verdict. What failed before the turn as
+ * well says nothing about it, and is only mentioned.
  */
-export async function installMissing(folder: string, signal: AbortSignal): Promise<VerifyResult | undefined> {
-  const apps = detectChecks(folder).length > 0 ? [''] : detectAppFolders(folder);
-  for (const app of apps) {
-    if (!needsPackages(join(folder, app)) || signal.aborted) continue;
-    const startedAt = Date.now();
-    const installed = await ensureDependencies(join(folder, app), { signal });
-    const { ran, ok, tool, log = '' } = installed;
-    if (!ran || ok) continue;
-    // That is no fault of the change, and no agent can put it right.
-    if (lackedNetwork(installed)) {
-      const note = 'The packages of this app couldn’t be downloaded, so nothing was checked.';
-      return { ok: true, cwd: folder, checks: [], ran: false, unverifiable: true, note };
-    }
-    const name = [app, 'install'].filter(Boolean).join(': ');
-    const durationMs = Date.now() - startedAt;
-    const check = { name, command: `${tool} install`, ok, exitCode: 1, durationMs, output: log.trim() };
-    return { ok, cwd: folder, checks: [check], ran };
+export async function verifyTurn(
+  upstream: UpstreamLike,
+  work: TurnWork,
+  signal: AbortSignal,
+): Promise<VerifyResult> {
+  const { folder: cwd, touched } = work;
+  const apps = touched.flatMap((place) => appsIn(place, cwd).map((app) => ({ place, app })));
+  for (const { place, app } of apps) {
+    const check = await installPackages(app, signal);
+    if (check === 'offline') return notDownloaded(cwd);
+    const run = async (at: string) => {
+      const failed = await installPackages(at, signal);
+      return failed === 'offline' ? undefined : failed;
+    };
+    if (check) return judge(cwd, [{ place, app, run, check }], [], signal);
   }
-  return undefined;
+  const checks = apps.flatMap(({ place, app }) =>
+    detectChecks(app).map((spec) => ({ place, app, run: (at: string) => runOwn(spec, at, app, signal) })),
+  );
+  const own = await runAll(checks, signal);
+  const ofKind = await runAll(await checksOfKind(upstreamUntil(signal, upstream), work, own, signal), signal);
+  return judge(
+    cwd,
+    own,
+    ofKind,
+    signal,
+    apps.length > 0 || touched.some(({ folder }) => looksLikeProject(folder)),
+  );
+}
+
+/** The apps of a folder in which something has changed. */
+function appsIn({ folder, files }: Touched, cwd: string): string[] {
+  // An agent can be at work further down.
+  const apps = checkedFolders(isInside(folder, cwd) ? cwd : folder);
+  return apps.filter((app) => files?.some((file) => isInside(app, join(folder, file))) ?? true);
+}
+
+/** A check of the app's own, there or in a copy of the app as it was before. */
+async function runOwn(spec: CheckSpec, at: string, app: string, signal: AbortSignal) {
+  // One that came with the change can't have failed before it.
+  const isThere = at === app || detectChecks(at).some(({ command }) => command === spec.command);
+  return isThere && (await hasPackages(at, app, signal)) ? runCheck(at, spec, signal) : undefined;
+}
+
+/** The checks that the app's kind promises, if the turn has changed the app. */
+async function checksOfKind(
+  cloud: UpstreamLike,
+  { webAppId, touched }: TurnWork,
+  own: readonly Ran[],
+  signal: AbortSignal,
+): Promise<TurnCheck[]> {
+  // What is deployed is still the app from before the turn: to ask it would tell nothing about the change.
+  const specs = (await fetchAppVerifySpecs(cloud, webAppId)).filter(isAboutCode);
+  if (specs.length === 0 || !webAppId) return [];
+  const isMarked = ({ folder }: Touched) => readMarker(folder, APP_MARKER)?.appId === webAppId;
+  const linked = touched.some(isMarked) ? undefined : await resolveAppFolder({ upstream: cloud }, webAppId);
+  const place = touched.find((each) => isMarked(each) || each.folder === linked);
+  if (!place) return [];
+  const hasRun = (spec: ManifestVerifySpec) =>
+    own.some(({ app, check }) => app === place.folder && 'command' in spec && check.command === spec.command);
+  return specs
+    .filter((spec) => !hasRun(spec))
+    .map((spec) => ({
+      place,
+      app: place.folder,
+      run: async (at) => {
+        const isReady = spec.kind === 'static' || (await hasPackages(at, place.folder, signal));
+        return isReady ? (await runManifestVerify(at, [spec], { signal })).checks[0] : undefined;
+      },
+    }));
+}
+
+async function runAll(checks: readonly TurnCheck[], signal: AbortSignal): Promise<Ran[]> {
+  const ran: Ran[] = [];
+  for (const each of checks) {
+    const check = signal.aborted ? undefined : await each.run(each.app);
+    if (check) ran.push({ ...each, check });
+  }
+  await notePassed(ran);
+  return ran;
+}
+
+/** The verdict on what has run, without what no agent has brought about. `isCode`: there is something to be checked. */
+async function judge(
+  cwd: string,
+  own: readonly Ran[],
+  ofKind: readonly Ran[],
+  signal: AbortSignal,
+  isCode = true,
+): Promise<VerifyResult> {
+  const nameOf = ({ app, check }: Ran) => nameOfCheck(cwd, app, check.name);
+  const inherited = await inheritedOf([...own, ...ofKind], signal);
+  const resultOf = (ran: readonly Ran[]): VerifyResult => {
+    const counts = ran.filter((each) => !inherited.includes(each));
+    const checks = counts.map((each) => ({ ...each.check, name: nameOf(each) }));
+    return { ok: checks.every(({ ok }) => ok), cwd, checks, ran: checks.length > 0 };
+  };
+  const verdict = mergeVerify(resultOf(own), resultOf(ofKind));
+  // What its kind promises was never said of code that somebody has brought along.
+  const older = own.filter((each) => inherited.includes(each)).map(nameOf);
+  const note = older.length > 0 ? `Didn’t pass before this change, either: ${older.join(', ')}.` : undefined;
+  if (verdict.ran) return { ...verdict, ...(note && { note }) };
+  // Where nothing counts nothing is proven, and no fault found.
+  return {
+    ...verdict,
+    ok: true,
+    unverifiable: isCode,
+    note: note ?? (isCode ? NO_CHECKS : NOTHING_TO_CHECK),
+  };
+}
+
+async function inheritedOf(ran: readonly Ran[], signal: AbortSignal): Promise<Ran[]> {
+  const failed = ran.filter(({ check }) => !check.ok);
+  const apps = new Map(failed.map(({ app, place }) => [app, place]));
+  const found = [...apps].map(async ([app, { folder, begin: version }]) => {
+    if (!version || signal.aborted) return [];
+    const there = failed.filter((each) => each.app === app);
+    return failedBefore({ folder, version, app }, there, isFailingIn, signal).catch((error) => {
+      if (!signal.aborted)
+        console.warn(`[Brimlet Code] Could not check how ${app} was before a turn:`, error);
+      return [];
+    });
+  });
+  return (await Promise.all(found)).flat();
+}
+
+/** Whether a check fails in a copy of the folder that its app is in. */
+async function isFailingIn(copy: string, { place, app, run }: Ran): Promise<boolean> {
+  const at = join(copy, relative(place.folder, app));
+  // What wasn't there yet can't have failed.
+  return existsSync(at) && (await run(at))?.ok === false;
 }
 
 const isAboutCode = (spec: ManifestVerifySpec) =>
   spec.kind === 'static' ? isRecord(spec.check) : spec.kind === 'command' && Boolean(spec.command);
-
-const PICTURES_KEPT_MS = 30 * 24 * 60 * 60_000;
-
-/** Looks at the page of a running app after a turn. */
-export async function checkTurnPage(
-  { dataFolder, desktop }: Pick<DaemonParts, 'dataFolder' | 'desktop'>,
-  url: string,
-  signal: AbortSignal,
-): Promise<PageCheckResult> {
-  // What lies in a temporary folder can't be shown for long.
-  const screenshotDir = join(dataFolder, 'page-checks');
-  await removeOldFiles(screenshotDir, PICTURES_KEPT_MS).catch(() => {});
-  return checkPage(desktop, url, { screenshotDir, signal });
-}
-
-async function removeOldFiles(folder: string, olderThanMs: number): Promise<void> {
-  for (const name of await readdir(folder)) {
-    const path = join(folder, name);
-    if (Date.now() - (await stat(path)).mtimeMs > olderThanMs) await rm(path);
-  }
-}
 
 const TTL_MS = 10 * 60_000;
 const known = new Map<string, { at: number; specs: ManifestVerifySpec[] }>();

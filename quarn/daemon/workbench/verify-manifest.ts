@@ -37,6 +37,7 @@ export async function runManifestVerify(
   const chosen = only?.length ? specs.filter(({ id }) => only.includes(id)) : specs;
   const sorted = [...chosen].sort((a, b) => ORDER.indexOf(a.kind) - ORDER.indexOf(b.kind));
   const checks: VerifyCheck[] = [];
+  const untold: string[] = [];
   let skipped = 0;
   for (const spec of sorted) {
     if (signal?.aborted) break;
@@ -46,18 +47,28 @@ export async function runManifestVerify(
       const message = `The check "${id}" of this app's manifest has no ${lack}. Add it, then try again.`;
       throw new Refusal(message, 500, 'internal');
     }
-    if (kind === 'static') checks.push(checkCode(folder, spec));
-    else if (kind === 'command') checks.push({ id, kind, ...(await runCheck(folder, spec, signal)) });
+    if (kind === 'static') {
+      const startedAt = Date.now();
+      const { ok, output, unknown } = runStaticCheck(folder, spec.check);
+      // It has neither passed nor failed.
+      if (unknown) untold.push(output);
+      else {
+        const durationMs = Date.now() - startedAt;
+        const command = `static:${spec.check.rule}`;
+        checks.push({ id, kind, name: spec.name, command, ok, exitCode: ok ? 0 : 1, durationMs, output });
+      }
+    } else if (kind === 'command') checks.push({ id, kind, ...(await runCheck(folder, spec, signal)) });
     else if (deployUrl) checks.push(await runLiveProbe(deployUrl, spec, signal));
     else skipped++;
   }
+  // An app that isn't deployed has not failed this; it hasn't been asked.
+  if (skipped > 0) untold.push(`${skipped} live probe(s) skipped — the app isn't deployed yet.`);
   return {
     ok: checks.every(({ ok }) => ok),
     cwd: folder,
     checks,
     ran: checks.length > 0,
-    // An app that isn't deployed has not failed this; it hasn't been asked.
-    ...(skipped > 0 && { note: `${skipped} live probe(s) skipped — the app isn't deployed yet.` }),
+    ...(untold.length > 0 && { note: untold.join(' ') }),
   };
 }
 
@@ -66,17 +77,6 @@ function lackOf(spec: ManifestVerifySpec): string | undefined {
   const given: Record<string, unknown> = { ...spec };
   const wanted = { static: 'check', command: 'command', live: 'probe' }[spec.kind];
   return !wanted || given[wanted] ? undefined : `"${wanted}"`;
-}
-
-function checkCode(
-  folder: string,
-  { id, kind, name, check }: Extract<ManifestVerifySpec, { kind: 'static' }>,
-): VerifyCheck {
-  const startedAt = Date.now();
-  const command = `static:${check.rule}`;
-  const { ok, output } = runStaticCheck(folder, check);
-  const durationMs = Date.now() - startedAt;
-  return { id, kind, name, command, ok, exitCode: ok ? 0 : 1, durationMs, output };
 }
 
 /** A deployment that was asleep takes a while. */

@@ -11,7 +11,8 @@ import { ServedRoutes } from './served-routes';
 
 /**
  * Whether an app's code keeps what its manifest promises. A pass that isn't one hands the owner a form whose settings
- * nobody reads, while a failure that isn't one costs an agent another look: what can't be told has failed.
+ * nobody reads, while a failure that isn't one costs an agent another look: what can't be told has failed. Only of what answers
+ * requests there are too many kinds to know them all, so there it is neither.
  */
 export type StaticCheck =
   | { rule: 'file-exists'; path: string }
@@ -24,6 +25,8 @@ export interface StaticCheckResult {
   ok: boolean;
   /** A short sentence; of a failure, what is missing or in the way. */
   output: string;
+  /** The code doesn't show whether it holds. */
+  unknown?: true;
 }
 
 const CODE_EXTENSIONS = ['.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', '.py'];
@@ -202,11 +205,17 @@ function servesRoute(
     if (isRouteFile(name, path)) return new RouteReader(file, read(file)).exports(methods);
     return isFunctionFile(name, path) && new RouteReader(file, read(file)).answers(methods);
   };
-  const found =
-    files.find(isServedBy) ??
-    new ServedRoutes(files.map((file) => ({ path: file, code: read(file) }))).find(path, methods);
+  const served = new ServedRoutes(files.map((file) => ({ path: file, code: read(file) })));
+  const found = files.find(isServedBy) ?? served.find(path, methods);
   const route = `${method ? `${method.toUpperCase()} ` : ''}${path}`;
-  return found ? passed(`${nameIn(folder, found)} serves ${route}.`) : failed(`Nothing serves ${route}.`);
+  if (found) return passed(`${nameIn(folder, found)} serves ${route}.`);
+  const perhaps = served.mayServe(path, methods);
+  return perhaps
+    ? {
+        ...failed(`The code doesn't show whether ${nameIn(folder, perhaps)} serves ${route}.`),
+        unknown: true,
+      }
+    : failed(`Nothing serves ${route}.`);
 }
 
 /** `api/health.ts` serves "/api/health", and so does `api/health/index.ts`. */

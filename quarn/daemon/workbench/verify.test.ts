@@ -298,6 +298,33 @@ test.each<[file: string, code: string, check: StaticCheck]>([
   expect(runStaticCheck(folder, check)).toMatchObject({ ok: true });
 });
 
+test.each<[code: string]>([
+  [`const site = require('express')(); site.get('/ping', answer); module.exports = site;`],
+  [`const site = require('fastify')({ logger: true }); site.get('/ping', answer);`],
+  [`import make from 'fastify'; export const site = make(); site.get('/ping', answer);`],
+  [`const { default: make } = await import('express'); const site = make(); site.get('/ping', answer);`],
+  [
+    `const site = require('express')(); const http = require('http').Server(site); site.get('/ping', answer);`,
+  ],
+])('%s has a server, whatever it is called', (code) => {
+  lay({ 'a.js': code });
+  expect(runStaticCheck(folder, SERVES_PING)).toMatchObject({ ok: true });
+});
+
+test('what answers requests where nobody can tell has neither passed nor failed', async () => {
+  const check = () => {
+    const spec = { id: 'ping', name: '/ping is served', kind: 'static' as const, check: SERVES_PING };
+    return runManifestVerify(folder, [spec]);
+  };
+  lay({
+    'a.js': `const site = require('./framework').create(); site.get('/ping', (ask, say) => say('ok'));`,
+  });
+  expect(await check()).toMatchObject({ ok: true, ran: false, note: expect.stringContaining('a.js') });
+  // What is waited for was asked.
+  lay({ 'a.js': `const site = require('./framework').create(); await site.get('/ping', settings);` });
+  expect(await check()).toMatchObject({ ok: false, ran: true });
+});
+
 test.each<[what: string, path: string, files: Files]>([
   [
     'a router in the same file',

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { CheckSpec, VerifyCheck, VerifyResult } from '@/common/apps/verify-result';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
@@ -18,8 +18,8 @@ import { detectPythonChecks, isPythonProject } from './verify-python';
 const CHECK_TIMEOUT_MS = 8 * 60_000;
 const MAX_OUTPUT = 12 * 1024;
 
-const NOTHING_TO_CHECK = 'Nothing here needs verifying — no build, tests or checks to run.';
-const NO_CHECKS =
+export const NOTHING_TO_CHECK = 'Nothing here needs verifying — no build, tests or checks to run.';
+export const NO_CHECKS =
   "This project has no checks I can run, so I can't prove the change works. Add a test, lint or build script and I'll run it every time.";
 
 export const noFolder = (cwd: string): VerifyResult => ({
@@ -132,21 +132,28 @@ export async function runVerify(
   signal?: AbortSignal,
 ): Promise<VerifyResult> {
   if (!cwd || !existsSync(cwd)) return noFolder(cwd);
-  const checks = await runAll(cwd, detectChecks(cwd, only), signal);
-  const apps = checks.length > 0 ? [] : detectAppFolders(cwd);
-  for (const app of apps) {
-    const folder = join(cwd, app);
+  const checks: VerifyCheck[] = [];
+  const folders = checkedFolders(cwd, only);
+  for (const folder of folders) {
     const rows = await runAll(folder, detectChecks(folder, only), signal);
-    checks.push(...rows.map((row) => ({ ...row, name: `${app}: ${row.name}` })));
+    checks.push(...rows.map((row) => ({ ...row, name: nameOfCheck(cwd, folder, row.name) })));
   }
   if (checks.length > 0) return { ok: checks.every(({ ok }) => ok), cwd, checks, ran: true };
-  const unverifiable = apps.length > 0 || looksLikeProject(cwd);
+  const unverifiable = folders.length > 0 || looksLikeProject(cwd);
   const note = unverifiable ? NO_CHECKS : NOTHING_TO_CHECK;
   return { ok: true, cwd, checks, ran: false, unverifiable, note };
 }
 
+/** Whose checks tell how a folder stands: its own or, where it has none, those of the apps right below it. */
+export const checkedFolders = (folder: string, only?: readonly string[]): string[] =>
+  detectChecks(folder, only).length > 0 ? [folder] : detectAppFolders(folder).map((app) => join(folder, app));
+
+/** Rows that only say that a build has failed don't tell which. */
+export const nameOfCheck = (cwd: string, folder: string, name: string) =>
+  folder === cwd ? name : `${basename(folder)}: ${name}`;
+
 /** The apps right below a project's folder. What lies deeper is somebody's dependency, or covered by a script above. */
-export function detectAppFolders(folder: string): string[] {
+function detectAppFolders(folder: string): string[] {
   try {
     return readdirSync(folder, { withFileTypes: true })
       .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.') && entry.name !== 'node_modules')
@@ -158,7 +165,7 @@ export function detectAppFolders(folder: string): string[] {
   }
 }
 
-const looksLikeProject = (folder: string): boolean =>
+export const looksLikeProject = (folder: string): boolean =>
   existsSync(join(folder, 'package.json')) || isPythonProject(folder);
 
 /** The checks of a project and those of an app's kind as one verdict. Where nothing ran on either side, nothing passed. */

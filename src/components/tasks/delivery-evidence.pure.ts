@@ -38,16 +38,21 @@ export function readEvidence({
   subtasks: readonly PlanStep[];
   artifacts: readonly { kind: string }[];
 }): Evidence {
-  const outputs = steps
-    .filter(({ ref_type }) => ref_type === 'verify')
-    .map(({ output }) => (isRecord(output) ? output : {}));
+  const outputs = steps.flatMap(({ ref_type, output }): Record<string, unknown>[] => {
+    const found = isRecord(output) ? output : {};
+    if (ref_type === 'verify') return [found];
+    // What an agent has checked itself. In most plans nobody else does.
+    if (isRecord(found.brimlet_verify)) return [found.brimlet_verify];
+    const checks = printedChecks(found.output);
+    return checks.length > 0 ? [{ checks }] : [];
+  });
   const listOf = ({ checks }: Record<string, unknown>): unknown[] => (Array.isArray(checks) ? checks : []);
   const ran = outputs.some(
     (output) => output.ran === true || (output.ran === undefined && listOf(output).length > 0),
   );
   // The build of one app says nothing about that of another.
-  const folders = new Set(outputs.map(({ cwd }) => cwd));
-  const labels = [...folders].map((folder) => folderLabel(leafOf(String(folder))));
+  const folders = new Set(outputs.flatMap(({ cwd }) => (typeof cwd === 'string' ? cwd : [])));
+  const labels = [...folders].map((folder) => folderLabel(leafOf(folder)));
   const nameIn = (folder: unknown, name: string) => {
     if (folders.size < 2 || typeof folder !== 'string') return name;
     const label = folderLabel(leafOf(folder));
@@ -76,6 +81,12 @@ export function readEvidence({
     outstanding: subtasks.filter(({ status }) => !isFinished(status) && !hasBrokenOff(status)),
     artifacts: [...counts].map(([kind, count]) => ({ kind, count })).sort((a, b) => b.count - a.count),
   };
+}
+
+/** As `brimlet verify` says it to an agent that reads, and not to a program. */
+function printedChecks(output: unknown): CheckResult[] {
+  const lines = typeof output === 'string' ? output.matchAll(/^(passed|FAILED) {2}(.+?)(?: \(.*\))?$/gm) : [];
+  return [...lines].map(([, word, name = '']) => ({ name, ok: word === 'passed' }));
 }
 
 export interface FoldedCheck extends CheckResult {

@@ -58,6 +58,14 @@ test.each([
     [verify({ checks: [{ name: 'mended', ok: false }] }), verify({ checks: [{ name: 'mended', ok: true }] })],
     'All 1 check passed.',
   ],
+  // An agent's own, as a program and as an agent reads them.
+  [
+    [
+      { ref_type: null, output: { brimlet_verify: { ran: true, checks: [{ name: 'build', ok: false }] } } },
+      { ref_type: null, output: { output: 'passed  lint\nFAILED  tests (npm test)\nno cake' } },
+    ],
+    '2 of 3 checks failed.',
+  ],
   [
     [
       verify({ cwd: '/apps/shop-1a2b3c4d', checks: [{ name: 'build', ok: false }] }),

@@ -1,11 +1,14 @@
 'use client';
 
 import { useMemo, useState } from 'react';
+import { firstText } from '@/common/daemon/json.pure';
 import { to } from '@/common/daemon/routes';
 import { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import { TaskBoard } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { StepAttempt } from '@/common/records/step-attempt';
+import { commandSegments } from '@/common/steps/shell-words.pure';
+import { brimletAreaOf } from '@/src/components/conversation/steps/brimlet-steps.pure';
 import { isResult } from '@/src/components/files/deliverables.pure';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -48,7 +51,12 @@ export function useStoppedSteps(taskId: string | null | undefined) {
 /** The checks that ran for a conversation, each with what it found: lists leave that out. */
 export function useCheckSteps(conversationId: string | null | undefined, steps: readonly ConversationStep[]) {
   const call = useQuarnAction();
-  const ids = steps.filter(({ ref_type, status }) => ref_type === 'verify' && status !== 'in_progress');
+  const isCheck = ({ ref_type, input }: ConversationStep) =>
+    ref_type === 'verify' ||
+    commandSegments(firstText(input?.command, input?.cmd) ?? '').some(
+      (command) => brimletAreaOf(command) === 'Verify',
+    );
+  const ids = steps.filter((step) => isCheck(step) && step.status !== 'in_progress');
   const key = ids.map(({ id }) => id).join(',');
   const { data, loading } = useSharedRead<ConversationStep[]>(
     conversationId && key ? `conversations/${conversationId}/checks ${key}` : null,

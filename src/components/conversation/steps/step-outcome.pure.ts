@@ -16,6 +16,8 @@ export interface StepOutcome {
 export interface PageLook {
   ok: boolean;
   issues: string[];
+  /** Others were there before. */
+  hadIssues?: true;
   screenshotPath?: string;
 }
 

@@ -108,6 +108,7 @@ export function OutcomeView({
         ) : null}
       </div>
       {failed.length > 0 ? <p className="text-muted-foreground">Didn’t pass: {failed.join(', ')}</p> : null}
+      {verify?.ran && verify.note ? <p className="text-muted-foreground">{verify.note}</p> : null}
       {open && changedFiles.length > 0 ? <ChangedFilesList files={changedFiles} /> : null}
       {pageCheck ? <PageCheckView pageCheck={pageCheck} /> : null}
     </section>
@@ -147,14 +148,20 @@ const ChangeStat = ({
   </span>
 );
 
-export function PageCheckView({ pageCheck: { ok, issues, screenshotPath } }: { pageCheck: PageLook }) {
+export function PageCheckView({
+  pageCheck: { ok, issues, hadIssues, screenshotPath },
+}: {
+  pageCheck: PageLook;
+}) {
   const [open, setOpen] = useState(false);
   return (
     <div className="flex items-start gap-3">
       {screenshotPath ? <PageCheckShot path={screenshotPath} /> : null}
       <div className="min-w-0 flex-1 space-y-1">
         <Verdict ok={ok}>
-          {ok ? 'Opened with no errors' : `${plural(issues.length, 'issue')} on the page`}
+          {ok
+            ? `Opened with no ${hadIssues ? 'new ' : ''}errors`
+            : `${plural(issues.length, 'issue')} on the page`}
         </Verdict>
         {!ok && issues.length > 0 ? (
           <button

@@ -1,0 +1,143 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { djb2 } from '@/common/text/hash.pure';
+import { watchTree } from '@/system/watch-tree';
+import type { DevProcess } from './dev-process';
+
+interface Restarts {
+  /** The folder of its code. */
+  cwd: string;
+  spawn(): Promise<DevProcess>;
+  /** Resolves once it answers, or has clearly failed to. */
+  comesUp(proc: DevProcess): Promise<boolean>;
+  /** It runs with other code than before. */
+  onRestart(): void;
+}
+
+/** What a server reads when it starts. Its data is left out: it writes that itself. */
+const CODE = /\.(?:[cm]?[jt]sx?|py)$/;
+/** Who changes several files changes them together. */
+const QUIET_MS = 200;
+/** By then it has written what it writes whenever it starts. */
+const YOUNG_MS = 500;
+/** What is different each time, such as code with a date in it, would have it begin anew for ever. */
+const MOST_IN_A_ROW = 5;
+
+/**
+ * A server that doesn't notice when its code changes, and is started anew then. One that ends by itself has ended; one that
+ * doesn't come up again waits for the next change, since somebody may be in the middle of one.
+ */
+export class RestartingProcess implements DevProcess {
+  private readonly over = new AbortController();
+  private readonly exitListeners: (() => void)[] = [];
+  private tell: (text: string) => void = () => {};
+  private current!: DevProcess;
+  /** It has come up with its code as it last was. */
+  isUp = true;
+  /** Once it has come up for the first time: until then whoever starts it judges what happens. */
+  private isWatched = false;
+  private isStale = false;
+  private inARow = 0;
+  /** What the files that were written had in them: a build writes the same ones again. */
+  private readonly contents = new Map<string, number>();
+  private work?: Promise<void>;
+
+  private constructor(private readonly how: Restarts) {}
+
+  static async start(how: Restarts): Promise<RestartingProcess> {
+    const server = new RestartingProcess(how);
+    const saw = (_type: string, name: string) => void server.saw(name);
+    // Where that can't be watched, whoever changes something still says so in the end.
+    await watchTree(how.cwd, saw, () => {}, server.over.signal).catch(() => {});
+    server.follow(await how.spawn());
+    return server;
+  }
+
+  get pid(): number {
+    return this.current.pid;
+  }
+  ended = () => !this.work && this.isUp && this.current.ended();
+  exitCode = () => this.current.exitCode();
+
+  onOutput(listener: (text: string) => void): void {
+    this.tell = listener;
+    this.current.onOutput(listener);
+  }
+
+  onExit(listener: () => void): void {
+    this.exitListeners.push(listener);
+  }
+
+  async kill(): Promise<void> {
+    this.over.abort();
+    await this.current.kill();
+    // It may have been about to begin another.
+    await this.work;
+    await this.current.kill();
+  }
+
+  /** It has come up: from now on it begins anew with its code, also with what has changed meanwhile. */
+  watch(): void {
+    this.isWatched = true;
+    if (this.isStale) void this.begin();
+  }
+
+  /** Also for changes that nobody sees from outside, such as those of its data. Resolves once it runs with all of them. */
+  restart(): Promise<void> {
+    this.isStale = true;
+    this.inARow = 0;
+    return this.begin();
+  }
+
+  private async saw(name: string): Promise<void> {
+    if (!CODE.test(name)) return;
+    const content = djb2(await readFile(join(this.how.cwd, name), 'utf8').catch(() => ''));
+    if (this.contents.get(name) === content) return;
+    this.contents.set(name, content);
+    this.isStale = true;
+    if (this.isWatched && !this.over.signal.aborted) void this.begin();
+  }
+
+  private begin(): Promise<void> {
+    this.work ??= this.beginAnew()
+      .catch((error) => {
+        console.warn('[Brimlet Code] Could not start an app anew:', error);
+        this.isUp = false;
+      })
+      .finally(() => {
+        this.work = undefined;
+        if (this.ended()) this.tellExit();
+      });
+    return this.work;
+  }
+
+  private async beginAnew(): Promise<void> {
+    for (this.inARow = 0; this.isStale && this.inARow < MOST_IN_A_ROW; this.inARow++) {
+      while (this.isStale) {
+        this.isStale = false;
+        await sleep(QUIET_MS);
+      }
+      await this.current.kill();
+      if (this.over.signal.aborted) return;
+      this.follow(await this.how.spawn());
+      this.isUp = await this.how.comesUp(this.current);
+      if (this.isUp) this.how.onRestart();
+      await sleep(YOUNG_MS);
+      if (this.over.signal.aborted) return;
+    }
+    this.isStale = false;
+  }
+
+  private follow(proc: DevProcess): void {
+    this.current = proc;
+    proc.onOutput((text) => this.tell(text));
+    proc.onExit(() => {
+      if (proc === this.current && this.ended()) this.tellExit();
+    });
+  }
+
+  private tellExit(): void {
+    for (const listener of this.exitListeners) listener();
+  }
+}
