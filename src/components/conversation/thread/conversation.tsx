@@ -245,10 +245,11 @@ export function ConversationRows<T>({
   const first = list.current?.findItemIndex(list.current.scrollOffset) ?? 0;
   const grewAtTop = growsBefore(shown.current, keys, readsBack.current ? null : first + 1);
   const old = useRef(new Set<Key>());
-  const news = keys.flatMap((key, index) => (old.current.has(key) ? [] : index)).slice(-KEPT_NEWS);
+  const isPast = !isOpen || readsBack.current;
+  const news = keys.flatMap((key, index) => (isPast || old.current.has(key) ? [] : index)).slice(-KEPT_NEWS);
   useEffect(() => {
     shown.current = keys;
-    if (!isOpen || readsBack.current) for (const key of keys) old.current.add(key);
+    if (isPast) for (const key of keys) old.current.add(key);
   });
 
   useImperativeHandle(ref, () => ({
@@ -274,7 +275,7 @@ export function ConversationRows<T>({
         data={rows}
       >
         {(row: T, index: number) => (
-          <Row key={keyOf(row)} isNews={news.includes(index)}>
+          <Row key={keyOf(row)} isBack={isOpen && !news.includes(index)}>
             {children(row)}
           </Row>
         )}
@@ -300,8 +301,8 @@ function growsBefore(before: readonly Key[], now: readonly Key[], latest: number
 }
 
 /** An older row that comes into view is no news; what is written there from then on is. */
-function Row({ isNews, children }: { isNews: boolean; children: ReactNode }) {
-  const [isSilent, setIsSilent] = useState(!isNews);
+function Row({ isBack, children }: { isBack: boolean; children: ReactNode }) {
+  const [isSilent, setIsSilent] = useState(isBack);
   useEffect(() => {
     const timer = setTimeout(setIsSilent, OPENING_MS, false);
     return () => clearTimeout(timer);
