@@ -64,8 +64,8 @@ export interface Question extends AskInMessage {
 
 /**
  * Everything that agents asked in a talk, the last time each. A question is open until it is answered itself: an answer to
- * another one leaves it alone. Whoever writes to the one who asked without naming a question has dealt with all of them,
- * and a step that is done again asks anew. `begun` says when each step was last begun.
+ * another one leaves it alone. Whoever writes to the one who asked without naming a question has dealt with all of them but
+ * those for a key, which no message holds, and a step that is done again asks anew. `begun` says when each step was last begun.
  */
 export function questionsIn(
   messages: readonly ConversationMessage[],
@@ -102,7 +102,9 @@ const HOSTED = 'hosted';
 const askerOf = ({ agent_type, agent_role }: ConversationMessage) =>
   agent_type === 'agent-cloud' ? HOSTED : agent_role || 'pm';
 
-/** New apps are answered one by one; the other questions of a message share one form. */
+/** Of these each is answered by itself; the other questions of a message share one form. */
+const ALONE: readonly AgentAsk['kind'][] = ['create_app', 'secret'];
+
 function answeredBy<Q extends AskInMessage & { asker: string }>(
   message: ConversationMessage,
   waiting: readonly Q[],
@@ -110,14 +112,15 @@ function answeredBy<Q extends AskInMessage & { asker: string }>(
   const named = namedAsks(message);
   if (named.length === 0) {
     const { role, identity } = addresseeOf(message);
-    return waiting.filter(({ asker }) => asker === (identity ? HOSTED : (role ?? 'pm')));
+    const asker = identity ? HOSTED : (role ?? 'pm');
+    return waiting.filter((one) => one.asker === asker && one.ask.kind !== 'secret');
   }
   const isNamed = ({ ask }: Q) => named.includes(ask.id);
   const forms = waiting.flatMap((one) =>
     isNamed(one) && one.ask.kind !== 'create_app' ? one.messageId : [],
   );
   return waiting.filter(
-    (one) => isNamed(one) || (one.ask.kind !== 'create_app' && forms.includes(one.messageId)),
+    (one) => isNamed(one) || (!ALONE.includes(one.ask.kind) && forms.includes(one.messageId)),
   );
 }
 

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { fakeAgents, hang, pause, run, say, write } from '@/test/fake-agents';
+import { hear } from '@/test/heard';
 import { launchApp } from '@/test/launch-app';
 
 async function openChannel(page: Page) {
@@ -36,8 +37,10 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   ].join('\n\n');
   agents.turn('claude', [write('menu.md', '# Menu'), pause(), say(reply)], { when: 'Write our menu' });
   agents.turn('claude', [say('Leek soup, every day.')], { when: 'Leek' });
+  // So long that what stands above it goes out of view.
+  const bread = '- Bread\n'.repeat(60);
   const ask = run('brimlet ask "When do you open?" --type input > hours.txt');
-  agents.turn('claude', [ask, say('The bakery opens as you said.')], { when: 'Open the bakery' });
+  agents.turn('claude', [ask, say(`The bakery opens as you said.\n\n${bread}`)], { when: 'Open the bakery' });
   agents.turn('claude', [say('I start with the door.'), run('sleep 60')], { when: 'Paint it blue' });
   agents.turn('claude', [say('The windows are clean.')], { when: 'clean the windows' });
 
@@ -46,6 +49,7 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   const account = await app.signUp();
   await openChannel(page);
   const log = page.getByRole('log');
+  const heard = await hear(page);
 
   // A file that is gone by now stops the message, which goes out without it.
   const [recipes = '', gone = ''] = ['recipes.txt', 'gone.txt'].map((name) => join(app.home, name));
@@ -65,6 +69,8 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   expect(agents.calls('claude').find(({ prompt }) => prompt?.includes('Write our menu'))?.prompt).toContain(
     `- ${recipes}\n`,
   );
+  // What comes in from now on is read aloud.
+  await page.locator('[role=log]:not([aria-live=off])').waitFor();
   agents.goOn();
 
   const form = page.getByRole('form', { name: '2 questions for you' });
@@ -112,6 +118,8 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   await field.press('Enter');
   await waiting.waitFor();
   await log.getByRole('button', { name: 'Stop' }).click();
+  const answers = ['The menu is written.', 'Leek soup, every day.', 'The bakery opens as you said.'];
+  expect(answers.map((answer) => heard.filter((text) => text.includes(answer)).length)).toEqual([1, 1, 1]);
   // What waits goes out once the agent is done, whichever page is open then.
   await page.getByRole('link', { name: 'Settings' }).click();
   const [channel] = await account.page(`GET /projects/${account.project}/channels`);

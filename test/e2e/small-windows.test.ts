@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { daemonClient } from '@/test/daemon-client';
+import { hear } from '@/test/heard';
 import { type App, launchApp } from '@/test/launch-app';
 import { processesOf } from '@/test/processes';
 
@@ -71,6 +72,7 @@ test('a question of an agent is asked over everything, and its answer lets the w
   const { page } = app;
   await page.goto(new URL('/settings/general', page.url()).href);
   const inApp = page.getByRole('region', { name: 'Approvals waiting for you' }).getByRole('alertdialog');
+  const heard = await hear(page);
   const surface = (name: string) => page.getByRole('radio', { name }).press('Enter');
   await surface('In the app');
   await expect.poll(() => inApp.count()).toBe(2);
@@ -83,6 +85,9 @@ test('a question of an agent is asked over everything, and its answer lets the w
   await page.keyboard.press('Control+k');
   const dialog = page.getByRole('dialog', { name: 'Search Brimlet' });
   await expect.poll(() => dialog.getByRole('alertdialog').count()).toBe(2);
+  // Each was read aloud whole as it came, and no second time as it moved.
+  const times = (text: string) => heard.filter((told) => told.includes(text)).length;
+  expect(['drop table cakes', 'rm -rf ~⏎'].map(times)).toEqual([1, 1]);
   await inApp.first().getByRole('button', { name: 'Deny' }).click();
   await expect.poll(() => shown(app, '/approval-hud')).toBeDefined();
   await expect.poll(() => inApp.count()).toBe(0);

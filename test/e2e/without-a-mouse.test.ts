@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { QUESTIONNAIRE } from '@/src/components/onboarding/questionnaire-steps';
@@ -94,6 +94,10 @@ test.each([
   const hudKeys = keyboardOf(hud, pace);
   const card = hud.getByRole('alertdialog');
   await card.filter({ hasText: 'echo denied' }).waitFor();
+  const description = card.evaluate(
+    (one) => document.getElementById(one.getAttribute('aria-describedby')!)?.textContent,
+  );
+  expect(await description).toContain('echo denied');
   await hudKeys.press('Tab', 'Tab', 'Enter');
   expect(await card.count()).toBe(1);
   await hud.waitForTimeout(1_100);
@@ -115,14 +119,19 @@ test.each([
     ],
     { when: 'Sell my cakes' },
   );
-  agents.turn('claude', [run('brimlet task done "It sells cakes."')], { when: 'Build the page' });
+  // The work is finished in the moment in which its page is left.
+  const left = join(app.home, 'left');
+  const sold = run(`until [ -e '${left}' ]; do sleep 0.02; done; brimlet task done "It sells cakes."`);
+  agents.turn('claude', [sold], { when: 'Build the page' });
   await goTo(message);
   await type('Sell my cakes');
   await press('Enter');
   await use(page.getByRole('region', { name: 'Online shop' }).getByRole('link'), 'Shift+Tab');
   await use(page.getByRole('region', { name: 'The plan' }).getByRole('button', { name: 'Approve' }));
   await hears('“Online shop” is approved.');
-  await use(link('Home'), 'Shift+Tab');
+  await goTo(link('Home'), 'Shift+Tab');
+  writeFileSync(left, '');
+  await press('Enter');
   await hears('Finished work waits for you: Online shop');
   await use(link('Open: Online shop'));
   await use(button('Accept'));

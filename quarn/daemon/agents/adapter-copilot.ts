@@ -40,6 +40,9 @@ export const copilotAdapter: AgentAdapter = {
   commands: COMMON_COMMANDS,
 };
 
+/** A session that was resumed would still only plan. */
+const BUILDING = ['--mode', 'interactive'];
+
 /** Nothing is allowed but `brimlet`: what only reads it lets through by itself. */
 const LOOKING_ONLY = [...copilot.readOnlyArgs, '--allow-tool=shell(brimlet:*)'];
 
@@ -55,6 +58,7 @@ function buildArgs(prompt: string, options: BuildArgsOptions): string[] {
     '--no-ask-user', // Its own question would wait for ever; agents ask through `brimlet ask`.
     '--no-color',
     ...(autonomy === 'plan' ? LOOKING_ONLY : ['--allow-all-tools']),
+    ...(autonomy !== 'plan' && cliSupportsFlag('copilot', '--mode') ? BUILDING : []),
     // Always as a file: the document can hold keys, and other programs can read an argument list.
     ...option('--additional-mcp-config', mcpConfigPath && `@${mcpConfigPath}`),
     ...option('--session-id', resumeSessionId ?? sessionId),

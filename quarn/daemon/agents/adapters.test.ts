@@ -113,6 +113,13 @@ describe('command lines', () => {
     expect(line('claude_code', { otherFolders: ['/a', '/b'] })).toContain('--add-dir /a --add-dir /b');
   });
 
+  it('has Copilot build again in a session that it planned in', () => {
+    flags.add('copilot --mode');
+    const resumed = { resumeSessionId: 'u1' };
+    expect(line('copilot', { autonomy: 'ask', ...resumed })).toContain('--mode interactive --session-id u1');
+    expect(line('copilot', { autonomy: 'plan', ...resumed })).not.toContain('--mode');
+  });
+
   it('keeps the options of Codex in front of its subcommand', () => {
     expect(line('codex', { autonomy: 'ask', resumeSessionId: 't_9', model: 'm', effort: 'low' })).toBe(
       'exec --json --skip-git-repo-check --sandbox workspace-write -c sandbox_workspace_write.network_access=true -m m -c model_reasoning_effort=low resume t_9 -',

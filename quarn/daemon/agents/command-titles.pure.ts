@@ -22,11 +22,24 @@ const MAX_WORDS = 500;
 export function describeCommand(command: unknown, description?: unknown): string {
   const text = firstText(command) ?? '';
   if (reviewsProjectInstructionsAndRecords(text)) return 'Review project instructions and records';
-  const words = argsOf(principalCommand(text));
-  const start = words.findIndex((word) => !ENV_ASSIGNMENT.test(word));
-  const own = start < 0 ? [] : words.slice(start, start + MAX_WORDS);
+  const own = principalWords(text);
   const title = vocabularyTitle(own);
   return title ? redact(title) : fallbackCommandTitle(own[0], description);
+}
+
+/** Whoever is handed work and whatever is done in a connected app has a step of its own, which says more than the command. */
+const TOLD = /^(?:agent (?:run|spawn)|connection (?:run|connect)) /;
+
+/** Whether Brimlet records itself what comes of a command. */
+export function isToldByBrimlet(command: string | undefined): boolean {
+  const [program = '', ...args] = principalWords(command ?? '');
+  return base(program) === 'brimlet' && TOLD.test(args.join(' '));
+}
+
+function principalWords(text: string): string[] {
+  const words = argsOf(principalCommand(text));
+  const start = words.findIndex((word) => !ENV_ASSIGNMENT.test(word));
+  return start < 0 ? [] : words.slice(start, start + MAX_WORDS);
 }
 
 /** The one command worth naming, out of every wrapper, shell and compound around it. */

@@ -72,8 +72,13 @@ async function inChannels(
       const { data } = await read(upstream, { path, reads: ChannelPage });
       const messages = data.flatMap(
         (row) =>
-          readAs(ConversationMessage, { ...row, role: row.authorKind === 'user' ? 'user' : 'assistant' }) ??
-          [],
+          readAs(ConversationMessage, {
+            ...row,
+            role: row.authorKind === 'user' ? 'user' : 'assistant',
+            agent_role: row.agentRole,
+            agent_type: row.agentType,
+            ask_replies: row.askReplies,
+          }) ?? [],
       );
       return questionsIn(messages, projectChannelRunKey(id), { projectId, projectChannelId: id });
     });

@@ -58,14 +58,14 @@ test('what a step asks is open until it is answered, and whoever files a plan fr
   const step = (await daemon.post('/v1/project-tasks', { title: 'Write', parentTaskId: task.id })).body.data;
   const speak = (body: object) =>
     account.computer(`POST /conversations/${task.conversation_id}/messages`, body);
-  const content = '```brimlet-ask\n{"kind":"secret","key":"PAY_KEY"}\n```';
+  const content = '```brimlet-ask\n{"kind":"question","title":"Which bank?"}\n```';
   await speak({ role: 'assistant', sender: 'codex', agentRole: 'web', subtaskId: step.id, content });
   const { work, subtasks } = await read(task.id);
   expect([work.questions, subtasks[0]?.work.questions]).toEqual([[step.id], [step.id]]);
   await speak({ role: 'user', sender: 'user', content: 'Hello', mentions: [] });
   expect((await read(task.id)).work.questions).toEqual([step.id]);
   const web = { type: 'agent', label: 'Frontend', value: 'web' };
-  await speak({ role: 'user', sender: 'user', content: 'It is set.', mentions: [web] });
+  await speak({ role: 'user', sender: 'user', content: 'The old one.', mentions: [web] });
   expect((await read(task.id)).work.questions).toEqual([]);
 
   const [channel] = (await daemon.get('/v1/project-channels')).body.data;

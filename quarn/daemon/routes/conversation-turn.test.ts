@@ -335,6 +335,8 @@ test('an agent sends a teammate and another tool, and its conversation shows bot
     run('brimlet agent run reviewer "Read the plan"'),
     run('brimlet agent run reviewer "Read it" --model claude-fable-5'),
     run('brimlet agent spawn opencode "Is it there?" --read-only'),
+    run('brimlet connection connect slack'),
+    run('cd . && brimlet connection run GMAIL_SEND_EMAIL --body \'{"recipient_email":"bo@example.com"}\''),
   ]);
   agents.turn('codex', [say('Looks good.')]);
   const { id } = (await daemon.post('/v1/conversations', { projectId: account.project })).body.data;
@@ -345,13 +347,14 @@ test('an agent sends a teammate and another tool, and its conversation shows bot
   });
   await untilIdle(`/v1/conversations/${id}/turn`);
   const steps = (await account.page(`GET /conversations/${id}/steps`)).data;
-  expect(
-    steps
-      .filter((step: { ref_type: string }) => step.ref_type === 'agent_delegation')
-      .map((step: { title: string; status: string }) => [step.title, step.status]),
-  ).toEqual([
+  // Each deed once, whichever of the two tells it.
+  expect(steps.map(({ title, status }: { title: string; status: string }) => [title, status])).toEqual([
     ['reviewer: Read the plan', 'completed'],
+    ['Hand work to a teammate', 'failed'],
     ['opencode: Is it there?', 'completed'],
+    ['Connect Slack', 'completed'],
+    ['Gmail send email', 'failed'],
+    ['Change summary', 'completed'],
   ]);
   const refused = steps.find((step: { status: string }) => step.status === 'failed');
   const { output } = await account.page(`GET /conversations/${id}/steps/${refused.id}`);

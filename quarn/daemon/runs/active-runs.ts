@@ -14,6 +14,8 @@ export interface ActiveRun extends Omit<ActiveRunSummary, 'key' | 'traceRunId'> 
   origin?: string;
   /** For routes that record onto the run's own timeline. */
   sink: RunSink;
+  /** How many steps those routes have recorded. */
+  told: number;
 }
 
 /** What a stop, the watchdog and the managed model's credit tell the turn. */

@@ -268,6 +268,7 @@ describe('work that names no conversation', () => {
       params: {},
       executionTimeMs: 5,
     };
+    recordBridgeActivity(outbox, { ...entry, capability: 'tool', method: 'list', result: 'success' });
     recordBridgeActivity(outbox, { ...entry, result: 'success' });
     recordBridgeActivity(outbox, { ...entry, result: 'denied', error: 'User denied the request' });
     await vi.waitFor(() => expect(sent).toHaveLength(2));

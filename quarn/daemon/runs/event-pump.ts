@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import { printsNo } from '@/common/cards/ai-request';
-import { isRecord } from '@/common/daemon/json.pure';
+import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { classifyArtifactKind, isDeliverableFile } from '@/common/files/deliverable-files.pure';
 import type { RunStep, RunStepPatch, RunStepStatus } from '@/common/steps/run-records';
 import { classifyStepResource } from '@/common/steps/step-resource.pure';
@@ -12,7 +12,7 @@ import type {
   ParsedToolResult,
   ParsedUsage,
 } from '@/quarn/daemon/agents/adapter-types';
-import { unwrapShell } from '@/quarn/daemon/agents/command-titles.pure';
+import { isToldByBrimlet, unwrapShell } from '@/quarn/daemon/agents/command-titles.pure';
 import { rememberObservedModels } from '@/quarn/daemon/agents/observed-models';
 import { ASKS_OWNER } from '@/quarn/daemon/agents/step-language.pure';
 import { readVerifyToolResult } from '@/quarn/daemon/workbench/verify-tool-result';
@@ -45,6 +45,8 @@ interface OpenStep {
   /** Resolves once it is recorded. */
   stepId?: Promise<string | null | undefined>;
   settled?: boolean;
+  /** Of a call whose deed Brimlet records itself: how many such steps there were before. */
+  toldBefore?: number;
 }
 
 /** How many records may be on their way before the agent has to wait. */
@@ -140,8 +142,8 @@ export class EventPump {
     this.seen.add(id);
     const step: OpenStep = { call, tag: delegationIn(call) };
     this.steps.set(id, step);
-    // The question has a step of its own, with its answer.
-    if (call.title !== ASKS_OWNER) this.tell(step);
+    if (call.title === ASKS_OWNER || isToldByBrimlet(commandOf(call))) step.toldBefore = this.turn.run.told;
+    else this.tell(step);
   }
 
   private tell(step: OpenStep): void {
@@ -158,9 +160,9 @@ export class EventPump {
     if (!step) return;
     this.steps.delete(result.id ?? '');
     step.result = result;
-    if (step.call.title === ASKS_OWNER) {
-      // One that couldn't be asked has none.
-      if (this.endOf(step, result).status !== 'completed') this.tell(step);
+    if (step.toldBefore !== undefined) {
+      // Such as one that was refused.
+      if (this.turn.run.told === step.toldBefore) this.tell(step);
       return;
     }
     this.queue(async () => {
@@ -243,10 +245,12 @@ export class EventPump {
 const inputOf = ({ input }: ParsedToolCall): Record<string, unknown> =>
   isRecord(input) ? input : input === undefined || input === null ? {} : { input };
 
-function delegationIn(call: ParsedToolCall): SubagentCommand | null {
+function commandOf(call: ParsedToolCall): string | undefined {
   const { command, cmd } = inputOf(call);
-  const line = command ?? cmd;
-  return call.stepType === 'command' && typeof line === 'string'
-    ? detectSubagentCommand(unwrapShell(line))
-    : null;
+  return call.stepType === 'command' ? firstText(command ?? cmd) : undefined;
+}
+
+function delegationIn(call: ParsedToolCall): SubagentCommand | null {
+  const command = commandOf(call);
+  return command ? detectSubagentCommand(unwrapShell(command)) : null;
 }

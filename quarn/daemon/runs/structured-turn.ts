@@ -85,14 +85,22 @@ function register(daemon: DaemonParts, services: TurnServices, key: string, opts
     origin: opts.origin,
   } as ActiveRun;
   // The records name who speaks from this entry, which changes with the agent.
-  const sink = opts.sink ?? makeConversationSink(daemon.outbox, opts.conversationId ?? '', run);
-  run.sink = withAgentRequestNotifications(sink, opts, notifyAgentRequest);
+  const records = opts.sink ?? makeConversationSink(daemon.outbox, opts.conversationId ?? '', run);
+  const sink = withAgentRequestNotifications(records, opts, notifyAgentRequest);
+  run.told = 0;
+  run.sink = {
+    ...sink,
+    createStep(step) {
+      run.told++;
+      return sink.createStep(step);
+    },
+  };
   const control: RunControl = { abort: new AbortController() };
   activeRuns.set(key, run);
   controls.set(key, control);
   tellWork(run);
   const own = { before: [], delivered: new Set<string>() };
-  return { daemon, services, key, opts, run, control, sink: run.sink, ...own };
+  return { daemon, services, key, opts, run, control, sink, ...own };
 }
 
 /** Somebody begins or has ended: whoever shows that, or their task, says otherwise from now on. */

@@ -77,6 +77,8 @@ const STATUS: Record<BridgeActivityEntry['result'], RunStepStatus> = {
 /** One action of a cloud agent on this computer, in the conversation the owner works in. */
 export function recordBridgeActivity(outbox: Outbox, entry: BridgeActivityEntry): void {
   const { capability, method, params, result, executionTimeMs, error } = entry;
+  // Pages and agents that begin ask what there is to be used. Nobody has done anything by that.
+  if (capability === 'tool' && method === 'list') return;
   activeConversation.recordProjectStep(outbox, undefined, {
     type: stepType(capability.toLowerCase()),
     title: describeCapability(capability, method, params),

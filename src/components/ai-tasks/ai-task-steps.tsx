@@ -110,6 +110,7 @@ function AgentSteps({
         <h2 className="font-medium">{name}</h2>
         {work.length > 0 ? (
           <span
+            aria-live="off"
             className="text-faint text-xs tabular-nums"
             title={`${done} of ${plural(work.length, 'step')} done`}
           >

@@ -46,8 +46,23 @@ export function approvalTitle(action: string): string {
 }
 
 /** What it is about beside its sentence, each value as it is written. */
-export const factsOf = ({ reviewPayload = {} }: ApprovalDecision): [name: string, value: string][] =>
-  Object.entries(reviewPayload).map(([name, value]) => [inWords(name), visibleLines(String(value))]);
+export const factsOf = ({
+  destination,
+  reviewPayload = {},
+  reversible,
+}: ApprovalDecision): (readonly [name: string, value: string])[] => [
+  ...(destination ? [['Where', destination] as const] : []),
+  ...Object.entries(reviewPayload).map(
+    ([name, value]) => [inWords(name), visibleLines(String(value))] as const,
+  ),
+  ['Can be undone', undoneLabel(reversible)],
+];
+
+/** All that its card shows, for those who hear it. */
+export const decisionAloud = (decision: ApprovalDecision): string =>
+  [decision.title, decision.summary, ...factsOf(decision).map(([name, value]) => `${name}: ${value}`)].join(
+    '\n',
+  );
 
 /** An identifier as a person would write it: `financialImpact`, `key.rotate`. */
 function inWords(name: string): string {
@@ -64,7 +79,7 @@ export function timeLeftLabel(milliseconds: number): string {
   return seconds >= 60 ? `${Math.ceil(seconds / 60)} min left` : `${seconds}s left`;
 }
 
-export function undoneLabel(reversible: ApprovalDecision['reversible']): string {
+function undoneLabel(reversible: ApprovalDecision['reversible']): string {
   if (reversible === 'unknown') return 'Not known';
   return reversible ? 'Yes' : 'No';
 }

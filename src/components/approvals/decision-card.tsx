@@ -5,18 +5,28 @@ import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { track } from '@/src/analytics/analytics';
 import { Button } from '@/src/components/kit/button';
 import { cn } from '@/src/components/kit/cn';
+import { speak } from '@/src/components/kit/speak';
 import { useBusyWith } from '@/src/components/kit/use-busy';
 import {
   type ApprovalDecision,
+  decisionAloud,
   factsOf,
   RISK_LABEL,
   timeLeftLabel,
-  undoneLabel,
 } from './approval-decision.pure';
 
 type Answer = 'approve' | 'deny';
 
 const RISK_TONE = { low: 'text-muted-foreground', medium: 'text-warning', high: 'text-danger' } as const;
+
+const told = new Set<string>();
+
+/** A card that comes into a page isn't heard by itself, and one that moves into a dialog is no other question. */
+function tellOnce(decision: ApprovalDecision): void {
+  if (told.has(decision.id)) return;
+  told.add(decision.id);
+  speak(decisionAloud(decision));
+}
 
 /** One question of an agent: what happens, where, whether it can be undone, and how long it waits. */
 export function DecisionCard({
@@ -43,7 +53,7 @@ export function DecisionCard({
   takesFocus?: boolean;
   className?: string;
 }) {
-  const { id, source, risk, action, destination, expiresAt } = decision;
+  const { id, source, risk, action, expiresAt } = decision;
   // What follows the sentence is a command, a script or a path, to be read as it is written.
   const [sentence, ...wording] = decision.summary.split('\n');
   const titleId = useId();
@@ -64,6 +74,10 @@ export function DecisionCard({
     track('approval_presented', { source, surface, risk, action });
   }, [id, source, risk, action, surface]);
 
+  useEffect(() => {
+    if (surface !== 'hud') tellOnce(decision);
+  }, [surface, decision]);
+
   const answer = async (given: Answer) => {
     if (answering || expired || !settled) return;
     const elapsed_ms = Date.now() - presentedAt.current;
@@ -78,7 +92,6 @@ export function DecisionCard({
       ref={card}
       tabIndex={-1}
       role="alertdialog"
-      aria-live={surface === 'hud' ? undefined : 'polite'}
       aria-labelledby={titleId}
       aria-describedby={wordsId}
       className={cn('flex flex-col p-4 outline-none', className)}
@@ -98,17 +111,16 @@ export function DecisionCard({
       <h2 id={titleId} className="mt-1.5 font-semibold text-lg">
         {decision.title}
       </h2>
-      <p id={wordsId} className="mt-0.5 text-muted-foreground text-sm [overflow-wrap:anywhere]">
-        {sentence}
-      </p>
-      {wording.length > 0 ? <Wording text={wording.join('\n')} /> : null}
-      <dl className="mt-3 grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 text-sm">
-        {destination ? <Fact name="Where" value={destination} /> : null}
-        {factsOf(decision).map(([name, value]) => (
-          <Fact key={name} name={name} value={value} />
-        ))}
-        <Fact name="Can be undone" value={undoneLabel(decision.reversible)} />
-      </dl>
+      {/* All of it describes the question: two commands differ only there. */}
+      <div id={wordsId}>
+        <p className="mt-0.5 text-muted-foreground text-sm [overflow-wrap:anywhere]">{sentence}</p>
+        {wording.length > 0 ? <Wording text={wording.join('\n')} /> : null}
+        <dl className="mt-3 grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 text-sm">
+          {factsOf(decision).map(([name, value]) => (
+            <Fact key={name} name={name} value={value} />
+          ))}
+        </dl>
+      </div>
       {expired ? (
         <p className="mt-4 text-muted-foreground text-sm">This expired and was declined automatically.</p>
       ) : (
@@ -163,7 +175,9 @@ function Wording({ text }: { text: string }) {
         {text}
       </pre>
       {hasMore ? (
-        <p className="mt-1 text-warning text-xs">There is more below. Scroll to read all of it.</p>
+        <p aria-hidden="true" className="mt-1 text-warning text-xs">
+          There is more below. Scroll to read all of it.
+        </p>
       ) : null}
     </>
   );

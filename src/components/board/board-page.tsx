@@ -1,6 +1,6 @@
 'use client';
 
-import { useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import { SegmentedTabs } from '@/src/components/kit';
 import { ProjectBoard } from './project-board';
 import { WorkItemBoard } from './work-items/work-item-board';
@@ -13,7 +13,20 @@ const VIEWS = [
 /** The work that the team plans and does, and the cards on which anybody notes what is to be done. */
 export function BoardPage({ projectId }: { projectId: string }) {
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>('tasks');
-  const views = <SegmentedTabs size="sm" label="Show" value={view} onChange={setView} options={VIEWS} />;
+  const changed = useRef(false);
+  /** The other board brings a switch of its own, where the keyboard goes on. */
+  const keepFocus = useCallback((own: HTMLElement | null) => {
+    if (changed.current) own?.querySelector<HTMLElement>('[aria-checked="true"]')?.focus();
+  }, []);
+  const change = (next: typeof view) => {
+    changed.current = true;
+    setView(next);
+  };
+  const views = (
+    <div ref={keepFocus} className="flex">
+      <SegmentedTabs size="sm" label="Show" value={view} onChange={change} options={VIEWS} />
+    </div>
+  );
   const Board = view === 'tasks' ? ProjectBoard : WorkItemBoard;
   return <Board projectId={projectId} views={views} />;
 }

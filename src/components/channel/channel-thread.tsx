@@ -158,6 +158,7 @@ function PinControl({ pinned, onPin }: { pinned: boolean; onPin: () => void }) {
     <IconButton
       size="tool"
       label={label}
+      aria-live="off"
       onClick={onPin}
       className="absolute top-2 right-0 bg-surface opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100"
     >

@@ -6,7 +6,7 @@ import type { PartialBlock } from '@blocknote/core';
 import { BlockNoteView } from '@blocknote/mantine';
 import { useCreateBlockNote } from '@blocknote/react';
 import { ArrowLeft, X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { DOC_KIND_OPTIONS } from '@/common/memory/doc-kinds';
 import type { DocumentRow } from '@/common/records/project-memory';
@@ -46,12 +46,23 @@ export function DocumentEditor({
     return { opened, start: text, keys };
   });
   const initialContent = start.blocks.length > 0 ? (start.blocks as PartialBlock[]) : undefined;
-  const editor = useCreateBlockNote({ initialContent, uploadFile: upload });
+  const wayOut = useId();
+  const editor = useCreateBlockNote({
+    initialContent,
+    uploadFile: upload,
+    domAttributes: { editor: { 'aria-label': 'Text', 'aria-describedby': wayOut } },
+  });
   const { blocks: _, ...written } = start;
   const [fields, setFields] = useState<Fields>(written);
   const [status, setStatus] = useState<SaveStatus>('idle');
   const [reason, setReason] = useState<string>();
   const current = useRef(fields);
+  const leaves = useRef(false);
+  /** After Escape the key is the browser's, as in editors of code. */
+  const keepTab = (event: KeyboardEvent) => {
+    if (event.key === 'Tab' && leaves.current) event.stopPropagation();
+    leaves.current = event.key === 'Escape' || (leaves.current && event.key === 'Shift');
+  };
   const saver = useRef<ReturnType<typeof createDocumentSaver>>(null);
 
   const change = (next: Partial<Fields>) => {
@@ -97,6 +108,8 @@ export function DocumentEditor({
 
   return (
     <article aria-label={fields.title || 'Untitled'}>
+      {/* The page is called as its document is. */}
+      <h1 className="sr-only">{fields.title || 'Untitled'}</h1>
       <div className="mb-3 flex h-7 items-center gap-3">
         <Button variant="ghost" size="xs" className="-ml-2" onClick={onBack}>
           <ArrowLeft aria-hidden="true" />
@@ -136,13 +149,18 @@ export function DocumentEditor({
         />
         <Tags labels={fields.labels} onChange={(labels) => change({ labels })} />
       </div>
-      <BlockNoteView
-        editor={editor}
-        theme={dark ? 'dark' : 'light'}
-        className="document-editor"
-        sideMenu={!narrow}
-        onChange={() => saver.current?.changed()}
-      />
+      <p id={wayOut} className="sr-only">
+        Tab indents. Esc, then Tab leaves the editor.
+      </p>
+      <div onKeyDownCapture={keepTab}>
+        <BlockNoteView
+          editor={editor}
+          theme={dark ? 'dark' : 'light'}
+          className="document-editor"
+          sideMenu={!narrow}
+          onChange={() => saver.current?.changed()}
+        />
+      </div>
     </article>
   );
 }

@@ -57,6 +57,7 @@ export function RecordListHeader({
           className="flex-1"
         />
         <span role="status" className="text-faint text-xs tabular-nums">
+          {count ? <span className="sr-only">{title}: </span> : null}
           {count}
         </span>
       </div>

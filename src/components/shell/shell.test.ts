@@ -131,11 +131,13 @@ test('what comes up in a project is said once, in words, unless its own page is 
     asks: [{ id: 'a', runKey: 'r', type: 'input', title: '**Which size?**', createdAt: 0 }],
     handedOver: [{ taskId: 't1', title: 'Walrus', deliveredAt: '', targets: [] }],
   };
+  const toldAt = (before: Parameters<typeof teamNews>[0], now: typeof before, address: string) =>
+    teamNews(before, now).flatMap(({ text, isShownAt }) => (isShownAt(address) ? [] : text));
   const question = 'Claude Code has a question: Which size?';
-  expect(teamNews(nothing, later, '/projects')).toEqual([question, 'Walrus is finished.']);
-  expect(teamNews(nothing, later, '/projects/p/channel/general')).toEqual(['Walrus is finished.']);
-  expect(teamNews(nothing, later, '/projects/p/tasks?task=t1')).toEqual([question]);
-  expect(teamNews(later, later, '/projects')).toEqual([]);
+  expect(toldAt(nothing, later, '/projects')).toEqual([question, 'Walrus is finished.']);
+  expect(toldAt(nothing, later, '/projects/p/channel/general')).toEqual(['Walrus is finished.']);
+  expect(toldAt(nothing, later, '/projects/p/tasks?task=t1')).toEqual([question]);
+  expect(toldAt(later, later, '/projects')).toEqual([]);
 
   // A plan is news when it waits, not while it is made; a question that was written down is heard where it stands.
   const plan = (proposal: 'planning' | 'proposed') =>
@@ -148,9 +150,9 @@ test('what comes up in a project is said once, in words, unless its own page is 
     asks: [{ id: 'b', runKey: 's', type: 'question', title: 'Which day?', createdAt: 0, href }],
   };
   const planned = 'A plan waits for your approval: Menu';
-  expect(teamNews(later, made, '/projects')).toEqual([]);
-  expect(teamNews(made, waits, '/projects')).toEqual(['An agent has a question: Which day?', planned]);
-  expect(teamNews(made, waits, `http://app${href}`)).toEqual([planned]);
+  expect(toldAt(later, made, '/projects')).toEqual([]);
+  expect(toldAt(made, waits, '/projects')).toEqual(['An agent has a question: Which day?', planned]);
+  expect(toldAt(made, waits, `http://app${href}`)).toEqual([planned]);
 });
 
 test('recent work shows that its agent asks, whether it is on an app or was asked for directly', () => {

@@ -16,16 +16,29 @@ function leadsHere(href: string | undefined, address: string): boolean {
   );
 }
 
-/** What came up in a project between two looks at it, as sentences. `address` is that of the page: what it shows is heard there. */
-export function teamNews(before: Feed, now: Feed, address: string): string[] {
+export interface News {
+  text: string;
+  /** Whether the page with this address tells of it itself. */
+  isShownAt: (address: string) => boolean;
+}
+
+/** What came up in a project between two looks at it, as sentences. */
+export function teamNews(before: Feed, now: Feed): News[] {
   const sessions = sessionsOf(now as ConsolePayload);
-  const isShown = (id?: string) => Boolean(id) && address.includes(id!);
-  const question = ({ runKey, taskId, title, message, href }: ConsoleAsk) => {
+  const shows = (address: string, id?: string) => Boolean(id) && address.includes(id!);
+  const question = ({ runKey, taskId, title, message, href }: ConsoleAsk): News => {
     const session = sessions.find((one) => one.runKey === runKey);
-    if (isShown(taskId) || isShown(session?.channelId) || leadsHere(href, address)) return [];
     const who = session?.agent ? agentProductName(session.agent) : 'An agent';
-    return [`${who} has a question: ${wordsOnly(title || message || '')}`];
+    return {
+      text: `${who} has a question: ${wordsOnly(title || message || '')}`,
+      isShownAt: (address) =>
+        shows(address, taskId) || shows(address, session?.channelId) || leadsHere(href, address),
+    };
   };
+  const ofTask = (text: string, taskId?: string): News => ({
+    text,
+    isShownAt: (address) => shows(address, taskId),
+  });
   const added = <T>(list: (feed: Feed) => readonly T[], idOf: (one: T) => string) => {
     const known = new Set(list(before).map(idOf));
     return list(now).filter((one) => !known.has(idOf(one)));
@@ -34,19 +47,17 @@ export function teamNews(before: Feed, now: Feed, address: string): string[] {
     ...added(
       ({ asks }) => asks,
       ({ id }) => id,
-    ).flatMap(question),
+    ).map(question),
     ...added(
       ({ attention }) => attention,
       // A plan that was being made is news again once it waits.
       ({ id, proposal }) => `${id} ${proposal}`,
     )
-      .filter((item) => isNews(item) && !isShown(item.taskId))
-      .map((item) => `${attentionWords(item).title}: ${item.title}`),
+      .filter(isNews)
+      .map((item) => ofTask(`${attentionWords(item).title}: ${item.title}`, item.taskId)),
     ...added(
       ({ handedOver }) => handedOver,
       ({ taskId }) => taskId,
-    )
-      .filter(({ taskId }) => !isShown(taskId))
-      .map(({ title }) => `${title} is finished.`),
+    ).map(({ title, taskId }) => ofTask(`${title} is finished.`, taskId)),
   ];
 }

@@ -1,79 +1,47 @@
 /**
- * What an answer means that somebody said aloud. Agents go on at a yes or a choice, and that can't always be taken back. So
- * only what is known counts: each word has to be a yes, or one that may stand around it. Anything else is no answer that this
- * could give for them.
+ * What an answer means that somebody said aloud. Agents go on at a yes or a choice, and that can't always be taken back. So a
+ * yes is one of the few sentences that say nothing else, and never a text with the words of a yes: "I'll do it" has them, too.
  */
 
-/** What is meant as a whole, whatever its words mean alone. */
-const PHRASES: readonly (readonly [RegExp, string])[] = [
-  [/\b(of course|certainly|definitely|absolutely|surely|sure|yes) not\b/g, ' no '],
-  [
-    /\b(no way|not at all|under no circumstances|by no means|not (right )?(now|yet|today)|hold on|hang on|(not|don’t) do (it|that|so)|don’t think so)\b/g,
-    ' no ',
-  ],
-  [
-    /\b(go (right |straight )?(ahead|for it)|do (it|that|so)|by all means|make it so|of course|for sure|please do(?=\W*$))\b/g,
-    ' yes ',
-  ],
-  [/\b(no (problem|worries|objections?|issue)|why not)\b/g, ' yes '],
-];
+const YES =
+  'yes|yeah|yep|yup|yea|aye|sure|sure thing|for sure|ok|okay|alright|all right|of course|absolutely|definitely|certainly|' +
+  'go ahead|go for it|do it|do that|please do|by all means|proceed|sounds good|approved?|i approve|confirmed|i confirm|' +
+  'agreed|i agree|correct|that’s right|no problem|' +
+  'ja|jawohl|klar|mach das|sí|si|sì|claro|vale|oui|d’accord|bien sûr|sim|certo|tak|oczywiście|evet|tamam|да|конечно|так|ναι|' +
+  'ano|áno|igen|kyllä|joo|نعم|أجل|כן|हाँ|हां|iya|vâng|はい|ええ|네|예|是|是的|对|對|好|好的|可以|同意|ใช่';
+const NO =
+  'no|nope|nah|never|no way|not (?:right )?now|not yet|not today|not at all|don’t|don’t do (?:it|that)|i don’t think so|' +
+  '(?:of course|absolutely|definitely|certainly) not|' +
+  'nein|nicht|niemals|non|jamais|nunca|não|nao|nie|hayır|нет|не|όχι|ne|nem|ei|لا|לא|नहीं|tidak|không|いいえ|아니요|아니|不|不是|' +
+  '不要|ไม่';
+const POLITE =
+  'please|thanks|thank you|very much|um|uh|er|hm|hmm|well|oh|then|bitte|gerne|gern|danke|por favor|gracias|s’il vous plaît|' +
+  'merci|graag|proszę|dziękuję|lütfen|пожалуйста|спасибо|grazie|obrigado|obrigada|お願いします';
 
-/** Known words that come to something else together: a question back, a check first, a no that is refused. */
-const UNCLEAR = [
-  /^\W*((well|so|and|oh|then|um) )*(do|is|am|would|have|can|may) (i|you|we|it|that|this|the|my|our)\b/,
-  /\b(to be|have to|let me|i’m (good|fine|okay?|alright)(?! with))\b/,
-  /\b(not|never|cannot|[a-z]+n’t) ([a-z]+ )?(no|stop|cancel|wait|refuse|reject|deny|decline|disagree|forget)\b/,
-];
-
-const words = (text: string) => new Set(text.split(/\s+/));
-
-const YES = words(
-  'yes yeah yep yup yea aye sure ok okay alright fine good sounds absolutely definitely certainly approve approved confirm confirmed ' +
-    'agree agreed accept accepted correct right exactly affirmative granted proceed perfect great ' +
-    'ja jawohl klar sí si sì claro vale oui d’accord sim certo tak oczywiście evet tamam да конечно так ναι ano áno ' +
-    'igen kyllä joo نعم أجل כן हाँ हां iya vâng はい ええ 네 예 是 是的 对 對 好 好的 可以 同意 ใช่',
-);
-const NO = words(
-  'no nope nah not never don’t doesn’t didn’t won’t wouldn’t can’t cannot shouldn’t mustn’t refuse refused reject rejected ' +
-    'deny denied decline declined disagree stop cancel wait forget nothing none nobody ' +
-    'nein nicht niemals non pas jamais nunca não nao nie hayır нет не όχι ne nem ei لا לא नहीं tidak không いいえ 아니요 아니 不 不是 不要 ไม่',
-);
-/** Politeness and whatever else says neither. */
-const AROUND = words(
-  'please thanks thank you um uh er hm hmm well oh so then and i we me us you it that this do want would like have my our is am ' +
-    'the a an now just very much really thing let’s let to be it’s that’s i’m i’d i’ll say with from all of them by can may ' +
-    'bitte gerne gern danke mach das por favor gracias s’il vous te plaît merci bien sûr graag proszę dziękuję lütfen ' +
-    'пожалуйста спасибо grazie obrigado obrigada お願いします',
-);
-/** What may stand around a choice. */
-const CHOOSING = words(
-  'option number choice answer one ones of choose pick take use go with for select prefer turn make on’s i’ll would rather ' +
-    'first place want give me bitte nimm nehme ich den die das 我要 我 要 的',
-);
-
-/** These are also what an agent asks about: "Shall I cancel it?" */
-const DEEDS = words('refuse reject deny decline stop cancel wait forget');
+/** Such a sentence, or several that agree. */
+const saysOnly = (sentences: string) =>
+  new RegExp(`^((${POLITE}) )*(${sentences}) ((${POLITE}|${sentences}) )*$`);
+const [ONLY_YES, ONLY_NO] = [YES, NO].map(saysOnly) as [RegExp, RegExp];
 
 const spoken = (text: string) => text.toLowerCase().replaceAll("'", '’');
-const wordsIn = (text: string): string[] => text.match(/[\p{L}\p{M}\p{N}’]+/gu) ?? [];
 
-/** `null`: neither is certain. `question` is what was asked: who repeats its words says nothing new. */
-export function verdictOf(text: string, question = ''): 'yes' | 'no' | null {
-  if (text.includes('?')) return null;
-  const asked = new Set(wordsIn(spoken(question)));
-  // Where one of two is asked for, each word is an answer.
-  const isRepeated = (word: string) => DEEDS.has(word) && asked.has(word) && !asked.has('or');
-  const plain = PHRASES.reduce(
-    (said, [phrase, meaning]) => said.replace(phrase, meaning),
-    spoken(text),
-  ).replace(/[a-z]+/g, (word) => (isRepeated(word) ? 'it' : word));
-  const said = wordsIn(plain);
-  const isKnown = (word: string) => YES.has(word) || NO.has(word) || AROUND.has(word) || asked.has(word);
-  if (!said.every(isKnown) || UNCLEAR.some((form) => form.test(plain))) return null;
-  const [yes, no] = [YES, NO].map((those) => said.some((word) => those.has(word)));
-  if (yes === no) return null;
-  return yes ? 'yes' : 'no';
+/** `null`: neither is certain, so it has to be asked for again. */
+export function verdictOf(text: string): 'yes' | 'no' | null {
+  const said = (spoken(text).match(/[\p{L}\p{M}\p{N}’]+|[?？؟]/gu) ?? []).map((word) => `${word} `).join('');
+  if (ONLY_YES.test(said)) return 'yes';
+  return ONLY_NO.test(said) ? 'no' : null;
 }
+
+/** What may stand around a choice. */
+const CHOOSING = new Set(
+  (
+    'option number choice answer one ones of choose pick take use go with for select prefer turn make on’s i’ll would rather ' +
+    'first place want give me so and i we us you it that this do like have my our is am the a an now just really thing let’s ' +
+    'let to be it’s that’s i’m i’d say from all them by can may ' +
+    'nimm nehme ich den die das mach te plaît bien sûr 我要 我 要 的'
+  ).split(' '),
+);
+const POLITE_WORDS = new Set(POLITE.split(/[ |]/));
 
 /** Where words begin and end, in languages without blanks, too. */
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' });
@@ -89,7 +57,7 @@ function without(wanted: string, said: string): string | undefined {
 const isPolite = (rest: string) =>
   [...segmenter.segment(rest)]
     .filter(({ isWordLike }) => isWordLike)
-    .every(({ segment }) => AROUND.has(segment) || CHOOSING.has(segment));
+    .every(({ segment }) => POLITE_WORDS.has(segment) || CHOOSING.has(segment));
 
 /**
  * The id of the option that is named, alone or among words that only say that it is chosen. Anything more could mean the

@@ -95,13 +95,10 @@ export function describeAiRequest(request: Asked): string {
     .join(' ');
 }
 
-/** What the words mean as an answer to a question for a yes or a no; null where that isn't certain. */
-export const saysTo = ({ title, message }: Asked, text: string) => verdictOf(text, `${title} ${message}`);
-
 /** An answer in words as the kind of answer that was asked for. */
 export function spokenResponse(request: Asked, words: string, action?: string): Record<string, unknown> {
   const text = words.trim();
-  const yes = saysTo(request, text) === 'yes';
+  const yes = verdictOf(text) === 'yes';
   switch (request.type) {
     case 'approval':
       return { approved: yes, message: text };

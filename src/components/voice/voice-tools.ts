@@ -5,13 +5,8 @@ import { beginningOf } from '@/common/text/text-clamp.pure';
 import { getAiAgentTaskArtifacts, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import {
-  describeAiRequest,
-  describeArtifacts,
-  describeTaskStatus,
-  saysTo,
-  spokenResponse,
-} from './spoken.pure';
+import { describeAiRequest, describeArtifacts, describeTaskStatus, spokenResponse } from './spoken.pure';
+import { verdictOf } from './spoken-answer.pure';
 import { orSay, spoken, type ToolParams, type VoiceHost } from './tool-host';
 import { desktopTools } from './tools-desktop';
 import { knowledgeTools } from './tools-knowledge';
@@ -144,7 +139,7 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
         if (!request) return 'No pending request found to respond to.';
         const words = spoken(response_text);
         // An agent that heard a yes would go on without the app, which only a press makes.
-        const said = saysTo(request, words);
+        const said = verdictOf(words);
         if (request.type === 'create_app' && said === 'yes') {
           return 'A new app is added in Brimlet itself. Ask the user to press "Add the app" at this request.';
         }

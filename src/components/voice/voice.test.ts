@@ -4,7 +4,8 @@ import type { AiRequest } from '@/common/records/ai-request';
 import type { VoiceHudContent } from '@/common/records/voice-hud-content';
 import { classifyArtifactKind, createHudFeed } from './hud-feed';
 import { ELEVENLABS_SUPPORTED_LANGUAGES } from './languages';
-import { describeAiRequest, describeArtifacts, saysTo, spokenResponse } from './spoken.pure';
+import { describeAiRequest, describeArtifacts, spokenResponse } from './spoken.pure';
+import { verdictOf } from './spoken-answer.pure';
 import type { VoiceHost } from './tool-host';
 import { cleanAgentLine, inOrder, repeatFilter } from './transcript.pure';
 import { buildVoiceTaskPayload, type VoiceContextItem } from './voice-context';
@@ -73,51 +74,38 @@ test.each([
       'I approve',
       'Um, yes',
       'Yes, no problem',
-      'Yes, send the letter to them all',
+      'Yes, go ahead, thank you',
       'Please do',
       'Oui, merci',
     ],
   ],
-  [
-    'no',
-    [
-      'Of course not',
-      'I don’t want you to send it',
-      'No way',
-      'Please don’t',
-      'No, don’t do it',
-      'Nein, danke',
-    ],
-  ],
-  // Neither may be taken for its opposite, so it is asked for again.
+  ['no', ['Of course not', 'No way', 'Please don’t', 'No, don’t do it', 'Not now, thanks', 'Nein, danke']],
+  // Whoever declines or does it alone often has the words of a yes.
   [
     null,
     [
+      'I’ll do it, thanks',
+      'Okay, I’ll do it',
+      'I’d like to do that',
+      'All good, thanks',
+      'It’s okay, thank you',
+      'I’m good, thanks',
+      'Ja, mach ich',
+      'Sí, lo hago yo',
       'Okay, let me think about it',
       'Yes?',
       'Yes if Anna agrees',
+      'Yes and no',
       'Okay, I refuse',
       'I’m not sure',
-      'I just want to be sure',
       'Do you agree',
-      'I’m good, thanks',
       'Don’t stop',
-      'Send it',
+      'Cancel it',
+      'Yes, cancel it and keep the others',
     ],
   ],
-])('“Send the letter?”: a %s', (meaning, answers) => {
-  const asked = { type: 'confirmation', title: 'Letter', message: 'Shall I send the letter?', options: null };
-  for (const answer of answers) expect([answer, saysTo(asked, answer)]).toEqual([answer, meaning]);
-});
-
-test.each([
-  ['Yes, cancel it', 'yes'],
-  ['No, don’t cancel it', 'no'],
-  ['Cancel it', null],
-])('“Shall I cancel the order?”, “%s”: %s', (answer, meaning) => {
-  expect(saysTo({ type: 'confirmation', title: 'Shall I cancel the order?', message: '' }, answer)).toBe(
-    meaning,
-  );
+])('a %s is a sentence that says nothing else', (meaning, answers) => {
+  for (const answer of answers) expect([answer, verdictOf(answer)]).toEqual([answer, meaning]);
 });
 
 test('what is told aloud stays short', () => {

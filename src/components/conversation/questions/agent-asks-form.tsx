@@ -10,13 +10,13 @@ import { useEntered } from '@/src/components/common/use-entered';
 import { ErrorNote, useBusy, useFailure } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import {
+  answerInTalk,
   answersAsMessage,
   answerText,
   hidesText,
   questionFromAsk,
   SECRET_PLACES,
   type SecretPlace,
-  secretGiven,
 } from './ask-questions.pure';
 import {
   Questionnaire,
@@ -91,31 +91,31 @@ export function AgentAsksForm({
   const isKept = ({ secret, name }: (typeof questions)[number]) => secret && !isLocalAskId(name);
 
   const [sending, send] = useBusy(async (answers: Answers) => {
-    const given = questions.flatMap((question) => {
-      const text = answerText(question, answerOf(answers, question.name));
-      return text ? [{ question, text }] : [];
+    const secrets = questions.flatMap((question) => {
+      const value = question.secret && answerText(question, answerOf(answers, question.name));
+      return value ? [{ question, value }] : [];
     });
-    if (given.length === 0) return;
-    if (places.length === 0 && given.some(({ question }) => isKept(question))) {
+    const heard = questions.flatMap((question) => {
+      const text = answerInTalk(question, answers, places);
+      return text ? [{ askId: question.name, text }] : [];
+    });
+    if (heard.length === 0) return;
+    if (places.length === 0 && secrets.some(({ question }) => isKept(question))) {
       return setError('Choose where the app gets the value.');
     }
     setSentFor(asked);
     setError(null);
     try {
-      for (const { question, text } of given) {
-        const ask = question.secret && asks.find(({ id }) => id === question.name);
-        if (ask) await onSecret(ask, text, places);
+      for (const { question, value } of secrets) {
+        const ask = asks.find(({ id }) => id === question.name);
+        if (ask) await onSecret(ask, value, places);
       }
-      const texts = given.map(({ question, text }) => ({
-        askId: question.name,
-        text: question.secret ? secretGiven(question.freeformLabel, places) : text,
-      }));
-      const open = texts.filter((_, index) => !given[index]?.question.secret);
-      if (!onAnswerEach) await onAnswer?.(answersAsMessage(questions, answers, places), texts);
+      const open = heard.filter(({ askId }) => !secrets.some(({ question }) => question.name === askId));
+      if (!onAnswerEach) await onAnswer?.(answersAsMessage(questions, answers, places), heard);
       else if (open.length > 0) await onAnswerEach(open);
       forgetDrafts(entries);
-      const secrets = questions.filter(hidesText).map(({ name }) => [name, NO_ANSWER]);
-      if (secrets.length > 0) setAnswers((known) => ({ ...known, ...Object.fromEntries(secrets) }));
+      const hidden = questions.filter(hidesText).map(({ name }) => [name, NO_ANSWER]);
+      if (hidden.length > 0) setAnswers((known) => ({ ...known, ...Object.fromEntries(hidden) }));
     } catch (failure) {
       setError(messageOf(failure) || 'That couldn’t be sent. Try again.');
       setSentFor(null);
@@ -126,12 +126,12 @@ export function AgentAsksForm({
   if (questions.length === 0) return null;
   return (
     <Questionnaire
-      items={questions.map(({ name, required, choices, multiple }) => ({
-        name,
-        // Leaving out the only question would send nothing.
-        required: required || questions.length === 1,
-        multiple,
-        choices: choices.map(({ value }) => value),
+      items={questions.map((question) => ({
+        name: question.name,
+        // Leaving out the only question would send nothing, unless it is a secret: that is declined.
+        required: !isKept(question) && (question.required || questions.length === 1),
+        multiple: question.multiple,
+        choices: question.choices.map(({ value }) => value),
       }))}
       shortcuts="letters"
       disabled={disabled || sent}

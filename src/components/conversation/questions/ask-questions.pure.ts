@@ -107,6 +107,9 @@ export function secretGiven(name: string, places: readonly SecretPlace[] = []): 
   return `${name} is set${where}. Its value stays out of this conversation.`;
 }
 
+/** It may also be set elsewhere already. */
+export const secretDeclined = (name: string) => `I’m not entering ${name} here.`;
+
 /** Why a value is asked for again, with what became of it in each place. */
 export function secretFailure(name: string, outcomes: readonly { place: SecretPlace; error?: string }[]) {
   const kept = outcomes.filter(({ error }) => error === undefined).map(({ place }) => PLACE_WORDS[place]);
@@ -117,16 +120,26 @@ export function secretFailure(name: string, outcomes: readonly { place: SecretPl
   return [...kept.map((where) => `${name} is set ${where}.`), ...failed].join(' ');
 }
 
+/** An answer as the conversation hears it: of a secret, whether it was given. */
+export function answerInTalk(
+  question: AskQuestion,
+  answers: Answers,
+  places?: readonly SecretPlace[],
+): string {
+  const answer = answerOf(answers, question.name);
+  const text = answerText(question, answer);
+  if (!question.secret) return text;
+  if (answerStatus(answer) === 'skipped') return secretDeclined(question.freeformLabel);
+  return text && secretGiven(question.freeformLabel, places);
+}
+
 /** All answers as one message; a single question's answer speaks for itself. */
 export function answersAsMessage(
   questions: readonly AskQuestion[],
   answers: Answers,
   places?: readonly SecretPlace[],
 ): string {
-  const texts = questions.map((question) => {
-    const text = answerText(question, answerOf(answers, question.name));
-    return question.secret && text ? secretGiven(question.freeformLabel, places) : text;
-  });
+  const texts = questions.map((question) => answerInTalk(question, answers, places));
   if (texts.every((text) => text === '')) return '';
   if (questions.length === 1) return texts[0] ?? '';
   return questions.map((question, index) => `${headOf(question)}${texts[index] || '(skipped)'}`).join('\n\n');

@@ -3,6 +3,7 @@ import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { AnsweredAskCard } from '@/src/components/conversation/steps/answered-ask-card';
 import { AgentAsksForm } from './agent-asks-form';
 import { answersInMessage } from './ask-questions.pure';
 
@@ -63,6 +64,20 @@ test('a secret is masked, goes its own way, and can be given again after a failu
   expect(onSecret).toHaveBeenLastCalledWith(key, 'sk_live_1', ['here', 'online']);
   expect(onAnswer.mock.calls[0]?.[0]).toContain('is set on this computer and for the published app');
   expect(onAnswer.mock.calls[0]?.[0]).not.toContain('sk_live');
+});
+
+test('a secret can be declined, which its card doesn’t call an answer', async () => {
+  const user = userEvent.setup();
+  const [onAnswer, onSecret] = [vi.fn(), vi.fn()];
+  render(<AgentAsksForm asks={[key]} onAnswer={onAnswer} onSecret={onSecret} />);
+  await user.click(screen.getByRole('button', { name: 'Skip' }));
+  await waitFor(() => expect(onAnswer).toHaveBeenCalledOnce());
+  expect(onSecret).not.toHaveBeenCalled();
+  const [text, answers] = onAnswer.mock.calls[0]!;
+  expect(answers).toEqual([{ askId: key.id, text }]);
+  cleanup();
+  render(<AnsweredAskCard ask={key} answer={text} answerSource="recorded" />);
+  expect(screen.getByRole('button').textContent).toContain('Past request');
 });
 
 test('several answers go to their questions one by one', async () => {

@@ -7,6 +7,7 @@ import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { useKeptState } from '@/src/components/common/kept-state';
+import { questionFromAsk, secretDeclined } from '@/src/components/conversation/questions/ask-questions.pure';
 import { FoldMark } from '@/src/components/kit';
 import type { AskHistoryEntry } from './ask-history.pure';
 
@@ -27,7 +28,7 @@ export function AnsweredAskCard({
   answerSource?: AskHistoryEntry['answerSource'];
 }) {
   const [open, setOpen] = useKeptState(`ask:${ask.id}`, false);
-  const recorded = answerSource === 'recorded' && answer !== null;
+  const recorded = answerSource === 'recorded' && answer !== null && !isDeclined(ask, answer);
   const app = ask.kind === 'create_app' ? resolveAppTypeKey(ask.appType, ask.appFramework) : null;
   const about = [ask.appName, ask.appType, ask.appFramework].filter(Boolean).join(' · ');
   const place = ask.command ?? ask.path ?? ask.url;
@@ -94,8 +95,12 @@ function headlineOf(ask: AgentAsk): string {
   return text.length > 110 ? `${beginningOf(text, 110).trimEnd()}…` : text;
 }
 
+const isDeclined = (ask: AgentAsk, answer: string | null) =>
+  ask.kind === 'secret' && answer === secretDeclined(questionFromAsk(ask).freeformLabel);
+
 function answerOf(ask: AgentAsk, answer: string | null): string {
-  if (ask.kind === 'secret') return 'Sensitive response hidden.';
+  if (ask.kind === 'secret' && answer !== null && !isDeclined(ask, answer))
+    return 'Sensitive response hidden.';
   return answer ?? 'No reply is linked to this request. Earlier messages may still contain the answer.';
 }
 

@@ -30,6 +30,8 @@ interface Log {
   onGrowth: () => void;
   /** Older messages were asked for: the rows that come in now stand above what is read. */
   readsBack: RefObject<boolean>;
+  /** What comes in now is news. */
+  isOpen: boolean;
 }
 
 const LogContext = createContext<Log | null>(null);
@@ -147,8 +149,8 @@ export function Conversation({
   }, [loading]);
 
   const log = useMemo(
-    () => ({ scroller, atBottom, scrollToBottom, onReader, onGrowth, readsBack }),
-    [atBottom, scrollToBottom, onReader, onGrowth],
+    () => ({ scroller, atBottom, scrollToBottom, onReader, onGrowth, readsBack, isOpen }),
+    [atBottom, scrollToBottom, onReader, onGrowth, isOpen],
   );
   return (
     <LogContext value={log}>
@@ -213,6 +215,9 @@ export interface ConversationRowsHandle {
   scrollToBottom: () => void;
 }
 
+/** So many new rows stay drawn, wherever one scrolls: each that came back would be read aloud again. */
+const KEPT_NEWS = 30;
+
 /** Room above the rows; the control for earlier messages stands in it. */
 const TOP = 48;
 
@@ -233,14 +238,18 @@ export function ConversationRows<T>({
   children: (row: T) => ReactElement;
   top?: ReactNode;
 }) {
-  const { scroller, scrollToBottom, onReader, readsBack } = useLog();
+  const { scroller, scrollToBottom, onReader, readsBack, isOpen } = useLog();
   const list = useRef<VirtualizerHandle>(null);
   const shown = useRef<readonly Key[]>([]);
   const keys = rows.map(keyOf);
   const first = list.current?.findItemIndex(list.current.scrollOffset) ?? 0;
   const grewAtTop = growsBefore(shown.current, keys, readsBack.current ? null : first + 1);
+  const old = useRef(new Set<Key>());
+  const isPast = !isOpen || readsBack.current;
+  const news = keys.flatMap((key, index) => (isPast || old.current.has(key) ? [] : index)).slice(-KEPT_NEWS);
   useEffect(() => {
     shown.current = keys;
+    if (isPast) for (const key of keys) old.current.add(key);
   });
 
   useImperativeHandle(ref, () => ({
@@ -262,9 +271,14 @@ export function ConversationRows<T>({
         startMargin={TOP}
         shift={grewAtTop}
         bufferSize={800}
+        keepMounted={news}
         data={rows}
       >
-        {(row: T) => <Row key={keyOf(row)}>{children(row)}</Row>}
+        {(row: T, index: number) => (
+          <Row key={keyOf(row)} isBack={isOpen && !news.includes(index)}>
+            {children(row)}
+          </Row>
+        )}
       </Virtualizer>
     </>
   );
@@ -286,7 +300,15 @@ function growsBefore(before: readonly Key[], now: readonly Key[], latest: number
   return isInserted && same <= latest;
 }
 
-const Row = ({ children }: { children: ReactNode }) => children as ReactElement;
+/** An older row that comes into view is no news; what is written there from then on is. */
+function Row({ isBack, children }: { isBack: boolean; children: ReactNode }) {
+  const [isSilent, setIsSilent] = useState(isBack);
+  useEffect(() => {
+    const timer = setTimeout(setIsSilent, OPENING_MS, false);
+    return () => clearTimeout(timer);
+  }, []);
+  return <div aria-live={isSilent ? 'off' : undefined}>{children}</div>;
+}
 
 export function ConversationEmptyState({
   title = 'No messages yet',

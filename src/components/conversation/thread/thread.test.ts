@@ -147,12 +147,12 @@ it('shows the words of an agent, and its blocks as cards', () => {
 });
 
 it('keeps what a step asks open until whoever asked has heard of it, or does the step again', () => {
-  const asked = (step: string, key: string, agent_role = 'web') =>
-    say(`${step}-${key}`, 'assistant', {
+  const asked = (step: string, title: string, agent_role = 'web') =>
+    say(`${step}-${title}`, 'assistant', {
       subtask_id: step,
       agent_role,
       created_at: at(5),
-      content: `\`\`\`brimlet-ask\n{"kind":"secret","key":"${key}"}\n\`\`\``,
+      content: `\`\`\`brimlet-ask\n{"kind":"question","title":"${title}"}\n\`\`\``,
     });
   const said = [asked('a', 'PAY'), asked('a', 'PAY'), asked('b', 'MAIL'), asked('c', 'MAP', 'pm')];
   const [pay] = asksIn(said[0]!);
@@ -194,6 +194,25 @@ it('takes what is typed below a single question for its answer', () => {
     ['Blue', 'context'],
     ['Blue', 'context'],
   ]);
+});
+
+it('asks for a key until it is given or declined, whatever is written meanwhile', () => {
+  const ask = (fields: object) => `\`\`\`brimlet-ask\n${JSON.stringify(fields)}\n\`\`\``;
+  const key = ask({ kind: 'secret', key: 'PAY_KEY' });
+  const asked = say('a', 'assistant', {
+    content: `${key}\n${ask({ kind: 'question', title: 'Which bank?' })}`,
+  });
+  const [secret, bank] = asksIn(asked);
+  const reply = (content: string, ...answered: (typeof secret)[]) =>
+    say('u', 'user', {
+      content,
+      ask_replies: answered.map((one) => ({ sourceMessageId: 'a', askId: one!.ask.id, text: content })),
+    });
+  const open = (...written: ConversationMessage[]) =>
+    openAsks([asked, ...written]).map(({ ask: { kind } }) => kind);
+  expect(open(reply('Where do I find it?'))).toEqual(['secret']);
+  expect(open(reply('The old one', bank))).toEqual(['secret']);
+  expect(open(reply('Where do I find it?'), reply('PAY_KEY is set.', secret))).toEqual([]);
 });
 
 it('tells who wrote a message', () => {
