@@ -3,7 +3,7 @@ import { AppList, type AppRecord } from '@/common/records/app';
 import { stopDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { askForApp, readAppSoon, rememberRecords } from '@/quarn/daemon/apps/resolve-app';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
-import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
+import { stopRunsEverywhere } from '@/quarn/daemon/planning/project-task-runner';
 import { scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
 import { pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
@@ -45,7 +45,7 @@ async function deleteApp(call: Call<'DELETE /apps/:appId'>): Promise<void> {
   const answer = await upstream.call({ path: upstreamPath('apps', appId), method: 'DELETE', changes: [] });
   if (answer.ok) {
     void stopDevServer(appId);
-    void stopRuns(daemon.outbox, ({ webAppId }) => webAppId === appId);
+    void stopRunsEverywhere(daemon, ({ webAppId }) => webAppId === appId).catch(() => {});
   }
   relayUpstream(response, answer);
 }

@@ -20,6 +20,12 @@ import {
   taskRunnerContext,
 } from '@/quarn/daemon/planning/project-task-runner';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import {
+  endElsewhere,
+  endRunsElsewhere,
+  runsKnownElsewhere,
+  type WorkingRun,
+} from '@/quarn/daemon/runs/runs-elsewhere';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -106,10 +112,14 @@ async function move(call: Call<'taskId'>): Promise<void> {
   if (moved?.answer.ok && moved.body.status === 'todo') releaseLocally(idIn(moved.answer) ?? id);
   const accepted = moved?.answer.ok && acceptedParentTaskId(moved.body.status, moved.answer.data);
   if (!accepted) return;
-  const leftovers = listActiveRuns().filter(({ projectTaskId, parentTaskId, taskId }) =>
-    [projectTaskId, parentTaskId, taskId].includes(accepted),
-  );
-  for (const { key } of leftovers) stopStructuredTurn(key);
+  const isOnIt = ({ projectTaskId, parentTaskId, taskId }: WorkingRun) =>
+    [projectTaskId, parentTaskId, taskId].includes(accepted);
+  const leftHere = listActiveRuns().filter(isOnIt);
+  for (const { key } of leftHere) stopStructuredTurn(key);
+  const leftElsewhere = (await runsKnownElsewhere(upstream)).filter(isOnIt);
+  // Nobody waits for it: the task is put away.
+  void endRunsElsewhere(upstream, leftElsewhere).catch(() => {});
+  const leftovers = [...leftHere, ...leftElsewhere];
   const starting = startingSteps().flatMap(({ parentTaskId, subtaskId }) =>
     parentTaskId === accepted ? subtaskId : [],
   );
@@ -227,7 +237,10 @@ async function stop(call: Call<'POST /project-tasks/:taskId/stop'>): Promise<voi
   const { response, daemon, upstream, taskId } = call;
   const task = await getTask(upstream, taskId);
   const place = { parentTaskId: task?.parentTaskId ?? undefined, projectId: task?.projectId ?? undefined };
-  sendData(response, { stopped: await stopStep(daemon.outbox, task?.id ?? taskId, place) });
+  const id = task?.id ?? taskId;
+  const isHere = await stopStep(daemon.outbox, id, place);
+  const elsewhere = () => endElsewhere(upstream, ({ subtaskId }) => subtaskId === id);
+  sendData(response, { stopped: isHere || (await elsewhere()) });
 }
 
 async function stoppedSteps(call: Call<'GET /project-tasks/:taskId/stopped-steps'>): Promise<void> {

@@ -11,6 +11,7 @@ import type { Runner } from '@/quarn/daemon/context/who-runs.pure';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { makeAiAgentTaskSink } from '@/quarn/daemon/runs/ai-task-sink';
 import { createJobRun, markJobStatus } from '@/quarn/daemon/runs/job-runs';
+import { endElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
@@ -43,8 +44,10 @@ export const taskRoutes = guarded(passTask, {
     ownerOnly: 'start this work',
     answer: (call) => startTurnUnder(call.taskId, call, (body) => prepare(call, body)),
   },
-  'POST /tasks/:taskId/run/stop': ({ response, taskId }) =>
-    sendData(response, { stopped: stopTurnUnder(taskId) }),
+  async 'POST /tasks/:taskId/run/stop'({ response, upstream, taskId }) {
+    const elsewhere = () => endElsewhere(upstream, (run) => run.taskId === taskId);
+    sendData(response, { stopped: stopTurnUnder(taskId) || (await elsewhere()) });
+  },
 });
 
 function passTask(call: Call<'taskId'>): Promise<boolean> {

@@ -103,6 +103,26 @@ export async function listLeftRunning(upstream: UpstreamLike): Promise<JobRun[]>
   return own.filter(({ runKey, status }) => status === 'running' && !begun.has(runKey));
 }
 
+/**
+ * Asks for the end of a run that another computer has. Its record carries that there: a reason why it ends, while it still
+ * runs. The next run under that name begins without it.
+ */
+export const wantEnd = (upstream: UpstreamLike, { id }: Pick<JobRun, 'id'>) =>
+  upstream.call({
+    path: pathOf(id),
+    method: 'PATCH',
+    body: { error: 'Its owner has stopped it on another computer.' },
+    changes: RUNS,
+  });
+
+const isEndWanted = ({ status, error }: JobRun) => status === 'running' && Boolean(error);
+
+/** Which of this computer's runs were to end, by their keys. */
+export async function listEndsWanted(upstream: UpstreamLike): Promise<string[]> {
+  const own = await listJobRuns(upstream, { own: 1 });
+  return own.filter(isEndWanted).map(({ runKey }) => runKey);
+}
+
 const pathOf = (id: string) => `/job-runs/${encodeURIComponent(id)}`;
 
 const failure = (answer: UpstreamResult, sentence: string) =>

@@ -1,10 +1,14 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import { recordOf } from '@/common/daemon/json.pure';
 import { JobRun } from '@/common/records/job-run';
 import { listOf } from '@/common/records/schema';
 import { readTime } from '@/common/text/relative-time.pure';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
+import { Refusal } from '@/quarn/daemon/server/respond';
+import { announceChange } from '@/system/changes';
 import { ttlCache } from '@/system/ttl-cache';
+import { wantEnd } from './job-runs';
 import type { TurnSnapshot } from './turn-options';
 
 /** An agent at work, as far as its task and conversation are concerned. */
@@ -15,23 +19,77 @@ export type WorkingRun = Pick<
   | 'projectTaskId'
   | 'conversationId'
   | 'projectChannelId'
+  | 'taskId'
+  | 'webAppId'
   | 'role'
   | 'agent'
   | 'startedAt'
->;
+> & { projectId?: string };
+
+/** What another of the user's computers does. */
+export type RunElsewhere = WorkingRun & Pick<JobRun, 'id'>;
 
 /** No run lasts so long: its computer went away in the middle and hasn't been back. */
 const LOST_AFTER_MS = 24 * 60 * 60_000;
 
+/** Runs of computers that don't answer. Whatever is done there, nobody waits for it any more. */
+const unanswered = new Set<string>();
+
 /** What the user's other computers are at. Rejects when that can't be found out. */
-export async function readRunsElsewhere(upstream: UpstreamLike): Promise<WorkingRun[]> {
+export async function readRunsElsewhere(upstream: UpstreamLike): Promise<RunElsewhere[]> {
   const [all, own] = await Promise.all([runningJobs(upstream), runningJobs(upstream, { own: 1 })]);
   const ownIds = new Set(own.map(({ id }) => id));
-  return all.filter(({ id }) => !ownIds.has(id)).map(toRun);
+  const others = all.filter(({ id }) => !ownIds.has(id));
+  // Begun anew, which only a computer that is there again can do.
+  for (const { id, error } of others) if (!error) unanswered.delete(id);
+  return others.filter(({ id }) => !unanswered.has(id)).map(toRun);
 }
 
 /** The same, asked again at most every few seconds. It is for showing; whoever writes by it reads anew. */
-export const runsElsewhere = ttlCache(15_000, readRunsElsewhere);
+export const runsElsewhere = ttlCache(4_000, readRunsElsewhere);
+
+/** A page that asks who works somewhere shows what this computer does there, also while the cloud is slow. */
+const SOON_MS = 2_000;
+
+/** Those that are known soon. */
+export const runsKnownElsewhere = (upstream: UpstreamLike): Promise<readonly RunElsewhere[]> =>
+  Promise.race([runsElsewhere.get(upstream), sleep(SOON_MS, [], { ref: false })]).catch(() => []);
+
+/** A computer that is online hears of it within seconds, and gives its agent ten more to end by itself. */
+const ANSWER_MS = 20_000;
+const LOOK_MS = 1_000;
+
+/** Whether another computer was at work on it, whose agent has now ended. Rejects where that computer doesn't answer. */
+export async function endElsewhere(
+  upstream: UpstreamLike,
+  isMeant: (run: RunElsewhere) => boolean,
+): Promise<boolean> {
+  const meant = (await readRunsElsewhere(upstream).catch(() => [])).filter(isMeant);
+  return (await endRunsElsewhere(upstream, meant)) > 0;
+}
+
+/** Has other computers end their agents, and resolves once they have. Gives how many that were. */
+export async function endRunsElsewhere(
+  upstream: UpstreamLike,
+  meant: readonly RunElsewhere[],
+): Promise<number> {
+  if (meant.length === 0) return 0;
+  await Promise.all(meant.map((run) => wantEnd(upstream, run)));
+  const ids = new Set(meant.map(({ id }) => id));
+  let left = meant;
+  for (const until = Date.now() + ANSWER_MS; left.length > 0 && Date.now() < until; ) {
+    await sleep(LOOK_MS);
+    left = (await readRunsElsewhere(upstream).catch(() => left)).filter(({ id }) => ids.has(id));
+  }
+  for (const { id } of left) unanswered.add(id);
+  runsElsewhere.forget();
+  announceChange({ kind: 'runs' });
+  if (left.length > 0) throw new Refusal(UNANSWERED, 504, 'agent_busy');
+  return meant.length;
+}
+
+const UNANSWERED =
+  'The computer that works on this doesn’t answer. Its agent ends as soon as that computer is online again.';
 
 async function runningJobs(upstream: UpstreamLike, query: Record<string, unknown> = {}): Promise<JobRun[]> {
   const answer = await upstream.call({
@@ -45,10 +103,23 @@ async function runningJobs(upstream: UpstreamLike, query: Record<string, unknown
   );
 }
 
-function toRun({ optsSnapshot, conversationId, agentType, updatedAt }: JobRun): WorkingRun {
+function toRun({
+  id,
+  optsSnapshot,
+  projectId,
+  conversationId,
+  taskId,
+  webAppId,
+  agentType,
+  updatedAt,
+}: JobRun): RunElsewhere {
   const turn: Partial<TurnSnapshot> = recordOf(optsSnapshot);
   const { subtaskId, parentTaskId, projectTaskId, projectChannelId, role } = turn;
   return {
+    id,
+    projectId: projectId ?? undefined,
+    taskId: taskId ?? undefined,
+    webAppId: webAppId ?? undefined,
     subtaskId,
     parentTaskId,
     projectTaskId,

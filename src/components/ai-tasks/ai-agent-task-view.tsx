@@ -32,6 +32,8 @@ export interface AIAgentTaskViewProps
   aiRequests?: readonly AiRequest[];
   /** What was asked for here last. */
   sent?: string;
+  /** Its agents are about to end. */
+  stopping?: boolean;
 }
 
 /** Where the thread of an AI task stands, in one word. */
@@ -52,6 +54,7 @@ export function threadState(
   return { label: 'Completed', tone: 'success' };
 }
 
+const STOPPING = { label: 'Stopping…', tone: 'neutral' } as const;
 const NOTHING: readonly never[] = [];
 
 /** One AI task and what followed on it: who did what, what came of it, and what is still asked. */
@@ -71,6 +74,7 @@ export function AIAgentTaskView({
   onAnswered,
   onSubtaskCreated,
   sent,
+  stopping = false,
   ...composer
 }: AIAgentTaskViewProps) {
   const field = useRef<ComposerHandle>(null);
@@ -107,7 +111,7 @@ export function AIAgentTaskView({
           <time dateTime={task.created_at} className="shrink-0 text-faint text-xs">
             {shortDate(task.created_at, 'en-US')}
           </time>
-          <StatusPill {...state} />
+          <StatusPill {...(stopping ? STOPPING : state)} />
         </div>
       </header>
       <Conversation label="What happened">

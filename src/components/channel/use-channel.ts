@@ -97,6 +97,7 @@ export function useChannel(projectId: string, channelId: string, runOn?: Partial
     hasEarlier: records.hasEarlier,
     send,
     running: turn.running,
+    elsewhere: turn.elsewhere,
     stop: turn.stop,
     /** Only after an answer that failed. */
     askAgain: hasFailed ? askAgain : undefined,

@@ -1,6 +1,7 @@
 import { isParked } from '@/common/tasks/project-task';
 import { AutonomyPicker } from '@/src/components/composer/autonomy-picker';
 import {
+  AtWorkElsewhere,
   ContinueWork,
   NeedsYou,
   ParkedPlan,
@@ -92,7 +93,7 @@ function Review({ page }: { page: TaskPageState }) {
 }
 
 function Notices({ page, hasStopped }: { page: TaskPageState; hasStopped: boolean }) {
-  const { task, composer, waiting, progress, questions, plan } = page;
+  const { task, composer, talk, waiting, progress, questions, plan } = page;
   const { dispatch, workspaces } = plan;
   const pending = hasStopped && dispatch.retrying === 0 ? 0 : dispatch.pending;
   return (
@@ -113,6 +114,7 @@ function Notices({ page, hasStopped }: { page: TaskPageState; hasStopped: boolea
       />
       {workspaces.preparing ? <Spinner label={workspaces.preparing} className="px-2 py-1 text-xs" /> : null}
       {workspaces.error ? <ErrorNote reason={workspaces.error} onRetry={workspaces.retry} /> : null}
+      <AtWorkElsewhere how={talk.elsewhere} steps={talk.steps} />
       <WaitingMessages messages={waiting} onTakeBack={(written) => composer.current?.insert(written)} />
     </>
   );
