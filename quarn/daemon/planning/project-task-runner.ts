@@ -18,4 +18,5 @@ export { settlePlan } from './plan-state';
 export { withPlannedRunners } from './planned-runners.pure';
 export { taskRunnerContext } from './runner-context';
 export { isStoppedMovingOn, startingSteps } from './step-liveness';
+export { endOfStepElsewhere } from './steps-elsewhere';
 export { readTaskRecords, readWorkRecords, withWork, workOf } from './task-work';

@@ -2,12 +2,13 @@ import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import type { DispatchResult } from '@/common/tasks/held-step.pure';
-import { isClosed } from '@/common/tasks/task-status.pure';
+import { isClosed, isFinished, isInProgress } from '@/common/tasks/task-status.pure';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import {
   type DispatchContext,
   dispatchTask,
+  endOfStepElsewhere,
   getTask,
   heldAmong,
   isInOtherHands,
@@ -239,13 +240,23 @@ async function stop(call: Call<'POST /project-tasks/:taskId/stop'>): Promise<voi
   const place = { parentTaskId: task?.parentTaskId ?? undefined, projectId: task?.projectId ?? undefined };
   const id = task?.id ?? taskId;
   const isHere = await stopStep(daemon.outbox, id, place);
-  const elsewhere = () => endElsewhere(upstream, ({ subtaskId }) => subtaskId === id);
-  sendData(response, { stopped: isHere || (await elsewhere()) });
+  const elsewhere = () =>
+    Promise.all([
+      endElsewhere(upstream, ({ subtaskId }) => subtaskId === id),
+      endOfStepElsewhere(upstream, task?.parentTaskId ?? id, id),
+    ]);
+  sendData(response, { stopped: isHere || (await elsewhere()).includes(true) });
 }
 
 async function stoppedSteps(call: Call<'GET /project-tasks/:taskId/stopped-steps'>): Promise<void> {
   const { response, upstream, taskId } = call;
   const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId), reads: TaskDetail });
-  if (answer.ok) sendData(response, { ids: heldAmong(answer.data.subtasks.map((step) => step.id)) });
-  else relayUpstream(response, answer);
+  if (!answer.ok) return relayUpstream(response, answer);
+  const held = heldAmong(answer.data.subtasks.map((step) => step.id));
+  const others = held.length > 0 ? await runsKnownElsewhere(upstream) : [];
+  // Somebody wanted them again on another computer.
+  const isTakenUp = ({ id, status }: ProjectTask) =>
+    isFinished(status) || (isInProgress(status) && others.some(({ subtaskId }) => subtaskId === id));
+  for (const step of answer.data.subtasks) if (isTakenUp(step)) releaseLocally(step.id);
+  sendData(response, { ids: heldAmong(held) });
 }

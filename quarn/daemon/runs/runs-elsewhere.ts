@@ -30,7 +30,7 @@ export type WorkingRun = Pick<
 export type RunElsewhere = WorkingRun & Pick<JobRun, 'id'>;
 
 /** No run lasts so long: its computer went away in the middle and hasn't been back. */
-const LOST_AFTER_MS = 24 * 60 * 60_000;
+export const LOST_AFTER_MS = 24 * 60 * 60_000;
 
 /** Runs of computers that don't answer. Whatever is done there, nobody waits for it any more. */
 const unanswered = new Set<string>();
@@ -76,16 +76,30 @@ export async function endRunsElsewhere(
   if (meant.length === 0) return 0;
   await Promise.all(meant.map((run) => wantEnd(upstream, run)));
   const ids = new Set(meant.map(({ id }) => id));
-  let left = meant;
-  for (const until = Date.now() + ANSWER_MS; left.length > 0 && Date.now() < until; ) {
-    await sleep(LOOK_MS);
-    left = (await readRunsElsewhere(upstream).catch(() => left)).filter(({ id }) => ids.has(id));
+  let left: readonly RunElsewhere[] = meant;
+  const look = async () => {
+    left = (await readRunsElsewhere(upstream)).filter(({ id }) => ids.has(id));
+    return left.length > 0;
+  };
+  try {
+    await untilEnded(look, () => {
+      for (const { id } of left) unanswered.add(id);
+    });
+  } finally {
+    runsElsewhere.forget();
+    announceChange({ kind: 'runs' });
   }
-  for (const { id } of left) unanswered.add(id);
-  runsElsewhere.forget();
-  announceChange({ kind: 'runs' });
-  if (left.length > 0) throw new Refusal(UNANSWERED, 504, 'agent_busy');
   return meant.length;
+}
+
+/** Waits for an agent of another computer. Where that doesn't answer, it is given up, and whoever has stopped it is told. */
+export async function untilEnded(isStill: () => Promise<boolean>, giveUp: () => void): Promise<void> {
+  for (const until = Date.now() + ANSWER_MS; Date.now() < until; ) {
+    await sleep(LOOK_MS);
+    if (!(await isStill().catch(() => true))) return;
+  }
+  giveUp();
+  throw new Refusal(UNANSWERED, 504, 'agent_busy');
 }
 
 const UNANSWERED =

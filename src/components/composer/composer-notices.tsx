@@ -61,9 +61,9 @@ export function NeedsYou({
 }
 
 const ELSEWHERE = {
-  working: 'An agent is at work here on your other computer.',
-  asking: 'An agent waits for your answer on your other computer, where it was asked.',
-  stopping: 'Stopping on your other computer…',
+  working: 'An agent is at work on this on another computer.',
+  asking: 'An agent waits for an answer. Give it on the computer where it was asked.',
+  stopping: 'Stopping on the other computer…',
 };
 
 /** Work that this computer can't show a field for: what its agent asks is answered where it was asked. */
