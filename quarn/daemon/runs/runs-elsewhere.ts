@@ -20,6 +20,7 @@ export type WorkingRun = Pick<
   | 'conversationId'
   | 'projectChannelId'
   | 'taskId'
+  | 'threadTaskId'
   | 'webAppId'
   | 'role'
   | 'agent'
@@ -58,6 +59,15 @@ export const runsKnownElsewhere = (upstream: UpstreamLike): Promise<readonly Run
 /** A computer that is online hears of it within seconds, and gives its agent ten more to end by itself. */
 const ANSWER_MS = 20_000;
 const LOOK_MS = 1_000;
+
+/** Resolves once no other computer is at it, or none can be asked. */
+export async function untilFreeElsewhere(
+  upstream: UpstreamLike,
+  isMeant: (run: RunElsewhere) => boolean,
+): Promise<void> {
+  while ((await runsElsewhere.get(upstream).catch(() => [])).some(isMeant))
+    await sleep(LOOK_MS, undefined, { ref: false });
+}
 
 /** Whether another computer was at work on it, whose agent has now ended. Rejects where that computer doesn't answer. */
 export async function endElsewhere(
@@ -128,11 +138,12 @@ function toRun({
   updatedAt,
 }: JobRun): RunElsewhere {
   const turn: Partial<TurnSnapshot> = recordOf(optsSnapshot);
-  const { subtaskId, parentTaskId, projectTaskId, projectChannelId, role } = turn;
+  const { subtaskId, parentTaskId, projectTaskId, threadTaskId, projectChannelId, role } = turn;
   return {
     id,
     projectId: projectId ?? undefined,
     taskId: taskId ?? undefined,
+    threadTaskId,
     webAppId: webAppId ?? undefined,
     subtaskId,
     parentTaskId,
