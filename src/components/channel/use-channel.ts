@@ -12,7 +12,7 @@ import { type ChannelMessageToSend, sendToChannel, toRunOn } from '@/src/compone
 import { useSentMessages } from '@/src/components/composer/use-sent-messages';
 import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
 import { useLog } from '@/src/quarn-client/use-log';
-import { type ChannelRecords, channelLog, stepsOnPage, withMessage } from './channel-log';
+import { answersApart, type ChannelRecords, channelLog, stepsOnPage, withMessage } from './channel-log';
 
 /** Others write here too, also while none of this computer's agents does. */
 const LOOK_MS = 5_000;
@@ -31,7 +31,8 @@ export function useChannel(projectId: string, channelId: string, runOn?: Partial
   );
   const records = data ?? NOTHING;
   const steps = useMemo(() => stepsOnPage(records), [records]);
-  const { messages, show } = useSentMessages(records.messages);
+  const said = useMemo(() => answersApart(records.messages), [records.messages]);
+  const { messages, show } = useSentMessages(said);
   const turn = useTurnWatch({ channelId }, reload);
 
   const send = useCallback(
