@@ -11,6 +11,7 @@ import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-ag
 import type { AiRequest } from '@/common/records/ai-request';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { isSaid } from '@/common/tasks/ai-task-talk.pure';
+import { isLive } from '@/common/tasks/thread-status.pure';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { AtWorkElsewhere } from '@/src/components/composer/composer-notices';
@@ -52,9 +53,6 @@ export interface AiTaskEntryProps extends TaskRecords {
   /** Nothing else on the page says which model works on it; its steps name the agent. */
   showsModel?: boolean;
 }
-
-const LIVE = ['in_progress', 'waiting_human'];
-export const isLive = ({ status }: Pick<AiAgentTask, 'status'>) => LIVE.includes(status);
 
 const NOTHING: readonly never[] = [];
 

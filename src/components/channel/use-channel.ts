@@ -1,11 +1,10 @@
 'use client';
 
 import { useCallback, useMemo } from 'react';
-import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
 import type { ChannelMessage } from '@/common/records/channel';
 import type { AskReply } from '@/common/records/conversation';
 import type { TaskRunner } from '@/common/records/project-task';
-import { addresseeOf, isFromUser } from '@/common/steps/talk.pure';
+import { addresseeOf, isFromUser, unansweredRequest } from '@/common/steps/talk.pure';
 import { putIntoChannel, queueMessage } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
 import { type ChannelMessageToSend, sendToChannel, toRunOn } from '@/src/components/composer/task-send';
@@ -78,12 +77,7 @@ export function useChannel(projectId: string, channelId: string, runOn?: Partial
     );
     return sent.ok ? null : sent.error;
   };
-  const last = messages.at(-1);
-  const hasFailed =
-    !turn.running &&
-    last !== undefined &&
-    !isFromUser(last) &&
-    parseAgentCards(last.content).some(({ kind }) => kind === 'error');
+  const hasFailed = !turn.running && unansweredRequest(messages) !== undefined;
 
   /** Takes over a message that a request has just answered. */
   const take = useCallback(

@@ -1,5 +1,5 @@
 import { agentProductName } from '@/common/agents/agent-catalogue';
-import type { ConsoleAsk, ConsolePayload } from '@/common/daemon/console';
+import { BROKEN_OFF, type ConsoleAsk, type ConsolePayload } from '@/common/daemon/console';
 import { attentionWords, isNews } from '@/common/tasks/attention-words.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { sessionsOf } from '@/src/components/console/guidance.pure';
@@ -20,9 +20,10 @@ function leadsHere(href: string | undefined, address: string): boolean {
 export function teamNews(before: Feed, now: Feed, address: string): string[] {
   const sessions = sessionsOf(now as ConsolePayload);
   const isShown = (id?: string) => Boolean(id) && address.includes(id!);
-  const question = ({ runKey, taskId, title, message, href }: ConsoleAsk) => {
+  const question = ({ type, runKey, taskId, title, message, href }: ConsoleAsk) => {
     const session = sessions.find((one) => one.runKey === runKey);
     if (isShown(taskId) || isShown(session?.channelId) || leadsHere(href, address)) return [];
+    if (type === BROKEN_OFF) return [`A request didn’t get its answer: ${wordsOnly(title ?? '')}`];
     const who = session?.agent ? agentProductName(session.agent) : 'An agent';
     return [`${who} has a question: ${wordsOnly(title || message || '')}`];
   };
