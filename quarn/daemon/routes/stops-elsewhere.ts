@@ -27,7 +27,7 @@ export function heedStopsElsewhere(upstream: UpstreamLike): () => void {
   return () => leaving.abort();
 }
 
-export async function endWhatWasStopped(upstream: UpstreamLike): Promise<void> {
+async function endWhatWasStopped(upstream: UpstreamLike): Promise<void> {
   const runs = [...activeRuns];
   const [wanted, stopped] = await Promise.all([
     listEndsWanted(upstream).catch(() => []),
