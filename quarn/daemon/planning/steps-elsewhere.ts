@@ -1,9 +1,9 @@
 import type { StepAttempt } from '@/common/records/step-attempt';
 import { readTime } from '@/common/text/relative-time.pure';
+import { cloudCache } from '@/quarn/daemon/cloud/cloud-cache';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { LOST_AFTER_MS, untilEnded, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
-import { ttlCache } from '@/system/ttl-cache';
 import { readAttempts } from './abandoned-steps';
 
 /**
@@ -21,13 +21,11 @@ const isElsewhere = (attempt: StepAttempt) =>
   !unanswered.has(nameOf(attempt)) &&
   !(Date.now() - readTime(attempt.started_at) > LOST_AFTER_MS);
 
-const plans = ttlCache(60 * 60_000, async (upstream: UpstreamLike) =>
-  ttlCache(4_000, (taskId: string) => readAttempts(upstream, taskId)),
-);
+const plans = cloudCache(4_000, readAttempts);
 
 /** For showing: asked again at most every few seconds. */
 export async function stepsElsewhere(upstream: UpstreamLike, taskId: string): Promise<WorkingRun[]> {
-  const attempts = (await (await plans.get(upstream)).get(taskId)) ?? [];
+  const attempts = (await plans.get(upstream, taskId)) ?? [];
   return attempts.filter(isElsewhere).map((attempt) => ({
     subtaskId: attempt.subtask_id,
     parentTaskId: taskId,
@@ -54,6 +52,6 @@ export async function endOfStepElsewhere(
       for (const attempt of wasAt) unanswered.add(nameOf(attempt));
     },
   );
-  (await plans.get(upstream)).forget(taskId);
+  plans.forget();
   return true;
 }

@@ -244,7 +244,8 @@ export async function turnStatus(call: Call<'GET /conversations/:conversationId/
   const { response, upstream, conversationId } = call;
   const isMeant = (run: WorkingRun) => run.conversationId === conversationId;
   const here = listActiveRuns().filter(isMeant);
-  const elsewhere = here.length > 0 ? [] : (await runsKnownElsewhere(upstream)).filter(isMeant);
+  const elsewhere =
+    here.length > 0 ? [] : (await runsKnownElsewhere(upstream, conversationId)).filter(isMeant);
   const runs = [...here, ...elsewhere];
   sendData(response, {
     active: runs.length > 0,

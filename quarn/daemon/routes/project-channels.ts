@@ -40,8 +40,9 @@ export const projectChannelRoutes = {
   }),
   ...guarded(passChannel, {
     async 'GET /project-channels/:channelId/turn'({ response, upstream, channelId }) {
-      const isHere = isRunActive(projectChannelRunKey(channelId));
-      const others = isHere ? [] : await runsKnownElsewhere(upstream);
+      const key = projectChannelRunKey(channelId);
+      const isHere = isRunActive(key);
+      const others = isHere ? [] : await runsKnownElsewhere(upstream, key);
       const isElsewhere = others.some((run) => run.projectChannelId === channelId);
       sendData(response, { active: isHere || isElsewhere, isElsewhere, activeSubtaskIds: [] });
     },

@@ -3,9 +3,9 @@ import { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { endStoppedElsewhere, getTask } from '@/quarn/daemon/planning/project-task-runner';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
-import { listEndsWanted } from '@/quarn/daemon/runs/job-runs';
+import { isEndWanted } from '@/quarn/daemon/runs/job-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { stopTurnUnder } from './turn-start';
+import { stopTurnUnder, turnsToCome } from './turn-start';
 
 /**
  * What is stopped elsewhere ends here. The cloud can't call a computer about its runs, so it is asked as long as there are
@@ -28,19 +28,17 @@ export function heedStopsElsewhere(upstream: UpstreamLike): () => void {
 }
 
 async function endWhatWasStopped(upstream: UpstreamLike): Promise<void> {
-  const runs = [...activeRuns];
-  const [wanted, stopped] = await Promise.all([
-    listEndsWanted(upstream).catch(() => []),
-    Promise.all(runs.map(async ([key, run]) => ((await isStoppedInCloud(upstream, run)) ? key : []))),
-  ]);
-  for (const key of new Set([...wanted, ...stopped.flat()])) {
-    const run = activeRuns.get(key);
-    // Another one may have begun under that name meanwhile.
-    if (run && !runs.some(([, known]) => known === run)) continue;
-    if (run?.subtaskId) endStoppedElsewhere(run.subtaskId);
-    // Also one that waits for its turn.
-    else stopTurnUnder(key);
-  }
+  const keys = new Set([...activeRuns.keys(), ...turnsToCome()]);
+  await Promise.all([...keys].map((key) => endIfStopped(upstream, key).catch(() => {})));
+}
+
+async function endIfStopped(upstream: UpstreamLike, key: string): Promise<void> {
+  const run = activeRuns.get(key);
+  const answers = [isEndWanted(upstream, key), run ? isStoppedInCloud(upstream, run) : false];
+  // Another one may have begun under that name meanwhile.
+  if (!(await Promise.all(answers)).includes(true) || activeRuns.get(key) !== run) return;
+  if (run?.subtaskId) endStoppedElsewhere(run.subtaskId);
+  else stopTurnUnder(key);
 }
 
 /** Tasks that were seen at work: until its first word has reached the cloud, one that is tried again still reads as it ended. */

@@ -151,9 +151,12 @@ export function stopTurnUnder(key: string): boolean {
   return stopStructuredTurn(key) || soon !== undefined;
 }
 
+/** The keys of those that are about to start. */
+export const turnsToCome = (): string[] => [...preparing.keys()];
+
 /** Ends every turn that is about to start, also those that wait for another one. */
 export function stopTurnsToCome(): void {
-  for (const key of [...preparing.keys()]) stopTurnUnder(key);
+  for (const key of turnsToCome()) stopTurnUnder(key);
 }
 
 /** Pages read a refusal as data, and word it themselves where it brings no `message`. */

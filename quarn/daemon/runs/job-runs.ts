@@ -115,12 +115,10 @@ export const wantEnd = (upstream: UpstreamLike, { id }: Pick<JobRun, 'id'>) =>
     changes: RUNS,
   });
 
-const isEndWanted = ({ status, error }: JobRun) => status === 'running' && Boolean(error);
-
-/** Which of this computer's runs were to end, by their keys. */
-export async function listEndsWanted(upstream: UpstreamLike): Promise<string[]> {
-  const own = await listJobRuns(upstream, { own: 1 });
-  return own.filter(isEndWanted).map(({ runKey }) => runKey);
+/** Whether a run of this computer was to end. */
+export async function isEndWanted(upstream: UpstreamLike, runKey: string): Promise<boolean> {
+  const own = await listJobRuns(upstream, { runKey, own: 1 });
+  return own.some((job) => job.runKey === runKey && job.status === 'running' && Boolean(job.error));
 }
 
 const pathOf = (id: string) => `/job-runs/${encodeURIComponent(id)}`;

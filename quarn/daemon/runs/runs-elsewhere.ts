@@ -4,11 +4,12 @@ import { recordOf } from '@/common/daemon/json.pure';
 import { JobRun } from '@/common/records/job-run';
 import { listOf } from '@/common/records/schema';
 import { readTime } from '@/common/text/relative-time.pure';
+import { cloudCache } from '@/quarn/daemon/cloud/cloud-cache';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import { announceChange } from '@/system/changes';
 import { ttlCache } from '@/system/ttl-cache';
-import { wantEnd } from './job-runs';
+import { getJobRun, wantEnd } from './job-runs';
 import type { TurnSnapshot } from './turn-options';
 
 /** An agent at work, as far as its task and conversation are concerned. */
@@ -37,8 +38,14 @@ export const LOST_AFTER_MS = 24 * 60 * 60_000;
 const unanswered = new Set<string>();
 
 /** What the user's other computers are at. Rejects when that can't be found out. */
-export async function readRunsElsewhere(upstream: UpstreamLike): Promise<RunElsewhere[]> {
-  const [all, own] = await Promise.all([runningJobs(upstream), runningJobs(upstream, { own: 1 })]);
+export async function readRunsElsewhere(
+  upstream: UpstreamLike,
+  query: { runKey?: string } = {},
+): Promise<RunElsewhere[]> {
+  const [all, own] = await Promise.all([
+    runningJobs(upstream, query),
+    runningJobs(upstream, { ...query, own: 1 }),
+  ]);
   const ownIds = new Set(own.map(({ id }) => id));
   const others = all.filter(({ id }) => !ownIds.has(id));
   // Begun anew, which only a computer that is there again can do.
@@ -46,15 +53,41 @@ export async function readRunsElsewhere(upstream: UpstreamLike): Promise<RunElse
   return others.filter(({ id }) => !unanswered.has(id)).map(toRun);
 }
 
+/** All of them are long to read, with what each was asked. Whether one goes on, and who answers in one talk, is quickly said. */
+const listed = ttlCache(15_000, (upstream: UpstreamLike) => readRunsElsewhere(upstream));
+const answering = cloudCache(4_000, (upstream, runKey) => readRunsElsewhere(upstream, { runKey }));
+const goingOn = cloudCache(4_000, isGoingOn);
+
+async function isGoingOn(upstream: UpstreamLike, id: string): Promise<boolean> {
+  return (await getJobRun(upstream, id))?.status === 'running' && !unanswered.has(id);
+}
+
 /** The same, asked again at most every few seconds. It is for showing; whoever writes by it reads anew. */
-export const runsElsewhere = ttlCache(4_000, readRunsElsewhere);
+export const runsElsewhere = {
+  /** `runKey`: of the talk in question, where others may just have begun. */
+  async get(upstream: UpstreamLike, runKey?: string): Promise<RunElsewhere[]> {
+    const [known, begun] = await Promise.all([
+      listed.get(upstream),
+      runKey ? answering.get(upstream, runKey) : [],
+    ]);
+    const others = known.filter(({ id }) => !begun.some((run) => run.id === id));
+    const still = await Promise.all(others.map(({ id }) => goingOn.get(upstream, id)));
+    return [...begun, ...others.filter((_, index) => still[index])];
+  },
+  forget() {
+    for (const cache of [listed, answering, goingOn]) cache.forget();
+  },
+};
 
 /** A page that asks who works somewhere shows what this computer does there, also while the cloud is slow. */
 const SOON_MS = 2_000;
 
 /** Those that are known soon. */
-export const runsKnownElsewhere = (upstream: UpstreamLike): Promise<readonly RunElsewhere[]> =>
-  Promise.race([runsElsewhere.get(upstream), sleep(SOON_MS, [], { ref: false })]).catch(() => []);
+export const runsKnownElsewhere = (
+  upstream: UpstreamLike,
+  runKey?: string,
+): Promise<readonly RunElsewhere[]> =>
+  Promise.race([runsElsewhere.get(upstream, runKey), sleep(SOON_MS, [], { ref: false })]).catch(() => []);
 
 /** A computer that is online hears of it within seconds, and gives its agent ten more to end by itself. */
 const ANSWER_MS = 20_000;
@@ -85,10 +118,10 @@ export async function endRunsElsewhere(
 ): Promise<number> {
   if (meant.length === 0) return 0;
   await Promise.all(meant.map((run) => wantEnd(upstream, run)));
-  const ids = new Set(meant.map(({ id }) => id));
-  let left: readonly RunElsewhere[] = meant;
+  let left = meant;
   const look = async () => {
-    left = (await readRunsElsewhere(upstream)).filter(({ id }) => ids.has(id));
+    const still = await Promise.all(left.map(({ id }) => isGoingOn(upstream, id)));
+    left = left.filter((_, index) => still[index]);
     return left.length > 0;
   };
   try {
