@@ -74,12 +74,14 @@ function answeredBy(messages: readonly ConversationMessage[]): Map<string, strin
       if (run) asked.set(run, prompt);
     }
   };
+  const lastOf = new Map(messages.map((message) => [runOf(message), message]));
   for (const message of messages) {
     const run = runOf(message);
     if (run) runs.push(run);
     const byUser = isFromUser(message);
-    // Another try begins after the news of how a run ended.
-    if ((byUser && runs.length > 0) || message.role === 'system') {
+    // Another try begins after the news of how a run ended; some news come at its beginning.
+    const isEnd = message.role === 'system' && (!run || lastOf.get(run) === message);
+    if ((byUser && runs.length > 0) || isEnd) {
       match();
       prompts = [];
       runs = [];
