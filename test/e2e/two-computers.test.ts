@@ -29,7 +29,7 @@ test('work that was begun on one computer is seen, stopped, answered and gone on
 
   const task = new URL(laptop.page.url());
   await desktop.page.goto(new URL(task.pathname + task.search, desktop.page.url()).href);
-  await desktop.page.getByText('An agent is at work on this on another computer.').waitFor();
+  await desktop.page.getByText('An agent is at work here, on another computer.').waitFor();
   await desktop.page.getByRole('button', { name: 'Stop' }).click();
   await desktop.page.getByText('Stopping…').waitFor();
   for (const page of pages) await page.getByText('Stopped', { exact: true }).first().waitFor();

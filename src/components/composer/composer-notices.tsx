@@ -61,7 +61,7 @@ export function NeedsYou({
 }
 
 const ELSEWHERE = {
-  working: 'An agent is at work on this on another computer.',
+  working: 'An agent is at work here, on another computer.',
   asking: 'An agent waits for an answer. Give it on the computer where it was asked.',
   stopping: 'Stopping on the other computer…',
 };
