@@ -11,7 +11,7 @@ import { type Finding, readTalks, TalkFindings } from '@/quarn/daemon/cloud/talk
 import { CloudRefusal, type UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks } from '@/quarn/daemon/runs/agent-asks';
-import { runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
+import { ENDED_AFTER_MS, runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { announceChange } from '@/system/changes';
 import { isMovingOn, isOnTheWay, stepsOnTheWay } from './step-liveness';
@@ -127,13 +127,16 @@ async function readElsewhere(upstream: UpstreamLike, tasks: readonly Row[]): Pro
   const own: WorkingRun[] = await runsElsewhere.get(upstream).catch(() => []);
   const isUnclear = ({ subtasks = [], ...task }: Row) =>
     (isInProgress(task.status) && !hasWorker(task, own)) ||
-    // Of one that was stopped, its agent may take a moment to end.
-    subtasks.some((step) => (isInProgress(step.status) || step.stoppedAt) && !hasWorker(step, own));
+    subtasks.some((step) => (isInProgress(step.status) || isEnding(step)) && !hasWorker(step, own));
   const plans = new Set(tasks.filter(isUnclear).map(({ id, parentTaskId }) => parentTaskId ?? id));
   const found = await Promise.all([...plans].map((id) => stepsElsewhere(upstream, id).catch(() => [])));
   const isNews = ({ subtaskId }: WorkingRun) => !own.some((run) => run.subtaskId === subtaskId);
   return [...own, ...found.flat().filter(isNews)];
 }
+
+/** It was stopped a moment ago. */
+const isEnding = ({ stoppedAt }: Pick<ProjectTask, 'stoppedAt'>) =>
+  stoppedAt !== null && Date.now() - readTime(stoppedAt) < ENDED_AFTER_MS;
 
 const hasWorker = ({ id }: Pick<Row, 'id'>, elsewhere: readonly WorkingRun[]) =>
   [...elsewhere, ...listActiveRuns()].some((run) => [run.subtaskId, run.parentTaskId].includes(id)) ||

@@ -33,6 +33,8 @@ export type RunElsewhere = WorkingRun & Pick<JobRun, 'id'>;
 
 /** No run lasts so long: its computer went away in the middle and hasn't been back. */
 export const LOST_AFTER_MS = 24 * 60 * 60_000;
+/** An agent that was stopped has ended by then, or its computer doesn't answer. */
+export const ENDED_AFTER_MS = 60_000;
 
 /** Runs of computers that don't answer. Whatever is done there, nobody waits for it any more. */
 const unanswered = new Set<string>();
@@ -155,9 +157,9 @@ async function runningJobs(upstream: UpstreamLike, query: Record<string, unknown
     reads: listOf(JobRun),
   });
   if (!answer.ok) throw new Error(answer.errorMessage);
-  return answer.data.filter(
-    ({ status, updatedAt }) => status === 'running' && !(Date.now() - readTime(updatedAt) > LOST_AFTER_MS),
-  );
+  const isLost = ({ updatedAt, error }: JobRun) =>
+    Date.now() - readTime(updatedAt) > (error ? ENDED_AFTER_MS : LOST_AFTER_MS);
+  return answer.data.filter((job) => job.status === 'running' && !isLost(job));
 }
 
 function toRun({
