@@ -1,15 +1,12 @@
-import { createHash } from 'node:crypto';
-import { homedir, hostname, userInfo } from 'node:os';
+import { randomUUID } from 'node:crypto';
+import { homedir, hostname } from 'node:os';
 import { sep } from 'node:path';
 import type { BridgeConfig } from '@/common/bridge/bridge-types';
 import { defaultSecurityPolicy } from '@/common/bridge/security-defaults.pure';
-import { coreApiBaseUrl, resolveEnv, webSocketUrlOf } from '@/common/service-urls.pure';
-
-/** Fixed for good: another text would make every computer a new device towards the cloud. */
-const DEVICE_SUFFIX = { local: ':development', dev: ':dev', prod: '' } as const;
+import { coreApiBaseUrl, webSocketUrlOf } from '@/common/service-urls.pure';
 
 /**
- * The bridge record of a computer that has never signed in. A fresh copy each time.
+ * The bridge record of a computer that has never signed in. Each is that of another computer: whoever needs one keeps it.
  * Both addresses lead to one backend: the token of one must never be shown to another.
  */
 export function getDefaultBridgeConfig(): BridgeConfig {
@@ -19,29 +16,9 @@ export function getDefaultBridgeConfig(): BridgeConfig {
     serverUrl: webSocketUrlOf(coreApiUrl),
     coreApiUrl,
     autoConnect: false,
-    deviceId: deviceIdOf(hostname(), loginName(), DEVICE_SUFFIX[resolveEnv()]),
+    // Names don't tell computers apart: two new ones are often called the same, and so are their users.
+    deviceId: randomUUID(),
     deviceName: hostname(),
     security: defaultSecurityPolicy(homedir(), sep),
   };
-}
-
-/** One computer and user, one id; UUID-shaped because the cloud expects that form. */
-function deviceIdOf(host: string, user: string, suffix: string): string {
-  const digest = createHash('sha256').update(`${host}${user}${suffix}`).digest('hex');
-  return [
-    digest.slice(0, 8),
-    digest.slice(8, 12),
-    digest.slice(12, 16),
-    digest.slice(16, 20),
-    digest.slice(20, 32),
-  ].join('-');
-}
-
-/** An account without an entry in the user list (a container, say) has no name to ask for. */
-function loginName(): string {
-  try {
-    return userInfo().username;
-  } catch {
-    return process.env.USER ?? process.env.USERNAME ?? '';
-  }
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -88,6 +88,13 @@ test('updates that are issued together both last, and a reset forgets the sign-i
   expect(fresh.bridge.authToken).toBeUndefined();
   expect(fresh.bridge.deviceId).toBe(bridge.deviceId);
   expect(onDisk().theme).toBe('system');
+});
+
+test('a computer keeps its id, which no other of the same name has', async () => {
+  const { bridge } = await (await manager()).loadConfig();
+  expect((await (await manager()).loadConfig()).bridge.deviceId).toBe(bridge.deviceId);
+  rmSync(file);
+  expect((await (await manager()).loadConfig()).bridge.deviceId).not.toBe(bridge.deviceId);
 });
 
 test('without a public key the load fails with its name, and a second call answers what there is', async () => {

@@ -49,12 +49,16 @@ export class ConfigManager {
     return this.oneAtATime('config', async () => this.save({ ...(await this.load()), ...changes }));
   }
 
+  /** The owner's settings go. The computer stays the one that the cloud knows. */
   resetConfig(): Promise<AppConfig> {
     return this.oneAtATime('config', async () => {
       try {
+        const { deviceId } = (await this.load()).bridge;
         await rm(this.paths.user, { force: true });
         this.config = undefined;
-        return await this.load();
+        const fresh = await this.load();
+        await this.save({ ...fresh, bridge: { ...fresh.bridge, deviceId } });
+        return this.config!;
       } catch (error) {
         console.error('Failed to reset configuration:', error);
         throw new Error(`Configuration reset failed: ${messageOf(error)}`);

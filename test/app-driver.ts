@@ -20,6 +20,8 @@ export interface LaunchOptions {
   path?: string[];
   /** The home folder of an app that ran before, to start again with all it kept. */
   home?: string;
+  /** This is another computer on the cloud of that app, which outlives it. */
+  beside?: App;
 }
 
 type Remote<T> = {
@@ -41,7 +43,8 @@ export async function startApp(options: LaunchOptions = {}, isSecondTry = false)
   // Apps install their packages without the environment of this one.
   const npmrc = join(home, '.npmrc');
   if (!existsSync(npmrc)) writeFileSync(npmrc, 'registry=http://127.0.0.1:9\nfetch-retries=0\n');
-  const cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), testing: true });
+  const cloud =
+    options.beside?.cloud ?? (await startCloud({ port: 0, dataFolder: join(home, 'cloud'), testing: true }));
   const { HOME, XDG_CONFIG_HOME, XDG_DATA_HOME, ...inherited } = process.env;
   const startedAt = Date.now();
   const child = spawn(process.execPath, ['dist/main/in-browser.js'], {
@@ -65,7 +68,7 @@ export async function startApp(options: LaunchOptions = {}, isSecondTry = false)
       ...options.env,
     },
   });
-  const app = new App(child, home, cloud, startedAt, !options.home);
+  const app = new App(child, home, cloud, startedAt, options);
   try {
     await app.start();
   } catch (error) {
@@ -95,10 +98,18 @@ export class App {
   #log = '';
   #lastCall = 0;
   readonly #ownHome: boolean;
+  readonly #ownCloud: boolean;
   #stopped = false;
 
-  constructor(child: ChildProcess, home: string, cloud: RunningCloud, startedAt: number, ownHome: boolean) {
-    this.#ownHome = ownHome;
+  constructor(
+    child: ChildProcess,
+    home: string,
+    cloud: RunningCloud,
+    startedAt: number,
+    options: LaunchOptions,
+  ) {
+    this.#ownHome = !options.home;
+    this.#ownCloud = !options.beside;
     this.startedAt = startedAt;
     this.home = home;
     this.cloud = cloud;
@@ -298,6 +309,6 @@ export class App {
     await this.#ended;
     clearTimeout(hung);
     await this.#left();
-    await this.cloud.close();
+    if (this.#ownCloud) await this.cloud.close();
   }
 }

@@ -127,6 +127,9 @@ export interface ConsoleApp {
   idleReason: string | null;
 }
 
+/** The type of a request that didn't get its answer: its owner tries it again, or leaves it. */
+export const BROKEN_OFF = 'broken_off';
+
 /** An agent's question: a process is blocked on it, or it stands in what the agent wrote. */
 export interface ConsoleAsk {
   id: string;

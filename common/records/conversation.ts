@@ -76,7 +76,10 @@ export const ConversationMessage = record({
   agent_role: optional(text()),
   agent_type: optional(text()),
   agent_model: optional(text()),
-  context: optional(maybe(record({ model: optional(text()), effort: optional(text()) }))),
+  /** `run`: when the run began that it is of; two can answer in one talk, each on its computer. */
+  context: optional(
+    maybe(record({ model: optional(text()), effort: optional(text()), run: optional(text()) })),
+  ),
   mentions: optional(maybe(listOf(MessageMention))),
   user_id: optional(text()),
   author: optional(maybe(MessageAuthor)),

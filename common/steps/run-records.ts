@@ -113,7 +113,7 @@ export interface RunMessage {
   /** May hold fenced cards and asks. */
   content: string;
   /** What the message was produced with. */
-  context?: { model?: string; effort?: string };
+  context?: { model?: string; effort?: string; run?: string };
   agentRole?: string;
   agentType?: string;
   agentModel?: string;

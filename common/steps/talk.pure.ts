@@ -97,6 +97,19 @@ export function questionsIn(
 export const openAsks = (messages: readonly ConversationMessage[]): AskInMessage[] =>
   questionsIn(messages).filter(({ stepId, isOpen }) => isOpen && !stepId);
 
+/** How a turn ended that its owner wanted to end. */
+export const STOPPED = 'Stopped.';
+
+/** What was asked last, where the run ended without an answer to it: it failed, or Brimlet was closed. */
+export function unansweredRequest(messages: readonly ConversationMessage[]): ConversationMessage | undefined {
+  const last = messages.at(-1);
+  if (!last || isFromUser(last)) return undefined;
+  const isEnd = last.role === 'system' && isNews(last) && last.content !== STOPPED;
+  // A channel has a card for it.
+  const hasFailed = isEnd || textOf(last).cards.some(({ kind }) => kind === 'error');
+  return hasFailed ? messages.findLast(isFromUser) : undefined;
+}
+
 const HOSTED = 'hosted';
 
 const askerOf = ({ agent_type, agent_role }: ConversationMessage) =>

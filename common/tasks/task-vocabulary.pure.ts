@@ -67,7 +67,8 @@ export function statusWord(task: Standing): string {
   if (isPutOff(task)) return PUT_OFF;
   if (task.approvalState === 'awaiting' && !isClosed(status))
     return task.subtaskTotal ? 'Awaiting approval' : 'No plan yet';
-  if (task.stoppedAt && status === 'todo' && task.work.workers.length === 0) return 'Stopped';
+  // Its agent may take a moment to end.
+  if (task.stoppedAt && status === 'todo') return task.work.workers.length === 0 ? 'Stopped' : 'Stopping…';
   if (!isLeftAlone(task)) return statusLabel(status);
   return isOpenAutomaticIncident({ status, category, createdByKind }) ? 'Open problem' : 'Stopped';
 }

@@ -7,6 +7,7 @@ import { UpstreamClient } from '@/quarn/daemon/cloud/upstream';
 import type { AttentionNotice } from '@/quarn/daemon/console/attention-news';
 import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { stopRuns } from '@/quarn/daemon/planning/owner-stops';
+import { heedStopsElsewhere } from '@/quarn/daemon/routes/stops-elsewhere';
 import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
 import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
@@ -57,6 +58,7 @@ export class AppDaemon {
   server?: QuarnDaemon;
   /** Resolves when it has come up, and also when it can't run: the app comes up without it. */
   started?: Promise<void>;
+  private heedNoMore = () => {};
   private tellKnown = () => {};
   private readonly known = new Promise<void>((done) => {
     this.tellKnown = done;
@@ -105,6 +107,7 @@ export class AppDaemon {
       await publish(server);
       this.server = server;
       this.tellKnown();
+      this.heedNoMore = heedStopsElsewhere(this.parts.upstream);
       await followUp();
     }
     // Takes as long as it likes, and agents keep their command also when the daemon can't run.
@@ -121,6 +124,7 @@ export class AppDaemon {
   async stopQuarn(): Promise<void> {
     const servers = stopAllDevServers();
     this.feed.stopConsoleFeed();
+    this.heedNoMore();
     const session = this.server?.getSession();
     this.server?.stop();
     this.server = undefined;

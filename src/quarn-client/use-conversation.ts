@@ -13,7 +13,8 @@ import { useQuarnFetch } from './use-quarn';
 const NOTHING: ConversationRecords = { messages: [], steps: [], hasEarlier: false };
 const NO_ARTIFACTS: readonly ConversationArtifact[] = [];
 const ARTIFACT_LIST = listOf(ConversationArtifact);
-const RETRY_MS = 15_000;
+/** Others write here too, on their computers. */
+const LOOK_MS = 5_000;
 
 /** The messages, steps and artifacts of a conversation. */
 export function useConversation(conversationId: string | null | undefined) {
@@ -26,7 +27,7 @@ export function useConversation(conversationId: string | null | undefined) {
     loadEarlier,
   } = useLog(conversationId ? `conversations/${conversationId}/messages` : null, log, {
     about: { kind: 'talk', of: { conversationId } },
-    refreshMs: (known) => (known?.unread === undefined ? undefined : RETRY_MS),
+    refreshMs: LOOK_MS,
   });
   const made = useQuarnFetch(
     conversationId && to('/conversations/:conversationId/artifacts', { conversationId }),

@@ -141,6 +141,10 @@ test('what the team made shows under its task and beside the talk about the goal
   const run = await computer(`POST /quarn/project-subtasks/${step.id}/runs`, { agentType: 'codex' });
   const report = { kind: 'link', title: 'The preview', cloudUrl: 'https://example.com/', promote: true };
   await computer(`POST /quarn/project-subtasks/runs/${run.id}/artifacts`, { ...report, location: 'cloud' });
+  await computer(`PATCH /quarn/project-subtasks/runs/${run.id}`, {
+    status: 'passed',
+    resultSummary: 'Drawn',
+  });
   await computer(`POST /quarn/project-tasks/${task.id}/move`, { status: 'working' });
   const reads = (path: string) => app.cloud.requests.list({ after: 0, path }).length;
 

@@ -46,6 +46,8 @@ export interface TurnStart {
 
 interface TurnStatus {
   active: boolean;
+  /** Another of the owner's computers answers. */
+  isElsewhere: boolean;
   /** The steps that agents do for it. */
   activeSubtaskIds: string[];
 }

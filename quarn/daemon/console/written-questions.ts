@@ -1,16 +1,18 @@
 import { askTitle } from '@/common/cards/agent-blocks.pure';
-import type { ConsoleAsk } from '@/common/daemon/console';
+import { BROKEN_OFF, type ConsoleAsk } from '@/common/daemon/console';
 import { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
 import { type Channel, ChannelPage } from '@/common/records/channel';
 import { ConversationMessage } from '@/common/records/conversation';
 import { listOf, readAs } from '@/common/records/schema';
-import { openAsks } from '@/common/steps/talk.pure';
+import { openAsks, unansweredRequest } from '@/common/steps/talk.pure';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { readTalks, TalkFindings } from '@/quarn/daemon/cloud/talks';
 import { CloudRefusal, type UpstreamLike, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { projectChannelRunKey } from '@/quarn/daemon/runs/project-channel-turn';
+import { runHeadline } from '@/quarn/daemon/runs/run-identity.pure';
 import { agentRequestHref, type RunPlace } from '@/quarn/daemon/runs/run-notices.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 
@@ -27,7 +29,12 @@ interface WrittenQuestion {
 export const unansweredNow = (found: Found): ConsoleAsk[] =>
   Object.values(found)
     .flat()
-    .flatMap(({ runKey, ask }) => (isRunActive(runKey) ? [] : ask));
+    .flatMap(({ runKey, ask }) => (isRunActive(runKey) || isLongAgo(ask) ? [] : ask));
+
+/** Whoever comes back later than that has gone on in another way. */
+const BROKEN_OFF_MS = 3 * 24 * 60 * 60_000;
+const isLongAgo = ({ type, createdAt }: ConsoleAsk) =>
+  type === BROKEN_OFF && Date.now() - readTime(createdAt) > BROKEN_OFF_MS;
 
 /** Where questions can stand. */
 const PLACES = { inChannels, inApps, inAiTasks };
@@ -152,7 +159,7 @@ function questionsIn(
 ): WrittenQuestion[] {
   const open = openAsks(messages);
   const [first] = open;
-  if (!first) return [];
+  if (!first) return brokenOffIn(messages, runKey, place);
   const { ask, messageId } = first;
   const createdAt = messages.find(({ id }) => id === messageId)?.created_at ?? '';
   const message = open.length > 1 ? `${open.length} questions need your answer` : ask.why;
@@ -160,6 +167,21 @@ function questionsIn(
     questionOf(runKey, place, { id: messageId, type: ask.kind, title: askTitle(ask), message, createdAt }),
   ];
 }
+
+/** A request that broke off. An AI task says so itself, wherever it is listed. */
+function brokenOffIn(
+  messages: readonly ConversationMessage[],
+  runKey: string,
+  place: RunPlace,
+): WrittenQuestion[] {
+  const request = place.taskId ? undefined : unansweredRequest(messages);
+  if (!request) return [];
+  const { id, content, created_at: createdAt } = request;
+  const title = runHeadline(content) ?? 'Your request';
+  return [questionOf(runKey, place, { id, type: BROKEN_OFF, title, message: NO_ANSWER, createdAt })];
+}
+
+const NO_ANSWER = 'This request didn’t get its answer.';
 
 const questionOf = (runKey: string, place: RunPlace, ask: ConsoleAsk): WrittenQuestion => ({
   runKey,

@@ -36,7 +36,10 @@ export async function findAbandoned(
   return new Set(abandoned.filter(isStill));
 }
 
-async function readAttempts(upstream: UpstreamLike, taskId: string): Promise<StepAttempt[] | undefined> {
+export async function readAttempts(
+  upstream: UpstreamLike,
+  taskId: string,
+): Promise<StepAttempt[] | undefined> {
   const path = `/project-subtasks${upstreamPath('tasks', taskId, 'runs')}`;
   return (await upstream.call({ path, reads: listOf(StepAttempt) })).data;
 }

@@ -3,9 +3,11 @@ import { laneOfTask, lasting } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { endRunsElsewhere, type RunElsewhere, readRunsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
+import type { CloudParts } from '@/quarn/daemon/server/types';
 import { type DispatchContext, moveTask } from './plan-context';
 import { stateList } from './state-list';
 import { startingSteps, stopMovingOn, stopStarting } from './step-liveness';
@@ -26,6 +28,18 @@ export function releaseLocally(stepId: string): void {
 
 export const heldAmong = (stepIds: readonly string[]): string[] =>
   stepIds.filter((id) => stops.get().includes(id));
+
+/** Their agents end, because their owner has stopped them on another computer. There it is written down. */
+const stoppedElsewhere = new Set<string>();
+
+export function endStoppedElsewhere(stepId: string): void {
+  stoppedElsewhere.add(stepId);
+  stopStructuredTurn(stepId);
+}
+
+/** Whether the owner has stopped a step whose agent has just ended. Those of other computers are asked about once. */
+export const wasStopped = (stepId: string): boolean =>
+  stoppedElsewhere.delete(stepId) || heldAmong([stepId]).length > 0;
 
 /** Ends a step's agent and keeps the step from starting again. Gives whether an agent was at work, or about to be. */
 export async function stopStep(
@@ -84,4 +98,17 @@ export async function stopRuns(outbox: Outbox, isMeant: (going: Going) => boolea
   );
   // A step that was about to begin belongs to a plan that moved on.
   return stopped.filter(Boolean).length || plans;
+}
+
+/** The same on all of the owner's computers. */
+export async function stopRunsEverywhere(
+  { upstream, outbox }: CloudParts,
+  isMeant: (going: Going) => boolean,
+): Promise<number> {
+  const here = await stopRuns(outbox, isMeant);
+  const elsewhere = (await readRunsElsewhere(upstream).catch(() => [])).filter(isMeant);
+  const stop = ({ subtaskId, parentTaskId, projectId }: RunElsewhere) =>
+    subtaskId && stopStep(outbox, subtaskId, { parentTaskId, projectId });
+  await Promise.all(elsewhere.map(stop));
+  return here + (await endRunsElsewhere(upstream, elsewhere));
 }

@@ -1,7 +1,15 @@
 /** The planner, as its callers know it. */
 export { isInOtherHands } from './abandoned-steps';
 export { startFiledPlan } from './filed-plan';
-export { heldAmong, holdLocally, releaseLocally, stopRuns, stopStep } from './owner-stops';
+export {
+  endStoppedElsewhere,
+  heldAmong,
+  holdLocally,
+  releaseLocally,
+  stopRuns,
+  stopRunsEverywhere,
+  stopStep,
+} from './owner-stops';
 export type { DispatchContext, RunnerContext } from './plan-context';
 export { getTask, moveTask } from './plan-context';
 export { dispatchTask } from './plan-dispatch';
@@ -10,4 +18,5 @@ export { settlePlan } from './plan-state';
 export { withPlannedRunners } from './planned-runners.pure';
 export { taskRunnerContext } from './runner-context';
 export { isStoppedMovingOn, startingSteps } from './step-liveness';
+export { endOfStepElsewhere } from './steps-elsewhere';
 export { readTaskRecords, readWorkRecords, withWork, workOf } from './task-work';

@@ -8,7 +8,7 @@ import { agentsNamed } from '@/quarn/daemon/context/who-runs.pure';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts, TurnEnd } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { heldAmong, stopStep } from './owner-stops';
+import { heldAmong, stopStep, wasStopped } from './owner-stops';
 import { type DispatchContext, moveAndTell } from './plan-context';
 import { whoRunsStep } from './planned-runners.pure';
 import { stepBudget } from './step-budget.pure';
@@ -166,7 +166,7 @@ async function settleAndMoveOn(
   const { outcome, checked, completionSummary } = end;
   try {
     // The owner's stop is neither the end of the step nor the start of the next one, unless they want it again already.
-    if (outcome === 'cancelled' && heldAmong([step.id]).length > 0) {
+    if (outcome === 'cancelled' && wasStopped(step.id)) {
       await rest();
       return;
     }

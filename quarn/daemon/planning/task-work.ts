@@ -6,16 +6,17 @@ import { listOf } from '@/common/records/schema';
 import { StepAttempt } from '@/common/records/step-attempt';
 import type { TaskWork, TaskWorker } from '@/common/records/task-work';
 import { questionsIn } from '@/common/steps/talk.pure';
-import { isClosed } from '@/common/tasks/task-status.pure';
+import { isClosed, isInProgress } from '@/common/tasks/task-status.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { type Finding, readTalks, TalkFindings } from '@/quarn/daemon/cloud/talks';
 import { CloudRefusal, type UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks } from '@/quarn/daemon/runs/agent-asks';
-import { runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
+import { ENDED_AFTER_MS, runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { announceChange } from '@/system/changes';
-import { isMovingOn, stepsOnTheWay } from './step-liveness';
+import { isMovingOn, isOnTheWay, stepsOnTheWay } from './step-liveness';
+import { stepsElsewhere } from './steps-elsewhere';
 
 /**
  * Who is at work on a task, and what its owner is asked: found out here, once, for everything that is shown or said of it.
@@ -47,7 +48,7 @@ type Row = Pick<
   | 'status'
   | 'subtaskTotal'
   | 'createdAt'
->;
+> & { subtasks?: readonly Pick<ProjectTask, 'id' | 'status' | 'stoppedAt'>[] };
 
 const NO_RECORDS: WorkRecords = { elsewhere: [], talks: new Map() };
 
@@ -102,7 +103,7 @@ async function recordsOf(
   tasks: readonly Row[],
   reading: Promise<LastSaid>,
 ): Promise<WorkRecords> {
-  const [lastSaid, elsewhere] = await Promise.all([reading, runsElsewhere.get(upstream).catch(() => [])]);
+  const [lastSaid, elsewhere] = await Promise.all([reading, readElsewhere(upstream, tasks)]);
   // The steps of a plan share their task's talk.
   const owners = new Map(tasks.map((task) => [task.conversationId ?? '', task]));
   const said = [...owners]
@@ -122,6 +123,28 @@ async function recordsOf(
   });
   return { elsewhere, talks: new Map(talks) };
 }
+
+/** Of a plan that seems to be left alone, it is also asked whether other people's computers are at it. */
+async function readElsewhere(upstream: UpstreamLike, tasks: readonly Row[]): Promise<WorkingRun[]> {
+  const own: WorkingRun[] = await runsElsewhere.get(upstream).catch(() => []);
+  const isUnclear = ({ subtasks = [], ...task }: Row) =>
+    (isInProgress(task.status) && !hasWorker(task, own)) ||
+    subtasks.some((step) => (isInProgress(step.status) || isEnding(step)) && !hasWorker(step, own));
+  const plans = new Set(tasks.filter(isUnclear).map(({ id, parentTaskId }) => parentTaskId ?? id));
+  const found = await Promise.all([...plans].map((id) => stepsElsewhere(upstream, id).catch(() => [])));
+  const isNews = ({ subtaskId }: WorkingRun) => !own.some((run) => run.subtaskId === subtaskId);
+  return [...own, ...found.flat().filter(isNews)];
+}
+
+/** It was stopped a moment ago. */
+const isEnding = ({ stoppedAt }: Pick<ProjectTask, 'stoppedAt'>) =>
+  stoppedAt !== null && Date.now() - readTime(stoppedAt) < ENDED_AFTER_MS;
+
+const hasWorker = ({ id }: Pick<Row, 'id'>, elsewhere: readonly WorkingRun[]) =>
+  [...elsewhere, ...listActiveRuns()].some((run) => [run.subtaskId, run.parentTaskId].includes(id)) ||
+  isOnTheWay(id) ||
+  stepsOnTheWay(id).length > 0 ||
+  isMovingOn(id);
 
 let isCatchingUp = false;
 

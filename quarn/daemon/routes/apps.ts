@@ -2,7 +2,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { AppList } from '@/common/records/app';
 import { stopDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { askForApp, rememberRecords } from '@/quarn/daemon/apps/resolve-app';
-import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
+import { stopRunsEverywhere } from '@/quarn/daemon/planning/project-task-runner';
 import { ownProject } from '@/quarn/daemon/server/record-scope';
 import { pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream } from '@/quarn/daemon/server/respond';
@@ -39,7 +39,7 @@ async function deleteApp(call: Call<'DELETE /apps/:appId'>): Promise<void> {
   const answer = await upstream.call({ path: upstreamPath('apps', appId), method: 'DELETE', changes: [] });
   if (answer.ok) {
     void stopDevServer(appId);
-    void stopRuns(daemon.outbox, ({ webAppId }) => webAppId === appId);
+    void stopRunsEverywhere(daemon, ({ webAppId }) => webAppId === appId).catch(() => {});
   }
   relayUpstream(response, answer);
 }

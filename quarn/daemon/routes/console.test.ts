@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
-import type { ConsolePayload } from '@/common/daemon/console';
+import { BROKEN_OFF, type ConsolePayload } from '@/common/daemon/console';
 import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { OpenProject } from '@/quarn/daemon/server/project-scope';
 import { setPageChannels } from '@/system/page-channels';
@@ -128,6 +128,30 @@ test('what agents asked in writing waits, wherever that was, until it is answere
   const { id } = await computer('POST /v1/ai-agent-tasks', more);
   await computer(`PUT /v1/ai-agent-tasks/${id}`, { status: 'completed' });
   expect(await waiting()).toEqual(before);
+});
+
+test('a request that broke off waits for its owner, but not one that they stopped', async () => {
+  const { project, computer } = account;
+  const [channel] = await computer(`GET /projects/${project}/channels`);
+  const inChannel = `POST /projects/${project}/channels/${channel.id}/messages`;
+  const app = await computer('POST /quarn/apps', { projectId: project, type: 'web', name: 'Shelf' });
+  const [talk] = await computer(`GET /quarn/conversations?webAppId=${app.id}`);
+  const inApp = `POST /quarn/conversations/${talk.id}/messages`;
+  const end = { role: 'system', sender: 'brimlet', messageType: 'status' };
+  const brokenOff = async () => {
+    const { asks } = (await daemon.get(path())).body.data as ConsolePayload;
+    return asks.flatMap(({ type, title }) => (type === BROKEN_OFF ? title : []));
+  };
+  await computer(inChannel, { content: 'Say hello' });
+  const card = `\`\`\`brimlet-card\n${JSON.stringify({ kind: 'error', title: 'Broke off', message: 'No answer.' })}\n\`\`\``;
+  await computer(inChannel, { content: card, agentRole: 'pm', agentType: 'codex', agentModel: 'gpt-5' });
+  await computer(inApp, { role: 'user', content: 'Paint the shelf' });
+  await computer(inApp, { ...end, content: 'The agent broke off.' });
+  await vi.waitFor(async () => expect(await brokenOff()).toEqual(['Say hello', 'Paint the shelf']));
+  await computer(inChannel, { content: 'Never mind' });
+  await computer(inApp, { role: 'user', content: 'Paint it green' });
+  await computer(inApp, { ...end, content: 'Stopped.' });
+  await vi.waitFor(async () => expect(await brokenOff()).toEqual([]));
 });
 
 test('a project that cannot be read is no empty one, and other requests are not taken', async () => {

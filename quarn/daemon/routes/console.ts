@@ -1,5 +1,5 @@
 import { readConsole } from '@/quarn/daemon/console/console-payload';
-import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
+import { stopRunsEverywhere } from '@/quarn/daemon/planning/project-task-runner';
 import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 
@@ -8,6 +8,6 @@ export const consoleRoutes = routes({
   'GET /projects/:projectId/console': async ({ response, upstream, query, projectId }) =>
     relayUpstream(response, await readConsole(upstream, projectId, query.get('recent') === '1')),
   async 'POST /projects/:projectId/console/pause'({ response, daemon, projectId }) {
-    sendData(response, { stopped: await stopRuns(daemon.outbox, (run) => run.projectId === projectId) });
+    sendData(response, { stopped: await stopRunsEverywhere(daemon, (run) => run.projectId === projectId) });
   },
 });

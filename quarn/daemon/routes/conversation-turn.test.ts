@@ -46,6 +46,7 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
   );
   expect((await daemon.get(`/v1/conversations/${id}/turn`)).body.data).toEqual({
     active: true,
+    isElsewhere: false,
     activeSubtaskIds: [],
   });
   const { asks } = (await daemon.get(`/v1/asks?conversationId=${id}`)).body.data;

@@ -10,12 +10,13 @@ import { agentCommands } from '@/quarn/daemon/agents/agent-adapters';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
-import { startFiledPlan, stopRuns } from '@/quarn/daemon/planning/project-task-runner';
+import { startFiledPlan, stopRunsEverywhere } from '@/quarn/daemon/planning/project-task-runner';
 import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
-import { conversationHasActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
 import { formatProjectChannelHistory, type Said } from '@/quarn/daemon/runs/project-channel-turn';
 import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
+import { runsKnownElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
@@ -238,22 +239,27 @@ export function appendAppMentions(prompt: string, mentions: unknown, role?: stri
   ].join('\n');
 }
 
-/** A step or a teammate that was sent from here counts as well. */
-export function turnStatus(call: Call<'GET /conversations/:conversationId/turn'>): void {
-  const { response, conversationId } = call;
-  const activeSubtaskIds = runsOf(conversationId).flatMap(({ subtaskId }) => subtaskId ?? []);
-  sendData(response, { active: conversationHasActiveRun(conversationId), activeSubtaskIds });
+/** A step or a teammate that was sent from here counts as well, and so do the owner's other computers. */
+export async function turnStatus(call: Call<'GET /conversations/:conversationId/turn'>): Promise<void> {
+  const { response, upstream, conversationId } = call;
+  const isMeant = (run: WorkingRun) => run.conversationId === conversationId;
+  const here = listActiveRuns().filter(isMeant);
+  const elsewhere =
+    here.length > 0 ? [] : (await runsKnownElsewhere(upstream, conversationId)).filter(isMeant);
+  const runs = [...here, ...elsewhere];
+  sendData(response, {
+    active: runs.length > 0,
+    isElsewhere: elsewhere.length > 0,
+    activeSubtaskIds: runs.flatMap(({ subtaskId }) => subtaskId ?? []),
+  });
 }
 
 /** Ends the answer being written; when there is none, the steps that were sent from here. */
 export async function stopTurn(call: Call<'POST /conversations/:conversationId/turn/stop'>): Promise<void> {
   const { response, daemon, conversationId } = call;
-  const steps = () => stopRuns(daemon.outbox, (run) => run.conversationId === conversationId);
-  sendData(response, { stopped: stopTurnUnder(conversationId) || (await steps()) > 0 });
+  const others = () => stopRunsEverywhere(daemon, (run) => run.conversationId === conversationId);
+  sendData(response, { stopped: stopTurnUnder(conversationId) || (await others()) > 0 });
 }
-
-const runsOf = (conversationId: string) =>
-  listActiveRuns().filter((run) => run.conversationId === conversationId);
 
 export function listCommands({ response, query }: Call): void {
   sendData(response, agentCommands(query.get('agent') || undefined));

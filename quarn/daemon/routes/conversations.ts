@@ -1,5 +1,11 @@
 import { anyText, textOf } from '@/common/daemon/json.pure';
-import { Conversation, type ConversationStep, StepPage } from '@/common/records/conversation';
+import {
+  Conversation,
+  ConversationMessage,
+  type ConversationStep,
+  StepPage,
+} from '@/common/records/conversation';
+import { listOf } from '@/common/records/schema';
 import { AI_TASK_REF } from '@/common/steps/conversation-records';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
@@ -107,6 +113,7 @@ async function settleOrphanSteps(
     );
   // Known for a while, or begun a moment ago: a step that is closed under its agent's hands stays so.
   if (!(await isIdle(runsElsewhere.get(upstream))) || !(await isIdle(readRunsElsewhere(upstream)))) return;
+  if (await isAnotherPersons(upstream, conversationId)) return;
   for (const step of open) {
     const path = upstreamPath('conversations', conversationId, 'steps', step.id);
     const status = NOTHING_WITHOUT_RESULT.has(step.ref_type) ? 'cancelled' : 'completed';
@@ -118,4 +125,16 @@ async function settleOrphanSteps(
     });
     if (settled.ok) step.status = status;
   }
+}
+
+/** Somebody else has asked there last: only they are told whether their computer is still at it. */
+async function isAnotherPersons(upstream: UpstreamLike, conversationId: string): Promise<boolean> {
+  const path = upstreamPath('conversations', conversationId, 'messages');
+  const { data = [] } = await upstream.call({
+    path,
+    query: { limit: 20 },
+    reads: listOf(ConversationMessage),
+  });
+  const asker = data.findLast(({ role }) => role === 'user')?.user_id;
+  return Boolean(asker) && asker !== upstream.account?.();
 }

@@ -16,6 +16,7 @@ import {
   projectChannelOrigin,
   projectChannelRunKey,
 } from '@/quarn/daemon/runs/project-channel-turn';
+import { endElsewhere, runsKnownElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
@@ -34,15 +35,23 @@ const HISTORY = 100;
 export const projectChannelRoutes = routes({
   'GET /project-channels': (call) =>
     relay(call, { query: { project: meantProject(call), ...pickQuery(call.query) } }),
-  'GET /project-channels/:channelId/turn': ({ response, channelId }) =>
-    sendData(response, { active: isRunActive(projectChannelRunKey(channelId)), activeSubtaskIds: [] }),
+  async 'GET /project-channels/:channelId/turn'({ response, upstream, channelId }) {
+    const key = projectChannelRunKey(channelId);
+    const isHere = isRunActive(key);
+    const others = isHere ? [] : await runsKnownElsewhere(upstream, key);
+    const isElsewhere = others.some((run) => run.projectChannelId === channelId);
+    sendData(response, { active: isHere || isElsewhere, isElsewhere, activeSubtaskIds: [] });
+  },
   'POST /project-channels/:channelId/turn': {
     ownerOnly: 'ask the team here',
     answer: (call) =>
       startTurnUnder(projectChannelRunKey(call.channelId), call, (body) => prepare(call, body)),
   },
-  'POST /project-channels/:channelId/turn/stop': ({ response, channelId }) =>
-    sendData(response, { stopped: stopTurnUnder(projectChannelRunKey(channelId)) }),
+  async 'POST /project-channels/:channelId/turn/stop'({ response, upstream, channelId }) {
+    const elsewhere = () => endElsewhere(upstream, (run) => run.projectChannelId === channelId);
+    const stopped = stopTurnUnder(projectChannelRunKey(channelId)) || (await elsewhere());
+    sendData(response, { stopped });
+  },
 });
 
 const readChannel = ({ upstream, channelId }: Call<'channelId'>) =>

@@ -2,12 +2,13 @@ import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import type { DispatchResult } from '@/common/tasks/held-step.pure';
-import { isClosed } from '@/common/tasks/task-status.pure';
+import { isClosed, isFinished, isInProgress } from '@/common/tasks/task-status.pure';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import {
   type DispatchContext,
   dispatchTask,
+  endOfStepElsewhere,
   getTask,
   heldAmong,
   isInOtherHands,
@@ -20,6 +21,12 @@ import {
   taskRunnerContext,
 } from '@/quarn/daemon/planning/project-task-runner';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import {
+  endElsewhere,
+  endRunsElsewhere,
+  runsKnownElsewhere,
+  type WorkingRun,
+} from '@/quarn/daemon/runs/runs-elsewhere';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { ownProject } from '@/quarn/daemon/server/record-scope';
@@ -102,10 +109,14 @@ async function move(call: Call<'taskId'>): Promise<void> {
   if (moved?.answer.ok && moved.body.status === 'todo') releaseLocally(idIn(moved.answer) ?? id);
   const accepted = moved?.answer.ok && acceptedParentTaskId(moved.body.status, moved.answer.data);
   if (!accepted) return;
-  const leftovers = listActiveRuns().filter(({ projectTaskId, parentTaskId, taskId }) =>
-    [projectTaskId, parentTaskId, taskId].includes(accepted),
-  );
-  for (const { key } of leftovers) stopStructuredTurn(key);
+  const isOnIt = ({ projectTaskId, parentTaskId, taskId }: WorkingRun) =>
+    [projectTaskId, parentTaskId, taskId].includes(accepted);
+  const leftHere = listActiveRuns().filter(isOnIt);
+  for (const { key } of leftHere) stopStructuredTurn(key);
+  const leftElsewhere = (await runsKnownElsewhere(upstream)).filter(isOnIt);
+  // Nobody waits for it: the task is put away.
+  void endRunsElsewhere(upstream, leftElsewhere).catch(() => {});
+  const leftovers = [...leftHere, ...leftElsewhere];
   const starting = startingSteps().flatMap(({ parentTaskId, subtaskId }) =>
     parentTaskId === accepted ? subtaskId : [],
   );
@@ -223,12 +234,25 @@ async function stop(call: Call<'POST /project-tasks/:taskId/stop'>): Promise<voi
   const { response, daemon, upstream, taskId } = call;
   const task = await getTask(upstream, taskId);
   const place = { parentTaskId: task?.parentTaskId ?? undefined, projectId: task?.projectId ?? undefined };
-  sendData(response, { stopped: await stopStep(daemon.outbox, task?.id ?? taskId, place) });
+  const id = task?.id ?? taskId;
+  const isHere = await stopStep(daemon.outbox, id, place);
+  const elsewhere = () =>
+    Promise.all([
+      endElsewhere(upstream, ({ subtaskId }) => subtaskId === id),
+      endOfStepElsewhere(upstream, task?.parentTaskId ?? id, id),
+    ]);
+  sendData(response, { stopped: isHere || (await elsewhere()).includes(true) });
 }
 
 async function stoppedSteps(call: Call<'GET /project-tasks/:taskId/stopped-steps'>): Promise<void> {
   const { response, upstream, taskId } = call;
   const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId), reads: TaskDetail });
-  if (answer.ok) sendData(response, { ids: heldAmong(answer.data.subtasks.map((step) => step.id)) });
-  else relayUpstream(response, answer);
+  if (!answer.ok) return relayUpstream(response, answer);
+  const held = heldAmong(answer.data.subtasks.map((step) => step.id));
+  const others = held.length > 0 ? await runsKnownElsewhere(upstream) : [];
+  // Somebody wanted them again on another computer.
+  const isTakenUp = ({ id, status }: ProjectTask) =>
+    isFinished(status) || (isInProgress(status) && others.some(({ subtaskId }) => subtaskId === id));
+  for (const step of answer.data.subtasks) if (isTakenUp(step)) releaseLocally(step.id);
+  sendData(response, { ids: heldAmong(held) });
 }

@@ -39,7 +39,7 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
     const started = Date.now();
     const answer = await daemon.page.post(at, { messageId: message.id, mentions });
     expect(answer.body.data).toEqual({ started: true, supported: true });
-    expect((await daemon.get(at)).body.data).toEqual({ active: true, activeSubtaskIds: [] });
+    expect((await daemon.get(at)).body.data).toMatchObject({ active: true, activeSubtaskIds: [] });
     await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false));
     return { message, ms: Date.now() - started };
   };

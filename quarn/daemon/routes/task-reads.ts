@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import { ProjectTask } from '@/common/records/project-task';
+import { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { id, readAs, record, textOr } from '@/common/records/schema';
 import { readList } from '@/quarn/daemon/cloud/lists';
 import { readAcceptedTasks, readOpenTasks } from '@/quarn/daemon/cloud/task-lists';
@@ -79,7 +79,7 @@ async function rowsWithWork(upstream: UpstreamLike, project: string | undefined,
 }
 
 /** The tasks that pages have open, as they were read last. */
-const open = new Map<string, { version: unknown; task: ProjectTask }>();
+const open = new Map<string, { version: unknown; task: TaskDetail }>();
 const MOST_OPEN = 50;
 
 /** A task with its plan, and who would run each step now. `since` may find all but the work on it unchanged. */
@@ -101,7 +101,7 @@ export async function answerTask(call: Call<'taskId'>): Promise<void> {
   ]);
   const detail = isRecord(answer.data) ? answer.data : {};
   const isUnchanged = answer.ok && detail.unchanged === true;
-  const task = isUnchanged ? known?.task : answer.ok ? readAs(ProjectTask, detail) : undefined;
+  const task = isUnchanged ? known?.task : answer.ok ? readAs(TaskDetail, detail) : undefined;
   if (!task) return relayUpstream(response, answer);
   const work = workOf(task, await readTaskRecords(upstream, task));
   if (isUnchanged) return sendData(response, { unchanged: true, work });

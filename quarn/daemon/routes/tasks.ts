@@ -11,6 +11,12 @@ import type { Runner } from '@/quarn/daemon/context/who-runs.pure';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { makeAiAgentTaskSink } from '@/quarn/daemon/runs/ai-task-sink';
 import { createJobRun, markJobStatus } from '@/quarn/daemon/runs/job-runs';
+import {
+  endElsewhere,
+  type RunElsewhere,
+  runsKnownElsewhere,
+  untilFreeElsewhere,
+} from '@/quarn/daemon/runs/runs-elsewhere';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { passFolder } from '@/quarn/daemon/server/record-scope';
 import { sendData } from '@/quarn/daemon/server/respond';
@@ -42,8 +48,10 @@ export const taskRoutes = routes({
     ownerOnly: 'start this work',
     answer: (call) => startTurnUnder(call.taskId, call, (body) => prepare(call, body)),
   },
-  'POST /tasks/:taskId/run/stop': ({ response, taskId }) =>
-    sendData(response, { stopped: stopTurnUnder(taskId) }),
+  async 'POST /tasks/:taskId/run/stop'({ response, upstream, taskId }) {
+    const elsewhere = () => endElsewhere(upstream, (run) => run.taskId === taskId);
+    sendData(response, { stopped: stopTurnUnder(taskId) || (await elsewhere()) });
+  },
 });
 
 type Starting = Call<'POST /tasks/:taskId/run'>;
@@ -85,17 +93,20 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<Thre
  * A turn on a task, in its thread. What its agent goes on from is looked up once those before it are over, whoever asks for
  * it: a session that was named, the thread's own, or what was said there.
  */
-export function turnInThread(
+export async function turnInThread(
   { daemon: { outbox }, upstream }: Call,
   thread: string,
   asked: RunTurnOpts & { taskId: string },
   { choose, session }: { choose: () => Promise<Runner>; session?: string },
-): ThreadTurn {
+): Promise<ThreadTurn> {
   const turn = { ...asked, threadTaskId: thread };
   const { taskId, projectId, cwd = '', otherFolders = [] } = turn;
   const sink = makeAiAgentTaskSink(outbox, { taskId, sessionTaskId: thread });
+  const isInThread = (run: RunElsewhere) => run.threadTaskId === thread;
+  const isBusyElsewhere = thread !== taskId && (await runsKnownElsewhere(upstream)).some(isInThread);
   return {
     thread,
+    elsewhere: isBusyElsewhere ? untilFreeElsewhere(upstream, isInThread) : undefined,
     async gather() {
       const choosing = choose();
       const resume = async () =>

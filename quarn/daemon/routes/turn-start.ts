@@ -31,6 +31,8 @@ const preparing = new Map<string, Start>();
 /** A turn that shares its folder and the agent's session with others. */
 export interface ThreadTurn {
   thread: string;
+  /** Another computer is at work in the thread: ends when that does. */
+  elsewhere?: Promise<unknown>;
   /** Called once those before it are over. */
   gather(): Promise<RunTurnOpts>;
   /** Called when there are any. What it gives is called when the turn is stopped before it begins. */
@@ -77,10 +79,11 @@ export function beginNoMore(): void {
 /** Resolves when the turn has begun, or has to wait. */
 async function joinThread(
   own: Start,
-  { thread, gather, wait }: ThreadTurn,
+  { thread, elsewhere, gather, wait }: ThreadTurn,
   begin: (opts: RunTurnOpts) => Promise<unknown>,
 ): Promise<void> {
-  const before = threads.get(thread);
+  const here = threads.get(thread);
+  const before = here || elsewhere ? Promise.all([here, elsewhere]) : undefined;
   const begun = Promise.resolve(before).then(async () => {
     if (own.isTooLate || (own.cancel && own.stopped)) return {};
     own.cancel = undefined;
@@ -148,9 +151,12 @@ export function stopTurnUnder(key: string): boolean {
   return stopStructuredTurn(key) || soon !== undefined;
 }
 
+/** The keys of those that are about to start. */
+export const turnsToCome = (): string[] => [...preparing.keys()];
+
 /** Ends every turn that is about to start, also those that wait for another one. */
 export function stopTurnsToCome(): void {
-  for (const key of [...preparing.keys()]) stopTurnUnder(key);
+  for (const key of turnsToCome()) stopTurnUnder(key);
 }
 
 /** Pages read a refusal as data, and word it themselves where it brings no `message`. */

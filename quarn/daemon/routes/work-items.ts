@@ -23,7 +23,7 @@ import {
   listWorkItems,
   updateWorkItem,
 } from '@/quarn/daemon/memory/work-items-store';
-import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
+import { stopRunsEverywhere } from '@/quarn/daemon/planning/project-task-runner';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
@@ -100,7 +100,9 @@ async function remove(call: Call<'DELETE /projects/:projectId/work-items/:cardId
   const own = run && getActiveRun(run.id)?.conversationId;
   const talks = (await talksAbout(upstream, card)).filter(({ id }) => id !== own);
   await deleteWorkItem(daemon, card.id);
-  void stopRuns(daemon.outbox, ({ conversationId }) => talks.some(({ id }) => id === conversationId));
+  const isAbout = ({ conversationId }: { conversationId?: string }) =>
+    talks.some(({ id }) => id === conversationId);
+  void stopRunsEverywhere(daemon, isAbout).catch(() => {});
   sendData(response, { deleted: true, id: card.id });
 }
 

@@ -15,6 +15,8 @@ export interface Speaker {
   agent?: string;
   model?: string;
   effort?: string;
+  /** When its run began, in milliseconds since the epoch. */
+  startedAt?: number;
   /** A step of a plan, whose own record takes what the run did and made. */
   subtaskId?: string;
 }
@@ -32,16 +34,16 @@ export function makeConversationSink(outbox: Outbox, conversationId: string, spe
 
   return {
     async createMessage(message) {
-      const { role, agent, model, effort, subtaskId } = speaker;
-      const context =
-        effort || message.context ? { ...(effort && { effort }), ...message.context } : undefined;
+      const { role, agent, model, effort, startedAt, subtaskId } = speaker;
+      const run = startedAt ? new Date(startedAt).toISOString() : undefined;
+      const context = { ...(run && { run }), ...(effort && { effort }), ...message.context };
       const id = await conversationCapture.createMessage(outbox, conversationId, {
         agentRole: role,
         agentType: agent,
         agentModel: model,
         subtaskId,
         ...message,
-        context,
+        context: Object.keys(context).length > 0 ? context : undefined,
         messageType: message.messageType === 'status' ? 'status' : messageTypeFor(message),
       });
       lastMessage = id ?? lastMessage;

@@ -103,6 +103,24 @@ export async function listLeftRunning(upstream: UpstreamLike): Promise<JobRun[]>
   return own.filter(({ runKey, status }) => status === 'running' && !begun.has(runKey));
 }
 
+/**
+ * Asks for the end of a run that another computer has. Its record carries that there: a reason why it ends, while it still
+ * runs. The next run under that name begins without it.
+ */
+export const wantEnd = (upstream: UpstreamLike, { id }: Pick<JobRun, 'id'>) =>
+  upstream.call({
+    path: pathOf(id),
+    method: 'PATCH',
+    body: { error: 'Its owner has stopped it on another computer.' },
+    changes: RUNS,
+  });
+
+/** Whether a run of this computer was to end. */
+export async function isEndWanted(upstream: UpstreamLike, runKey: string): Promise<boolean> {
+  const own = await listJobRuns(upstream, { runKey, own: 1 });
+  return own.some((job) => job.runKey === runKey && job.status === 'running' && Boolean(job.error));
+}
+
 const pathOf = (id: string) => `/job-runs/${encodeURIComponent(id)}`;
 
 const failure = (answer: UpstreamResult, sentence: string) =>

@@ -50,9 +50,6 @@ export interface LiveTurn {
 export const tell = ({ sink }: Pick<LiveTurn, 'sink'>, content: string): Promise<void> =>
   sink.createMessage({ role: 'system', sender: 'brimlet', content });
 
-/** How a turn ended that its owner wanted to end. */
-export const STOPPED = 'Stopped.';
-
 /** How a turn ended whose agent can't tell it any more. It stands by itself, and what the agent said stays the answer. */
 export const tellEnd = ({ sink }: Pick<LiveTurn, 'sink'>, content: string): Promise<void> =>
   sink.createMessage({ role: 'system', sender: 'brimlet', content, messageType: 'status' });

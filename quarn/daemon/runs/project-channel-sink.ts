@@ -1,12 +1,12 @@
 import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { Change } from '@/common/daemon/kinds';
+import { STOPPED } from '@/common/steps/talk.pure';
 import { idOf, type Write, write } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { keepChannelSession } from './channel-sessions';
-import { STOPPED } from './live-turn';
 import { errorCardBlock } from './run-errors.pure';
 import type { RunSink } from './run-sink';
 

@@ -1,10 +1,15 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import { recordOf } from '@/common/daemon/json.pure';
 import { JobRun } from '@/common/records/job-run';
 import { listOf } from '@/common/records/schema';
 import { readTime } from '@/common/text/relative-time.pure';
+import { cloudCache } from '@/quarn/daemon/cloud/cloud-cache';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
+import { Refusal } from '@/quarn/daemon/server/respond';
+import { announceChange } from '@/system/changes';
 import { ttlCache } from '@/system/ttl-cache';
+import { getJobRun, wantEnd } from './job-runs';
 import type { TurnSnapshot } from './turn-options';
 
 /** An agent at work, as far as its task and conversation are concerned. */
@@ -15,23 +20,135 @@ export type WorkingRun = Pick<
   | 'projectTaskId'
   | 'conversationId'
   | 'projectChannelId'
+  | 'taskId'
+  | 'threadTaskId'
+  | 'webAppId'
   | 'role'
   | 'agent'
   | 'startedAt'
->;
+> & { projectId?: string };
+
+/** What another of the user's computers does. */
+export type RunElsewhere = WorkingRun & Pick<JobRun, 'id'>;
 
 /** No run lasts so long: its computer went away in the middle and hasn't been back. */
-const LOST_AFTER_MS = 24 * 60 * 60_000;
+export const LOST_AFTER_MS = 24 * 60 * 60_000;
+/** An agent that was stopped has ended by then, or its computer doesn't answer. */
+export const ENDED_AFTER_MS = 60_000;
+
+/** Runs of computers that don't answer. Whatever is done there, nobody waits for it any more. */
+const unanswered = new Set<string>();
 
 /** What the user's other computers are at. Rejects when that can't be found out. */
-export async function readRunsElsewhere(upstream: UpstreamLike): Promise<WorkingRun[]> {
-  const [all, own] = await Promise.all([runningJobs(upstream), runningJobs(upstream, { own: 1 })]);
+export async function readRunsElsewhere(
+  upstream: UpstreamLike,
+  query: { runKey?: string } = {},
+): Promise<RunElsewhere[]> {
+  const [all, own] = await Promise.all([
+    runningJobs(upstream, query),
+    runningJobs(upstream, { ...query, own: 1 }),
+  ]);
   const ownIds = new Set(own.map(({ id }) => id));
-  return all.filter(({ id }) => !ownIds.has(id)).map(toRun);
+  const others = all.filter(({ id }) => !ownIds.has(id));
+  // Begun anew, which only a computer that is there again can do.
+  for (const { id, error } of others) if (!error) unanswered.delete(id);
+  return others.filter(({ id }) => !unanswered.has(id)).map(toRun);
+}
+
+/** All of them are long to read, with what each was asked. Whether one goes on, and who answers in one talk, is quickly said. */
+const listed = ttlCache(15_000, (upstream: UpstreamLike) => readRunsElsewhere(upstream));
+const answering = cloudCache(4_000, (upstream, runKey) => readRunsElsewhere(upstream, { runKey }));
+const goingOn = cloudCache(4_000, isGoingOn);
+
+async function isGoingOn(upstream: UpstreamLike, id: string): Promise<boolean> {
+  return (await getJobRun(upstream, id))?.status === 'running' && !unanswered.has(id);
 }
 
 /** The same, asked again at most every few seconds. It is for showing; whoever writes by it reads anew. */
-export const runsElsewhere = ttlCache(15_000, readRunsElsewhere);
+export const runsElsewhere = {
+  /** `runKey`: of the talk in question, where others may just have begun. */
+  async get(upstream: UpstreamLike, runKey?: string): Promise<RunElsewhere[]> {
+    const [known, begun] = await Promise.all([
+      listed.get(upstream),
+      runKey ? answering.get(upstream, runKey) : [],
+    ]);
+    const others = known.filter(({ id }) => !begun.some((run) => run.id === id));
+    const still = await Promise.all(others.map(({ id }) => goingOn.get(upstream, id)));
+    return [...begun, ...others.filter((_, index) => still[index])];
+  },
+  forget() {
+    for (const cache of [listed, answering, goingOn]) cache.forget();
+  },
+};
+
+/** A page that asks who works somewhere shows what this computer does there, also while the cloud is slow. */
+const SOON_MS = 2_000;
+
+/** Those that are known soon. */
+export const runsKnownElsewhere = (
+  upstream: UpstreamLike,
+  runKey?: string,
+): Promise<readonly RunElsewhere[]> =>
+  Promise.race([runsElsewhere.get(upstream, runKey), sleep(SOON_MS, [], { ref: false })]).catch(() => []);
+
+/** A computer that is online hears of it within seconds, and gives its agent ten more to end by itself. */
+const ANSWER_MS = 20_000;
+const LOOK_MS = 1_000;
+
+/** Resolves once no other computer is at it, or none can be asked. */
+export async function untilFreeElsewhere(
+  upstream: UpstreamLike,
+  isMeant: (run: RunElsewhere) => boolean,
+): Promise<void> {
+  while ((await runsElsewhere.get(upstream).catch(() => [])).some(isMeant))
+    await sleep(LOOK_MS, undefined, { ref: false });
+}
+
+/** Whether another computer was at work on it, whose agent has now ended. Rejects where that computer doesn't answer. */
+export async function endElsewhere(
+  upstream: UpstreamLike,
+  isMeant: (run: RunElsewhere) => boolean,
+): Promise<boolean> {
+  const meant = (await readRunsElsewhere(upstream).catch(() => [])).filter(isMeant);
+  return (await endRunsElsewhere(upstream, meant)) > 0;
+}
+
+/** Has other computers end their agents, and resolves once they have. Gives how many that were. */
+export async function endRunsElsewhere(
+  upstream: UpstreamLike,
+  meant: readonly RunElsewhere[],
+): Promise<number> {
+  if (meant.length === 0) return 0;
+  await Promise.all(meant.map((run) => wantEnd(upstream, run)));
+  let left = meant;
+  const look = async () => {
+    const still = await Promise.all(left.map(({ id }) => isGoingOn(upstream, id)));
+    left = left.filter((_, index) => still[index]);
+    return left.length > 0;
+  };
+  try {
+    await untilEnded(look, () => {
+      for (const { id } of left) unanswered.add(id);
+    });
+  } finally {
+    runsElsewhere.forget();
+    announceChange({ kind: 'runs' });
+  }
+  return meant.length;
+}
+
+/** Waits for an agent of another computer. Where that doesn't answer, it is given up, and whoever has stopped it is told. */
+export async function untilEnded(isStill: () => Promise<boolean>, giveUp: () => void): Promise<void> {
+  for (const until = Date.now() + ANSWER_MS; Date.now() < until; ) {
+    await sleep(LOOK_MS);
+    if (!(await isStill().catch(() => true))) return;
+  }
+  giveUp();
+  throw new Refusal(UNANSWERED, 504, 'agent_busy');
+}
+
+const UNANSWERED =
+  'The computer that works on this doesn’t answer. Its agent ends as soon as that computer is online again.';
 
 async function runningJobs(upstream: UpstreamLike, query: Record<string, unknown> = {}): Promise<JobRun[]> {
   const answer = await upstream.call({
@@ -40,15 +157,29 @@ async function runningJobs(upstream: UpstreamLike, query: Record<string, unknown
     reads: listOf(JobRun),
   });
   if (!answer.ok) throw new Error(answer.errorMessage);
-  return answer.data.filter(
-    ({ status, updatedAt }) => status === 'running' && !(Date.now() - readTime(updatedAt) > LOST_AFTER_MS),
-  );
+  const isLost = ({ updatedAt, error }: JobRun) =>
+    Date.now() - readTime(updatedAt) > (error ? ENDED_AFTER_MS : LOST_AFTER_MS);
+  return answer.data.filter((job) => job.status === 'running' && !isLost(job));
 }
 
-function toRun({ optsSnapshot, conversationId, agentType, updatedAt }: JobRun): WorkingRun {
+function toRun({
+  id,
+  optsSnapshot,
+  projectId,
+  conversationId,
+  taskId,
+  webAppId,
+  agentType,
+  updatedAt,
+}: JobRun): RunElsewhere {
   const turn: Partial<TurnSnapshot> = recordOf(optsSnapshot);
-  const { subtaskId, parentTaskId, projectTaskId, projectChannelId, role } = turn;
+  const { subtaskId, parentTaskId, projectTaskId, threadTaskId, projectChannelId, role } = turn;
   return {
+    id,
+    projectId: projectId ?? undefined,
+    taskId: taskId ?? undefined,
+    threadTaskId,
+    webAppId: webAppId ?? undefined,
     subtaskId,
     parentTaskId,
     projectTaskId,

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { capabilityFor } from '@/common/agents/role-capabilities';
 import { BY_OWNER, type RunArtifact, type RunStep } from '@/common/steps/run-records';
+import { STOPPED } from '@/common/steps/talk.pure';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import { keepSettingsSecret } from '@/quarn/daemon/apps/env-file';
 import type { Handed } from '@/quarn/daemon/cloud/lasting';
@@ -16,7 +17,7 @@ import { warmUp } from './agent-spawn';
 import { makeConversationSink } from './conversation-sink';
 import { autoSyncFolder } from './folder-sync';
 import { createJobRun, markJobStatus } from './job-runs';
-import { type LiveTurn, STOPPED, tellEnd } from './live-turn';
+import { type LiveTurn, tellEnd } from './live-turn';
 import { settleFinishReason } from './run-errors.pure';
 import { resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
 import { withAgentRequestNotifications } from './run-notices.pure';

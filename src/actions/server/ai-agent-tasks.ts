@@ -7,6 +7,7 @@ import {
   TaskStep,
 } from '@/common/records/ai-agent-task';
 import { listOf } from '@/common/records/schema';
+import { asThreads } from '@/common/tasks/thread-status.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { CloudError } from '@/src/actions/cloud-error';
@@ -19,7 +20,9 @@ const artifacts = (taskId: string) => `${one(taskId)}/artifacts`;
 
 type Fields = Record<string, unknown>;
 
-export function getAiAgentTasksByProjectId(
+const LATEST_FOLLOW_UPS = 100;
+
+export async function getAiAgentTasksByProjectId(
   projectId: string,
   primaryOnly?: boolean,
   options: {
@@ -30,8 +33,15 @@ export function getAiAgentTasksByProjectId(
     directory?: string;
   } = {},
 ): Promise<AiAgentTask[]> {
-  const query = { is_primary: primaryOnly || undefined, ...options };
-  return cloudRequest(`${ROOT}/project/${segment(projectId)}`, { query, reads: listOf(AiAgentTask) });
+  const read = (query: Record<string, string | number | boolean | undefined>) =>
+    cloudRequest(`${ROOT}/project/${segment(projectId)}`, { query, reads: listOf(AiAgentTask) });
+  if (!primaryOnly) return read(options);
+  const [tasks, followUps] = await Promise.all([
+    read({ is_primary: true, ...options }),
+    // Without them, each task says at least how it ended itself.
+    read({ is_primary: false, limit: LATEST_FOLLOW_UPS, sort: 'desc' }).catch(() => []),
+  ]);
+  return asThreads(tasks, followUps);
 }
 
 /** What a task is found by in a list of thousands. */

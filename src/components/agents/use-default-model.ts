@@ -51,14 +51,19 @@ function useDefaultComputerAgentModel(explicit?: string | null): string | null {
   return available ? computerAgentModel(data) : FALLBACK_MODEL;
 }
 
-/** The model that a new task is offered: the project's, if it has one. Null while that is being found out. */
-export function useDefaultModel(chosen?: string | null): string | null {
+/**
+ * The model that a new task is offered: the one that was chosen, else what its thread runs on, else the project's, if it has
+ * one. Null while that is being found out.
+ */
+export function useDefaultModel(chosen?: string | null, ofThread?: string | null): string | null {
   const ofProject = useProjectStore((project) => project.default_model);
   const { data } = useResolvedAgents();
-  // An agent of another computer, or one that was removed here, stays the project's usual one, and can't work here.
-  const agent = localAgentIdFromModel(ofProject);
-  const isAway = agent !== undefined && data !== null && !canRun(data, agent);
-  const explicit = chosen || (isAway ? null : ofProject);
+  // An agent of another computer, or one that was removed here, stays the usual one there, and can't work here.
+  const isHere = (model: string | null | undefined) => {
+    const agent = localAgentIdFromModel(model);
+    return agent === undefined || data === null || canRun(data, agent);
+  };
+  const explicit = chosen || [ofThread, ofProject].find((model) => model && isHere(model));
   const model = useDefaultComputerAgentModel(explicit);
   if (explicit || model !== FALLBACK_MODEL) return model;
   // Whoever works on the owner's own plan, and needs nothing chosen for it.
@@ -71,8 +76,9 @@ export function useDefaultModel(chosen?: string | null): string | null {
 /** The model that a new task is offered, and the same for sending: that waits until it is known. */
 export function useModelToSend(
   chosen?: string | null,
+  ofThread?: string | null,
 ): [model: string | null, onceKnown: () => Promise<string>] {
-  const model = useDefaultModel(chosen);
+  const model = useDefaultModel(chosen, ofThread);
   const { data, error } = useResolvedAgents();
   return [model, useOnceKnown(model, error && !data ? UNREADABLE : null)];
 }

@@ -6,6 +6,7 @@ import type { AiRequest } from '@/common/records/ai-request';
 import { openAsks } from '@/common/steps/talk.pure';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
+import { isLive, threadStatus } from '@/common/tasks/thread-status.pure';
 import { shortDate } from '@/common/text/relative-time.pure';
 import { KeepsState } from '@/src/components/common/kept-state';
 import type { ComposerHandle } from '@/src/components/composer/composer-field';
@@ -16,7 +17,7 @@ import {
 } from '@/src/components/conversation/thread/conversation';
 import { ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { AiTaskComposer, type AiTaskComposerProps } from './ai-task-composer';
-import { AiTaskEntry, type AiTaskEntryProps, isLive, type TaskRecords } from './ai-task-entry';
+import { AiTaskEntry, type AiTaskEntryProps, type TaskRecords } from './ai-task-entry';
 import { RunsOn } from './runs-on';
 import { modelOfTask } from './start-ai-task';
 import { TaskTalk } from './task-talk';
@@ -32,26 +33,19 @@ export interface AIAgentTaskViewProps
   aiRequests?: readonly AiRequest[];
   /** What was asked for here last. */
   sent?: string;
+  /** Its agents are about to end. */
+  stopping?: boolean;
 }
 
-/** Where the thread of an AI task stands, in one word. */
-export function threadState(
-  task: Pick<AiAgentTask, 'status'>,
-  followUps: readonly Pick<AiAgentTask, 'status'>[],
-  /** An agent has ended with a question. */
-  asks = false,
-): { label: string; tone: Tone } {
-  if (task.status === 'failed') return { label: 'Failed', tone: 'danger' };
-  if (task.status === 'waiting_human') return { label: 'Waiting for you', tone: 'warning' };
-  if ([task, ...followUps].some(isLive)) return { label: 'In Progress', tone: 'accent' };
-  // What was asked last didn't get its answer, however well the rest went.
-  if (followUps.at(-1)?.status === 'failed') return { label: 'Failed', tone: 'danger' };
-  if (asks) return { label: 'Waiting for you', tone: 'warning' };
-  if (task.status === 'cancelled') return { label: 'Stopped', tone: 'neutral' };
-  if (task.status === 'pending') return { label: 'Queued', tone: 'neutral' };
-  return { label: 'Completed', tone: 'success' };
-}
-
+const STATE: Record<AiAgentTask['status'], { label: string; tone: Tone }> = {
+  failed: { label: 'Failed', tone: 'danger' },
+  waiting_human: { label: 'Waiting for you', tone: 'warning' },
+  in_progress: { label: 'In Progress', tone: 'accent' },
+  cancelled: { label: 'Stopped', tone: 'neutral' },
+  pending: { label: 'Queued', tone: 'neutral' },
+  completed: { label: 'Completed', tone: 'success' },
+};
+const STOPPING = { label: 'Stopping…', tone: 'neutral' } as const;
 const NOTHING: readonly never[] = [];
 
 /** One AI task and what followed on it: who did what, what came of it, and what is still asked. */
@@ -71,17 +65,15 @@ export function AIAgentTaskView({
   onAnswered,
   onSubtaskCreated,
   sent,
+  stopping = false,
   ...composer
 }: AIAgentTaskViewProps) {
   const field = useRef<ComposerHandle>(null);
   const live = [task, ...followUpTasks.map((followUp) => followUp.task)].some(isLive);
   const entries = useMemo(() => [{ task, steps }, ...followUpTasks], [task, steps, followUpTasks]);
   const asks = useMemo(() => openAsks(messagesOfThread(entries)).length > 0, [entries]);
-  const state = threadState(
-    task,
-    followUpTasks.map((followUp) => followUp.task),
-    asks,
-  );
+  const followUps = followUpTasks.map((followUp) => followUp.task);
+  const state = STATE[threadStatus(task, followUps, asks)];
   const records = (entry: TaskRecords): ReactNode => (
     <AiTaskEntry
       key={entry.task.id}
@@ -107,7 +99,7 @@ export function AIAgentTaskView({
           <time dateTime={task.created_at} className="shrink-0 text-faint text-xs">
             {shortDate(task.created_at, 'en-US')}
           </time>
-          <StatusPill {...state} />
+          <StatusPill {...(stopping ? STOPPING : state)} />
         </div>
       </header>
       <Conversation label="What happened">

@@ -54,7 +54,7 @@ export function AiTaskComposer({
 }: AiTaskComposerProps) {
   const userId = useBrimletUserStore(({ id }) => id);
   const [chosen, setChosen] = useState<string | null>(null);
-  const [offered, knownModel] = useModelToSend(chosen ?? usualModel);
+  const [offered, knownModel] = useModelToSend(chosen, usualModel);
   const [tags, setTags] = useState<readonly ContextTag[]>([]);
   const [error, setError] = useState<string | null>(null);
   const { status: bridge } = useBridgeStatus();

@@ -1,17 +1,20 @@
 'use client';
 
 import { Paperclip } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { readAgentText } from '@/common/cards/agent-text.pure';
 import { toAgentAsk } from '@/common/cards/ai-request';
+import { to } from '@/common/daemon/routes';
 import { fileNameOf, pathOfFileAddress } from '@/common/files/path-text.pure';
 import { isImageMention } from '@/common/mentions/mention-tokens.pure';
 import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { isSaid } from '@/common/tasks/ai-task-talk.pure';
+import { isLive } from '@/common/tasks/thread-status.pure';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
+import { AtWorkElsewhere } from '@/src/components/composer/composer-notices';
 import { SentPrompt } from '@/src/components/composer/sent-prompt';
 import {
   AiRequestCard,
@@ -24,6 +27,7 @@ import { deduplicateArtifacts } from '@/src/components/files/merge-artifacts.pur
 import { useFreshMedia } from '@/src/components/files/use-fresh-media';
 import { LocalArtifactGrid } from '@/src/components/folders/local-artifact-card';
 import { Button, cn, ErrorNote, Spinner } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AiTaskSteps, isNote } from './ai-task-steps';
 import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
 import type { PreviewedFile } from './file-preview-drawer';
@@ -49,9 +53,6 @@ export interface AiTaskEntryProps extends TaskRecords {
   /** Nothing else on the page says which model works on it; its steps name the agent. */
   showsModel?: boolean;
 }
-
-const LIVE = ['in_progress', 'waiting_human'];
-export const isLive = ({ status }: Pick<AiAgentTask, 'status'>) => LIVE.includes(status);
 
 const NOTHING: readonly never[] = [];
 
@@ -96,6 +97,7 @@ export function AiTaskEntry({
       {showsModel && (steps.length === 0 || namesModel(task)) ? <RunsOn task={task} /> : null}
       <AiTaskSteps task={task} steps={steps} settled={!isLive(task)} onAnswered={onAnswered} />
       <Standing task={task} steps={steps} />
+      {isLive(task) && task.provider === 'local' ? <Whereabouts task={task} steps={steps} /> : null}
       {made.length > 0 ? (
         <h3 className="font-medium text-sm">
           Deliverables <span className="font-normal text-faint text-xs">{made.length}</span>
@@ -179,6 +181,17 @@ function Standing({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
       return <WaitingForAgent />;
   }
   return null;
+}
+
+/** An agent of another computer works on it, and is answered there. */
+function Whereabouts({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
+  const { data } = useQuarnFetch(to('/tasks/:taskId/run', { taskId: task.id }));
+  const wasHere = useRef(false);
+  if (data?.active) wasHere.current = true;
+  // One that ends here is gone a moment before its task says so.
+  if (!data || wasHere.current) return null;
+  const own = steps.map(({ status, metadata }) => ({ status, ref_type: String(metadata?.ref_type) }));
+  return <AtWorkElsewhere how="working" steps={own} />;
 }
 
 /** Where this computer has no agent, it may wait for ever. */

@@ -86,6 +86,7 @@ function AiTask({ taskId }: { taskId: string }) {
           onRespondToRequest={actions.respond}
           onCancelRequest={actions.dismiss}
           onCancelTask={cancel}
+          stopping={actions.stopping}
           onSubtaskCreated={thread.onSent}
           sent={thread.sent}
           onAnswered={reload}

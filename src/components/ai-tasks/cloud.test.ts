@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
 import { aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
 import { countDone } from '@/common/tasks/ai-task-talk.pure';
-import { threadState } from './ai-agent-task-view';
+import { asThreads } from '@/common/tasks/thread-status.pure';
 import { closingWords, groupByAgent } from './ai-task-steps';
 import { sizeLabel } from './cloud-artifact-tile';
 import { modelOfTask, promptOf } from './start-ai-task';
@@ -43,11 +43,11 @@ test('a folder that was pointed at is where the agent works, too', () => {
   expect(run).toMatchObject({ cwd: '/work', folders: ['/code/invoicer'] });
 });
 
-test('what follows on a task is offered what the task ran on, unless it failed there', () => {
+test('what follows on a task is offered what the task ran on, also after it failed once', () => {
   const model = 'local:codex#gpt-5#high';
   const task = { ...aiTaskRecord({ ...request, model }), status: 'completed' } as unknown as AiAgentTask;
   expect(modelOfTask(task)).toBe(model);
-  expect(modelOfTask({ ...task, status: 'failed' })).toBeNull();
+  expect(modelOfTask({ ...task, status: 'failed' })).toBe(model);
 });
 
 test('a follow-up for a cloud model names its thread, its model and this computer', () => {
@@ -67,20 +67,16 @@ test('a follow-up for a cloud model names its thread, its model and this compute
 });
 
 test.each([
-  ['cancelled', [], 'Stopped'],
-  ['pending', [], 'Queued'],
-  ['completed', ['in_progress'], 'In Progress'],
-  ['failed', ['in_progress'], 'Failed'],
-  ['completed', ['cancelled'], 'Completed'],
-  ['completed', ['completed', 'failed'], 'Failed'],
-  ['completed', ['failed', 'completed'], 'Completed'],
-] as const)('a %s task with follow-ups %j reads "%s"', (status, followUps, label) => {
-  expect(
-    threadState(
-      { status },
-      followUps.map((own) => ({ status: own })),
-    ).label,
-  ).toBe(label);
+  ['cancelled', [], 'cancelled'],
+  ['completed', ['in_progress'], 'in_progress'],
+  ['failed', ['in_progress'], 'failed'],
+  ['completed', ['cancelled'], 'completed'],
+  ['completed', ['completed', 'failed'], 'failed'],
+  ['completed', ['failed', 'completed'], 'completed'],
+] as const)('a %s task with follow-ups %j is %s as a whole, in lists too', (status, followUps, whole) => {
+  const task = { id: 't', status } as AiAgentTask;
+  const thread = followUps.map((own) => ({ status: own, primary_task_id: 't' }) as AiAgentTask);
+  expect(asThreads([task], thread.toReversed())).toEqual([{ ...task, status: whole }]);
 });
 
 test('every request that broke off can be tried again, until one goes on after it', () => {

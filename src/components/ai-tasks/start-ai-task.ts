@@ -40,9 +40,8 @@ class AiTaskError extends Error {
   }
 }
 
-/** What a task ran on, as the model picker names it. What failed there isn't offered again. */
-export function modelOfTask({ status, model, metadata }: AiAgentTask): string | null {
-  if (status === 'failed') return null;
+/** What a task ran on, as the model picker names it. */
+export function modelOfTask({ model, metadata }: AiAgentTask): string | null {
   const { local_agent_type: agent, local_agent_model, local_agent_effort } = metadata ?? {};
   if (typeof agent !== 'string') return model;
   const [ownModel, effort] = [local_agent_model, local_agent_effort].map((part) =>

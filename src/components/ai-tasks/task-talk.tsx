@@ -117,7 +117,7 @@ export function SaidStep({ step, isLast = false }: { step: TaskStep; isLast?: bo
 /** Goes on in a thread with whoever worked on it last. */
 function useFollowUp(first: AiAgentTask, latest: AiAgentTask, onSent: (task: AiAgentTask) => void) {
   const userId = useBrimletUserStore(({ id }) => id);
-  const knownModel = useOnceKnown(useDefaultModel(modelOfTask(latest)));
+  const knownModel = useOnceKnown(useDefaultModel(null, modelOfTask(latest)));
   return async (text: string, replies: AskReply[] = []) => {
     const { prompt, metadata } = promptOf(text);
     const request = {

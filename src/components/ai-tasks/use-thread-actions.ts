@@ -10,17 +10,19 @@ import {
   type RequestOutcome,
   respondToRequest,
 } from '@/src/components/conversation/questions/requests/request-routing';
+import { useBusy } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 
-/** Ends a task where it runs. Fails with the reason when somebody may still work on it. */
+/** Ends a task where it runs, on whichever computer. Fails with the reason when somebody may still work on it. */
 export async function stopAiTask({ id, provider }: Pick<AiAgentTask, 'id' | 'provider'>): Promise<void> {
   if (provider === 'local') {
     const path = to('/tasks/:taskId/run/stop', { taskId: id });
-    const { data } = await askDaemon({ path, method: 'POST' });
+    const { data, error } = await askDaemon({ path, method: 'POST' });
     // The run itself then reports how it ended.
     if (data?.stopped) return;
-  }
-  await cancelAiAgentTask(id);
+    await cancelAiAgentTask(id);
+    if (error?.code === 'agent_busy') throw new Error(error.message);
+  } else await cancelAiAgentTask(id);
 }
 
 /** What one can do in the thread of an AI task besides asking for more. `reload` shows what came of it. */
@@ -33,10 +35,13 @@ export function useThreadActions(reload: () => void) {
     if (!quiet) (outcome.gone ? toast.info : toast.error)(outcome.message);
     return outcome.gone === true;
   };
+  const [stopping, stop] = useBusy(stopAiTask);
   return {
     respond: (id: string, { response }: { response: unknown }) =>
       settle(respondToRequest(id, response), isOwnReply(response)),
     dismiss: (id: string) => settle(cancelRequest(id)),
-    stop: stopAiTask,
+    stop,
+    /** The computer that works on it hears of it a moment later. */
+    stopping,
   };
 }

@@ -80,6 +80,21 @@ function underReplies(
   return moved ? placed : steps;
 }
 
+/**
+ * A channel doesn't say which request an answer is for. Where several were written before the first answer, each on another
+ * computer, every answer counts as one of its own.
+ */
+export function answersApart(messages: readonly ChannelEntry[]): readonly ChannelEntry[] {
+  let waiting = 0;
+  let isAnswering = false;
+  return messages.map((message) => {
+    const byUser = message.role === 'user';
+    if (byUser) waiting = isAnswering ? 1 : waiting + 1;
+    isAnswering = !byUser;
+    return byUser || waiting < 2 ? message : { ...message, context: { run: message.created_at } };
+  });
+}
+
 /** Work on a message further back than the page waits for that message: here it would seem to be the newest. */
 export function stepsOnPage({
   messages: [first],

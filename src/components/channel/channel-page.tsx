@@ -9,7 +9,7 @@ import { openAsks } from '@/common/steps/talk.pure';
 import { getChannelMessageStepDetail, setChannelMessagePinned } from '@/src/actions/project-channels';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { channelHref, memoryHref } from '@/src/components/common/page-links.pure';
-import { NeedsYou, WaitingMessages } from '@/src/components/composer/composer-notices';
+import { AtWorkElsewhere, NeedsYou, WaitingMessages } from '@/src/components/composer/composer-notices';
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
 import { answerTo } from '@/src/components/composer/send-target.pure';
 import { type ComposerHandle, TaskComposer } from '@/src/components/composer/task-composer';
@@ -183,6 +183,7 @@ function ChannelView({
                   questions={[...inTalk.map(({ ask }) => ask), ...asks.pendingAsks]}
                   onOpen={() => showQuestion(thread, channel.messages, inTalk[0])}
                 />
+                <AtWorkElsewhere how={channel.elsewhere} steps={channel.steps} />
                 <WaitingMessages
                   messages={waiting}
                   onTakeBack={(written) => composer.current?.insert(written)}

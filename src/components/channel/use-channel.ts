@@ -1,18 +1,17 @@
 'use client';
 
 import { useCallback, useMemo } from 'react';
-import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
 import type { ChannelMessage } from '@/common/records/channel';
 import type { AskReply } from '@/common/records/conversation';
 import type { TaskRunner } from '@/common/records/project-task';
-import { addresseeOf, isFromUser } from '@/common/steps/talk.pure';
+import { addresseeOf, isFromUser, unansweredRequest } from '@/common/steps/talk.pure';
 import { putIntoChannel, queueMessage } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
 import { type ChannelMessageToSend, sendToChannel, toRunOn } from '@/src/components/composer/task-send';
 import { useSentMessages } from '@/src/components/composer/use-sent-messages';
 import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
 import { useLog } from '@/src/quarn-client/use-log';
-import { type ChannelRecords, channelLog, stepsOnPage, withMessage } from './channel-log';
+import { answersApart, type ChannelRecords, channelLog, stepsOnPage, withMessage } from './channel-log';
 
 /** Others write here too, also while none of this computer's agents does. */
 const LOOK_MS = 5_000;
@@ -31,7 +30,8 @@ export function useChannel(projectId: string, channelId: string, runOn?: Partial
   );
   const records = data ?? NOTHING;
   const steps = useMemo(() => stepsOnPage(records), [records]);
-  const { messages, show } = useSentMessages(records.messages);
+  const said = useMemo(() => answersApart(records.messages), [records.messages]);
+  const { messages, show } = useSentMessages(said);
   const turn = useTurnWatch({ channelId }, reload);
 
   const send = useCallback(
@@ -77,12 +77,7 @@ export function useChannel(projectId: string, channelId: string, runOn?: Partial
     );
     return sent.ok ? null : sent.error;
   };
-  const last = messages.at(-1);
-  const hasFailed =
-    !turn.running &&
-    last !== undefined &&
-    !isFromUser(last) &&
-    parseAgentCards(last.content).some(({ kind }) => kind === 'error');
+  const hasFailed = !turn.running && unansweredRequest(messages) !== undefined;
 
   /** Takes over a message that a request has just answered. */
   const take = useCallback(
@@ -97,6 +92,7 @@ export function useChannel(projectId: string, channelId: string, runOn?: Partial
     hasEarlier: records.hasEarlier,
     send,
     running: turn.running,
+    elsewhere: turn.elsewhere,
     stop: turn.stop,
     /** Only after an answer that failed. */
     askAgain: hasFailed ? askAgain : undefined,

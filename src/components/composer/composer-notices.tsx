@@ -1,6 +1,6 @@
 'use client';
 
-import { Clock, MessageCircleQuestion, Play, RotateCcw, X } from 'lucide-react';
+import { Clock, MessageCircleQuestion, MonitorSmartphone, Play, RotateCcw, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { agentProductName } from '@/common/agents/agent-catalogue';
@@ -8,10 +8,13 @@ import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
 import { parseSystemContext } from '@/common/mentions/context-block.pure';
 import { splitMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
 import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
+import type { ConversationStep } from '@/common/records/conversation';
 import type { MessageMention } from '@/common/records/mention';
 import type { ProjectTask } from '@/common/records/project-task';
+import { isSettledStep } from '@/common/steps/conversation-records';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, ErrorNote, IconButton, useBusy, useIsHere, useTry } from '@/src/components/kit';
+import type { WorkElsewhere } from '@/src/quarn-client/turns';
 import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
 import { contextItem } from './mention/mention-filter.pure';
 import { isPosted, sendAgain, takeBackMessage, type WaitingMessage } from './message-queue';
@@ -54,6 +57,30 @@ export function NeedsYou({
       </span>
       {byEnter ? <span className="shrink-0 text-faint">Enter answers it</span> : null}
     </button>
+  );
+}
+
+const ELSEWHERE = {
+  working: 'An agent is at work here, on another computer.',
+  asking: 'An agent waits for an answer. Give it on the computer where it was asked.',
+  stopping: 'Stopping on the other computer…',
+};
+
+/** Work that this computer can't show a field for: what its agent asks is answered where it was asked. */
+export function AtWorkElsewhere({
+  how,
+  steps,
+}: {
+  how: WorkElsewhere;
+  steps: readonly Pick<ConversationStep, 'ref_type' | 'status'>[];
+}) {
+  if (!how) return null;
+  const asks = steps.some((step) => step.ref_type === 'local_ask' && !isSettledStep(step));
+  return (
+    <p role="status" className="flex items-center gap-2 px-2 py-1 text-muted-foreground text-xs">
+      <MonitorSmartphone aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
+      {ELSEWHERE[how === 'working' && asks ? 'asking' : how]}
+    </p>
   );
 }
 

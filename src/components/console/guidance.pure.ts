@@ -1,12 +1,13 @@
 import { AGENT_ORDER } from '@/common/agents/agent-catalogue';
 import { toDetectorId } from '@/common/agents/agent-ids.pure';
 import type { DeckAnchor, DeckSize } from '@/common/channels/shell';
-import type {
-  CommandActivity,
-  ConsoleAgent,
-  ConsoleAsk,
-  ConsolePayload,
-  HandoverItem,
+import {
+  BROKEN_OFF,
+  type CommandActivity,
+  type ConsoleAgent,
+  type ConsoleAsk,
+  type ConsolePayload,
+  type HandoverItem,
 } from '@/common/daemon/console';
 import { attentionWords, waitsForOwner } from '@/common/tasks/attention-words.pure';
 import { elapsedLabel } from '@/common/text/duration.pure';
@@ -139,12 +140,13 @@ function advise(
   }
   const [ask] = feed.asks;
   if (ask) {
+    const isOver = ask.type === BROKEN_OFF;
     return {
       mode: 'act',
       eyebrow: 'Needs you',
-      title: 'An agent has a question',
+      title: isOver ? 'A request didn’t get its answer' : 'An agent has a question',
       detail: ask.title || ask.message || 'Work goes on once you have answered.',
-      actionLabel: 'Answer',
+      actionLabel: isOver ? 'Look into it' : 'Answer',
       target: { kind: 'ask', id: ask.id },
     };
   }

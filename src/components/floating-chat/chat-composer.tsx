@@ -26,7 +26,7 @@ export interface ChatComposerProps extends Omit<ChatSendOptions, 'model' | 'tags
 export function ChatComposer({ ref, usualModel, running, onStop, ...options }: ChatComposerProps) {
   const { projectId, primaryTask, uploads } = options;
   const [chosen, setChosen] = useState<string | null>(null);
-  const [offered, knownModel] = useModelToSend(chosen ?? usualModel);
+  const [offered, knownModel] = useModelToSend(chosen, usualModel);
   const model = offered ?? '';
   const [tags, setTags] = useState<readonly ContextTag[]>([]);
   const { send, problem, report } = useChatSend({ ...options, model, tags });

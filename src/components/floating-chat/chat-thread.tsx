@@ -28,6 +28,8 @@ const STATUS: Record<AiAgentTask['status'], [label: string, tone: Tone]> = {
   cancelled: ['Cancelled', 'neutral'],
 };
 
+const STOPPING = ['Stopping…', 'neutral'] as const;
+
 /** How a task is called in the tray's menu. */
 const windowTitle = (task: Pick<AiAgentTask, 'name' | 'task'>) => shorten(taskTitle(task), 40);
 
@@ -67,7 +69,7 @@ export function ChatThread({
 
   const working = entries.findLast((entry) => isWorking(entry.task))?.task;
   const latest = working ?? entries.at(-1)!.task;
-  const [label, tone] = STATUS[latest.status];
+  const [label, tone] = actions.stopping ? STOPPING : STATUS[latest.status];
   const cancel = async () => {
     try {
       if (working) await actions.stop(working);

@@ -21,7 +21,7 @@ export function ChannelRow({
   name,
   href,
   active,
-  live,
+  state,
   collapsed = false,
   onRename,
   onDelete,
@@ -29,8 +29,8 @@ export function ChannelRow({
   name: string;
   href: string;
   active: boolean;
-  /** An agent is at work in it. */
-  live: boolean;
+  /** An agent is at work in it, or something there waits for the owner. */
+  state: 'working' | 'waiting' | null;
   collapsed?: boolean;
   onRename: () => void;
   onDelete: () => void;
@@ -44,8 +44,8 @@ export function ChannelRow({
         collapsed={collapsed}
         icon={<Hash aria-hidden="true" size={15} strokeWidth={1.75} className="shrink-0" />}
         trailing={
-          live ? (
-            <StatusDot status="working" size={6} className="mr-6" />
+          state ? (
+            <StatusDot status={state} size={6} className="mr-6" />
           ) : (
             // A long name makes room for the button while that shows.
             <span className="hidden w-3 shrink-0 group-focus-within/channel:block group-hover/channel:block group-has-data-[state=open]/channel:block" />

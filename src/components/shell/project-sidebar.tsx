@@ -7,6 +7,7 @@ import { NewApp } from '@/src/components/apps/new-app';
 import { PROJECT_SURFACES, SETTINGS_PAGES } from '@/src/components/common/navigation.pure';
 import { channelHref, currentProjectChannelId, projectHref } from '@/src/components/common/page-links.pure';
 import { buildItem, useRecentWork } from '@/src/components/common/recent-work';
+import { stateNow, underWay } from '@/src/components/common/under-way.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { cn, ErrorNote, Skeleton, useFirstRows, useScrolledTo } from '@/src/components/kit';
@@ -116,7 +117,11 @@ function Channels({ projectId, collapsed }: { projectId: string; collapsed: bool
           name={channel.name}
           href={channelHref(projectId, channel.id)}
           active={open === channel.id}
-          live={runs.some((run) => run?.channelId === channel.id)}
+          state={
+            runs.some((run) => run?.channelId === channel.id)
+              ? 'working'
+              : stateNow(underWay(feed), channel.id)
+          }
           collapsed={collapsed}
           onRename={() => setEditing({ kind: 'rename', channel })}
           onDelete={() => setEditing({ kind: 'delete', channel })}

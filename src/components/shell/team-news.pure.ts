@@ -1,5 +1,5 @@
 import { agentProductName } from '@/common/agents/agent-catalogue';
-import type { ConsoleAsk, ConsolePayload } from '@/common/daemon/console';
+import { BROKEN_OFF, type ConsoleAsk, type ConsolePayload } from '@/common/daemon/console';
 import { attentionWords, isNews } from '@/common/tasks/attention-words.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { sessionsOf } from '@/src/components/console/guidance.pure';
@@ -26,11 +26,14 @@ export interface News {
 export function teamNews(before: Feed, now: Feed): News[] {
   const sessions = sessionsOf(now as ConsolePayload);
   const shows = (address: string, id?: string) => Boolean(id) && address.includes(id!);
-  const question = ({ runKey, taskId, title, message, href }: ConsoleAsk): News => {
+  const question = ({ type, runKey, taskId, title, message, href }: ConsoleAsk): News => {
     const session = sessions.find((one) => one.runKey === runKey);
     const who = session?.agent ? agentProductName(session.agent) : 'An agent';
     return {
-      text: `${who} has a question: ${wordsOnly(title || message || '')}`,
+      text:
+        type === BROKEN_OFF
+          ? `A request didn’t get its answer: ${wordsOnly(title ?? '')}`
+          : `${who} has a question: ${wordsOnly(title || message || '')}`,
       isShownAt: (address) =>
         shows(address, taskId) || shows(address, session?.channelId) || leadsHere(href, address),
     };

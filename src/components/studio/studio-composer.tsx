@@ -1,7 +1,7 @@
 'use client';
 
 import type { AppRecord } from '@/common/records/app';
-import { WaitingMessages } from '@/src/components/composer/composer-notices';
+import { AtWorkElsewhere, WaitingMessages } from '@/src/components/composer/composer-notices';
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
 import { TaskComposer } from '@/src/components/composer/task-composer';
 import { AppAutonomyPicker } from './app-autonomy-picker';
@@ -56,7 +56,10 @@ export function StudioComposer({
         </>
       }
       notices={
-        <WaitingMessages messages={waiting} onTakeBack={(written) => composer.current?.insert(written)} />
+        <>
+          <AtWorkElsewhere how={talk.elsewhere} steps={talk.steps} />
+          <WaitingMessages messages={waiting} onTakeBack={(written) => composer.current?.insert(written)} />
+        </>
       }
     />
   );

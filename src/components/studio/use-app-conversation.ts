@@ -118,6 +118,7 @@ export function useAppConversation({
     messages,
     send,
     running: turn.running,
+    elsewhere: turn.elsewhere,
     begin: turn.begin,
     stop: turn.stop,
     folders,

@@ -1,6 +1,7 @@
 import { isParked } from '@/common/tasks/project-task';
 import { AutonomyPicker } from '@/src/components/composer/autonomy-picker';
 import {
+  AtWorkElsewhere,
   ContinueWork,
   NeedsYou,
   ParkedPlan,
@@ -92,9 +93,11 @@ function Review({ page }: { page: TaskPageState }) {
 }
 
 function Notices({ page, hasStopped }: { page: TaskPageState; hasStopped: boolean }) {
-  const { task, composer, waiting, progress, questions, plan } = page;
+  const { task, composer, talk, waiting, progress, questions, plan } = page;
   const { dispatch, workspaces } = plan;
   const pending = hasStopped && dispatch.retrying === 0 ? 0 : dispatch.pending;
+  // Of other people's computers only the plan tells.
+  const isElsewhere = progress.work.workers.some(({ here }) => !here);
   return (
     <>
       <NeedsYou
@@ -113,6 +116,7 @@ function Notices({ page, hasStopped }: { page: TaskPageState; hasStopped: boolea
       />
       {workspaces.preparing ? <Spinner label={workspaces.preparing} className="px-2 py-1 text-xs" /> : null}
       {workspaces.error ? <ErrorNote reason={workspaces.error} onRetry={workspaces.retry} /> : null}
+      <AtWorkElsewhere how={talk.elsewhere ?? (isElsewhere ? 'working' : null)} steps={talk.steps} />
       <WaitingMessages messages={waiting} onTakeBack={(written) => composer.current?.insert(written)} />
     </>
   );

@@ -102,9 +102,10 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
     post,
     refresh,
     running: turn.running || cloud.working,
+    elsewhere: turn.elsewhere,
     missed: cloud.missed,
     begin: turn.begin,
-    /** Only an agent on this computer can be stopped. */
+    /** Only an agent on the owner's computers can be stopped. */
     stop: turn.running ? turn.stop : undefined,
   };
 }

@@ -14,7 +14,7 @@ const settle = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-test('surfaces share one read, which goes on while the task is worked on and ends with its last reader', async () => {
+test('surfaces share one read, which comes more often while the task is worked on and ends with its last reader', async () => {
   let status = 'checking';
   const fetcher = vi.fn(async (id: string) => ok({ id, status, subtasks: [{ id: 'step' }] }));
   const store = createTaskDetailStore<Task>(fetcher);
@@ -30,12 +30,15 @@ test('surfaces share one read, which goes on while the task is worked on and end
 
   status = 'ready';
   await settle(3000);
-  await settle(10_000);
+  await settle(4000);
   expect(fetcher).toHaveBeenCalledTimes(3);
+  // Others may have changed it.
+  await settle(1000);
+  expect(fetcher).toHaveBeenCalledTimes(4);
   store.reload('another');
   store.reload('step');
   await settle(30);
-  expect(fetcher).toHaveBeenCalledTimes(4);
+  expect(fetcher).toHaveBeenCalledTimes(5);
   closeSecond();
   expect([store.size, store.getSnapshot('task').loading]).toEqual([0, true]);
 });

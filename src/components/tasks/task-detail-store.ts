@@ -37,6 +37,8 @@ const INITIAL: TaskDetailSnapshot<never> & { isEarly?: boolean } = { ...IDLE, lo
 
 const GATHER_MS = 30;
 const POLL_MS = 3_000;
+/** Others plan and decide too, on their computers. */
+const RESTING_MS = 5_000;
 
 interface Detail {
   id?: string;
@@ -60,8 +62,8 @@ interface Entry<T> {
 let stores = 0;
 
 /**
- * The tasks that are on screen, each read once however many surfaces show it. A task is read again while it is
- * worked on, when somebody says that it changed, and never while nobody looks.
+ * The tasks that are on screen, each read once however many surfaces show it. A task is read again every few
+ * seconds, when somebody says that it changed, and never while nobody looks.
  */
 export function createTaskDetailStore<T extends Detail>(
   fetcher: Fetcher<T>,
@@ -99,7 +101,7 @@ export function createTaskDetailStore<T extends Detail>(
       // The first read waits for whatever else asks for the task at the same time.
       refetchOnMount: false,
       refetchInterval: ({ state: { data } }) =>
-        (data?.isEarly || (!data?.isGone && isLive(data?.data ?? null))) && POLL_MS,
+        !data?.isGone && (data?.isEarly || isLive(data?.data ?? null) ? POLL_MS : RESTING_MS),
     });
     const entry: Entry<T> = { observer, snapshot: INITIAL, readers: new Set() };
     entries.set(key, entry);

@@ -11,7 +11,8 @@ import { useTurnWatch } from './use-turn-watch';
 /** Starts an agent on the owner's message, stops it, and tells whether one answers now. */
 export function useTaskTurn(conversationId: string | null | undefined, onChange: () => Promise<void>) {
   const place = conversationId ? { conversationId } : null;
-  const { running, activeSubtaskIds, begin, stop } = useTurnWatch(place, onChange);
+  const turn = useTurnWatch(place, onChange);
+  const { begin } = turn;
   const run = useCallback(
     async (prompt: string, options: TurnOptions): Promise<TurnResult> => {
       if (!conversationId || !prompt.trim()) return { ok: false, reason: 'empty' };
@@ -20,5 +21,5 @@ export function useTaskTurn(conversationId: string | null | undefined, onChange:
     },
     [conversationId, begin],
   );
-  return { running, activeSubtaskIds, run, begin, stop };
+  return { ...turn, run };
 }

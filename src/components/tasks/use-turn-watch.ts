@@ -4,7 +4,7 @@ import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { toast } from 'sonner';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { stopPathOf, type TalkPlace, turnPathOf } from '@/src/quarn-client/talk-place.pure';
-import { useTurn } from '@/src/quarn-client/turns';
+import { useTurn, type WorkElsewhere } from '@/src/quarn-client/turns';
 
 /**
  * Whether somebody works in a talk, for the line that says so: it goes once their answer stands there. `onChange` reads what
@@ -35,7 +35,7 @@ export function useUntilAnswered(
 /** Whether an agent answers in a conversation or channel now, wherever that was started; starts and stops it. */
 export function useTurnWatch(place: TalkPlace | null, onChange: () => Promise<void>) {
   const stopPath = place && stopPathOf(place);
-  const { isActive, activeSubtaskIds, reload } = useTurn(place);
+  const { isActive, isElsewhere, activeSubtaskIds, reload } = useTurn(place);
   const works = useUntilAnswered(place && turnPathOf(place), isActive, onChange);
   const latest = useRef({ reload, onChange });
   latest.current = { reload, onChange };
@@ -64,11 +64,15 @@ export function useTurnWatch(place: TalkPlace | null, onChange: () => Promise<vo
   const stop = useCallback(async () => {
     if (!stopPath) return;
     setIsStopped(true);
-    const reply = await askDaemon({ path: stopPath, method: 'POST' });
-    if (!reply.ok)
-      toast.error('The agent couldn’t be stopped. Try again.', { description: reply.error.message });
+    const { error } = await askDaemon({ path: stopPath, method: 'POST' });
+    if (error?.code === 'agent_busy') toast.info(error.message);
+    else if (error) toast.error('The agent couldn’t be stopped. Try again.', { description: error.message });
+    if (error) setIsStopped(false);
     void latest.current.onChange();
   }, [stopPath]);
 
-  return { running: isAsked || (works && !isStopped), activeSubtaskIds, begin, stop };
+  /** Another computer hears of the end a moment later, and may not hear of it at all. */
+  const elsewhere: WorkElsewhere = isElsewhere ? (isStopped ? 'stopping' : 'working') : null;
+  const isWorking = works && (!isStopped || isElsewhere);
+  return { running: isAsked || isWorking, elsewhere, activeSubtaskIds, begin, stop };
 }

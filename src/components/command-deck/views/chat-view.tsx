@@ -20,7 +20,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { useChannel } from '@/src/components/channel/use-channel';
 import { channelHref, fallbackChannel } from '@/src/components/common/page-links.pure';
-import { WaitingMessages } from '@/src/components/composer/composer-notices';
+import { AtWorkElsewhere, WaitingMessages } from '@/src/components/composer/composer-notices';
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
 import { questionFromAsk } from '@/src/components/conversation/questions/ask-questions.pure';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';
@@ -148,6 +148,7 @@ function Channel({
         <div ref={end} className="scroll-mb-24" />
       </div>
       <form onSubmit={submit} className="-mx-4 -mb-4 sticky bottom-0 border-t bg-raised px-4 py-3">
+        <AtWorkElsewhere how={channel.elsewhere} steps={steps} />
         <WaitingMessages messages={waiting} onTakeBack={putBack} textOnly />
         {question ? (
           <p className="truncate pb-1.5 text-muted-foreground text-xs">Enter answers “{question.text}”</p>

@@ -106,6 +106,25 @@ it('explains once why a request failed, however often it was tried again', () =>
   expect(groupIntoTurns(messages).map(({ id }) => id)).toEqual(['u', '2', '3']);
 });
 
+it.each([
+  ['both asked before anybody answered', ['u1', 'u2', 'a1', 'b1', 'a2', 'b2']],
+  ['one asked while the other was answered', ['u1', 'a1', 'u2', 'a2', 'b1', 'b2']],
+  ['Brimlet had news for one as it began', ['u1', 'u2', 'a0', 'b1', 'a1', 'b2', 'a2']],
+])('two agents that answer at once have their own turns: %s', (_, order) => {
+  const runs: Record<string, string> = { a: at(1), b: at(2) };
+  const messages = order.map((id) =>
+    say(id, id.startsWith('u') ? 'user' : id === 'a0' ? 'system' : 'assistant', {
+      context: { run: runs[id[0]!] },
+      ...(id === 'a0' && { message_type: 'status' }),
+    }),
+  );
+  const turns = groupIntoTurns(messages).filter(({ isNews }) => !isNews);
+  expect(turns.map(ids)).toEqual([
+    ['a2', 'u1', ['a1'], 'a2'],
+    ['b2', 'u2', ['b1'], 'b2'],
+  ]);
+});
+
 it('shows the words of an agent, and its blocks as cards', () => {
   const card = '```brimlet-card\n{"kind":"summary","title":"Cups"}\n```';
   const plan = '```subtasks\n[{"title":"x"}]\n```';

@@ -60,6 +60,38 @@ export const failedChecks = (steps: readonly ConversationStep[]): number[] =>
     step.status === 'failed' && !step.subtask_id && isCheck(step) ? [timeOf(step)] : [],
   );
 
+const runOf = (message: ConversationMessage) => (isFromUser(message) ? undefined : message.context?.run);
+
+/** Where several asked before anybody answered, each on their computer: which run answers whom, by the order in which they began. */
+function answeredBy(messages: readonly ConversationMessage[]): Map<string, string> {
+  const asked = new Map<string, string>();
+  let prompts: string[] = [];
+  let runs: string[] = [];
+  const match = () => {
+    const began = [...new Set(runs)].sort();
+    for (const prompt of began.length > 1 ? prompts.toReversed() : []) {
+      const run = began.pop();
+      if (run) asked.set(run, prompt);
+    }
+  };
+  const lastOf = new Map(messages.map((message) => [runOf(message), message]));
+  for (const message of messages) {
+    const run = runOf(message);
+    if (run) runs.push(run);
+    const byUser = isFromUser(message);
+    // Another try begins after the news of how a run ended; some news come at its beginning.
+    const isEnd = message.role === 'system' && (!run || lastOf.get(run) === message);
+    if ((byUser && runs.length > 0) || isEnd) {
+      match();
+      prompts = [];
+      runs = [];
+    }
+    if (byUser) prompts.push(message.id);
+  }
+  match();
+  return asked;
+}
+
 export function groupIntoTurns(
   messages: readonly ConversationMessage[],
   isOutcome: (message: ConversationMessage) => boolean = speaks,
@@ -71,7 +103,9 @@ export function groupIntoTurns(
     checksFailedAt.some((at) => timeOf(answer) <= at && at <= timeOf(message)) &&
     !requestNoticeFor(message);
   const turns: Turn[] = [];
-  let turn: Turn | undefined;
+  const asked = answeredBy(messages);
+  const byRun = new Map<string, Turn>();
+  let latest: Turn | undefined;
   for (const message of messages) {
     if (isNews(message)) {
       // Another try that ended the same way needs no second explanation.
@@ -79,14 +113,20 @@ export function groupIntoTurns(
       if (before?.isNews && before.outcome?.content === message.content) turns.pop();
       turns.push({ id: message.id, prompt: null, narration: [], outcome: message, isNews: true });
       // How a run ended: whatever is said next belongs to another try.
-      if (message.role === 'system') turn = undefined;
+      if (message.role === 'system') latest = undefined;
       continue;
     }
+    const run = runOf(message);
+    const prompt = run && asked.get(run);
+    let turn = run ? byRun.get(run) : undefined;
+    turn ??= prompt ? turns.find((one) => one.prompt?.id === prompt) : latest;
     if (!turn || isFromUser(message)) {
       turn = { id: message.id, prompt: isFromUser(message) ? message : null, narration: [], outcome: null };
       turns.push(turn);
+      latest = turn;
       if (turn.prompt) continue;
     }
+    if (run) byRun.set(run, turn);
     if (!isOutcome(message) || isAside(message, turn.outcome)) {
       turn.narration.push(message);
       continue;

@@ -3,7 +3,12 @@
 import { CircleAlert, CircleQuestionMark, ClipboardCheck, type LucideIcon, PackageCheck } from 'lucide-react';
 import Link from 'next/link';
 import { type ReactNode, useMemo } from 'react';
-import type { AttentionItem, ConsoleAsk, ConsolePayload } from '@/common/daemon/console';
+import {
+  type AttentionItem,
+  BROKEN_OFF,
+  type ConsoleAsk,
+  type ConsolePayload,
+} from '@/common/daemon/console';
 import { attentionWords } from '@/common/tasks/attention-words.pure';
 import type { ProposalState } from '@/common/tasks/task-work';
 import { wordsOnly } from '@/common/text/words-only.pure';
@@ -74,11 +79,13 @@ function QuestionCard({ ask, projectId }: { ask: ConsoleAsk; projectId: string }
   const { title, message, taskId } = ask;
   // A question outside every task can be answered where all agents are listed.
   const href = ask.href ?? (taskId ? aiTaskHref(taskId) : projectHref(projectId, 'console'));
+  const kind = ask.type === BROKEN_OFF ? 'task_failure' : 'ask';
+  const { action } = KIND[kind];
   return (
-    <Frame kind="ask" title={title || 'An agent has a question'} text={message === title ? null : message}>
+    <Frame kind={kind} title={title || 'An agent has a question'} text={message === title ? null : message}>
       <Button asChild size="xs">
-        <Link href={href} aria-label={`${KIND.ask.action}: ${title || message}`}>
-          {KIND.ask.action}
+        <Link href={href} aria-label={`${action}: ${title || message}`}>
+          {action}
         </Link>
       </Button>
     </Frame>

@@ -99,7 +99,7 @@ export function SubtaskList({
                   active={active}
                   done={status === 'success'}
                   proposed={proposed}
-                  stopped={stopped.has(subtask.id)}
+                  stopped={stopped.has(subtask.id) || subtask.stoppedAt !== null}
                   {...handlers}
                 />
               </div>
@@ -109,7 +109,9 @@ export function SubtaskList({
                 <StatusDot status={status} size={6} className="ml-1" />
                 <span className={active ? 'truncate' : 'shrink-0'}>
                   {stopped.has(subtask.id)
-                    ? 'Stopped by you'
+                    ? active
+                      ? 'Stopping…'
+                      : 'Stopped by you'
                     : active
                       ? (atWork.get(subtask.id) ?? 'Working')
                       : subtask.status === 'ready'
