@@ -35,10 +35,10 @@ export const appsLines = {
 
   // app_folders
   'GET /app-folders': shows('app-folders').asks<'project' | 'webAppId'>().relays<AppFolder[]>(),
-  'PUT /app-folders': changes('app-folders', 'app-files', 'versions')
+  'PUT /app-folders': changes('app-folders', 'app-files')
     .takes<{ projectId: string; webAppId?: string; localPath: string }>()
     .relays<AppFolder>(),
-  'DELETE /app-folders': changes('app-folders', 'app-files', 'versions').asks<'id' | 'webAppId'>(),
+  'DELETE /app-folders': changes('app-folders', 'app-files').asks<'id' | 'webAppId'>(),
   'GET /app-folders/project': shows('app-folders').asks<'projectId' | 'projectName'>().gives<{
     path: string;
     /** It was made just now. */
@@ -50,7 +50,7 @@ export const appsLines = {
   'GET /app-folders/default': shows('app-folders')
     .asks<keyof NamedApp>()
     .gives<{ path: string; state: string; usable: boolean; reason?: string }>(),
-  'POST /app-folders/prepare': changes('app-folders', 'app-files', 'versions')
+  'POST /app-folders/prepare': changes('app-folders', 'app-files')
     .takes<NamedApp & { localPath?: string; adoptExisting?: boolean }>()
     .gives<{
       localPath: string;
@@ -59,7 +59,7 @@ export const appsLines = {
       folder: AppFolder;
       docs: string[];
     }>(),
-  'POST /app-folders/seed': changes('app-folders', 'app-files', 'versions')
+  'POST /app-folders/seed': changes('app-folders', 'app-files')
     .takes<{ projectId: string; webAppId: string; localPath: string; requireSource?: boolean }>()
     .gives<SeedResult>(),
   'POST /app-folders/install': changes('app-files')
@@ -73,7 +73,7 @@ export const appsLines = {
     dir: string;
     vars: LocalVariable[];
   }>(),
-  'POST /app-env': changes('env')
+  'POST /app-env': changes('app-files')
     .takes<{
       webAppId: string;
       projectId?: string;
@@ -81,10 +81,10 @@ export const appsLines = {
       restart?: boolean;
     }>()
     .gives<{ file: string; written: number; skipped: string[]; restarted: boolean }>(),
-  'DELETE /app-env': changes('env')
+  'DELETE /app-env': changes('app-files')
     .asks<'webAppId' | 'key'>()
     .gives<{ removedFrom: string[]; restarted: boolean }>(),
-  'POST /app-env/pull': changes('env')
+  'POST /app-env/pull': changes('app-files')
     .takes<{ webAppId: string; projectId: string }>()
     .gives<{ pulled: number; unread: number; restarted: boolean }>(),
 

@@ -11,7 +11,7 @@ export interface Relayed<out T> {
  * things; the types are for the compiler, which holds pages, routes and commands to them:
  *
  *     'GET /apps': shows('apps').asks<'project'>().relays<AppRecord[]>(),
- *     'POST /undo': changes('app-files', 'versions').takes<{ ref?: string }>().gives<Restored>(),
+ *     'POST /undo': changes('app-files').takes<{ ref?: string }>().gives<Restored>(),
  */
 export class Line<
   out Shown extends Kind = never,
