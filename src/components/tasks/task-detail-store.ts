@@ -89,7 +89,8 @@ export function createTaskDetailStore<T extends Detail>(
     const queryKey = [nameOf(key)];
     const meta: ReadMeta = {
       isOldAfter: ({ kind, of: { taskId } = {} }) =>
-        kind === 'tasks' && (!taskId || names(key, entry, taskId)),
+        // It also says who would do each step.
+        kind === 'team' || (kind === 'tasks' && (!taskId || names(key, entry, taskId))),
     };
     const observer = new QueryObserver<Read<T>>(reads, {
       queryKey,
