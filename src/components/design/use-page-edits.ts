@@ -14,6 +14,7 @@ import {
   withChange,
   withLoaded,
   withLost,
+  withPageChosen,
   withPageDeleted,
   withSaved,
 } from './page-edits.pure';
@@ -224,6 +225,7 @@ export function usePageEdits({
         frames.reload(pageId);
       }
     },
+    turnTo: (pageId: string) => change((before) => withPageChosen(before, pageId)),
     forget: (pageId: string) => change((before) => withPageDeleted(before, pageId)),
     setStatus: (status: SaveStatus | null) => change((before) => ({ ...before, status })),
   };
