@@ -116,6 +116,7 @@ export async function prepareBriefing(turn: LiveTurn): Promise<Briefing> {
     projectBrief: opts.projectBrief,
     // It says how much of each agent's plan is left.
     orchestration,
+    ownFolders: opts.otherFolders?.flatMap(({ folder: other, webAppId }) => (webAppId ? [] : other)),
   };
   return {
     async compose(slot, task, { unwired, goesOn }) {
