@@ -181,10 +181,6 @@ export const withAllDiscarded = (edits: PageEdits): PageEdits => ({
   status: null,
 });
 
-/** Whoever turns to another page has left the element that they had chosen. */
-export const withPageChosen = (edits: PageEdits, pageId: string): PageEdits =>
-  edits.selection && edits.selection.pageId !== pageId ? { ...edits, selection: null } : edits;
-
 /** The page was deleted, and its changes with it. */
 export function withPageDeleted(edits: PageEdits, pageId: string): PageEdits {
   const { selection, history, unsaved } = edits;
