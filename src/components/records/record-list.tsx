@@ -129,9 +129,10 @@ function RecordTable<Row extends object>({
   onEdit,
   onDelete,
 }: RecordListProps<Row>) {
-  /** What stands first in its row. */
+  /** What stands first in its row. A column without a heading holds a picture. */
   const nameOf = (row: Row) => {
-    const values = columns.map(({ key }) => (row as BusinessRecord)[key]);
+    const named = columns.filter(({ label }) => label !== '');
+    const values = named.map(({ key }) => (row as BusinessRecord)[key]);
     return values.find((value) => typeof value === 'string') ?? '';
   };
   return (
