@@ -4,7 +4,9 @@ import { AppWindow } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import type { AppRecord } from '@/common/records/app';
+import type { MessageMention } from '@/common/records/mention';
 import { messageOf } from '@/common/text/error-message.pure';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { EmptyState, PanelFailed, panelFailure, SegmentedTabs, Spinner } from '@/src/components/kit';
@@ -13,7 +15,8 @@ import { AppServer } from './running/app-server';
 import { StudioPreview } from './running/studio-preview';
 import { useAppFolder, useArrivingCode } from './running/use-app-folder';
 
-export type AskAboutApp = (app: AppRecord, text: string) => unknown;
+/** The mention names the app, with its code here. */
+export type AskAboutApp = (text: string, mention: MessageMention) => unknown;
 
 export interface AppPreviewPanelProps {
   projectId: string;
@@ -36,6 +39,12 @@ export function AppPreviewPanel({ projectId, appId, onAsk }: AppPreviewPanelProp
     </EmptyState>
   );
 }
+
+const mentionOf = ({ id, name, type, framework }: AppRecord, folder?: string | null): MessageMention => ({
+  type: 'quarn_app',
+  label: name,
+  value: buildQuarnAppMentionValue(id, folder ?? '', type, framework),
+});
 
 const VIEWS = [
   { value: 'preview', label: 'Preview' },
@@ -69,7 +78,9 @@ function RunningApp({
           area="release"
           deployments={null}
           quiet={false}
-          onAsk={(text) => void (onAsk ? onAsk(app, text) : askInChannel(text))}
+          onAsk={(text) =>
+            void (onAsk ? onAsk(text, mentionOf(app, folder?.local_path)) : askInChannel(text))
+          }
           onRestored={reload}
         />
       </div>

@@ -32,12 +32,9 @@ export function useTaskPage(projectId: string, taskId: string) {
   const say = (text: string, more?: Partial<TurnOptions>) =>
     talk.send({ text, mentions: [] }, more).catch(keepUnsent(composer, text));
   /** It is to be mended, also where a question would only be answered. */
-  const askAboutApp: AskAboutApp = ({ id, name }, text) =>
+  const askAboutApp: AskAboutApp = (text, mention) =>
     talk
-      .send(
-        { text, mentions: [{ type: 'app', label: name, value: id }] },
-        { autonomy: undefined, verify: undefined },
-      )
+      .send({ text, mentions: [mention] }, { autonomy: undefined, verify: undefined })
       .catch(keepUnsent(composer, text));
   const waiting = useWaitingMessages(task?.conversationId ? { conversationId: task.conversationId } : null);
   const progress = useTaskProgress(taskId, task, talk);
