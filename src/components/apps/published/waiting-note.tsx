@@ -12,7 +12,8 @@ export function WaitingNote({ until, what }: { until: number; what: string }) {
     <InlineStatus
       status="waiting"
       label={`${what} in ${plural(seconds, 'second')}`}
-      detail="You just published this app."
+      detail="one a minute"
+      title="You just published this app, which goes once a minute."
     />
   );
 }
