@@ -156,10 +156,25 @@ export function filterMentions(items: readonly MentionItem[], query: string): re
 
 const NO_MATCH = 3;
 
-function rankOf({ label, description = '' }: MentionItem, wanted: string): number {
+interface Words {
+  names: string[];
+  description: string;
+}
+/** A folder may hold many thousands of files, which are looked through with every letter. */
+const wordsOf = new WeakMap<MentionItem, Words>();
+
+function readWords(item: MentionItem): Words {
+  const { label, description = '' } = item;
   // A blank ends what is typed after the "@", so that "opsportal" means the Ops Portal.
-  const names = [label, label.replace(/\s+/g, '')].map(searchText);
+  const names = /\s/.test(label) ? [label, label.replace(/\s+/g, '')] : [label];
+  const words = { names: names.map(searchText), description: searchText(description) };
+  wordsOf.set(item, words);
+  return words;
+}
+
+function rankOf(item: MentionItem, wanted: string): number {
+  const { names, description } = wordsOf.get(item) ?? readWords(item);
   if (names.some((name) => name.startsWith(wanted))) return 0;
   if (names.some((name) => name.includes(wanted))) return 1;
-  return searchText(description).includes(wanted) ? 2 : NO_MATCH;
+  return description.includes(wanted) ? 2 : NO_MATCH;
 }
