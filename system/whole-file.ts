@@ -88,7 +88,7 @@ export function writeWholeFileSync(
       attempt(() => chownSync(draft, before.uid, before.gid));
       chmodSync(draft, mode ?? before.mode);
     }
-    if (inPlaceOf && !readFileSync(target).equals(inPlaceOf)) {
+    if (inPlaceOf && !attempt(() => readFileSync(target))?.equals(inPlaceOf)) {
       rmSync(draft, { force: true });
       return false;
     }
