@@ -36,8 +36,15 @@ async function find(target: string): Promise<string> {
   });
 }
 
+/** What the desktop runtime answers where the system only says that it failed. */
+const WITHOUT_REASON = 'Failed to open path';
+
 async function openByDefault(path: string): Promise<void> {
   const problem = await shell.openPath(path);
+  if (problem === WITHOUT_REASON) {
+    const next = 'This computer may have no program for such files: install one, then try again.';
+    throw new Error(`${basename(path)} couldn’t be opened. ${next}`);
+  }
   if (problem) throw new Error(problem);
 }
 

@@ -61,7 +61,7 @@ function destroyTerminal(outbox: Outbox, id: string): void {
 
 const followed = new WeakSet<object>();
 
-/** A page that is left closes its terminals. One whose process has died can't, and nobody would ever see them again. */
+/** Once the page has gone, or was loaded anew, nobody would ever see its terminals again. */
 function endWithPage(outbox: Outbox, pageId: number): void {
   const window = windowOf(pageId);
   if (!window || followed.has(window)) return;
@@ -69,6 +69,7 @@ function endWithPage(outbox: Outbox, pageId: number): void {
   const endAll = () => {
     for (const [id, terminal] of terminals) if (terminal.pageId === pageId) destroyTerminal(outbox, id);
   };
+  window.webContents.on('did-navigate', endAll);
   window.webContents.on('render-process-gone', endAll);
   window.once('closed', endAll);
 }

@@ -62,6 +62,7 @@ test.each([
       await ask('terminal:destroy', id);
     },
   ],
+  ['The terminal of a page that was loaded anew', async () => void contents.emit('did-navigate')],
   ['The terminal of a page that has crashed', async () => void contents.emit('render-process-gone')],
 ])('%s ends what runs in it and says no more', async (_, close) => {
   const id = await open();

@@ -4,6 +4,7 @@ import {
   chmodSync,
   chownSync,
   constants,
+  readFileSync,
   realpathSync,
   renameSync,
   rmSync,
@@ -63,12 +64,20 @@ export async function createWholeFile(
   }
 }
 
-/** Replaces a file in one step, for small files whose old content was just read and that must not change in between. */
+interface ReplacingOptions extends WholeFileOptions {
+  /** What the file has to hold still. It is compared last of all: writing to a disk takes long enough for others to write. */
+  inPlaceOf?: Uint8Array;
+}
+
+/**
+ * Replaces a file in one step, for small files whose old content was just read and that must not change in between. False when
+ * it did, and nothing was written.
+ */
 export function writeWholeFileSync(
   path: string,
   content: string | Uint8Array,
-  { mode }: WholeFileOptions = {},
-): void {
+  { mode, inPlaceOf }: ReplacingOptions = {},
+): boolean {
   const target = attempt(() => realpathSync(path)) ?? path;
   const before = statSync(target, { throwIfNoEntry: false });
   if (before) accessSync(target, constants.W_OK);
@@ -79,7 +88,12 @@ export function writeWholeFileSync(
       attempt(() => chownSync(draft, before.uid, before.gid));
       chmodSync(draft, mode ?? before.mode);
     }
+    if (inPlaceOf && !attempt(() => readFileSync(target))?.equals(inPlaceOf)) {
+      rmSync(draft, { force: true });
+      return false;
+    }
     renameSync(draft, target);
+    return true;
   } catch (error) {
     rmSync(draft, { force: true });
     throw error;

@@ -70,12 +70,26 @@ export interface Subject<out K extends Kind = Kind> {
   of?: Readonly<Record<string, string | null | undefined>>;
 }
 
+/**
+ * They lie in the folders in which agents and their owner write, at least in part. So whoever writes a file there names
+ * 'app-files' alone, and these are read again with it.
+ */
+const IN_FILES: ReadonlySet<Kind> = new Set<Kind>([
+  'app-files',
+  'builds',
+  'design',
+  'env',
+  'skills',
+  'versions',
+  'videos',
+]);
+
 /** Something was written. Windows are told no more than that; whoever shows it reads it again. */
 export type Change = Subject;
 
 /** Whether a read about `subject` may show something else after the change: none of the ids that both name differ. */
 export const isOldAfter = (change: Change, subject: Subject): boolean =>
-  change.kind === subject.kind &&
+  (change.kind === subject.kind || (change.kind === 'app-files' && IN_FILES.has(subject.kind))) &&
   Object.entries(change.of ?? {}).every(([name, id]) => {
     const shown = subject.of?.[name];
     return !id || !shown || id === shown;

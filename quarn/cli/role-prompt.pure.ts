@@ -32,6 +32,7 @@ import {
   devServerPort,
   GIT_IS_PRESENT,
   LOOKING,
+  ownFolders,
   type ProjectApp,
   versionControl,
   WHERE_DELIVERABLES_GO,
@@ -79,6 +80,8 @@ export interface PromptOptions {
   autonomy?: string;
 
   workingDirectory?: string;
+  /** Folders outside of Brimlet that the owner chose for the work. */
+  ownFolders?: readonly string[];
   projectApps?: readonly ProjectApp[];
   appPort?: number;
 
@@ -127,6 +130,8 @@ function preambleBlocks(role: PromptRole, options: PromptOptions): Block[] {
   const toRead = role.references?.filter(({ value }) => value.trim()) ?? [];
   const unwired = options.mcpInPreamble?.map(({ name }) => name) ?? [];
   const apps = options.projectApps?.filter(({ appId }) => appId) ?? [];
+  const here = (app: ProjectApp) => samePath(app.path ?? app.dir, folder);
+  const chosen = options.ownFolders ?? [];
 
   return [
     HOW_TO_WRITE,
@@ -161,9 +166,10 @@ function preambleBlocks(role: PromptRole, options: PromptOptions): Block[] {
     options.autonomy === 'plan' && LOOKING,
     NEW_APPS,
 
-    folder && workingFolder(folder, apps, (app) => samePath(app.path ?? app.dir, folder)),
+    folder && workingFolder(folder, apps, { here, isAlone: chosen.length === 0 }),
     folder && versionControl(changesFiles),
     folder && GIT_IS_PRESENT,
+    chosen.length > 0 && ownFolders(chosen),
     options.appPort && devServerPort(options.appPort),
     options.managerTaskApproval && APPROVAL_IN_TASK,
 

@@ -80,6 +80,12 @@ describe('buildPrompt', () => {
       ['brimlet deploy', 'brimlet restore'],
     ],
     [
+      'work in a folder of the owner',
+      { workingDirectory: '/w', ownFolders: ['/code/invoicer'] },
+      ['  - /code/invoicer\n', 'when they ask for a commit'],
+      ['the only place for this work'],
+    ],
+    [
       'a manager',
       {
         delegation: true,

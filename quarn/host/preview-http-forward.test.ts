@@ -45,6 +45,7 @@ test('an answer can take a cookie away, and clear one that it then sets anew', (
   expect(remove.map(({ name }) => name)).toEqual(['a', 'b', 'c']);
 });
 
+const OTHER = 'http://localhost:4000';
 const server = createServer(async (request, response) => {
   let body = '';
   for await (const part of request) body += part;
@@ -53,6 +54,10 @@ const server = createServer(async (request, response) => {
     'old=; Max-Age=0',
     'brimlet-session=stolen',
   ]);
+  if (request.url === '/picture') {
+    response.setHeader('vary', 'Accept, Origin');
+    if (request.headers.origin === OTHER) response.setHeader('access-control-allow-origin', OTHER);
+  }
   if (request.url === '/sign-in') response.writeHead(303, { location: '/me' });
   if (request.url === '/asker') {
     const { referer, origin, 'accept-encoding': packing } = request.headers;
@@ -84,14 +89,13 @@ test('an app in a preview hears who asks, and may be framed once its page has be
   clearQuarnPreviewUrls(1);
 });
 
-const OTHER = 'http://localhost:4000';
-
 test.each([
   ['another page that posts to it', 'POST', '*/*', OTHER, OTHER],
   ['a page without an address that posts to it', 'POST', '*/*', 'null', 'null'],
   ['another page that reads from it', 'GET', '*/*', OTHER, OTHER],
   ['another page that shows its picture', 'GET', 'image/avif,*/*', OTHER, undefined],
-  ['another page that frames it', 'GET', 'text/html,*/*', OTHER, undefined],
+  ['another page that frames it', 'GET', 'text/html,application/xhtml+xml,*/*;q=0.8', OTHER, undefined],
+  ['another page that reads one of its pages', 'GET', 'text/html', OTHER, OTHER],
   ['its own page', 'GET', '*/*', 'itself', undefined],
   ['nobody', 'GET', '*/*', undefined, undefined],
 ])('an app is told of %s', async (_who, method, accept, initiator, told) => {
@@ -102,6 +106,20 @@ test.each([
   const initiatorOrigin = initiator === 'itself' ? serverUrl() : initiator;
   const answer = await forwardExternalHttp(Object.assign(request, { initiatorOrigin }), session, desktop);
   expect((await answer.json()).origin).toBe(told);
+});
+
+test('a page that the app knows may draw on its pictures', async () => {
+  const session = {
+    cookies: { get: async () => [], set: async () => {}, remove: async () => {} },
+  } as unknown as Session;
+  const seenBy = async (initiatorOrigin: string) => {
+    const request = new Request(`${serverUrl()}/picture`, { headers: { accept: 'image/avif,*/*;q=0.8' } });
+    const asked = Object.assign(request, { initiatorOrigin });
+    const { status, headers } = await forwardExternalHttp(asked, session, desktop);
+    return [status, headers.get('access-control-allow-origin')];
+  };
+  expect(await seenBy(OTHER)).toEqual([200, OTHER]);
+  expect(await seenBy('http://localhost:5000')).toEqual([200, null]);
 });
 
 test("an app in a preview signs its user in, and never touches the user's session with Brimlet", async () => {

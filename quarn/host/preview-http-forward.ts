@@ -50,11 +50,13 @@ export async function forwardExternalHttp(
   request: Asked,
   session: Session,
   desktopOrigin: string,
+  /** Who asks, where that is known already. */
+  known?: string,
 ): Promise<Response> {
   const { url, method } = request;
   const headers = new Headers(request.headers);
   for (const name of SET_BY_NETWORK) headers.delete(name);
-  const asker = askerOf(request, headers);
+  const asker = askerOf(request, headers) ?? known;
   const own = asker && isOtherHere(asker, url) ? ownOrigin(asker) : asker;
   if (own) headers.set('origin', own);
   // In a browser tab both are the same, which asks nobody.
@@ -69,6 +71,11 @@ export async function forwardExternalHttp(
     ? await askThisComputer(url, method, headers, body)
     : await askNetwork(url, method, headers, body, session);
   await keepCookies(session, answer.fields['set-cookie'] ?? [], url, isTheirs);
+  const reader = asker ? undefined : readerOf(request, answer);
+  if (reader) {
+    answer.stream?.destroy();
+    return forwardExternalHttp(request, session, desktopOrigin, reader);
+  }
 
   const fields = isRegisteredPreview(url)
     ? patchQuarnPreviewResponseHeaders(answer.fields, desktopOrigin)
@@ -105,8 +112,9 @@ const allowing = (asker: string, asked: Headers, fields: string[] = []): Record<
 const listed = (fields: Record<string, string>) =>
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, [value]]));
 
-/** What a page only shows, whoever it is from: other pages, pictures, styles. */
-const SHOWN = /^(text\/html|image\/|text\/css)/;
+/** What a page only shows, whoever it is from: other pages, by the words of the browser itself, and pictures and styles. */
+const FRAMED = /^text\/html,application\/xhtml\+xml,/;
+const PLACED = /^(image\/|text\/css)/;
 
 /**
  * A browser names the page that sends something, and that which reads from another server. Apps refuse what is sent to them
@@ -119,7 +127,20 @@ function askerOf({ method, url, referrer, initiatorOrigin }: Asked, headers: Hea
   if (named) return named;
   if (!isRead(method)) return initiatorOrigin ?? page;
   const isOwn = initiatorOrigin === originOf(url);
-  return isOwn || SHOWN.test(headers.get('accept') ?? '') ? undefined : initiatorOrigin;
+  const accept = headers.get('accept') ?? '';
+  return isOwn || FRAMED.test(accept) || PLACED.test(accept) ? undefined : initiatorOrigin;
+}
+
+/**
+ * A page may want to read a picture, to draw on it for one, and nothing in its request tells that. A server that lets only some
+ * do so says that its answer depends on who asks: then it is told.
+ */
+function readerOf({ url, headers, initiatorOrigin }: Asked, { fields }: Answer): string | undefined {
+  const isPlaced = PLACED.test(headers.get('accept') ?? '');
+  const depends = fields.vary?.some((names) => /(^|[\s,])origin($|[\s,])/i.test(names));
+  return isPlaced && depends && initiatorOrigin && isOtherHere(initiatorOrigin, url)
+    ? initiatorOrigin
+    : undefined;
 }
 
 const SET_BY_NETWORK = ['connection', 'content-length', 'host', 'keep-alive', 'transfer-encoding', 'upgrade'];

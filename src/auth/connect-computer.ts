@@ -5,9 +5,14 @@ import { getAccessToken } from './browser-session';
 let latest: Promise<{ success: boolean; error?: string }> = Promise.resolve({ success: true });
 let wanted = '';
 
+const FIRST_RETRY_MS = 2_000;
+const LONGEST_RETRY_MS = 60_000;
+let retryMs = FIRST_RETRY_MS;
+let retry: ReturnType<typeof setTimeout>;
+
 /**
  * Signs this computer in to the cloud for a project, unless it already is. One sign-in at a time: of
- * several projects chosen in a row only the last one counts.
+ * several projects chosen in a row only the last one counts. One that fails is tried again by itself.
  */
 export function connectComputer(
   userId: string,
@@ -17,6 +22,12 @@ export function connectComputer(
 ): Promise<{ success: boolean; error?: string }> {
   const target = `${userId}/${projectId}`;
   wanted = target;
+  clearTimeout(retry);
+  const tryAgain = () => {
+    if (wanted !== target) return;
+    retry = setTimeout(() => void connectComputer(userId, projectId), retryMs);
+    retryMs = Math.min(2 * retryMs, LONGEST_RETRY_MS);
+  };
   latest = latest.then(async () => {
     const desktop = desktopApi();
     if (!desktop || !userId || !projectId || wanted !== target) return { success: true };
@@ -28,10 +39,15 @@ export function connectComputer(
       const token = await getAccessToken();
       if (!token) return { success: false, error: 'No access token available' };
       const outcome = await desktop.bridgeLogin(userId, projectId, token);
-      // What a page asked before was refused.
-      if (outcome.success) readFailedAgain();
+      if (!outcome.success) tryAgain();
+      else {
+        retryMs = FIRST_RETRY_MS;
+        // What a page asked before was refused.
+        readFailedAgain();
+      }
       return outcome;
     } catch (error) {
+      tryAgain();
       return { success: false, error: error instanceof Error ? error.message : 'Failed to connect device' };
     }
   });

@@ -93,34 +93,42 @@ export interface Opened {
 export const opened: Opened[] = [];
 const OPENERS: Record<string, string> = { darwin: 'open', win32: 'explorer.exe' };
 
-/** Gives something to the program that the system opens it with; a test is only told. */
-function hand(how: Opened['how'], target: string): void {
+/** Gives something to the program that the system opens it with; a test is only told. Answers whether there was one. */
+function hand(how: Opened['how'], target: string): Promise<boolean> {
   opened.push({ how, target });
   const tell = () => console.log(`[desktop] To open in another program: ${target}`);
   if (runtime.headless) {
     tell();
     if (!dialogControl.attended) throw new Error('This computer has no display to open it on.');
-    return;
+    return Promise.resolve(true);
   }
   const program = OPENERS[process.platform] ?? 'xdg-open';
   const place = how === 'folder' ? dirname(target) : target;
   const opener = spawn(program, [place], { stdio: 'ignore', detached: true });
-  opener.once('error', tell).once('exit', (code) => code && process.platform !== 'win32' && tell());
   opener.unref();
+  return new Promise((done) => {
+    const end = (isOpened: boolean) => {
+      if (!isOpened) tell();
+      done(isOpened);
+    };
+    opener.once('error', () => end(false));
+    // Windows answers 1 for what went well.
+    opener.once('exit', (code) => end(!code || process.platform === 'win32'));
+  });
 }
 
 export const shell = {
-  openExternal: async (url) => hand('external', url),
+  // Nobody waits for what becomes of an address.
+  openExternal: async (url) => void hand('external', url),
   openPath: async (path) => {
     if (!existsSync(path)) return 'Failed to open path';
     try {
-      hand('path', path);
-      return '';
+      return (await hand('path', path)) ? '' : 'Failed to open path';
     } catch (error) {
       return (error as Error).message;
     }
   },
-  showItemInFolder: (path) => hand('folder', path),
+  showItemInFolder: (path) => void hand('folder', path),
   beep: () => {},
 } satisfies Pick<Shell, 'openExternal' | 'openPath' | 'showItemInFolder' | 'beep'>;
 

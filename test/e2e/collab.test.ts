@@ -48,7 +48,6 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await expect.poll(() => readFileSync(recipe, 'utf8')).toContain('// More\n');
 
   await page.keyboard.press('Control+`');
-  await page.getByRole('button', { name: 'New Terminal' }).last().click();
   await page.locator('.xterm').click();
   await page.keyboard.type('ls recipes > made-here.txt\n');
   // What appears in the folder appears in its tree.

@@ -239,6 +239,8 @@ test('a page that hangs or crashes and a browser that dies cost one call at most
   const [copy = ''] = copies();
   expect(statSync(join(tmpdir(), copy)).mode & 0o077).toBe(0);
   expect(existsSync(join(tmpdir(), copy, 'Default/Preferences'))).toBe(true);
+  // The browser opened that one, and made none of its own by the name of the owner's.
+  expect(existsSync(join(tmpdir(), copy, 'Profile 3'))).toBe(false);
 
   await call('evalJs', { code: 'setTimeout("for (;;);")' });
   expect(await call('open', { url: `${site}/away` })).toMatchObject({ title: 'Page /away' });

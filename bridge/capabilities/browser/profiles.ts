@@ -36,6 +36,9 @@ const FIREFOX_PROFILE_FILES = [
   'prefs.js',
 ];
 
+/** Whichever profile was copied, a copy has this one alone. */
+export const COPIED_PROFILE = 'Default';
+
 const PREFIX = 'brimlet-browser-profile-';
 const tempProfileDirs = new Set<string>();
 let cleansAtExit = false;
@@ -102,13 +105,12 @@ export async function cloneProfileToTemp(
 const hasProfile = (source: string, name: string): boolean =>
   isInside(source, join(source, name)) && isFolder(join(source, name));
 
-/** Whichever profile it was, it is the copy's default one. */
 async function cloneChromiumProfile(source: string, target: string, directory?: string): Promise<void> {
   const profile = directory || (await detectActiveChromiumProfile(source));
   if (!directory) console.log(`[browser] Cloning the last-used Chromium profile: ${profile}`);
   for (const file of CHROMIUM_TOP_LEVEL_FILES) await copyFileIfExists(join(source, file), join(target, file));
   for (const file of CHROMIUM_PROFILE_FILES.flatMap((name) => COMPANIONS.map((end) => name + end))) {
-    await copyFileIfExists(join(source, profile, file), join(target, 'Default', file));
+    await copyFileIfExists(join(source, profile, file), join(target, COPIED_PROFILE, file));
   }
 }
 

@@ -5,7 +5,7 @@ import { autoInjectBorder, cleanupBorderListener, removeAgentBorder } from './bo
 import { detectDefaultBrowser, NoBrowserForAutomationError, resolveChromiumTarget } from './discovery';
 import { inTime } from './in-time';
 import { listenToPages } from './page-events';
-import { cleanupTempProfileDirs, cloneProfileToTemp, makeTempProfile } from './profiles';
+import { COPIED_PROFILE, cleanupTempProfileDirs, cloneProfileToTemp, makeTempProfile } from './profiles';
 import {
   beginSession,
   belongsToOwner,
@@ -122,6 +122,8 @@ async function doLaunchBrowser(): Promise<Browser> {
       console.log(`[browser] Using cloned profile: ${folder} (source: ${userDataDir})`);
       // Copied sign-ins open only with the key of the owner's keychain.
       options.ignoreDefaultArgs = ['--use-mock-keychain', '--password-store=basic'];
+      // What is copied along still names the profile that the owner used last, which the copy doesn't have.
+      if (engine === 'chromium') options.args = [`--profile-directory=${COPIED_PROFILE}`];
     } else if (lastingProfile) {
       folder = lastingProfile;
       await mkdir(folder, { recursive: true, mode: 0o700 });

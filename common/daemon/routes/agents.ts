@@ -32,7 +32,7 @@ export const agentsLines = {
   'GET /agent-config': shows('team').asks<'projectId'>().gives<AgentConfig>(),
   'PUT /agent-config': changes('team').asks<'projectId'>().takes<AgentConfig>().unmasked(),
   'GET /agents': shows('team').asks<'projectId'>().gives<ResolvedAgents>(),
-  'POST /agents/run': changes('app-files', 'app-folders', 'versions')
+  'POST /agents/run': changes('app-files', 'app-folders')
     .takes<HandedWork & { role: string }>()
     .gives<WorkResult>(),
   'POST /agents/spawn': looks()

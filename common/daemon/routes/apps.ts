@@ -37,11 +37,11 @@ export const appsLines = {
   'GET /app-folders': shows('app-folders')
     .asks<'project' | 'webAppId'>({ webAppId: 'app' })
     .relays<AppFolder[]>(),
-  'PUT /app-folders': changes('app-folders', 'app-files', 'versions')
+  'PUT /app-folders': changes('app-folders', 'app-files')
     .takes<{ projectId: string; webAppId?: string; localPath: string }>({ webAppId: 'app' })
     .unmasked()
     .relays<AppFolder>(),
-  'DELETE /app-folders': changes('app-folders', 'app-files', 'versions').asks<'id' | 'webAppId'>({
+  'DELETE /app-folders': changes('app-folders', 'app-files').asks<'id' | 'webAppId'>({
     id: 'app-folder',
     webAppId: 'app',
   }),
@@ -56,7 +56,7 @@ export const appsLines = {
   'GET /app-folders/default': shows('app-folders')
     .asks<keyof NamedApp>({ webAppId: 'app' })
     .gives<{ path: string; state: string; usable: boolean; reason?: string }>(),
-  'POST /app-folders/prepare': changes('app-folders', 'app-files', 'versions')
+  'POST /app-folders/prepare': changes('app-folders', 'app-files')
     .takes<NamedApp & { localPath?: string; adoptExisting?: boolean }>({ webAppId: 'app' })
     .unmasked()
     .gives<{
@@ -66,7 +66,7 @@ export const appsLines = {
       folder: AppFolder;
       docs: string[];
     }>(),
-  'POST /app-folders/seed': changes('app-folders', 'app-files', 'versions')
+  'POST /app-folders/seed': changes('app-folders', 'app-files')
     .takes<{ projectId: string; webAppId: string; localPath: string; requireSource?: boolean }>({
       webAppId: 'app',
     })
@@ -83,7 +83,7 @@ export const appsLines = {
     dir: string;
     vars: LocalVariable[];
   }>(),
-  'POST /app-env': changes('env')
+  'POST /app-env': changes('app-files')
     .takes<{
       webAppId: string;
       projectId?: string;
@@ -92,10 +92,10 @@ export const appsLines = {
     }>({ webAppId: 'app' })
     .unmasked()
     .gives<{ file: string; written: number; skipped: string[]; restarted: boolean }>(),
-  'DELETE /app-env': changes('env')
+  'DELETE /app-env': changes('app-files')
     .asks<'webAppId' | 'key'>({ webAppId: 'app' })
     .gives<{ removedFrom: string[]; restarted: boolean }>(),
-  'POST /app-env/pull': changes('env')
+  'POST /app-env/pull': changes('app-files')
     .takes<{ webAppId: string; projectId: string }>({ webAppId: 'app' })
     .unmasked()
     .gives<{ pulled: number; unread: number; restarted: boolean }>(),

@@ -37,12 +37,12 @@ export const buildsLines = {
     })
     .gives<{ credentials: CredentialStatus[] }>(),
   'GET /apps/:appId/mobile/icon': shows('app-files').asks<'platform'>().gives<AppIcon>(),
-  'POST /apps/:appId/mobile/icon': changes('app-files', 'builds')
+  'POST /apps/:appId/mobile/icon': changes('app-files')
     .asks<'platform'>()
     .takes<{ dataUrl: string; platform?: Platform; drawn?: boolean }>()
     .gives<AppIcon>(),
   'GET /apps/:appId/mobile/app-config': shows('app-files').gives<MobileAppConfig>(),
-  'PUT /apps/:appId/mobile/app-config': changes('app-files', 'builds')
+  'PUT /apps/:appId/mobile/app-config': changes('app-files')
     .takes<{ name?: string; version?: string; bundleId?: string; icon?: string }>({ bundleId: null })
     .gives<MobileAppConfig>(),
 

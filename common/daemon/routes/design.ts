@@ -81,7 +81,7 @@ export const designLines = {
 
   // design_sync
   'GET /projects/:projectId/design/files': shows('design').relays<BrandFiles>(),
-  'POST /projects/:projectId/design/sync': changes('app-files', 'versions').gives<DesignSyncResult>(),
+  'POST /projects/:projectId/design/sync': changes('app-files').gives<DesignSyncResult>(),
 
   // creative
   'GET /creative/workspaces/resolve': looks()

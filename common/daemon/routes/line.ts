@@ -12,7 +12,7 @@ export interface Relayed<out T> {
  * things, and what its ids name; the types are for the compiler, which holds pages, routes and commands to them:
  *
  *     'GET /apps': shows('apps').asks<'project'>().relays<AppRecord[]>(),
- *     'POST /undo': changes('app-files', 'versions').takes<{ ref?: string }>().gives<Restored>(),
+ *     'POST /undo': changes('app-files').takes<{ ref?: string }>().gives<Restored>(),
  *     'POST /agent-chat': looks().takes<{ webAppId: string; message: string }>({ webAppId: 'app' }),
  *
  * An agent reaches the records of its own project alone, so whatever holds an id says which record that names.

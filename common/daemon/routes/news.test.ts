@@ -12,6 +12,11 @@ test.each([
   ['POST /projects/p1/deploy', '/projects/p1/deployments?webAppId=a1', true],
   ['PATCH /project-tasks/t1', '/project-tasks?parent=null', true],
   ['PATCH /project-tasks/t1', '/project-goals?projectId=p1', true],
+  // What lies in an app's folder.
+  ['POST /app-env', '/app-env?webAppId=a1', true],
+  ['POST /undo', '/app-env?webAppId=a1', true],
+  ['POST /undo', '/apps/a1/desktop/targets', true],
+  ['POST /projects/p1/env', '/apps/a1/reports', false],
   // A word of an agent, in its talk and nowhere else.
   ['POST /conversations/c1/messages', '/conversations/c1/messages', true],
   ['PATCH /conversations/c1/steps/s1', '/conversations/c1/messages', true],

@@ -21,7 +21,7 @@ interface Synced extends Shipped {
 export type SyncAnswer = SyncResult | { ref: string } | SyncedApp[];
 
 const publishes = changes('apps', 'deployments', 'domains', 'versions');
-const bringsCode = changes('app-files', 'app-folders', 'versions')
+const bringsCode = changes('app-files', 'app-folders')
   .takes<Synced>({ agentId: 'hosted-agent', webAppId: 'app' })
   .gives<SyncAnswer>();
 
@@ -64,7 +64,7 @@ export const shippingLines = {
   // undo
   'GET /undo': shows('versions').asks<'cwd' | 'limit'>().gives<Restorable>(),
   'GET /checkpoints': shows('versions').asks<'cwd' | 'limit'>().gives<Restorable>(),
-  'POST /undo': changes('app-files', 'versions').takes<{ cwd?: string; ref?: string }>().gives<Restored>(),
+  'POST /undo': changes('app-files').takes<{ cwd?: string; ref?: string }>().gives<Restored>(),
   'POST /checkpoints': changes('versions')
     .takes<{ cwd?: string; label?: string }>()
     .gives<{ point: RestorePoint }>(),

@@ -26,14 +26,17 @@ export interface ProjectApp {
   dir?: string;
 }
 
-/** `here` tells whether an app's folder is the working folder. */
+/** `here` tells whether an app's folder is the working folder, `isAlone` whether no other was chosen for the work. */
 export function workingFolder(
   folder: string,
   apps: readonly ProjectApp[],
-  here: (app: ProjectApp) => boolean,
+  { here, isAlone }: { here: (app: ProjectApp) => boolean; isAlone: boolean },
 ): string {
   if (apps.length === 0) {
-    return `Working folder: ${folder}. It is the only place for this work: build inside it, never beside it, and when it is empty start right in it.`;
+    const place = isAlone
+      ? 'It is the only place for this work: build inside it, never beside it, and when it is empty start right in it.'
+      : "It is for what has no place in the owner's own folders, which are named below.";
+    return `Working folder: ${folder}. ${place}`;
   }
   const own = apps.find(here);
   const what = own
@@ -64,6 +67,12 @@ export const versionControl = (changesFiles: boolean) =>
     .join(' ');
 
 export const GIT_IS_PRESENT = `Reading works in the folder of every app, also on a computer where nobody installed git. Never tell the owner to install it, and never treat version control as missing.`;
+
+/** Brimlet keeps neither these folders nor their history. */
+export const ownFolders = (folders: readonly string[]) =>
+  `The owner's own folders, chosen for this work:
+${folders.map((folder) => `  - ${folder}`).join('\n')}
+What the request is about lies there: read and change it in place, and make no copy in the working folder. The rules of version control above are for Brimlet's folders. Here the history is the owner's: leave it alone unless they ask, and when they ask for a commit or a branch, make it with \`git\`.`;
 
 export const devServerPort = (port: number) =>
   `This app's dev server must run on port ${port}. \`PORT\` is set to it already; where a dev script ignores \`PORT\`, as Vite does, run \`npm run dev -- --port ${port}\`. The preview watches only this port. When something answers there, it is Brimlet's own server for this app: use it, don't start a second one.`;

@@ -98,10 +98,16 @@ function write(path: string, updates: readonly EnvUpdate[]): void {
   if (there && !there.isFile()) {
     throw new Error(`${basename(path)} is filled in by another program. Change the settings there.`);
   }
-  const before = there ? readFileSync(path, 'utf8') : '';
-  const text = updates.reduce((text, { key, value }) => setEnvLine(text, key, value), before);
+  const before = there && readFileSync(path);
+  const text = updates.reduce(
+    (text, { key, value }) => setEnvLine(text, key, value),
+    before?.toString('utf8') ?? '',
+  );
+  const whole = text.endsWith('\n') ? text : `${text}\n`;
   // Only its owner may read it, also when it was there before with wider rights.
-  writeWholeFileSync(path, text.endsWith('\n') ? text : `${text}\n`, { mode: 0o600 });
+  const isWritten = writeWholeFileSync(path, whole, { mode: 0o600, inPlaceOf: before });
+  // An agent has added one of its own in this very moment.
+  if (!isWritten) write(path, updates);
 }
 
 /** Takes the key out of every file: a definition that is left would come back as if nothing had happened. */

@@ -23,11 +23,9 @@ export function writeEdits(path: string, edits: readonly DesignEdit[], shown?: P
     return { file: path, applied: 0, refused, changed: false };
   }
   const { html, isAsShown, shown: outline, ...report } = applyEdits(source, edits, shown);
-  if (report.changed) {
-    // An agent may have written it in this very moment: then the edits are made on what it wrote.
-    if (!readFileSync(path).equals(bytes)) return writeEdits(path, edits, shown);
-    writeWholeFileSync(path, html);
-  }
+  // An agent may have written it in this very moment: then the edits are made on what it wrote.
+  if (report.changed && !writeWholeFileSync(path, html, { inPlaceOf: bytes }))
+    return writeEdits(path, edits, shown);
   const left = outline && { outline, ...(isAsShown && { modifiedAt: statSync(path).mtimeMs }) };
   return { file: path, ...report, ...(left && { left }) };
 }

@@ -49,6 +49,8 @@ it('runs a project in its order, unless the plan says otherwise', () => {
   const reason = phaseHoldReason(plan('a:architect'));
   expect(reason).toBe('waiting because the design and architecture are still being settled');
   expect(phaseHoldReason(plan('a:web', 'b:api'))).toMatch(/still being built \(2 steps\)$/);
+  expect(phaseHoldReason(plan('a:architect:failed', 'b:api'))).toMatch(/still being built$/);
+  expect(phaseHoldReason(plan('a:web:failed'))).toBe('waiting because earlier work has failed');
 });
 
 it('finds steps that can never start, and why', () => {

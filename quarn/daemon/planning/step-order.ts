@@ -62,9 +62,12 @@ export function phaseBlockers<S extends OrderedStep>(plan: readonly S[], step: O
 
 /** Why a step waits for an earlier phase, in the owner's words. */
 export function phaseHoldReason(blockers: readonly OrderedStep[]): string {
-  const phase = phaseOf(blockers[0]?.role);
-  const words = phase ? PHASE_WORDS[phase] : 'earlier work hasn’t finished';
-  return `waiting because ${words}${blockers.length > 1 ? ` (${blockers.length} steps)` : ''}`;
+  // Nobody is at work on one that has failed.
+  const open = blockers.filter(({ status }) => status !== 'failed');
+  const phase = phaseOf(open[0]?.role);
+  const still = phase ? PHASE_WORDS[phase] : 'earlier work hasn’t finished';
+  const [words, { length }] = open.length > 0 ? [still, open] : ['earlier work has failed', blockers];
+  return `waiting because ${words}${length > 1 ? ` (${length} steps)` : ''}`;
 }
 
 /** The steps that wait for one another in a circle. */

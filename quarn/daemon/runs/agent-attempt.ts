@@ -16,7 +16,7 @@ import { serialQueue } from '@/system/serial-queue';
 import { withWayOut } from '@/system/way-out';
 import { endAgent, isHalted } from './active-runs';
 import { listAsks } from './agent-asks';
-import { agentEnvironment, baseEnvironment } from './agent-spawn';
+import { agentEnvironment, baseEnvironment, ownFoldersOf } from './agent-spawn';
 import { AttemptOutput } from './attempt-output';
 import { CEILING_MS, giveUpMessage, IDLE_LIMIT_MS, patienceWith, watchAttempt } from './attempt-watchdog';
 import { type AttemptRecord, EventPump } from './event-pump';
@@ -68,7 +68,7 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     return notStarted({ code: 'unsupported', summary });
   }
   ensureAgentPermissions(agentId);
-  const own = await baseEnvironment();
+  const own = await baseEnvironment(ownFoldersOf(opts));
   const base = credential ? await withWayOut(own) : own;
   const program = adapter.findProgram ? (await adapter.findProgram())?.path : adapter.binary;
   if (!program) return notStarted({ code: 'broken_install', summary: NO_OPENCODE_MESSAGE });

@@ -217,7 +217,7 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   cancelAsksForRun(key);
   tellWork(run);
   const of = { projectId: run.projectId || undefined };
-  announceChange({ kind: 'app-files', of }, { kind: 'app-folders', of }, { kind: 'versions', of });
+  announceChange({ kind: 'app-files', of }, { kind: 'app-folders', of });
   try {
     const { agent: agentType = opts.agentType, model, effort } = run;
     await opts.onFinished?.({ ...end, ranOn: { agentType, model, effort } });

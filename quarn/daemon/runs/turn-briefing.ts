@@ -12,6 +12,7 @@ import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { projectApps } from '@/quarn/daemon/apps/resolve-app';
 import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
 import { preambleFingerprint } from '@/quarn/daemon/context/run-journal';
+import { ownFoldersOf } from './agent-spawn';
 import type { LiveTurn } from './live-turn';
 import type { RunTurnOpts } from './turn-options';
 
@@ -116,6 +117,7 @@ export async function prepareBriefing(turn: LiveTurn): Promise<Briefing> {
     projectBrief: opts.projectBrief,
     // It says how much of each agent's plan is left.
     orchestration,
+    ownFolders: ownFoldersOf(opts),
   };
   return {
     async compose(slot, task, { unwired, goesOn }) {

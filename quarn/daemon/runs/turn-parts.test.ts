@@ -8,7 +8,7 @@ import type { UpstreamRequest, UpstreamResult } from '@/quarn/daemon/cloud/upstr
 import { endAbandonedAgents, endOwnLeftovers, MARK, newMark } from '@/system/leftovers';
 import { answeringCloud } from '@/test/answering-cloud';
 import { partsWith } from '@/test/daemon-parts';
-import { agentEnvironment } from './agent-spawn';
+import { agentEnvironment, baseEnvironment } from './agent-spawn';
 import { giveUpMessage, patienceWith, watchAttempt } from './attempt-watchdog';
 import { createJobRun, getJobRun, listLeftRunning, markJobStatus } from './job-runs';
 import { tellTrouble } from './provider-trouble';
@@ -273,3 +273,11 @@ it.runIf(process.platform === 'linux')(
     others.kill();
   },
 );
+
+it('an agent commits for Brimlet, and in the owner’s own repositories as the owner would', async () => {
+  vi.stubEnv('GIT_CONFIG_COUNT', undefined);
+  const settingsOf = ({ GIT_AUTHOR_NAME, GIT_CONFIG_COUNT }: NodeJS.Dict<string>) =>
+    [GIT_AUTHOR_NAME, GIT_CONFIG_COUNT].map(Boolean);
+  expect(settingsOf(await baseEnvironment())).toEqual([true, true]);
+  expect(settingsOf(await baseEnvironment(['/code/invoicer']))).toEqual([false, false]);
+});

@@ -6,6 +6,7 @@ import { readAgentText } from '@/common/cards/agent-text.pure';
 import { toAgentAsk } from '@/common/cards/ai-request';
 import { to } from '@/common/daemon/routes';
 import { fileNameOf, pathOfFileAddress } from '@/common/files/path-text.pure';
+import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import { isImageMention } from '@/common/mentions/mention-tokens.pure';
 import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
@@ -121,12 +122,7 @@ export function AiTaskEntry({
       {onRespondToRequest
         ? requests.map((request) =>
             request.type === 'create_app' ? (
-              <AskedApp
-                key={request.id}
-                request={request}
-                projectId={task.project_id}
-                onRespond={onRespondToRequest}
-              />
+              <AskedApp key={request.id} request={request} task={task} onRespond={onRespondToRequest} />
             ) : (
               <AiRequestCard
                 key={request.id}
@@ -144,15 +140,15 @@ export function AiTaskEntry({
 /** An agent on this computer can't add an app to the project; the owner's yes does. */
 function AskedApp({
   request,
-  projectId,
+  task,
   onRespond,
-}: Pick<AiRequestCardProps, 'request' | 'onRespond'> & { projectId: string }) {
-  const onCreateApp = useCreateAskedApp(projectId);
+}: Pick<AiRequestCardProps, 'request' | 'onRespond'> & { task: AiAgentTask }) {
+  const create = useCreateAskedApp(task.project_id);
   const ask = toAgentAsk(request)!;
   return (
     <AskCreateAppCard
       ask={ask}
-      onCreateApp={onCreateApp}
+      onCreateApp={(app) => create({ ...app, description: wordsOfPrompt(task.task).trim() })}
       onAnswer={(response) => onRespond(ask.id, { response })}
     />
   );

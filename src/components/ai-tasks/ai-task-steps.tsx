@@ -138,7 +138,12 @@ function AgentSteps({
                 <SaidStep step={step} />
               </li>
             ) : (
-              <AiAgentTaskChatStep key={step.id} step={step} onAnswered={onAnswered} />
+              <AiAgentTaskChatStep
+                key={step.id}
+                step={step}
+                projectId={task.project_id}
+                onAnswered={onAnswered}
+              />
             ),
           )}
         </ol>

@@ -1,10 +1,12 @@
 'use client';
 
 import { CircleSlash, CircleX, ExternalLink } from 'lucide-react';
+import Link from 'next/link';
 import { type ReactNode, useState } from 'react';
 import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
 import type { TaskStep } from '@/common/records/ai-agent-task';
 import { openExternalUrl } from '@/src/components/common/open-links';
+import { quarnAppHref } from '@/src/components/common/page-links.pure';
 import { cardOf, GenUIRenderer } from '@/src/components/conversation/cards/genui-renderer';
 import { foundIn } from '@/src/components/conversation/steps/step-body';
 import { StepDiffView } from '@/src/components/conversation/steps/step-file-views';
@@ -13,18 +15,21 @@ import { formatStepResults } from '@/src/components/conversation/steps/step-resu
 import { StepResultsBlock } from '@/src/components/conversation/steps/step-results-block';
 import { toolCategoryOf } from '@/src/components/conversation/steps/tool-category.pure';
 import { TOOL_ICON } from '@/src/components/conversation/steps/tool-icons';
+import { appIsThere } from '@/src/components/conversation/thread/ask-create-app-card';
 import { cn, FoldMark, Spinner } from '@/src/components/kit';
+import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { stepToTimelineItem } from './task-timeline.pure';
 
 interface StepProps {
   step: TaskStep;
+  projectId?: string;
   /** An answer to its card was recorded. */
   onAnswered?: () => void;
 }
 
 /** One step of an AI task: its card, or what was done. */
-export function AiAgentTaskChatStep({ step, onAnswered }: StepProps) {
-  if (!cardOf(step)) return <PlainStep step={step} />;
+export function AiAgentTaskChatStep({ step, projectId, onAnswered }: StepProps) {
+  if (!cardOf(step)) return <PlainStep step={step} projectId={projectId} />;
   return (
     <li>
       <GenUIRenderer step={step} taskId={step.ai_agent_task_id} onActionComplete={onAnswered} />
@@ -33,7 +38,7 @@ export function AiAgentTaskChatStep({ step, onAnswered }: StepProps) {
 }
 
 /** What a step gave back, or why it failed, is one press away. */
-function PlainStep({ step }: Pick<StepProps, 'step'>) {
+function PlainStep({ step, projectId }: Pick<StepProps, 'step' | 'projectId'>) {
   const [open, setOpen] = useState(false);
   const item = stepToTimelineItem(step);
   const { title, summary, detail, technical, status } = item;
@@ -53,6 +58,7 @@ function PlainStep({ step }: Pick<StepProps, 'step'>) {
         {more && more !== title ? (
           <span className="line-clamp-2 block break-words text-muted-foreground text-xs">{more}</span>
         ) : null}
+        {answer && projectId && asksForApp(step) ? <MadeApp projectId={projectId} answer={answer} /> : null}
       </span>
     </>
   );
@@ -109,6 +115,22 @@ function answerGiven({ metadata, results }: TaskStep): string | undefined {
   if (results.resolution === 'timeout') return 'This request timed out.';
   if (results.resolution === 'cancelled') return 'This request was cancelled.';
   return firstText(results.output);
+}
+
+const asksForApp = ({ metadata }: TaskStep) => recordOf(metadata?.input).askType === 'create_app';
+
+/** Leads to the app that was made for an agent. */
+function MadeApp({ projectId, answer }: { projectId: string; answer: string }) {
+  const { apps } = useProjectApps(projectId);
+  const app = apps.find(({ name }) => answer === appIsThere(name));
+  return app ? (
+    <Link
+      href={quarnAppHref(app.id, { projectId })}
+      className="bm-focus rounded-sm text-link text-xs hover:underline"
+    >
+      Open {app.name}
+    </Link>
+  ) : null;
 }
 
 function StepMark({ step: { status, type } }: Pick<StepProps, 'step'>) {

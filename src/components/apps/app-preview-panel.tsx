@@ -4,7 +4,9 @@ import { AppWindow } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import type { AppRecord } from '@/common/records/app';
+import type { MessageMention } from '@/common/records/mention';
 import { messageOf } from '@/common/text/error-message.pure';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { EmptyState, PanelFailed, panelFailure, SegmentedTabs, Spinner } from '@/src/components/kit';
@@ -13,11 +15,21 @@ import { AppServer } from './running/app-server';
 import { StudioPreview } from './running/studio-preview';
 import { useAppFolder, useArrivingCode } from './running/use-app-folder';
 
+/** The mention names the app, with its code here. */
+export type AskAboutApp = (text: string, mention: MessageMention) => unknown;
+
+export interface AppPreviewPanelProps {
+  projectId: string;
+  appId: string;
+  /** Where somebody works on the app already. Without it, what is wrong goes to the project's channel. */
+  onAsk?: AskAboutApp;
+}
+
 /** An app as it is now: on its test site, or as it runs on this computer. */
-export function AppPreviewPanel({ projectId, appId }: { projectId: string; appId: string }) {
+export function AppPreviewPanel({ projectId, appId, onAsk }: AppPreviewPanelProps) {
   const { apps, loading, error, reload } = useProjectApps(projectId);
   const app = apps.find(({ id }) => id === appId);
-  if (app) return <RunningApp key={app.id} projectId={projectId} app={app} />;
+  if (app) return <RunningApp key={app.id} projectId={projectId} app={app} onAsk={onAsk} />;
   const failure = panelFailure(error);
   if (failure) return <PanelFailed failure={failure} onRetry={reload} />;
   if (loading) return <Spinner label="Opening…" className="p-4" />;
@@ -28,17 +40,27 @@ export function AppPreviewPanel({ projectId, appId }: { projectId: string; appId
   );
 }
 
+const mentionOf = ({ id, name, type, framework }: AppRecord, folder?: string | null): MessageMention => ({
+  type: 'quarn_app',
+  label: name,
+  value: buildQuarnAppMentionValue(id, folder ?? '', type, framework),
+});
+
 const VIEWS = [
   { value: 'preview', label: 'Preview' },
   { value: 'server', label: 'Server' },
 ] as const;
 
-function RunningApp({ projectId, app }: { projectId: string; app: AppRecord }) {
+function RunningApp({
+  projectId,
+  app,
+  onAsk,
+}: Pick<AppPreviewPanelProps, 'projectId' | 'onAsk'> & { app: AppRecord }) {
   const { folder, isWithoutCode, reload } = useAppFolder(projectId, app.id);
   const code = useArrivingCode(projectId, app, isWithoutCode, reload);
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>('preview');
   const router = useRouter();
-  const ask = async (task: string) => {
+  const askInChannel = async (task: string) => {
     try {
       router.push(await startAppConversation({ projectId, app, task }));
     } catch (reason) {
@@ -56,7 +78,9 @@ function RunningApp({ projectId, app }: { projectId: string; app: AppRecord }) {
           area="release"
           deployments={null}
           quiet={false}
-          onAsk={(text) => void ask(text)}
+          onAsk={(text) =>
+            void (onAsk ? onAsk(text, mentionOf(app, folder?.local_path)) : askInChannel(text))
+          }
           onRestored={reload}
         />
       </div>

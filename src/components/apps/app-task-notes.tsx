@@ -93,11 +93,9 @@ function AppTaskNoteRow({ row, parent }: { row: ProjectTask; parent: ProjectTask
   const text = row.resultSummary || row.summary;
   const who = agentLine(row);
   const category = categoryMeta(row.category);
-  const facts = [
-    delivered ? 'Delivered' : (roleMeta(row.role)?.label ?? 'In progress'),
-    who,
-    delivered && timeAgo(row.endedAt ?? row.acceptedAt ?? row.updatedAt),
-  ];
+  // Who it is begins with the role.
+  const stand = delivered ? 'Delivered' : !roleMeta(row.role) && 'In progress';
+  const facts = [stand, who, delivered && timeAgo(row.endedAt ?? row.acceptedAt ?? row.updatedAt)];
   const Mark = delivered ? Check : StickyNote;
   return (
     <li className="py-1">

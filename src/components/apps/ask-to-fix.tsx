@@ -17,10 +17,17 @@ export function AskToFix({
     <Button
       size="sm"
       variant="outline"
-      onClick={() => onAsk(`${problem} Find out why and fix it.\n\n${said}`.trim())}
+      onClick={() => onAsk(`${problem} Find out why and fix it.${said && `\n\n${asPrinted(said)}`}`)}
     >
       <MessageCircle aria-hidden="true" />
       Ask Brimlet to fix it
     </Button>
   );
+}
+
+/** A message is read as markdown, by which a log would have quotes and headings. */
+function asPrinted(text: string): string {
+  const marks = text.match(/`{3,}/g) ?? [];
+  const fence = '`'.repeat(Math.max(2, ...marks.map(({ length }) => length)) + 1);
+  return [fence, text, fence].join('\n');
 }

@@ -39,7 +39,7 @@ export function LocalEnvPanel({ webAppId }: { webAppId: string }) {
   ): Promise<string | null> => {
     const reply = await asked;
     if (!reply.ok) return reply.error.message || 'The setting couldn’t be saved. Try again.';
-    toast.success(reply.data.restarted ? `${done} The app was started again with it.` : done);
+    toast.success(reply.data.restarted ? `${done} The app was started again.` : done);
     reload();
     return null;
   };

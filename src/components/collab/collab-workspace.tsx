@@ -1,8 +1,9 @@
 'use client';
 
-import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type ContextType, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useOpenCollabFile } from '@/src/components/folders/collab-files';
 import { useCollabStore } from '@/src/components/folders/collab-store';
+import { FileToType } from '@/src/components/folders/file-to-type';
 import { hasUnsavedFiles } from '@/src/components/folders/folders';
 import { NewProjectFolderDialog } from '@/src/components/folders/new-project-folder-dialog';
 import { detectProjectType } from '@/src/components/folders/project-type.pure';
@@ -28,6 +29,7 @@ import { TerminalPanel } from './terminal-panel';
 export function CollabWorkspace() {
   const { showSidebar, showTerminal, rightPanelContent } = useCollabStore();
   const [quickOpen, setQuickOpen] = useState(false);
+  const [fileToType, setFileToType] = useState<ContextType<typeof FileToType>>(null);
   const [newFolder, setNewFolder] = useState(false);
   const [terminalHeight, setTerminalHeight] = useState(START_TERMINAL_HEIGHT);
   const showRight = rightPanelContent.type !== 'none';
@@ -100,12 +102,18 @@ export function CollabWorkspace() {
               }
             />
             <div className="min-h-0 shrink-0" style={{ width: widths.right }}>
-              <CollabRightPanel />
+              <FileToType value={fileToType}>
+                <CollabRightPanel />
+              </FileToType>
             </div>
           </>
         ) : null}
       </div>
-      <QuickOpen open={quickOpen} onClose={() => setQuickOpen(false)} />
+      <QuickOpen
+        open={quickOpen}
+        onOpen={(path) => setFileToType({ path, place: {} })}
+        onClose={() => setQuickOpen(false)}
+      />
     </div>
   );
 }
@@ -157,11 +165,26 @@ function useLeavingGuard(): void {
   }, []);
 }
 
-function QuickOpen({ open, onClose }: { open: boolean; onClose: () => void }) {
+function QuickOpen({
+  open,
+  onOpen,
+  onClose,
+}: {
+  open: boolean;
+  onOpen: (path: string) => void;
+  onClose: () => void;
+}) {
   const rootPath = useCollabStore((store) => store.rootPath);
   const openFile = useOpenCollabFile();
   return rootPath && open ? (
-    <QuickOpenDialog folder={rootPath} onPick={(path) => void openFile(path)} onClose={onClose} />
+    <QuickOpenDialog
+      folder={rootPath}
+      onPick={(path) => {
+        onOpen(path);
+        void openFile(path);
+      }}
+      onClose={onClose}
+    />
   ) : null;
 }
 

@@ -1,7 +1,7 @@
 'use client';
 
 import { Plus, SquareTerminal, X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { closeTerminal, openTerminal, TerminalView } from '@/src/components/common/terminal-view';
 import { useCollabStore } from '@/src/components/folders/collab-store';
@@ -34,6 +34,14 @@ export function TerminalPanel() {
       setProblem(messageOf(error));
     }
   };
+  const isNew = useRef(true);
+  const begin = useEffectEvent(create);
+  // Whoever opens the panel wants to type.
+  useEffect(() => {
+    if (isNew.current && useCollabStore.getState().terminals.length === 0) void begin();
+    isNew.current = false;
+  }, []);
+
   const close = (id: string) => {
     closeTerminal(id);
     removeTerminal(id);

@@ -13,9 +13,15 @@ export function projectHref(projectId: string, surface = 'home'): string {
 /** At the end of an address: opens what waits for the owner over its page. */
 export const COMMAND_CENTER = '#command-center';
 
-/** What the project's team works by; with a record, at that one. */
-export const memoryHref = (projectId: string, record: { document?: string; decision?: string } = {}) =>
-  `${projectHref(projectId, 'memory')}${query(record)}`;
+/** Where one is in what the project's team works by: at its documents, or at one record. */
+export interface MemoryPlace {
+  view?: string;
+  document?: string;
+  decision?: string;
+}
+
+export const memoryHref = (projectId: string, place: MemoryPlace = {}) =>
+  `${projectHref(projectId, 'memory')}${query({ ...place })}`;
 
 /** A task on its own page. */
 export function taskHref(task: { id: string }, projectId: string): string {

@@ -93,8 +93,8 @@ export function useCreateApp() {
 /** Makes the apps that agents ask for in a conversation. Fails with the reason when none came of it. */
 export function useCreateAskedApp(projectId: string) {
   const { reload } = useProjectApps(projectId);
-  return async ({ name, type, framework }: NewApp): Promise<void> => {
-    const end = await createApp({ projectId, name, type, framework });
+  return async (app: NewApp): Promise<void> => {
+    const end = await createApp({ projectId, ...app });
     // Its folder is made at the latest when an agent starts to work in it.
     if (!('appId' in end) || !end.appId) throw new Error(end.phase === 'error' ? end.message : undefined);
     reload();

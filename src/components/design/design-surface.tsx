@@ -44,8 +44,12 @@ export function DesignSurface({ projectId }: { projectId: string }) {
     [unsaved, activeId],
   );
   const artboards = useArtboards(pages, view, needed, mode === 'use');
-  const pick = (id: string, byLink: boolean) => {
+  const choose = (id: string) => {
     setActiveId(id);
+    edits.turnTo(id);
+  };
+  const pick = (id: string, byLink: boolean) => {
+    choose(id);
     if (byLink) show(id);
     // Keys are for the board again, not for the page that was clicked.
     frame.current?.focus({ preventScroll: true });
@@ -86,7 +90,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
   const create = async () => {
     const id = await board.createPage();
     if (!id) return;
-    setActiveId(id);
+    choose(id);
     // It stands on the board by then.
     setTimeout(() => show(id));
   };
@@ -116,7 +120,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
           activeId={activeId}
           tools={tools}
           gestures={gestures}
-          onPick={setActiveId}
+          onPick={choose}
           onReach={reach}
           onDelete={setDeletingId}
         />

@@ -68,7 +68,7 @@ export function withLoaded(
   const place = selection?.pageId === page.id ? places.get(selection.node.id) : undefined;
   const next: PageEdits = {
     ...edits,
-    trees: { ...trees, [page.id]: tree },
+    trees: { ...trees, [page.id]: withTexts(tree, found) },
     outlines: { ...outlines, [page.id]: outline },
     unsaved: Object.keys(found).length > 0 ? { ...others, [page.id]: found } : others,
     history: historyAt(edits.history, page.id, places),
@@ -140,9 +140,16 @@ export function withChange(edits: PageEdits, made: ChangeMade): PageEdits {
 /** An element is called by its text in the list of layers. */
 function withLabel(trees: PageEdits['trees'], pageId: string, { id, text }: InspectedNode) {
   const layers = trees[pageId];
-  return layers?.tree
-    ? { ...trees, [pageId]: { ...layers, tree: relabelled(layers.tree, id, text) } }
-    : trees;
+  return layers ? { ...trees, [pageId]: withTexts(layers, { [id]: { after: { text } } }) } : trees;
+}
+
+/** The layers as they read with changes that their file doesn't have. */
+function withTexts(layers: PageTree, changed: Readonly<Record<string, Pick<UnsavedElement, 'after'>>>) {
+  const tree = Object.entries(changed).reduce(
+    (made, [id, { after }]) => (made && after.text !== undefined ? relabelled(made, id, after.text) : made),
+    layers.tree,
+  );
+  return { ...layers, tree };
 }
 
 /** What was saved is in the files, whose pages look as `outlines` say. Once all of it is, there is no way back. */

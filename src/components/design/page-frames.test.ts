@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
 import { renderHook } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
-import { changesWithoutPage, editsFrom, withLost, withSaved } from './page-edits.pure';
+import type { LayerNode } from '@/common/design/frame-messages';
+import { layerRows } from './layers.pure';
+import { changesWithoutPage, editsFrom, withLoaded, withLost, withSaved } from './page-edits.pure';
 import { NOTHING_TO_SAVE } from './save-status.pure';
 import { usePageFrames } from './use-page-frames';
 
@@ -42,6 +44,28 @@ test('changes that no longer fit their page are told, whatever the save after th
     message: 'Saved 1 change to 1 file.',
     reasons: [edits.status?.message, ...names],
   });
+});
+
+test('a page that is loaded anew lists its elements by the words that were changed and not saved yet', () => {
+  const outline = ['0 html - -', '1 body - -', '2 h1 - bread'];
+  const heading = { tag: 'h1', label: 'Bread', before: { text: 'Bread' }, after: { text: 'Cake' } };
+  const layer = (id: string, label: string, ...children: LayerNode[]) => ({
+    id,
+    tag: 'x',
+    label,
+    leaf: false,
+    children,
+  });
+  const { edits } = withLoaded(
+    editsFrom({ shop: { '0.0': heading } }, { shop: outline }),
+    { id: 'shop', title: 'Shop' },
+    { tree: layer('', 'html', layer('0', 'body', layer('0.0', 'Bread'))), truncated: false, outline },
+  );
+  expect(layerRows(edits.trees.shop!.tree!, new Set(['', '0'])).map((row) => row.layer.label)).toEqual([
+    'html',
+    'body',
+    'Cake',
+  ]);
 });
 
 test('changes of a page that was moved or deleted elsewhere are told until it is there again', () => {

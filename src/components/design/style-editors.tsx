@@ -4,7 +4,7 @@ import { Code2 } from 'lucide-react';
 import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import type { ElementPatch, InspectedNode } from '@/common/design/frame-messages';
 import { cn, Textarea } from '@/src/components/kit';
-import { fieldGroups, hexOf, parseStyle, type StyleField, stylePatch, styleText } from './style-fields.pure';
+import { fieldGroups, parseStyle, type StyleField, stylePatch, styleText } from './style-fields.pure';
 
 type OnPatch = (patch: ElementPatch) => void;
 
@@ -32,7 +32,7 @@ export function StyleFields({
 }
 
 function FieldRow({ field, onPatch }: { field: StyleField; onPatch: OnPatch }) {
-  const { prop, label, kind, options = [], value, overridden } = field;
+  const { prop, label, kind, options = [], value, computed, overridden } = field;
   const id = useId();
   const set = (next: string) => next !== value && onPatch({ styles: { [prop]: next } });
   return (
@@ -58,7 +58,7 @@ function FieldRow({ field, onPatch }: { field: StyleField; onPatch: OnPatch }) {
         </select>
       ) : (
         <>
-          {kind === 'color' ? <Swatch label={label} value={value} onPick={set} /> : null}
+          {kind === 'color' ? <Swatch label={label} color={computed} onPick={set} /> : null}
           <TextValue id={id} value={value} onCommit={set} />
         </>
       )}
@@ -67,7 +67,7 @@ function FieldRow({ field, onPatch }: { field: StyleField; onPatch: OnPatch }) {
 }
 
 /** The picker tells of every colour on the way; only the one that it is closed with counts. */
-function Swatch({ label, value, onPick }: { label: string; value: string; onPick: (color: string) => void }) {
+function Swatch({ label, color, onPick }: { label: string; color: string; onPick: (color: string) => void }) {
   const input = useRef<HTMLInputElement>(null);
   const pick = useEffectEvent(onPick);
   useEffect(() => {
@@ -77,8 +77,8 @@ function Swatch({ label, value, onPick }: { label: string; value: string; onPick
     return () => element?.removeEventListener('change', choose);
   }, []);
   useEffect(() => {
-    if (input.current) input.current.value = hexOf(value);
-  }, [value]);
+    if (input.current) input.current.value = hexOf(color);
+  }, [color]);
   return (
     <input
       ref={input}
@@ -87,6 +87,16 @@ function Swatch({ label, value, onPick }: { label: string; value: string; onPick
       className="bm-focus size-7 shrink-0 rounded-md border border-input bg-raised p-0.5"
     />
   );
+}
+
+/** Any colour that the browser knows, as the colour field wants it. */
+function hexOf(color: string): string {
+  const context = document.createElement('canvas').getContext('2d');
+  if (!context) return '#000000';
+  context.fillStyle = color;
+  context.fillRect(0, 0, 1, 1);
+  const [red = 0, green = 0, blue = 0] = context.getImageData(0, 0, 1, 1).data;
+  return `#${[red, green, blue].map((part) => part.toString(16).padStart(2, '0')).join('')}`;
 }
 
 function TextValue({ id, value, onCommit }: { id: string; value: string; onCommit: (next: string) => void }) {

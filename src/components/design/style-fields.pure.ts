@@ -9,6 +9,8 @@ export interface StyleField {
   kind: 'select' | 'color' | 'text';
   options?: readonly string[];
   value: string;
+  /** What that comes to on the page, such as the colour behind a name or a variable. */
+  computed: string;
   /** The element's own style sets it. */
   overridden: boolean;
 }
@@ -117,6 +119,7 @@ export function fieldGroups(tab: 'simple' | 'pro', { styles, inline }: Inspected
         kind: isChoice ? 'select' : kind === 'color' ? 'color' : 'text',
         ...(isChoice && { options: kind as readonly string[] }),
         value: inline[prop] ?? styles[prop] ?? '',
+        computed: styles[prop] ?? '',
         overridden: prop in inline,
       };
     });
@@ -190,13 +193,4 @@ export function describeSelection({ id, tag, text, attrs, rect, path }: Inspecte
   ]
     .filter(Boolean)
     .join(', ');
-}
-
-/** Browsers tell colours in numbers; the colour field wants `#rrggbb`. */
-export function hexOf(color: string): string {
-  if (/^#[\da-f]{6}$/i.test(color)) return color;
-  const numbers = /^rgba?\(([^)]*)\)$/.exec(color)?.[1]?.split(/[\s,/]+/) ?? [];
-  const [red, green, blue] = numbers.map(Number);
-  if (![red, green, blue].every(Number.isFinite)) return '#000000';
-  return `#${[red, green, blue].map((part) => Math.round(part!).toString(16).padStart(2, '0')).join('')}`;
 }

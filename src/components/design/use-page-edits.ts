@@ -79,6 +79,7 @@ export function usePageEdits({
         break;
       }
       case 'select':
+        turnTo(pageId);
         change((before) => ({ ...before, selection: selected(before.selection, pageId, news.node) }));
         if (!news.again) onPick(pageId, false);
         break;
@@ -96,6 +97,15 @@ export function usePageEdits({
         else frames.post(pageId, { type: 'bm-flow:unhandled', href: news.path + news.search + news.hash });
       }
     }
+  }
+
+  /** Whoever turns to another page has left the element that they had chosen. */
+  function turnTo(pageId: string): void {
+    const left = now().selection?.pageId;
+    if (!left || left === pageId) return;
+    // A page marks what is chosen for as long as things can be.
+    for (const each of ['pan', mode] as const) frames.post(left, { type: 'bm-inspect:mode', mode: each });
+    change((before) => ({ ...before, selection: null }));
   }
 
   const named = (pageId: string) => ({
@@ -224,6 +234,7 @@ export function usePageEdits({
         frames.reload(pageId);
       }
     },
+    turnTo,
     forget: (pageId: string) => change((before) => withPageDeleted(before, pageId)),
     setStatus: (status: SaveStatus | null) => change((before) => ({ ...before, status })),
   };

@@ -1,6 +1,6 @@
 import { referenceMediaKind } from '@/common/files/file-reference.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
-import { toDeliverable } from './deliverables.pure';
+import { isSite, toDeliverable } from './deliverables.pure';
 
 /** How what a turn made is told apart under its message: pictures to look at, links to follow, files to open. */
 
@@ -13,11 +13,8 @@ function isImageArtifact({ kind, mime_type, local_path, cloud_url }: Conversatio
 /** Where the owner sees to what keeps an agent from going on; such a row has no address of its own. */
 export const isBillingArtifact = ({ ref_type }: ConversationArtifact) => ref_type === 'billing';
 
-const isLinkArtifact = (artifact: ConversationArtifact) => {
-  const { kind, local_path, cloud_url } = artifact;
-  if (isBillingArtifact(artifact)) return true;
-  return !local_path && Boolean(cloud_url) && ['link', 'url', 'deployment'].includes(kind);
-};
+const isLinkArtifact = (artifact: ConversationArtifact) =>
+  isBillingArtifact(artifact) || isSite(toDeliverable(artifact));
 
 /** Results that the work log tells already, such as what a turn changed, and rows that lead nowhere. */
 const hasPlace = (artifact: ConversationArtifact) => toDeliverable(artifact).href !== null;

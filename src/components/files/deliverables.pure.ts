@@ -1,5 +1,6 @@
 import { firstText } from '@/common/daemon/json.pure';
 import { extensionOf } from '@/common/files/extensions.pure';
+import { artifactOpensIn, artifactViewer } from '@/common/files/open-rules.pure';
 import { fileNameOf, pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { anything, listIn, number, type Read, readAs, record, text } from '@/common/records/schema';
@@ -179,6 +180,13 @@ export function dedupeArtifacts<R extends ConversationArtifact>(rows: readonly R
   }
   const kept = new Set(newest.values());
   return rows.filter((row) => kept.has(row));
+}
+
+/** It is looked at where it is online: no file lies behind it. */
+export function isSite({ kind, href, path }: Pick<Deliverable, 'kind' | 'href' | 'path'>): boolean {
+  if (!href || path) return false;
+  const place = artifactOpensIn(kind, artifactViewer(kind, href));
+  return kind === 'link' || kind === 'url' || (place.where === 'tab' && place.tab === 'target');
 }
 
 const NON_FILE_KINDS = new Set(['checks', 'change_summary', 'changes', 'verify', 'deployment', 'link']);

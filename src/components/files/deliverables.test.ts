@@ -72,12 +72,13 @@ it('tells pictures, links and files of a turn apart', () => {
     row({ id: 'handed over', local_path: '/hours.html', title: 'Opening hours' }),
     row({ id: 'typed', kind: 'document', mime_type: 'image/webp' }),
     row({ id: 'site', kind: 'deployment', cloud_url: 'https://a.example' }),
+    row({ id: 'published', kind: 'app', cloud_url: 'https://shop.example/' }),
     row({ id: 'report', kind: 'pdf', cloud_url: 'https://a.example/r.pdf' }),
     row({ id: 'nowhere', kind: 'document', data: { whatChanged: '1 file' } }),
   ]);
   expect([images, links, files].map((list) => list.map(({ id }) => id))).toEqual([
     ['shot', 'typed'],
-    ['site'],
+    ['site', 'published'],
     ['handed over', 'report'],
   ]);
 });

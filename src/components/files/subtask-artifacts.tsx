@@ -13,6 +13,7 @@ import {
   fileNameFor,
   isFileBackedKind,
   isFolderKind,
+  isSite,
   toDeliverable,
 } from './deliverables.pure';
 import { getFileIcon } from './file-icons';
@@ -146,12 +147,13 @@ const KIND_ICONS: Readonly<Record<string, [icon: LucideIcon, colour: string]>> =
 
 /** Files and folders look as they do everywhere; other results have a mark for their kind. */
 export const deliverableIcon = (card: Deliverable): ReactNode =>
-  isFileBackedKind(card.kind)
+  isFileBackedKind(card.kind) && !isSite(card)
     ? getFileIcon(fileNameFor(card), isFolderKind(card.kind))
-    : artifactKindIcon(card.kind);
+    : artifactKindIcon(card);
 
-function artifactKindIcon(kind: string): ReactNode {
-  const key = kind.trim().toLowerCase();
+function artifactKindIcon(card: Deliverable): ReactNode {
+  const kind = card.kind.trim().toLowerCase();
+  const key = isSite(card) && !Object.hasOwn(KIND_ICONS, kind) ? 'link' : kind;
   const [Icon, colour] = (Object.hasOwn(KIND_ICONS, key) && KIND_ICONS[key]) || [File, 'text-faint'];
   return <Icon aria-hidden="true" className={cn('size-4 shrink-0', colour)} />;
 }

@@ -1,6 +1,6 @@
 'use client';
 
-import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { useModelToSend } from '@/src/components/agents/use-default-model';
@@ -29,7 +29,7 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
   const [offered, knownModel] = useModelToSend(chosen, usualModel);
   const model = offered ?? '';
   const [tags, setTags] = useState<readonly ContextTag[]>([]);
-  const { send, problem, report } = useChatSend({ ...options, model, tags });
+  const { send, problem, report, settle } = useChatSend({ ...options, model, tags });
   const sendNow = useRef(send);
   sendNow.current = send;
   const own = useRef<ComposerHandle>(null);
@@ -63,10 +63,11 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
         onRemove={uploads.remove}
       />
       <ContextTags tags={tags} onTagsChange={setTags} className="px-3.5 pt-3" />
-      <FilesToDescribe onAttach={uploads.attach} />
+      <FilesToDescribe onAttach={uploads.attach} onNone={settle} />
       <ComposerField
         ref={field}
         projectId={projectId ?? ''}
+        folder={primaryTask ? primaryTask.directory : options.folder}
         contextTags={tags}
         placeholder={primaryTask ? 'Ask for a change, or for what comes next' : 'Describe the task'}
       />
@@ -80,10 +81,15 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
 }
 
 /** An agent gets files with a word on what they are for: one for all that were picked together. */
-function FilesToDescribe({ onAttach }: { onAttach: TaskFiles['attach'] }) {
+function FilesToDescribe({ onAttach, onNone }: { onAttach: TaskFiles['attach']; onNone: () => void }) {
   const { files, remove } = usePromptInput();
   const [text, setText] = useState('');
-  if (files.length === 0) return null;
+  const isNone = files.length === 0;
+  const tellNone = useEffectEvent(onNone);
+  useEffect(() => {
+    if (isNone) tellNone();
+  }, [isNone]);
+  if (isNone) return null;
   const description = text.trim();
   const attach = () => {
     if (!description) return;

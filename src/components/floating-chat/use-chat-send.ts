@@ -120,5 +120,7 @@ export function useChatSend(options: ChatSendOptions) {
     send,
     problem: problem && (problem.reason ?? local.error),
     report: (reason: string) => setProblem({ reason }),
+    /** What kept it back is done. */
+    settle: () => setProblem(null),
   };
 }

@@ -1,4 +1,3 @@
-import { artifactOpensIn, artifactViewer } from '@/common/files/open-rules.pure';
 import { fileAddressOf } from '@/common/files/path-text.pure';
 import { previewKindOf } from '@/common/files/preview-kind.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
@@ -11,6 +10,7 @@ import {
   dedupeArtifacts,
   fileNameFor,
   isFileBackedKind,
+  isSite,
   toDeliverable,
 } from '@/src/components/files/deliverables.pure';
 
@@ -28,12 +28,6 @@ export interface DeliverableGroup {
 const nameOf = (card: Deliverable) =>
   card.local || /\.\w+$/.test(URL.parse(card.href ?? '')?.pathname ?? '') ? fileNameFor(card) : card.title;
 
-/** It is looked at where it runs; there is nothing to load down. */
-const isRunningApp = ({ kind }: ConversationArtifact, { href, local }: Deliverable) => {
-  const place = artifactOpensIn(kind, artifactViewer(kind, href));
-  return !local && place.where === 'tab' && place.tab === 'target';
-};
-
 /** The files among what agents of this computer noted down; checks and changes are none. */
 export function filesOfProjectTask(rows: readonly ConversationArtifact[]): LibraryFile[] {
   return dedupeArtifacts(
@@ -45,7 +39,7 @@ export function filesOfProjectTask(rows: readonly ConversationArtifact[]): Libra
       id: row.id,
       name: nameOf(card),
       url: card.local ? fileAddressOf(card.href) : card.href,
-      type: isRunningApp(row, card) ? 'url' : row.kind,
+      type: isSite(card) ? 'url' : row.kind,
       mime_type: row.mime_type ?? null,
       file_size: row.size_bytes ?? null,
       description: card.note,

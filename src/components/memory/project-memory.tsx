@@ -1,7 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import { memoryHref } from '@/src/components/common/page-links.pure';
+import { type MemoryPlace, memoryHref } from '@/src/components/common/page-links.pure';
 import { SegmentedTabs } from '@/src/components/kit';
 import { DecisionsPanel } from './decisions-panel';
 import { DocsPanel } from './docs-panel';
@@ -11,27 +11,21 @@ const VIEWS = [
   { value: 'documents', label: 'Documents' },
 ] as const;
 
-/** The record that is open. */
-interface RecordAt {
-  document?: string;
-  decision?: string;
-}
-
 /** What a project's team works by. */
-export function ProjectMemory({ projectId, document, decision }: RecordAt & { projectId: string }) {
-  const [view, setView] = useState<(typeof VIEWS)[number]['value']>(document ? 'documents' : 'decisions');
-  const [at, setAt] = useState<RecordAt>({ document, decision });
+export function ProjectMemory({ projectId, ...first }: MemoryPlace & { projectId: string }) {
+  const [at, setAt] = useState(first);
+  const view = at.document || at.view === 'documents' ? 'documents' : 'decisions';
   // Whoever loads the page anew is where they were.
-  const stay = (record: RecordAt) => {
-    setAt(record);
-    history.replaceState(null, '', memoryHref(projectId, record));
+  const stay = (place: MemoryPlace) => {
+    setAt(place);
+    history.replaceState(null, '', memoryHref(projectId, place));
   };
   return (
     <div className="mx-auto w-full max-w-[56rem] px-8 pt-6 pb-12">
       <SegmentedTabs
         label="Project memory"
         value={view}
-        onChange={setView}
+        onChange={(next) => stay({ view: next })}
         options={VIEWS}
         className="mb-5"
       />
@@ -45,7 +39,7 @@ export function ProjectMemory({ projectId, document, decision }: RecordAt & { pr
         <DocsPanel
           projectId={projectId}
           first={at.document}
-          onOpen={(id) => stay({ document: id ?? undefined })}
+          onOpen={(id) => stay({ view, document: id ?? undefined })}
         />
       )}
     </div>

@@ -43,8 +43,8 @@ export function pageParams(query: RecordQuery, offset: number, limit = PAGE_SIZE
 export const emptyPaging = (key: string): PagingState<never> => ({ key, rows: [], total: 0, loaded: false });
 
 /**
- * Puts a page behind the rows, or the first one anew before those that follow it. Answers for a filter that was left
- * meanwhile change nothing.
+ * Puts a page in its place among the rows. Those before it and those behind its last one stay, as far as there are so many.
+ * Answers for a filter that was left meanwhile change nothing.
  */
 export function appendPage<Row extends { id: string }>(
   state: PagingState<Row>,
@@ -52,12 +52,14 @@ export function appendPage<Row extends { id: string }>(
   { items, total, offset }: RecordPage<Row>,
 ): PagingState<Row> {
   if (key !== state.key) return state;
-  const end = state.rows.findIndex(({ id }) => id === items.at(-1)?.id);
-  const following = end < 0 ? [] : state.rows.slice(end + 1);
-  const known = new Set(state.rows.map(({ id }) => id));
-  const rows =
-    offset === 0 ? [...items, ...following] : [...state.rows, ...items.filter(({ id }) => !known.has(id))];
-  return { key, rows, total, loaded: true };
+  const placeOf = (row: Row | undefined) => state.rows.findIndex(({ id }) => id === row?.id);
+  const begin = offset === 0 ? 0 : placeOf(items[0]);
+  const end = offset + items.length < total ? placeOf(items.at(-1)) : -1;
+  const inPage = new Set(items.map(({ id }) => id));
+  const others = (rows: readonly Row[]) => rows.filter(({ id }) => !inPage.has(id));
+  const before = others(state.rows.slice(0, begin < 0 ? offset : begin));
+  const following = end < 0 ? [] : others(state.rows.slice(end + 1));
+  return { key, rows: [...before, ...items, ...following], total, loaded: true };
 }
 
 export function removeRow<Row extends { id: string }>(state: PagingState<Row>, id: string): PagingState<Row> {

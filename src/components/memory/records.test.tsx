@@ -41,6 +41,23 @@ test('pages follow each other without doubles, and late answers of another filte
   expect(countLabel(removeRow(second, '1'))).toBe('2 of 4');
 });
 
+test.each([
+  ['the last of all', [1, 2, 3], { offset: 0, total: 2 }, [1, 2], [1, 2]],
+  ['all', [1, 2], { offset: 0, total: 0 }, [], []],
+  ['one further down', [1, 2, 3, 4, 5], { offset: 2, total: 5 }, [3, 5, 6], [1, 2, 3, 5, 6]],
+  ['the last page', [1, 2, 3], { offset: 2, total: 2 }, [], [1, 2]],
+  [
+    'none: one from further down came to the top',
+    [1, 2, 3, 4],
+    { offset: 0, total: 4 },
+    [4, 1],
+    [4, 1, 2, 3],
+  ],
+])('a page that is read again no longer has what was deleted: %s', (_, shown, at, items, left) => {
+  const known = { key: 'a', rows: rows(...shown), total: shown.length, loaded: true };
+  expect(appendPage(known, 'a', { ...at, limit: 2, items: rows(...items) }).rows).toEqual(rows(...left));
+});
+
 test('of many tags the first are offered, and always the picked one', async () => {
   const tags = Array.from({ length: 11 }, (_, at) => ({ name: `tag ${at}`, color: 'red' }));
   const onPick = vi.fn();

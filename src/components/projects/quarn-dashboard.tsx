@@ -24,7 +24,7 @@ import { AgentAccessBadge, NeonObjectStoragePanel } from '@/src/components/cloud
 import { PaymentsPanel } from '@/src/components/cloud/payments';
 import { AuthCard, DatabaseCard, EnvCard, StorageCard } from '@/src/components/cloud/resource-cards';
 import { CloudStoragePanel } from '@/src/components/cloud/storage';
-import { projectHref } from '@/src/components/common/page-links.pure';
+import { memoryHref, projectHref } from '@/src/components/common/page-links.pure';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import { ChatChannelsPanel } from '@/src/components/connections/chat-channels-panel';
 import { CloudConnectionsPanel } from '@/src/components/connections/cloud-connections-panel';
@@ -95,7 +95,7 @@ const PARTS: Partial<Record<string, SectionId>> = {
 /** And what has a page of its own. */
 const PAGES: Partial<Record<string, (projectId: string) => string>> = {
   design: (id) => projectHref(id, 'design'),
-  docs: (id) => projectHref(id, 'memory'),
+  docs: (id) => memoryHref(id, { view: 'documents' }),
   workflow: () => '/quarn/workflow',
   workflows: () => '/quarn/workflow',
   business: () => '/quarn/business',

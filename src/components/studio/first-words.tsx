@@ -37,7 +37,11 @@ export function FirstWords({ projectId, app }: { projectId: string; app: AppReco
   const icon = <AppTypeIcon type={app.type} framework={app.framework} />;
   if (!channel || !request.data) {
     return (
-      <EmptyState icon={icon} title={`What should ${app.name} do?`}>
+      <EmptyState
+        icon={icon}
+        title={app.description ? `What comes next for ${app.name}?` : `What should ${app.name} do?`}
+      >
+        {app.description ? <Quoted text={app.description} /> : null}
         Say it in your own words. Your agent works on the app here, and you see the result beside the
         conversation.
       </EmptyState>
@@ -55,7 +59,11 @@ export function FirstWords({ projectId, app }: { projectId: string; app: AppReco
         </Button>
       }
     >
-      <p className="line-clamp-6 whitespace-pre-wrap break-words">“{request.data.text}”</p>
+      <Quoted text={request.data.text} />
     </EmptyState>
   );
 }
+
+const Quoted = ({ text }: { text: string }) => (
+  <p className="mb-2 line-clamp-6 whitespace-pre-wrap break-words">“{text}”</p>
+);

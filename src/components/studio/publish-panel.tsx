@@ -150,7 +150,7 @@ function NotCompared({
 }) {
   let words = `Once ${app.name} has code, you publish it here.`;
   if (isOnline)
-    words = `${app.name} was published from another computer, so what lies here can’t be compared with it.`;
+    words = `${app.name} wasn’t published from this folder, so what lies here can’t be compared with what is online.`;
   else if (canPublish) {
     words = `${app.name} isn’t online yet. See it on the test site first, then make it live for your customers.`;
   }

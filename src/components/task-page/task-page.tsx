@@ -98,12 +98,14 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
             live={progress.live}
             {...panel.wishes}
             steps={talk.steps}
+            messages={talk.messages}
             artifacts={talk.artifacts}
             cwd={page.folder}
             planning={talk.running}
             asking={questions.open.length > 0}
             willRunOn={page.runOn}
             onStartPlanning={plan.make}
+            onAskAboutApp={page.askAboutApp}
             onChanged={talk.refresh}
             onRetryStep={({ id }) => plan.retry(id)}
             onOpenTab={panel.openTab}

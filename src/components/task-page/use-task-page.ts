@@ -1,6 +1,7 @@
 'use client';
 
 import { useRef } from 'react';
+import type { AskAboutApp } from '@/src/components/apps/app-preview-panel';
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
 import type { ComposerHandle } from '@/src/components/composer/task-composer';
 import type { TurnOptions } from '@/src/components/composer/task-send';
@@ -30,6 +31,11 @@ export function useTaskPage(projectId: string, taskId: string) {
   const talk = useTaskConversation({ projectId, task, cwd: folder, runOn, onChange: reload });
   const say = (text: string, more?: Partial<TurnOptions>) =>
     talk.send({ text, mentions: [] }, more).catch(keepUnsent(composer, text));
+  /** It is to be mended, also where a question would only be answered. */
+  const askAboutApp: AskAboutApp = (text, mention) =>
+    talk
+      .send({ text, mentions: [mention] }, { autonomy: undefined, verify: undefined })
+      .catch(keepUnsent(composer, text));
   const waiting = useWaitingMessages(task?.conversationId ? { conversationId: task.conversationId } : null);
   const progress = useTaskProgress(taskId, task, talk);
   const questions = useTaskQuestions({ projectId, task, talk, progress, teammates, thread });
@@ -56,6 +62,7 @@ export function useTaskPage(projectId: string, taskId: string) {
     composer,
     talk,
     say,
+    askAboutApp,
     waiting,
     progress,
     questions,

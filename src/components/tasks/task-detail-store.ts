@@ -91,7 +91,8 @@ export function createTaskDetailStore<T extends Detail>(
     const queryKey = [nameOf(key)];
     const meta: ReadMeta = {
       isOldAfter: ({ kind, of: { taskId } = {} }) =>
-        kind === 'tasks' && (!taskId || names(key, entry, taskId)),
+        // It also says who would do each step.
+        kind === 'team' || (kind === 'tasks' && (!taskId || names(key, entry, taskId))),
     };
     const observer = new QueryObserver<Read<T>>(reads, {
       queryKey,
@@ -152,13 +153,18 @@ export function createTaskDetailStore<T extends Detail>(
 
 const isVisible = () => typeof document === 'undefined' || !document.hidden;
 
+/** How often it has changed who does what. A task says that of its steps, and its own version doesn't know. */
+let teamChanges = 0;
+const readAt = new Map<string, number>();
+
 /** The tasks of this window. */
 const tasks: ReturnType<typeof createTaskDetailStore<TaskDetail>> = createTaskDetailStore(async (key) => {
   if (!quarnApi()) {
     const message = 'Open Brimlet Desktop to load task assignments.';
     return { ok: false, status: 0, error: { code: 'not_connected', message } };
   }
-  const held = tasks.getSnapshot(key).data;
+  const team = teamChanges;
+  const held = readAt.get(key) === team ? tasks.getSnapshot(key).data : null;
   const reply = await askDaemon({
     path: to('/project-tasks/:taskId', { taskId: key }),
     query: { since: held?.detailVersion },
@@ -170,11 +176,17 @@ const tasks: ReturnType<typeof createTaskDetailStore<TaskDetail>> = createTaskDe
     answer.unchanged === true && held
       ? withWork(held, readAs(TaskWork, answer.work) ?? NO_WORK)
       : readAs(TaskDetail, answer);
+  readAt.set(key, team);
   return { ...reply, data };
 }, isVisible);
 
-// Others may have changed them, on their computers.
-if (typeof window !== 'undefined') window.addEventListener('focus', () => tasks.reload());
+if (typeof window !== 'undefined') {
+  // Others may have changed them, on their computers.
+  window.addEventListener('focus', () => tasks.reload());
+  quarnApi()?.onChanged(({ kind }) => {
+    if (kind === 'team') teamChanges++;
+  });
+}
 
 /** A task with its plan, shared with everyone in this window who shows it. */
 export function useSharedTaskDetail(

@@ -57,6 +57,18 @@ test('a failed step waits for the owner, who has it done again with all that is 
   expect(requests).toEqual(['POST /project-tasks/s0/retry', 'POST /project-tasks/t/dispatch']);
 });
 
+test('a step whose agent was missing waits for its owner once it has one', async () => {
+  const lacking = plan('accepted', 'todo');
+  lacking.subtasks[1]!.plannedRunner = { agentType: 'copilot', model: '', effort: '', isMissing: true };
+  const { result, rerender } = show(lacking);
+  await waitFor(() => expect(result.current.withoutAgent?.id).toBe('s1'));
+  expect(result.current.pending).toBe(0);
+
+  rerender(plan('accepted', 'todo'));
+  await waitFor(() => expect(result.current.pending).toBe(1));
+  expect(requests).toEqual([]);
+});
+
 test('a plan that an earlier phase of its goal holds up can be started from its page later', async () => {
   const held = [
     { id: 't', title: 'Pages', kind: 'goal', reason: 'waiting for the “Service” phase to finish' },

@@ -87,20 +87,23 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
 
   const key = task && options.conversationId && options.cwd ? planKey(task, options.nonce) : null;
   const taskId = task?.id;
-  const seen = useRef<{ taskId?: string; key: string } | null>(null);
+  const lacking = withoutAgent.map(({ id }) => id).join();
+  const seen = useRef<{ taskId?: string; key: string; lacking: string } | null>(null);
 
   useEffect(() => {
     if (key === null) return;
     const isFirstLook = seen.current?.taskId !== taskId;
     const changed = seen.current?.key !== key;
-    seen.current = { taskId, key };
+    // Whoever chooses an agent for a step may still want to choose its model: the start is theirs.
+    const hasNewAgent = seen.current?.lacking !== lacking && !changed;
+    seen.current = { taskId, key, lacking };
     if (!approved || waiting === 0) setPending(0);
-    else if (isFirstLook || retrying > 0) setPending(startable);
+    else if (isFirstLook || retrying > 0 || hasNewAgent) setPending(startable);
     else if (changed) {
       setPending(0);
       void start('unasked');
     }
-  }, [key, taskId, approved, waiting, retrying, startable, start]);
+  }, [key, taskId, lacking, approved, waiting, retrying, startable, start]);
 
   useEffect(() => {
     if (startingSince === null) return;

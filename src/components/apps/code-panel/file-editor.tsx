@@ -15,10 +15,10 @@ import { keepDraft, useCodeDrafts } from './code-drafts';
 
 const LOOK_MS = 3_000;
 
-/** A place in a file; a new object goes there again. */
+/** A place in a file, or without a line just the keyboard's; a new object goes there again. */
 export interface Place {
-  line: number;
-  column: number;
+  line?: number;
+  column?: number;
 }
 
 /** One file of the folder, to read and to change. */

@@ -130,7 +130,7 @@ export function FolderFiles({ folder }: { folder: string }) {
           isFound={isWritten}
           placeholder="Go to file…"
           noMatch={(query) => `No file matches “${query}”.`}
-          onPick={(path) => open(path)}
+          onPick={(path) => open(path, {})}
           onClose={() => setGoing(false)}
         />
       ) : null}

@@ -1,5 +1,6 @@
 'use client';
 
+import { plural } from '@/common/text/title-case.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import { InlineStatus } from '@/src/components/kit';
 
@@ -10,7 +11,9 @@ export function WaitingNote({ until, what }: { until: number; what: string }) {
   return (
     <InlineStatus
       status="waiting"
-      label={`You just published this app. ${what} by itself in ${seconds} ${seconds === 1 ? 'second' : 'seconds'}.`}
+      label={`${what} in ${plural(seconds, 'second')}`}
+      detail="one a minute"
+      title="You just published this app, which goes once a minute."
     />
   );
 }

@@ -18,6 +18,6 @@ export interface CodeEditorProps {
   allRelativePaths?: () => Promise<readonly string[]>;
   /** Called on Ctrl or Cmd + S. */
   onSave?: (text: string) => void;
-  /** Where to put the cursor; a new object goes there again. */
-  reveal?: { line: number; column?: number };
+  /** Where to put the cursor, or without a line just the keyboard; a new object goes there again. */
+  reveal?: { line?: number; column?: number };
 }

@@ -81,6 +81,8 @@ export function Editor(props: CodeEditorProps) {
   useEffect(() => {
     if (!reveal) return;
     const editor = view.current!;
+    editor.focus();
+    if (reveal.line === undefined) return;
     const { doc } = editor.state;
     const line = doc.line(Math.min(Math.max(1, reveal.line), doc.lines));
     const position = Math.min(line.from + Math.max(0, (reveal.column ?? 1) - 1), line.to);
@@ -88,7 +90,6 @@ export function Editor(props: CodeEditorProps) {
       selection: { anchor: position },
       effects: EditorView.scrollIntoView(position, { y: 'center' }),
     });
-    editor.focus();
   }, [reveal]);
 
   return (

@@ -9,6 +9,7 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { watchTerminal } from './terminal-sessions';
 import { useReadAloud } from './use-read-aloud';
 
+const FONT_SIZE = 13;
 const shown = new Set<string>();
 
 export function Screen({
@@ -29,8 +30,8 @@ export function Screen({
     const desktop = desktopApi();
     const screen = new Terminal({
       theme: THEME,
-      fontFamily: getComputedStyle(document.body).getPropertyValue('--bm-font-mono'),
-      fontSize: 13,
+      fontFamily: 'monospace',
+      fontSize: FONT_SIZE,
       lineHeight: 1.2,
       scrollback: 5_000,
       cursorBlink: true,
@@ -81,7 +82,17 @@ export function Screen({
       if (place.current?.clientHeight) fit.fit();
     });
     observer.observe(place.current!);
+
+    // Signs are measured when their font is set: one that is still being loaded would have the size of another.
+    const font = getComputedStyle(document.body).getPropertyValue('--bm-font-mono');
+    let isGone = false;
+    void document.fonts.load(`${FONT_SIZE}px ${font}`).finally(() => {
+      if (isGone) return;
+      screen.options.fontFamily = font;
+      if (place.current?.clientHeight) fit.fit();
+    });
     return () => {
+      isGone = true;
       observer.disconnect();
       stopWatching();
       typed.dispose();

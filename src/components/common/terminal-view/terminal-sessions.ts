@@ -16,7 +16,6 @@ export interface SessionView {
 
 const KEPT = 256 * 1024;
 const sessions = new Map<string, Session>();
-const opened = new Set<string>();
 let listening = false;
 
 /** Starts a shell of the owner in a folder, or in their home folder. Rejects with the reason when it can't be. */
@@ -27,15 +26,12 @@ export async function openTerminal(
   const desktop = desktopApi();
   if (!desktop) throw new Error('Terminals work in the desktop app only.');
   listen(desktop);
-  const terminal = await desktop.terminalCreate(folder, options);
-  opened.add(terminal.id);
-  return terminal;
+  return desktop.terminalCreate(folder, options);
 }
 
 /** Ends the shell with what runs in it. One that has ended already is fine. */
 export function closeTerminal(id: string): void {
   sessions.delete(id);
-  opened.delete(id);
   desktopApi()
     ?.terminalDestroy(id)
     .catch(() => {});
@@ -70,9 +66,5 @@ function listen(desktop: NonNullable<ReturnType<typeof desktopApi>>): void {
     const session = sessionOf(id);
     session.exitCode = exitCode;
     for (const view of session.views) view.onExit(exitCode);
-  });
-  // Nobody could reach them any more once the page is gone.
-  window.addEventListener('pagehide', () => {
-    for (const id of opened) closeTerminal(id);
   });
 }

@@ -134,11 +134,47 @@ export const contextItem = ({ type, label, value, url, icon }: ContextTag): Ment
   icon,
 });
 
+/**
+ * What is called by the typed words comes before what only speaks of them, so that Enter takes whom one means. Each kind stays
+ * together under its heading.
+ */
 export function filterMentions(items: readonly MentionItem[], query: string): readonly MentionItem[] {
   const wanted = searchText(query);
   if (!wanted) return items;
-  // A blank ends what is typed after the "@", so that "opsportal" means the Ops Portal.
-  return items.filter(({ label, description = '' }) =>
-    [label, label.replace(/\s+/g, ''), description].some((text) => searchText(text).includes(wanted)),
+  const found = items
+    .map((item) => ({ item, rank: rankOf(item, wanted) }))
+    .filter(({ rank }) => rank < NO_MATCH);
+  const byRank = (one: { rank: number }, other: { rank: number }) => one.rank - other.rank;
+  const kinds = [...new Set(found.map(({ item }) => item.type))].map((type) =>
+    found.filter(({ item }) => item.type === type).toSorted(byRank),
   );
+  return kinds
+    .toSorted(([one], [other]) => byRank(one!, other!))
+    .flat()
+    .map(({ item }) => item);
+}
+
+const NO_MATCH = 3;
+
+interface Words {
+  names: string[];
+  description: string;
+}
+/** A folder may hold many thousands of files, which are looked through with every letter. */
+const wordsOf = new WeakMap<MentionItem, Words>();
+
+function readWords(item: MentionItem): Words {
+  const { label, description = '' } = item;
+  // A blank ends what is typed after the "@", so that "opsportal" means the Ops Portal.
+  const names = /\s/.test(label) ? [label, label.replace(/\s+/g, '')] : [label];
+  const words = { names: names.map(searchText), description: searchText(description) };
+  wordsOf.set(item, words);
+  return words;
+}
+
+function rankOf(item: MentionItem, wanted: string): number {
+  const { names, description } = wordsOf.get(item) ?? readWords(item);
+  if (names.some((name) => name.startsWith(wanted))) return 0;
+  if (names.some((name) => name.includes(wanted))) return 1;
+  return description.includes(wanted) ? 2 : NO_MATCH;
 }

@@ -7,7 +7,7 @@ import { openInlineMention } from '@/src/components/common/open-links';
 import { cpuTime } from '@/test/cpu-time';
 import { clearHighlights, drawSurface, highlightView, select, selectionIn } from './chip-surface';
 import { highlightsOf } from './inline-highlight.pure';
-import { type MentionItem, mentionItems, NO_SOURCES } from './mention-filter.pure';
+import { filterMentions, type MentionItem, mentionItems, NO_SOURCES } from './mention-filter.pure';
 import { MentionTextarea } from './mention-textarea';
 import { findTrigger, insertMention, insertMentionsAt, mentionOf } from './mention-trigger.pure';
 import { deletedRange, EditHistory } from './surface-edits.pure';
@@ -110,6 +110,23 @@ test.each([
   drawSurface(surface, text);
   expect(readSurface(surface)).toBe(text);
   surface.remove();
+});
+
+test('names that begin with what was typed come first, and each kind stays under one heading', () => {
+  const item = (type: 'agent' | 'file', label: string, description: string) =>
+    ({ id: label, type, label, description, value: label }) as const;
+  const items = [
+    item('agent', 'Software Architect', 'Decides how it is built'),
+    item('agent', 'Web Designer', 'Draws pages'),
+    item('agent', 'Designer', 'Draws'),
+    item('file', 'design.md', 'docs'),
+    item('file', 'notes.md', 'designs'),
+  ];
+  const found = (query: string) => filterMentions(items, query).map(({ label }) => label);
+  expect(found('des')).toEqual(['Designer', 'Web Designer', 'Software Architect', 'design.md', 'notes.md']);
+  expect(found('notes')).toEqual(['notes.md']);
+  expect(found('d')[0]).toBe('Designer');
+  expect(found('design.')).toEqual(['design.md']);
 });
 
 test('a place within a mention is behind its chip', () => {

@@ -9,6 +9,9 @@ import { useKeptState } from '@/src/components/common/kept-state';
 import { Button, ErrorNote, Input, useFailure } from '@/src/components/kit';
 import type { NewApp } from './types';
 
+/** What the agent hears, by which a page finds the app again. */
+export const appIsThere = (name: string) => `The app “${name}” is there now.`;
+
 /** An agent would like another app in the project. Agents can't make one; the owner's yes does. */
 export function AskCreateAppCard({
   ask,
@@ -49,7 +52,7 @@ export function AskCreateAppCard({
     const wanted = made ?? name.trim();
     if (!made) await onCreateApp?.({ name: wanted, type: appType, framework: appFramework });
     setMade(wanted);
-    await onAnswer(onCreateApp ? `The app “${wanted}” is there now.` : `Yes, add the app “${wanted}”.`);
+    await onAnswer(onCreateApp ? appIsThere(wanted) : `Yes, add the app “${wanted}”.`);
   });
   const decline = settle(async () => onAnswer('Don’t add this app.'));
 

@@ -37,6 +37,8 @@ export interface NewApp {
   name: string;
   type: string;
   framework?: string;
+  /** What its owner wants of it. */
+  description?: string;
 }
 
 /**

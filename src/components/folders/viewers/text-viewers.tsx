@@ -1,7 +1,7 @@
 'use client';
 
 import { ExternalLink } from 'lucide-react';
-import { useState } from 'react';
+import { useContext, useState } from 'react';
 import { fileNameOf, isAbsolutePath, linkedPath } from '@/common/files/path-text.pure';
 import { CodeEditor } from '@/src/components/common/code-editor';
 import { LinkedFiles, MarkdownView } from '@/src/components/common/markdown-view';
@@ -9,6 +9,7 @@ import { openArtifact } from '@/src/components/files/artifact-open';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { useOpenCollabFile } from '@/src/components/folders/collab-files';
 import { type CollabOpenFile, useCollabStore } from '@/src/components/folders/collab-store';
+import { FileToType } from '@/src/components/folders/file-to-type';
 import { filePathsIn } from '@/src/components/folders/folder-reads';
 import { Button } from '@/src/components/kit';
 import { SaveProblem, useSaving } from './saving';
@@ -19,6 +20,7 @@ export function CodePreview({ file }: { file: CollabOpenFile }) {
   const rootPath = useCollabStore((store) => store.rootPath);
   const updateFileContent = useCollabStore((store) => store.updateFileContent);
   const openFile = useOpenCollabFile();
+  const goneTo = useContext(FileToType);
   return (
     <div className="flex h-full flex-col">
       <SaveProblem {...saving} file={file} />
@@ -27,6 +29,7 @@ export function CodePreview({ file }: { file: CollabOpenFile }) {
         value={file.content}
         filename={fileNameOf(file.relativePath)}
         readOnly={file.isUnreadable}
+        reveal={goneTo?.path === file.relativePath ? goneTo.place : undefined}
         onChange={(text) => updateFileContent(file.id, text)}
         onOpenFile={(path) => void openFile(path)}
         currentFileRelativePath={file.relativePath}

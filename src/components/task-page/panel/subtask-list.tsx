@@ -1,7 +1,7 @@
 'use client';
 
 import { ListChecks } from 'lucide-react';
-import type { ConversationStep } from '@/common/records/conversation';
+import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
 import type { ProjectTask, TaskDetail, TaskRunner } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { statusWord } from '@/common/tasks/task-vocabulary.pure';
@@ -27,6 +27,7 @@ export interface SubtaskListProps extends SubtaskHandlers {
   activeIds?: ReadonlySet<string> | null;
   /** What was done so far, for a word about what each step is at. */
   steps?: readonly ConversationStep[];
+  messages?: readonly ConversationMessage[];
   stopped: ReadonlySet<string>;
   /** What steps run on that name nothing of their own. */
   willRunOn?: Partial<TaskRunner>;
@@ -44,6 +45,7 @@ export function SubtaskList({
   task,
   activeIds,
   steps = NOTHING,
+  messages = NOTHING,
   stopped,
   willRunOn,
   onRunOn,
@@ -74,10 +76,13 @@ export function SubtaskList({
       </EmptyState>
     );
   }
+  const haveSpoken = new Set(
+    messages.flatMap(({ role, subtask_id: id }) => (role === 'assistant' && id ? id : [])),
+  );
   const atWork = new Map(
-    workersAtWork(subtasks, steps, activeIds).map((worker) => [
-      worker.subtask.id,
-      activityText(activityFrom(worker.steps)),
+    workersAtWork(subtasks, steps, activeIds).map(({ subtask: { id }, steps: own }) => [
+      id,
+      activityText(activityFrom(own, haveSpoken.has(id))),
     ]),
   );
   return (

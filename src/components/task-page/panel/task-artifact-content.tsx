@@ -6,6 +6,7 @@ import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import type { TaskDetail } from '@/common/records/project-task';
 import { primaryApp } from '@/common/tasks/project-task';
+import type { AskAboutApp } from '@/src/components/apps/app-preview-panel';
 import { LocalPagePreview } from '@/src/components/apps/local-page-preview';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
 import {
@@ -33,6 +34,8 @@ export interface ArtifactContentProps extends Omit<SubtaskListProps, 'task' | 's
   cwd?: string | null;
   /** Somebody works on the task now. */
   live?: boolean;
+  /** Asks the task's team about an app of it. */
+  onAskAboutApp?: AskAboutApp;
 }
 
 const opening = () => <Spinner label="Opening…" className="p-4" />;
@@ -90,6 +93,7 @@ export function TaskArtifactContent({
   artifacts,
   cwd,
   live,
+  onAskAboutApp,
   onOpenTab,
   onOpenPage,
   onOpenArtifactSet,
@@ -130,7 +134,7 @@ export function TaskArtifactContent({
       );
     case 'target':
       return tab.target ? (
-        <TargetBody projectId={projectId} target={tab.target} />
+        <TargetBody projectId={projectId} target={tab.target} onAsk={onAskAboutApp} />
       ) : (
         <Nothing>
           This artifact does not identify an app that Brimlet can preview. Open it on this computer instead.

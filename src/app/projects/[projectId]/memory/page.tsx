@@ -1,3 +1,4 @@
+import type { MemoryPlace } from '@/src/components/common/page-links.pure';
 import { ProjectMemory } from '@/src/components/memory/project-memory';
 
 export default async function Page({
@@ -5,9 +6,9 @@ export default async function Page({
   searchParams,
 }: {
   params: Promise<{ projectId: string }>;
-  searchParams: Promise<{ document?: string; decision?: string }>;
+  searchParams: Promise<MemoryPlace>;
 }) {
   const { projectId } = await params;
-  const { document, decision } = await searchParams;
-  return <ProjectMemory projectId={projectId} document={document} decision={decision} />;
+  const { view, document, decision } = await searchParams;
+  return <ProjectMemory projectId={projectId} view={view} document={document} decision={decision} />;
 }
