@@ -34,8 +34,9 @@ const VIEWS = [
 ] as const;
 
 function RunningApp({ projectId, app }: { projectId: string; app: AppRecord }) {
-  const { folder, isWithoutCode, reload } = useAppFolder(projectId, app.id);
-  const code = useArrivingCode(projectId, app, isWithoutCode, reload);
+  const known = useAppFolder(projectId, app.id);
+  const { folder, reload } = known;
+  const code = useArrivingCode(projectId, app, known);
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>('preview');
   const router = useRouter();
   const ask = async (task: string) => {

@@ -41,9 +41,14 @@ export function AppConsoleCard({
   return (
     <article
       aria-label={name}
-      className={cn('flex gap-4 rounded-lg border bg-raised p-3', watched && 'border-primary/60')}
+      className={cn('@container flex gap-4 rounded-lg border bg-raised p-3', watched && 'border-primary/60')}
     >
-      <AppThumb address={address} name={name} type={type} />
+      <AppThumb
+        address={address}
+        name={name}
+        type={type}
+        className="h-25 w-40 @max-[26rem]:h-15 @max-[26rem]:w-24"
+      />
       <div className="flex min-w-0 flex-1 flex-col">
         <header className="flex h-6 items-center gap-2">
           <h3 className="min-w-0 flex-1 truncate font-medium text-base">
@@ -78,7 +83,8 @@ export function AppConsoleCard({
             </pre>
           </details>
         ) : null}
-        <footer className="mt-auto flex items-center gap-3 pt-2">
+        {/* Where there is no room beside it, who works has a line of its own. */}
+        <footer className="mt-auto flex flex-wrap items-center gap-x-3 gap-y-1 pt-2">
           {agent ? (
             <>
               <RunIdentity compact run={agent} />

@@ -1,6 +1,7 @@
 'use client';
 
 import { Clapperboard } from 'lucide-react';
+import { Fragment } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { CanvasSelectionProvider } from '@/src/components/composer/canvas-selection';
@@ -67,7 +68,7 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
           </div>
         }
       >
-        {offered ? <span className="break-all">{offered}</span> : folder.reason}
+        {offered ? <FolderName name={folder.label ?? offered} /> : folder.reason}
         {folder.state === 'ours' ? (
           <p className="mt-2">It was used for videos before. Choose another folder to keep them apart.</p>
         ) : null}
@@ -75,3 +76,13 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
     </div>
   );
 }
+
+/** A path that ends its lines behind a slash, where one stops reading. */
+const FolderName = ({ name }: { name: string }) =>
+  name.split(/(?<=[\\/])/).map((part, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a path never changes its order
+    <Fragment key={index}>
+      {part}
+      <wbr />
+    </Fragment>
+  ));
