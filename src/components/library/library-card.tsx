@@ -46,7 +46,7 @@ export function LibrarySectionCard({
   );
   const look = 'flex w-full items-center gap-3 rounded-t-lg px-3.5 py-3 text-left';
   return (
-    <section aria-label={label} className={cn('rounded-lg border bg-raised', disabled && 'opacity-60')}>
+    <section aria-label={label} className={cn('rounded-lg border bg-raised', disabled && 'bm-recedes')}>
       {disabled ? (
         <div className={look}>{head}</div>
       ) : (

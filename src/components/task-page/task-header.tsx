@@ -61,7 +61,7 @@ export function TaskHeader({
       },
     );
   return (
-    // Beside the panel there is room for the title alone; the rest then stands below it.
+    // Beside the panel there is room for the title alone; the rest then stands below it, also before all of it is there.
     <header className="@container flex min-h-12 shrink-0 flex-wrap items-center gap-x-2 border-b px-4 py-1.5">
       <div className="flex min-h-8 min-w-56 flex-1 items-center gap-2">
         {from ? (
@@ -80,7 +80,7 @@ export function TaskHeader({
         </h1>
         {task?.key ? <span className="shrink-0 text-faint text-xs">{task.key}</span> : null}
       </div>
-      <div className="ml-auto flex min-h-8 min-w-0 max-w-full items-center gap-2">
+      <div className="ml-auto flex min-h-8 min-w-0 max-w-full items-center justify-end gap-2 @max-[46rem]:basis-full">
         {headline ? (
           <TaskOutcomeSummary compact={panelOpen} presentation={headline} onAction={onAction} />
         ) : null}

@@ -136,7 +136,7 @@ function RoleRow({
   return (
     <li className="group relative flex items-center gap-3.5 px-4 py-2.5 transition-colors hover:bg-accent">
       <RoleAvatar role={role} agentType={enabled ? agent : null} className={cn(!enabled && 'opacity-50')} />
-      <div className={cn('min-w-0 flex-1', !enabled && 'opacity-60')}>
+      <div className={cn('min-w-0 flex-1', !enabled && 'bm-recedes')}>
         <button
           type="button"
           onClick={onOpen}

@@ -5,7 +5,7 @@ import { Fragment } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { CanvasSelectionProvider } from '@/src/components/composer/canvas-selection';
-import { Button, EmptyState, ErrorNote, Spinner, useBusy } from '@/src/components/kit';
+import { Button, EmptyState, ErrorNote, PageSkeleton, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { VideoPreview } from './video-preview';
@@ -41,7 +41,7 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
   };
 
   if (error && !folder) return <ErrorNote className="m-6" reason={error.message} onRetry={reload} />;
-  if (!folder) return <Spinner className="m-6" />;
+  if (!folder) return <PageSkeleton />;
   if (folder.chosen && folder.path) {
     return (
       <CanvasSelectionProvider key={folder.path}>
