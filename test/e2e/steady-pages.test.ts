@@ -6,11 +6,11 @@ import { launchApp } from '@/test/launch-app';
 
 /** More than this is seen as a jump. */
 const STEADY = 0.1;
-/** Nothing new has come for so long: the page is there. */
-const QUIET_MS = 500;
+/** Nothing new has come for so long, and for as long as the cloud takes: the page is there. */
+const QUIET_MS = 200;
 
 /** Goes to a page as a link does, and watches it until it stands. */
-const watch = (page: Page, to: string) =>
+const watch = (page: Page, to: string, quiet: number) =>
   page.evaluate(
     async ({ to, quiet }) => {
       const main = document.getElementById('page')!;
@@ -48,7 +48,7 @@ const watch = (page: Page, to: string) =>
       shifts.disconnect();
       return { moved: moves.reduce((sum, { by }) => sum + by, 0), empty, moves };
     },
-    { to, quiet: QUIET_MS },
+    { to, quiet },
   );
 
 interface LayoutShift extends PerformanceEntry {
@@ -74,7 +74,7 @@ test('no page jumps or is empty while it loads, however slow the cloud is', asyn
     await page.goto(new URL('/legal', page.url()).href);
     await page.getByRole('heading', { name: 'Legal & privacy' }).waitFor();
     for (const address of pages) {
-      const seen = await watch(page, address);
+      const seen = await watch(page, address, delayMs + QUIET_MS);
       if (seen.moved > STEADY || seen.empty > 0) faults.push({ address, delayMs, ...seen });
     }
     cloud.faults.remove(slow.id);

@@ -88,17 +88,17 @@ export function AppConsoleCard({
           {agent ? (
             <>
               <RunIdentity compact run={agent} />
-              <span className="ml-auto shrink-0 text-faint text-xs tabular-nums">
-                {hudElapsed(agent.startedAt, now)}
+              <span className="ml-auto flex shrink-0 items-center gap-3">
+                <span className="text-faint text-xs tabular-nums">{hudElapsed(agent.startedAt, now)}</span>
+                <Button
+                  size="xs"
+                  variant={watched ? 'secondary' : 'outline'}
+                  aria-pressed={watched}
+                  onClick={onWatch}
+                >
+                  {watched ? 'Watching' : 'Watch'}
+                </Button>
               </span>
-              <Button
-                size="xs"
-                variant={watched ? 'secondary' : 'outline'}
-                aria-pressed={watched}
-                onClick={onWatch}
-              >
-                {watched ? 'Watching' : 'Watch'}
-              </Button>
             </>
           ) : (
             <p className="text-faint text-xs">{(busy && idleReason) || 'Nobody is on it.'}</p>

@@ -27,7 +27,7 @@ export function PageHeading({
   children?: ReactNode;
 }) {
   return (
-    <header className={cn('relative shrink-0 pt-6', className)}>
+    <header className={cn('shrink-0 pt-6', back && 'relative', className)}>
       {back ? (
         <Link
           href={back.href}

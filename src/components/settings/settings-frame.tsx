@@ -30,9 +30,9 @@ export function SettingsFrame({ children }: { children: ReactNode }) {
             placeholder="Search..."
             value={query}
             onChange={setQuery}
-            className="my-3 [&_input]:h-7.5 [&_svg]:size-3.5"
+            className="my-2 [&_input]:h-7.5 [&_svg]:size-3.5"
           />
-          <nav aria-label="Settings" className="flex-1 space-y-4">
+          <nav aria-label="Settings" className="flex-1 space-y-3">
             {sections.map(({ title, entries }) => {
               const shown = entries.filter(
                 ({ label, href }) => searchText(label).includes(wanted) && hasPage(href),
@@ -60,7 +60,7 @@ export function SettingsFrame({ children }: { children: ReactNode }) {
               );
             })}
           </nav>
-          <div className="flex flex-wrap gap-x-3 px-2 pt-4 text-faint text-xs">
+          <div className="flex flex-wrap gap-x-3 px-2 pt-2 text-faint text-xs">
             {hasPage('/contact') ? (
               <Link href="/contact" className="bm-focus rounded-sm hover:text-foreground">
                 Contact us

@@ -60,7 +60,7 @@ export function AgentsPage() {
 
   return (
     <div className="pb-16">
-      <div className="sticky top-0 z-20 bg-surface pb-3">
+      <div className="bm-stays pb-3">
         <div className={COLUMN}>
           <PageHeading title="Agents" back={{ href: '/quarn/dashboard', label: 'Back to dashboard' }}>
             <span role="status" className="truncate text-success">

@@ -41,7 +41,7 @@ function Heading({ embedded, children }: { embedded: boolean; children: ReactNod
       {children}
     </header>
   ) : (
-    <PageHeading title="Team" className="sticky top-0 z-20 bg-surface pb-3">
+    <PageHeading title="Team" className="bm-stays pb-3">
       {children}
     </PageHeading>
   );
