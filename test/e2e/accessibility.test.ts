@@ -20,6 +20,8 @@ test('every page can be read and used with a screen reader, in light and dark', 
   const deck = await app.window('/command-deck');
   await deck.getByRole('heading', { level: 1 }).waitFor();
   await addExamples(app);
+  // What a smaller window would scroll to is looked at, too.
+  await page.setViewportSize({ width: 1280, height: 4_000 });
   const found: string[] = [];
   const check = async (place: string, window = page) => {
     // Behind a placeholder something is still being read.

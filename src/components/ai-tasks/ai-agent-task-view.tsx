@@ -1,11 +1,12 @@
 'use client';
 
-import { type ReactNode, useMemo, useRef } from 'react';
+import { type ReactNode, useEffect, useMemo, useRef } from 'react';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
 import { openAsks } from '@/common/steps/talk.pure';
 import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
 import { shortDate } from '@/common/text/relative-time.pure';
+import { moveDraft } from '@/src/components/common/drafts';
 import { KeepsState } from '@/src/components/common/kept-state';
 import type { ComposerHandle } from '@/src/components/composer/composer-field';
 import { ProjectChatSkeleton } from '@/src/components/conversation/thread/chat-message-row';
@@ -15,7 +16,7 @@ import {
   ProjectChatNewActivityButton,
 } from '@/src/components/conversation/thread/conversation';
 import { ErrorNote, StatusPill, type Tone } from '@/src/components/kit';
-import { AiTaskComposer, type AiTaskComposerProps } from './ai-task-composer';
+import { AiTaskComposer, type AiTaskComposerProps, threadDraft } from './ai-task-composer';
 import { AiTaskEntry, type AiTaskEntryProps, isLive, type TaskRecords } from './ai-task-entry';
 import { RunsOn } from './runs-on';
 import { modelOfTask } from './start-ai-task';
@@ -85,6 +86,11 @@ export function AIAgentTaskView({
   ...composer
 }: AIAgentTaskViewProps) {
   const field = useRef<ComposerHandle>(null);
+  const first = task?.id ?? taskId;
+  // Until it was read, the task that the address names was taken for the first one.
+  useEffect(() => {
+    if (first !== taskId) moveDraft(threadDraft(taskId), threadDraft(first));
+  }, [first, taskId]);
   const entries = useMemo(
     () => (task ? [{ task, steps }, ...followUpTasks] : NOTHING),
     [task, steps, followUpTasks],
@@ -150,9 +156,9 @@ export function AIAgentTaskView({
       </Conversation>
       <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
         <AiTaskComposer
-          key={task?.id ?? taskId}
+          key={first}
           ref={field}
-          taskId={task?.id ?? taskId}
+          taskId={first}
           projectId={task?.project_id ?? projectId}
           directory={task?.directory}
           running={live}

@@ -22,6 +22,9 @@ import { promptOf, requestTask } from './start-ai-task';
 
 const LONGEST = 10_000;
 
+/** Where the next words for a thread are kept, by its first task. */
+export const threadDraft = (taskId: string) => `cloud-task:${taskId}`;
+
 export interface AiTaskComposerProps {
   ref?: Ref<ComposerHandle>;
   /** The first task of the thread; without one, what is sent begins a thread. */
@@ -121,7 +124,7 @@ export function AiTaskComposer({
   const latestSend = useRef(send);
   latestSend.current = send;
   return (
-    <PromptInputProvider draft={taskId ? `cloud-task:${taskId}` : `tasks:${projectId}`}>
+    <PromptInputProvider draft={taskId ? threadDraft(taskId) : `tasks:${projectId}`}>
       <PromptInput
         early
         globalDrop
