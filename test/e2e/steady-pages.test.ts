@@ -37,10 +37,12 @@ const watch = (page: Page, to: string, quiet: number) =>
           (part) => part.checkVisibility() && part.getBoundingClientRect().width > 1,
         );
       let empty = 0;
+      const from = location.href;
       (window as unknown as { next: { router: { push: (to: string) => void } } }).next.router.push(to);
       const begun = performance.now();
-      const isReading = () => main.querySelector('.animate-pulse.bg-muted') !== null;
-      while (performance.now() - changedAt < quiet || (isReading() && performance.now() - begun < 10_000)) {
+      const isOnTheWay = () =>
+        location.href === from || main.querySelector('.animate-pulse.bg-muted') !== null;
+      while (performance.now() - changedAt < quiet || (isOnTheWay() && performance.now() - begun < 10_000)) {
         await new Promise(requestAnimationFrame);
         if (isEmpty()) empty++;
       }
