@@ -89,7 +89,7 @@ function Row({ task, href }: { task: ProjectTask; href: string }) {
       <span className="min-w-0 flex-1 truncate font-medium">{task.title}</span>
       <span className="shrink-0 text-faint text-xs">{task.key}</span>
       <InlineStatus
-        className="w-56 text-xs lg:w-76 max-lg:[&_[data-slot=detail]]:hidden"
+        className="w-56 text-xs lg:w-84 max-lg:[&_[data-slot=detail]]:hidden"
         status={STATE_DOT[state]}
         label={statusText}
         detail={subtaskProgress(task)}
