@@ -149,7 +149,10 @@ export function AIAgentTaskView({
               </TaskTalk>
             </KeepsState>
           ) : (
-            <ProjectChatSkeleton />
+            <div role="status">
+              <span className="sr-only">Loading...</span>
+              <ProjectChatSkeleton />
+            </div>
           )}
         </ConversationContent>
         <ProjectChatNewActivityButton />

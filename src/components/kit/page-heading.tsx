@@ -3,6 +3,7 @@ import Link from 'next/link';
 import type { ReactNode } from 'react';
 import { Skeleton } from './card';
 import { cn } from './cn';
+import { Spinner } from './spinner';
 
 /**
  * What a page is called, with what belongs to all of it. Its distance from the frame is part of it, so that titles stand still
@@ -48,11 +49,13 @@ export function PageHeading({
 }
 
 /** Holds the place of a page of which nothing is known yet, so that no window is empty between two pages. */
-export function PageSkeleton({ label = 'Loading…' }: { label?: string }) {
+export function PageSkeleton({ label }: { label?: string }) {
   return (
-    <div role="status" className="mx-auto w-full max-w-5xl px-8 pt-6">
-      <span className="sr-only">{label}</span>
-      <Skeleton className="h-8 w-56" />
+    <div className="mx-auto w-full max-w-5xl px-8 pt-6">
+      <div className="flex items-center gap-4">
+        <Skeleton className="h-8 w-56" />
+        <Spinner label={label} />
+      </div>
       <Skeleton className="mt-6 h-44 rounded-lg" />
       <Skeleton className="mt-4 h-24 rounded-lg" />
     </div>
