@@ -17,6 +17,8 @@ export interface VideoFolder {
   kind: string;
   /** Null when the usual folder holds somebody's files. */
   path: string | null;
+  /** Where the usual folder lies, from its owner's home on. */
+  label?: string;
   state: 'free' | 'empty' | 'ours' | 'occupied';
   /** It is this project's. */
   chosen?: boolean;

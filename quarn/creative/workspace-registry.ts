@@ -3,6 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { toSlashes } from '@/common/files/path-text.pure';
 import type { VideoFolder } from '@/common/records/video-workspace';
 import { canUseWithoutAsking, defaultTargetState } from '@/quarn/daemon/apps/folder-target.pure';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
@@ -95,7 +96,8 @@ export async function getWorkspace(projectId: string, kind: WorkspaceKind): Prom
   // Its files are its owner's: it isn't looked into again.
   if (saved) return { path: saved, state: 'ours', kind, chosen: true };
   const { usable, path, ...offer } = suggestion(kind);
-  return { ...offer, path: usable ? path : null, kind };
+  const label = toSlashes(defaultWorkspacePath(kind, { home: '~' }));
+  return { ...offer, path: usable ? path : null, label, kind };
 }
 
 /** Makes a folder the project's workspace. Throws when it can't be one. */

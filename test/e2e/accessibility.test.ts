@@ -1,57 +1,11 @@
 import axe from 'axe-core';
 import { expect, test } from 'vitest';
+import { addExamples, demoPages } from '@/test/demo-pages';
 import { fakeAgents, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 
-/** `:project` stands for the id of the one with examples. */
-const PAGES = [
-  '/home',
-  '/dashboard',
-  '/organization',
-  '/projects',
-  '/projects/:project/home',
-  '/projects/:project/boards',
-  '/projects/:project/console',
-  '/projects/:project/memory',
-  '/projects/:project/team',
-  '/projects/:project/design',
-  '/projects/:project/videos',
-  '/quarn',
-  '/quarn/agents',
-  '/quarn/business',
-  '/quarn/onboarding',
-  '/quarn/workflow',
-  '/quarn/workspace?project=:project',
-  '/collab',
-  '/library',
-  '/chat-apps',
-  '/bridge',
-  '/contact',
-  '/legal',
-  '/configurations/browser',
-  '/configurations/connections',
-  '/configurations/desktop',
-  '/configurations/filesystem',
-  '/configurations/terminal',
-  '/settings/agent-tools',
-  '/settings/credits',
-  '/settings/daemon-monitor',
-  '/settings/general',
-  '/settings/infra-usage',
-  '/settings/project',
-  '/workspace/agents',
-  '/workspace/goals',
-  '/approval-hud',
-  '/floating-chat',
-  '/notification?title=Done',
-  '/voice-hud',
-];
-
-/** Each leads to pages with an address of their own. */
-const LISTS: Record<string, string> = {
-  '/dashboard': 'taskId=|/quarn/studio|/tasks\\?task=',
-  '/quarn/workflow': 'workflow/editor',
-};
+/** They fill windows of their own. */
+const WINDOWS = ['/approval-hud', '/floating-chat', '/notification?title=Done', '/voice-hud'];
 
 test('every page can be read and used with a screen reader, in light and dark', {
   timeout: 600_000,
@@ -65,11 +19,9 @@ test('every page can be read and used with a screen reader, in light and dark', 
   await app.shortcut('CommandOrControl+Shift+W');
   const deck = await app.window('/command-deck');
   await deck.getByRole('heading', { level: 1 }).waitFor();
-  await fetch(`${app.cloud.url}/__dev/seed`, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ email: 'ada@example.com' }),
-  });
+  await addExamples(app);
+  // What a smaller window would scroll to is looked at, too.
+  await page.setViewportSize({ width: 1280, height: 4_000 });
   const found: string[] = [];
   const check = async (place: string, window = page) => {
     // Behind a placeholder something is still being read.
@@ -92,20 +44,9 @@ test('every page can be read and used with a screen reader, in light and dark', 
     }
   };
   await check('the command deck', deck);
-  const open = async (path: string) => {
-    await page.goto(new URL(path.replace(':project', project), page.url()).href);
-    await check(path);
-  };
-  for (const path of PAGES) await open(path);
-  for (const [list, links] of Object.entries(LISTS)) {
-    await page.goto(new URL(list, page.url()).href);
-    const hrefs = () =>
-      page.evaluate((wanted) => {
-        const all = [...document.querySelectorAll('a')].map((link) => link.getAttribute('href') ?? '');
-        return [...new Set(all)].filter((href) => new RegExp(wanted).test(href));
-      }, links);
-    await expect.poll(async () => (await hrefs()).length).toBeGreaterThan(1);
-    for (const href of await hrefs()) await open(href);
+  for (const address of [...(await demoPages(page, project)), ...WINDOWS]) {
+    await page.goto(new URL(address, page.url()).href);
+    await check(address);
   }
 
   const ask = '```brimlet-ask\n{"kind": "question", "title": "When do you open?"}\n```';

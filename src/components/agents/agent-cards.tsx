@@ -93,7 +93,7 @@ function ChartCard({
         className="outline-none after:absolute after:inset-0 after:rounded-lg focus-visible:after:ring-2 focus-visible:after:ring-ring"
       />
       {corner}
-      <div className={cn('flex w-full flex-col items-center gap-1.5', faded && 'opacity-50')}>{children}</div>
+      <div className={cn('flex w-full flex-col items-center gap-1.5', faded && 'bm-recedes')}>{children}</div>
     </div>
   );
 }

@@ -210,7 +210,7 @@ function AgentRow({
         onClick={press}
         aria-expanded={connected && expandable ? expanded : undefined}
         aria-current={isSelected || undefined}
-        className={cn(ROW, isSelected && 'bg-primary-soft', resolved && !installed && 'opacity-60')}
+        className={cn(ROW, isSelected && 'bg-primary-soft', resolved && !installed && 'bm-recedes')}
       >
         <AgentMark agent={agent} size={20} />
         <span className="min-w-0 flex-1 truncate">{roleAgentName(agent)}</span>

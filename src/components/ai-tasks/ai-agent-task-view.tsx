@@ -1,30 +1,39 @@
 'use client';
 
-import { type ReactNode, useMemo, useRef } from 'react';
+import { type ReactNode, useEffect, useMemo, useRef } from 'react';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
 import { openAsks } from '@/common/steps/talk.pure';
-import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
 import { isLive, threadStatus } from '@/common/tasks/thread-status.pure';
 import { shortDate } from '@/common/text/relative-time.pure';
+import { moveDraft } from '@/src/components/common/drafts';
 import { KeepsState } from '@/src/components/common/kept-state';
 import type { ComposerHandle } from '@/src/components/composer/composer-field';
+import { ProjectChatSkeleton } from '@/src/components/conversation/thread/chat-message-row';
 import {
   Conversation,
   ConversationContent,
   ProjectChatNewActivityButton,
 } from '@/src/components/conversation/thread/conversation';
-import { ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
-import { AiTaskComposer, type AiTaskComposerProps } from './ai-task-composer';
+import { ErrorNote, StatusPill, type Tone } from '@/src/components/kit';
+import { AiTaskComposer, type AiTaskComposerProps, threadDraft } from './ai-task-composer';
 import { AiTaskEntry, type AiTaskEntryProps, type TaskRecords } from './ai-task-entry';
 import { RunsOn } from './runs-on';
 import { modelOfTask } from './start-ai-task';
 import { TaskTalk } from './task-talk';
 
 export interface AIAgentTaskViewProps
-  extends Omit<AiTaskEntryProps, 'requests'>,
-    Pick<AiTaskComposerProps, 'onSubtaskCreated' | 'onCancelTask' | 'employeeAiAgentId' | 'env'> {
+  extends Omit<AiTaskEntryProps, 'task' | 'requests'>,
+    Pick<
+      AiTaskComposerProps,
+      'projectId' | 'onSubtaskCreated' | 'onCancelTask' | 'employeeAiAgentId' | 'env'
+    > {
+  taskId: string;
+  /** What it is called, as far as that is known. */
+  title: string;
+  /** Null while it is being read: its page stands already. */
+  task: AiAgentTask | null;
   isLoadingSteps?: boolean;
   /** Why there are no steps to show. */
   stepsError?: string;
@@ -50,6 +59,9 @@ const NOTHING: readonly never[] = [];
 
 /** One AI task and what followed on it: who did what, what came of it, and what is still asked. */
 export function AIAgentTaskView({
+  taskId,
+  projectId,
+  title,
   task,
   steps,
   artifacts,
@@ -69,11 +81,18 @@ export function AIAgentTaskView({
   ...composer
 }: AIAgentTaskViewProps) {
   const field = useRef<ComposerHandle>(null);
-  const live = [task, ...followUpTasks.map((followUp) => followUp.task)].some(isLive);
-  const entries = useMemo(() => [{ task, steps }, ...followUpTasks], [task, steps, followUpTasks]);
+  const first = task?.id ?? taskId;
+  // Until it was read, the task that the address names was taken for the first one.
+  useEffect(() => {
+    if (first !== taskId) moveDraft(threadDraft(taskId), threadDraft(first));
+  }, [first, taskId]);
+  const entries = useMemo(
+    () => (task ? [{ task, steps }, ...followUpTasks] : NOTHING),
+    [task, steps, followUpTasks],
+  );
+  const live = entries.some((entry) => isLive(entry.task));
   const asks = useMemo(() => openAsks(messagesOfThread(entries)).length > 0, [entries]);
   const followUps = followUpTasks.map((followUp) => followUp.task);
-  const state = STATE[threadStatus(task, followUps, asks)];
   const records = (entry: TaskRecords): ReactNode => (
     <AiTaskEntry
       key={entry.task.id}
@@ -90,44 +109,54 @@ export function AIAgentTaskView({
     <div className="flex h-full min-h-0 flex-col bg-surface">
       {/* The frame has its own controls on the left and in the middle of this line; in a narrow window above it. */}
       <header className="grid shrink-0 grid-cols-[minmax(0,1fr)_auto] items-center gap-x-4 border-b px-4 pt-11 pb-2 xl:h-11 xl:grid-cols-[minmax(0,1fr)_24rem_minmax(0,1fr)] xl:py-0 xl:pr-4 xl:pl-12">
-        <h1 title={taskTitle(task)} className="truncate font-semibold text-base">
-          {taskTitle(task)}
+        <h1 title={title} className="min-h-5.5 truncate font-semibold text-base">
+          {title}
         </h1>
         <span className="hidden xl:block" />
-        <div className="flex min-w-0 items-center justify-end gap-3 whitespace-nowrap">
-          <RunsOn task={task} />
-          <time dateTime={task.created_at} className="shrink-0 text-faint text-xs">
-            {shortDate(task.created_at, 'en-US')}
-          </time>
-          <StatusPill {...(stopping ? STOPPING : state)} />
-        </div>
+        {task ? (
+          <div className="flex min-w-0 items-center justify-end gap-3 whitespace-nowrap">
+            <RunsOn task={task} />
+            <time dateTime={task.created_at} className="shrink-0 text-faint text-xs">
+              {shortDate(task.created_at, 'en-US')}
+            </time>
+            <StatusPill {...(stopping ? STOPPING : STATE[threadStatus(task, followUps, asks)])} />
+          </div>
+        ) : null}
       </header>
       <Conversation label="What happened">
         <ConversationContent sent={sent} className="space-y-8 pt-6">
-          <KeepsState>
-            <TaskTalk
-              entries={entries}
-              composer={field}
-              onSent={(followUp) => onSubtaskCreated?.(followUp)}
-              onBegun={() => onAnswered?.()}
-            >
-              {isLoadingSteps ? <Spinner label="Loading..." /> : records({ task, steps, artifacts })}
-              {stepsError ? <ErrorNote reason={stepsError} onRetry={onAnswered} /> : null}
-              {followUpTasks.map(records)}
-            </TaskTalk>
-          </KeepsState>
-          {isLoadingFollowUps && !isLive(task) ? <Spinner label="Loading updates..." /> : null}
+          {task && !isLoadingSteps && !isLoadingFollowUps ? (
+            <KeepsState>
+              <TaskTalk
+                entries={entries}
+                composer={field}
+                onSent={(followUp) => onSubtaskCreated?.(followUp)}
+                onBegun={() => onAnswered?.()}
+              >
+                {records({ task, steps, artifacts })}
+                {stepsError ? <ErrorNote reason={stepsError} onRetry={onAnswered} /> : null}
+                {followUpTasks.map(records)}
+              </TaskTalk>
+            </KeepsState>
+          ) : (
+            <div role="status">
+              <span className="sr-only">Loading...</span>
+              <ProjectChatSkeleton />
+            </div>
+          )}
         </ConversationContent>
         <ProjectChatNewActivityButton />
       </Conversation>
       <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
         <AiTaskComposer
+          key={first}
           ref={field}
-          taskId={task.id}
-          projectId={task.project_id}
-          directory={task.directory}
+          taskId={first}
+          projectId={task?.project_id ?? projectId}
+          directory={task?.directory}
           running={live}
-          usualModel={modelOfTask(followUpTasks.at(-1)?.task ?? task)}
+          opening={!task}
+          usualModel={task && modelOfTask(followUpTasks.at(-1)?.task ?? task)}
           onSubtaskCreated={onSubtaskCreated}
           {...composer}
         />

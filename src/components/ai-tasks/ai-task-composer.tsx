@@ -1,6 +1,6 @@
 'use client';
 
-import { type Ref, useEffect, useState } from 'react';
+import { type Ref, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
@@ -8,7 +8,7 @@ import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AttachedFile } from '@/common/tasks/ai-task-record.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { trackTaskCreated } from '@/src/analytics/analytics';
-import { useModelToSend } from '@/src/components/agents/use-default-model';
+import { useModelToSend, useOnceKnown } from '@/src/components/agents/use-default-model';
 import { ComposerField, type ComposerHandle } from '@/src/components/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
@@ -22,6 +22,9 @@ import { promptOf, requestTask } from './start-ai-task';
 
 const LONGEST = 10_000;
 
+/** Where the next words for a thread are kept, by its first task. */
+export const threadDraft = (taskId: string) => `cloud-task:${taskId}`;
+
 export interface AiTaskComposerProps {
   ref?: Ref<ComposerHandle>;
   /** The first task of the thread; without one, what is sent begins a thread. */
@@ -30,6 +33,8 @@ export interface AiTaskComposerProps {
   /** The folder that the thread is about, where it isn't the project's own. */
   directory?: string | null;
   running?: boolean;
+  /** The thread is still being read. */
+  opening?: boolean;
   /** What the thread runs on; without one the team's own choice. */
   usualModel?: string | null;
   onSubtaskCreated?: (task: AiAgentTask) => void;
@@ -46,6 +51,7 @@ export function AiTaskComposer({
   projectId,
   directory,
   running = false,
+  opening = false,
   usualModel,
   onSubtaskCreated,
   onCancelTask,
@@ -113,13 +119,20 @@ export function AiTaskComposer({
       throw failure;
     }
   };
+  // Whoever is quicker than the thread is read sends to it all the same, on what it runs on.
+  const onceRead = useOnceKnown(opening ? null : true);
+  const latestSend = useRef(send);
+  latestSend.current = send;
   return (
-    <PromptInputProvider draft={taskId ? `cloud-task:${taskId}` : `tasks:${projectId}`}>
+    <PromptInputProvider draft={taskId ? threadDraft(taskId) : `tasks:${projectId}`}>
       <PromptInput
         early
         globalDrop
         convert={upload}
-        onSubmit={send}
+        onSubmit={async (message) => {
+          await onceRead();
+          await latestSend.current(message);
+        }}
         onError={({ message }) => setError(message)}
         onInput={() => setError(null)}
         aria-label={taskId ? 'Follow-up' : 'New task'}

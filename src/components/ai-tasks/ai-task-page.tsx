@@ -4,12 +4,15 @@ import { useRouter } from 'next/navigation';
 import { useEffect, useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import type { TaskStep } from '@/common/records/ai-agent-task';
+import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { readTime } from '@/common/text/relative-time.pure';
+import { useKnownTitle } from '@/src/components/common/known-title';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { isWorking, type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
-import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote } from '@/src/components/kit';
 import { useTaskNotifications } from '@/src/components/tasks/use-task-notifications';
+import { useProjectStore } from '@/src/stores/project';
 import { useShellLook } from '@/src/stores/shell';
 import { AIAgentTaskView } from './ai-agent-task-view';
 import { FilePreviews } from './file-preview-drawer';
@@ -21,18 +24,14 @@ export function AiTaskPage({ taskId }: { taskId: string }) {
   return <AiTask key={taskId} taskId={taskId} />;
 }
 
-const Waiting = () => (
-  <div className="grid h-full place-items-center">
-    <Spinner label="Loading..." />
-  </div>
-);
-
 function AiTask({ taskId }: { taskId: string }) {
   const router = useRouter();
   const thread = useAiTask(taskId);
   const { task, entries, error, reload } = thread;
   const actions = useThreadActions(reload);
   useNewsOnly(taskId, entries);
+  const projectId = useProjectStore(({ id }) => id);
+  const knownTitle = useKnownTitle(taskId);
   const { reloadTasks } = useRecentWork();
   const status = task?.status;
   // The list beside this page says of the task what the page says.
@@ -40,8 +39,7 @@ function AiTask({ taskId }: { taskId: string }) {
     if (status) reloadTasks();
   }, [status, reloadTasks]);
 
-  if (!task) {
-    if (!error) return <Waiting />;
+  if (error) {
     const gone = error.status === 404 || error.status === 403;
     return (
       <div className="grid h-full place-items-center p-8">
@@ -74,6 +72,9 @@ function AiTask({ taskId }: { taskId: string }) {
     <FilePreviews task={task}>
       {(open, activeId) => (
         <AIAgentTaskView
+          taskId={taskId}
+          projectId={projectId}
+          title={task ? taskTitle(task) : knownTitle}
           task={task}
           steps={thread.steps}
           stepsError={thread.stepsError ?? undefined}
@@ -82,7 +83,7 @@ function AiTask({ taskId }: { taskId: string }) {
           followUpTasks={thread.followUps}
           isLoadingFollowUps={thread.isLoadingFollowUps}
           aiRequests={thread.requests}
-          employeeAiAgentId={task.employee_ai_agent_id ?? undefined}
+          employeeAiAgentId={task?.employee_ai_agent_id ?? undefined}
           onRespondToRequest={actions.respond}
           onCancelRequest={actions.dismiss}
           onCancelTask={cancel}

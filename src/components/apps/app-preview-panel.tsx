@@ -56,8 +56,9 @@ function RunningApp({
   app,
   onAsk,
 }: Pick<AppPreviewPanelProps, 'projectId' | 'onAsk'> & { app: AppRecord }) {
-  const { folder, isWithoutCode, reload } = useAppFolder(projectId, app.id);
-  const code = useArrivingCode(projectId, app, isWithoutCode, reload);
+  const known = useAppFolder(projectId, app.id);
+  const { folder, reload } = known;
+  const code = useArrivingCode(projectId, app, known);
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>('preview');
   const router = useRouter();
   const askInChannel = async (task: string) => {

@@ -28,6 +28,7 @@ import {
   Button,
   cn,
   EmptyState,
+  PageHeading,
   PanelFailed,
   panelFailure,
   Skeleton,
@@ -72,12 +73,9 @@ export function ProjectBoard({ projectId, views }: { projectId: string; views?: 
   );
   return (
     <div className="flex h-full flex-col">
-      <header className="flex h-17 shrink-0 items-center gap-4 px-6 pt-1">
-        <h1 className="font-semibold text-2xl">Board</h1>
-        {views}
-        <span className="flex-1" />
+      <PageHeading title="Board" beside={views} className="px-6 pb-3">
         {isEmpty ? null : newTask}
-      </header>
+      </PageHeading>
       {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
       {loading ? <LoadingColumns /> : null}
       {isEmpty && !failure && !loading ? (

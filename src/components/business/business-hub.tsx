@@ -7,7 +7,7 @@ import {
   Badge,
   Button,
   IconButton,
-  Spinner,
+  PageSkeleton,
   StatusPill,
   Tabs,
   TabsContent,
@@ -59,13 +59,7 @@ export function BusinessHub({
   const [dismissed, setDismissed] = useRemembered(storageKey(projectId), yesOrNo, true);
   const [settingUp, setSettingUp] = useState(false);
 
-  if (loading) {
-    return (
-      <div className="grid h-full place-items-center">
-        <Spinner label="Loading Business hub…" />
-      </div>
-    );
-  }
+  if (loading) return <PageSkeleton label="Loading Business hub…" />;
   return (
     <Tabs
       value={tab ?? own}

@@ -1,7 +1,6 @@
 'use client';
 
-import { ArrowLeft, Ellipsis, MessageCircle, Pause, Play, Plus, Trash2 } from 'lucide-react';
-import Link from 'next/link';
+import { Ellipsis, MessageCircle, Pause, Play, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import type { AiAutomation } from '@/common/records/automation';
@@ -25,6 +24,7 @@ import {
   MenuContent,
   MenuItem,
   MenuTrigger,
+  PageHeading,
   Spinner,
   useChosen,
 } from '@/src/components/kit';
@@ -77,23 +77,17 @@ function ChatApps({ projectId }: { projectId: string }) {
   return (
     <div className="flex h-full min-h-0">
       <aside className="flex w-80 shrink-0 flex-col border-r">
-        <header className="px-4 pt-5 pb-3">
-          <Link
-            href="/quarn/workflow"
-            className="bm-focus mb-2 inline-flex items-center gap-1 rounded-sm text-muted-foreground text-xs hover:text-foreground"
+        <div className="px-4 pb-3">
+          <PageHeading
+            title="Chat Apps"
+            description="Connect chat apps to your AI agent via webhooks"
+            back={{ href: '/quarn/workflow', label: 'Workflows' }}
           >
-            <ArrowLeft aria-hidden="true" className="size-3" /> Workflows
-          </Link>
-          <div className="flex items-center justify-between">
-            <h1 className="font-semibold text-xl">Chat Apps</h1>
             <Button size="sm" onClick={() => setCreating(true)}>
               <Plus aria-hidden="true" /> New
             </Button>
-          </div>
-          <p className="mt-1 text-muted-foreground text-sm">
-            Connect chat apps to your AI agent via webhooks
-          </p>
-        </header>
+          </PageHeading>
+        </div>
         <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-4">
           {error ? <ErrorNote className="m-2" reason={error.message} onRetry={reload} /> : null}
           {loading ? <Spinner className="w-full justify-center py-10" /> : null}

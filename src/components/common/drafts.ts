@@ -40,3 +40,11 @@ export function returnToDraft(place: string | undefined, text: string): void {
   keepDraft(place, above(readDraft(place)));
   fields.get(place)?.(above);
 }
+
+/** What was written for a place that turned out to be another one goes along. */
+export function moveDraft(from: string, to: string): void {
+  const text = readDraft(from);
+  if (!text) return;
+  keepDraft(from, '');
+  returnToDraft(to, text);
+}

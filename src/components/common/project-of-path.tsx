@@ -4,7 +4,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import type { CloudError } from '@/src/actions/cloud-error';
 import { isUnanswered } from '@/src/actions/cloud-error';
 import { getProject } from '@/src/actions/projects';
-import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, PageSkeleton } from '@/src/components/kit';
 import { useRetry } from '@/src/quarn-client/shared-read';
 import { switchActiveProject, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -37,19 +37,16 @@ export function ProjectOfPath({ projectId, children }: { projectId: string | nul
   }, [missing, projectId, userId, attempt]);
 
   if (!missing) return children;
+  if (!error) return <PageSkeleton label="Loading your project…" />;
   return (
     <div className="grid h-full place-items-center p-8">
-      {error ? (
-        <div className="w-full max-w-md space-y-3">
-          <h1 className="font-semibold text-lg">Couldn't load your project</h1>
-          <ErrorNote reason={error.message} />
-          <Button size="sm" onClick={again}>
-            Try again
-          </Button>
-        </div>
-      ) : (
-        <Spinner label="Loading your project…" />
-      )}
+      <div className="w-full max-w-md space-y-3">
+        <h1 className="font-semibold text-lg">Couldn't load your project</h1>
+        <ErrorNote reason={error.message} />
+        <Button size="sm" onClick={again}>
+          Try again
+        </Button>
+      </div>
     </div>
   );
 }

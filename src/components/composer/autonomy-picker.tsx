@@ -14,6 +14,7 @@ import {
   Tooltip,
 } from '@/src/components/kit';
 import { channelModeHint, channelModeLabel } from './autonomy.pure';
+import { ROOMY_LABEL } from './composer-toolbar';
 
 const ICON: Readonly<Record<AutonomyLevel, LucideIcon>> = { approve: Hand, smart: Sparkles, auto: Zap };
 
@@ -40,7 +41,7 @@ export function AutonomyPicker({
             className={cn('h-6.5', value !== 'approve' && 'text-link')}
           >
             <Icon aria-hidden="true" />
-            {channelModeLabel(value)}
+            <span className={ROOMY_LABEL}>{channelModeLabel(value)}</span>
           </Button>
         </MenuTrigger>
       </Tooltip>

@@ -9,6 +9,9 @@ import { PromptInputSubmit, usePromptInput } from './prompt-input';
 export const COMPOSER_BOX =
   'rounded-xl border border-input bg-raised shadow-sm transition-[border-color,box-shadow] focus-within:border-primary/60 focus-within:ring-3 focus-within:ring-primary/12';
 
+/** For words beside an icon that says enough: in a narrow field, who answers needs their room. */
+export const ROOMY_LABEL = '@max-[26rem]:sr-only';
+
 /** Files on the left, whatever else belongs to the prompt beside them, and the way out on the right. */
 export function ComposerToolbar({
   locked = false,
@@ -31,7 +34,7 @@ export function ComposerToolbar({
   const { text, chooseFiles } = usePromptInput();
   const isBlank = text.trim() === '' || Boolean(locked);
   return (
-    <div className="flex items-center gap-0.5 px-2 pt-1 pb-2">
+    <div className="@container flex items-center gap-0.5 px-2 pt-1 pb-2">
       <IconButton size="tool" disabled={Boolean(locked)} onClick={chooseFiles} label="Attach a file">
         <Paperclip aria-hidden="true" />
       </IconButton>

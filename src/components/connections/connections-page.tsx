@@ -8,7 +8,7 @@ import type { ConnectedAccount } from '@/common/records/connection';
 import { messageOf } from '@/common/text/error-message.pure';
 import { deleteComposioConnectedAccount, getAllUserConnections } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { Button, ConfirmDialog, EmptyState, ErrorNote, Skeleton } from '@/src/components/kit';
+import { Button, ConfirmDialog, EmptyState, ErrorNote, PageHeading, Skeleton } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 import { CARD_GRID } from './account-card';
 import { ConnectAppDialog } from './connect-app-dialog';
@@ -48,16 +48,13 @@ function Connections({ projectId }: { projectId: string }) {
   };
   return (
     <div className="h-full overflow-y-auto">
-      <div className="mx-auto w-full max-w-5xl px-8 pt-8 pb-16">
-        <header className="flex items-start gap-4">
-          <div className="min-w-0 flex-1">
-            <h1 className="font-semibold text-2xl">Connections</h1>
-            <p className="mt-1 text-muted-foreground">
-              Accounts in other apps that the agents and automations of this project can work in.
-            </p>
-          </div>
+      <div className="mx-auto w-full max-w-5xl px-8 pb-16">
+        <PageHeading
+          title="Connections"
+          description="Accounts in other apps that the agents and automations of this project can work in."
+        >
           {data?.length ? add : null}
-        </header>
+        </PageHeading>
         <div className="mt-6">
           {error ? (
             <ErrorNote

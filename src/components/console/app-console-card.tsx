@@ -41,9 +41,14 @@ export function AppConsoleCard({
   return (
     <article
       aria-label={name}
-      className={cn('flex gap-4 rounded-lg border bg-raised p-3', watched && 'border-primary/60')}
+      className={cn('@container flex gap-4 rounded-lg border bg-raised p-3', watched && 'border-primary/60')}
     >
-      <AppThumb address={address} name={name} type={type} />
+      <AppThumb
+        address={address}
+        name={name}
+        type={type}
+        className="h-25 w-40 @max-[26rem]:h-15 @max-[26rem]:w-24"
+      />
       <div className="flex min-w-0 flex-1 flex-col">
         <header className="flex h-6 items-center gap-2">
           <h3 className="min-w-0 flex-1 truncate font-medium text-base">
@@ -78,21 +83,22 @@ export function AppConsoleCard({
             </pre>
           </details>
         ) : null}
-        <footer className="mt-auto flex items-center gap-3 pt-2">
+        {/* Where there is no room beside it, who works has a line of its own. */}
+        <footer className="mt-auto flex flex-wrap items-center gap-x-3 gap-y-1 pt-2">
           {agent ? (
             <>
               <RunIdentity compact run={agent} />
-              <span className="ml-auto shrink-0 text-faint text-xs tabular-nums">
-                {hudElapsed(agent.startedAt, now)}
+              <span className="ml-auto flex shrink-0 items-center gap-3">
+                <span className="text-faint text-xs tabular-nums">{hudElapsed(agent.startedAt, now)}</span>
+                <Button
+                  size="xs"
+                  variant={watched ? 'secondary' : 'outline'}
+                  aria-pressed={watched}
+                  onClick={onWatch}
+                >
+                  {watched ? 'Watching' : 'Watch'}
+                </Button>
               </span>
-              <Button
-                size="xs"
-                variant={watched ? 'secondary' : 'outline'}
-                aria-pressed={watched}
-                onClick={onWatch}
-              >
-                {watched ? 'Watching' : 'Watch'}
-              </Button>
             </>
           ) : (
             <p className="text-faint text-xs">{(busy && idleReason) || 'Nobody is on it.'}</p>

@@ -8,8 +8,8 @@ import { plural } from '@/common/text/title-case.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import {
   Button,
-  cn,
   EmptyState,
+  PageHeading,
   PanelFailed,
   panelFailure,
   Skeleton,
@@ -65,21 +65,27 @@ export function SubagentConsole({
   const failure = apps.length === 0 ? panelFailure(error && UNREAD) : null;
   const isEmpty = !loading && !failure && apps.length + unattached.length === 0;
 
+  const pause = live.length > 0 ? <PauseAll projectId={projectId} onPaused={reload} /> : null;
+  const headline = (
+    <span className="flex h-5 min-w-0 items-center gap-2 text-muted-foreground">
+      <span className="truncate">{data && !failure && !isEmpty ? consoleHeadline(data) : null}</span>
+      {live.length > 0 ? <StatusPill tone="success" label={`${plural(live.length, 'agent')} live`} /> : null}
+      {up > 0 ? <StatusPill label={`${plural(up, 'app')} up`} /> : null}
+    </span>
+  );
+
   return (
     <div className="flex h-full flex-col">
-      <header className={cn('flex shrink-0 items-center gap-3 px-6 pt-5 pb-4', embedded && 'pr-14')}>
-        <div className="min-w-0 flex-1">
-          {embedded ? null : <h1 className="font-semibold text-2xl">Command center</h1>}
-          <p className="mt-1 flex items-center gap-2 text-muted-foreground">
-            <span className="truncate">{data && !failure && !isEmpty ? consoleHeadline(data) : null}</span>
-            {live.length > 0 ? (
-              <StatusPill tone="success" label={`${plural(live.length, 'agent')} live`} />
-            ) : null}
-            {up > 0 ? <StatusPill label={`${plural(up, 'app')} up`} /> : null}
-          </p>
-        </div>
-        {live.length > 0 ? <PauseAll projectId={projectId} onPaused={reload} /> : null}
-      </header>
+      {embedded ? (
+        <header className="flex shrink-0 items-center justify-between gap-3 py-5 pr-14 pl-6">
+          {headline}
+          {pause}
+        </header>
+      ) : (
+        <PageHeading title="Command center" description={headline} className="px-6 pb-4">
+          {pause}
+        </PageHeading>
+      )}
       <div className="flex min-h-0 flex-1 border-t">
         <div className="min-w-0 flex-1 space-y-6 overflow-y-auto px-6 py-5">
           {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}

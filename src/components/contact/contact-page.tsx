@@ -3,7 +3,7 @@
 import { CalendarDays, ExternalLink, Mail, MessagesSquare } from 'lucide-react';
 import { type ComponentType, type ReactNode, useState } from 'react';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, Card } from '@/src/components/kit';
+import { Button, Card, PageHeading } from '@/src/components/kit';
 import { OUTSIDE_PAGES, SUPPORT_EMAIL } from '@/src/constants/outside-pages';
 import { SupportForm } from './support-form';
 import { TrainingInquiryPanel } from './training-inquiry-panel';
@@ -24,11 +24,11 @@ const CONTACT_TYPES: ContactType[] = [
 export function ContactPage() {
   const [active, setActive] = useState(CONTACT_TYPES[0]!);
   return (
-    <div className="mx-auto w-full max-w-4xl space-y-6 px-8 pt-6 pb-16">
-      <header>
-        <h1 className="font-semibold text-xl">Contact us</h1>
-        <p className="mt-1 text-muted-foreground">Ask, report what doesn’t work, or tell us what you need.</p>
-      </header>
+    <div className="mx-auto w-full max-w-4xl space-y-6 px-8 pb-16">
+      <PageHeading
+        title="Contact us"
+        description="Ask, report what doesn’t work, or tell us what you need."
+      />
       <ContactTypeSwitch active={active} onChange={setActive} />
       {CONTACT_TYPES.map((type) => (
         // What was typed stays while somebody looks at the other ways.

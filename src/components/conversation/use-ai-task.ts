@@ -12,6 +12,7 @@ import {
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { readAgain, readOf } from '@/src/quarn-client/reads';
 import { keptData } from '@/src/quarn-client/shared-read';
+import { prepareCards } from './cards/registry';
 import { readTaskRequests } from './questions/requests/request-routing';
 
 export interface ThreadEntry {
@@ -33,7 +34,10 @@ const NOTHING: readonly never[] = [];
 export const isWorking = ({ status }: Pick<AiAgentTask, 'status'>) => WORKING.includes(status);
 
 async function readThread(taskId: string) {
-  const { primary_task, follow_up_tasks: followUps } = await getAiAgentTaskHistoryWithSteps(taskId);
+  const [{ primary_task, follow_up_tasks: followUps }] = await Promise.all([
+    getAiAgentTaskHistoryWithSteps(taskId),
+    prepareCards(),
+  ]);
   return { artifacts: primary_task.artifacts, followUps };
 }
 
@@ -89,11 +93,16 @@ export function useAiTask(taskId: string) {
   );
   const steps = useTaskSteps(first, () => isLive(head.data));
   const ids = [first, ...(thread.data?.followUps ?? []).map(({ task }) => task.id)];
-  const requests = useCloudRead(`${threadOf(first)}/requests ${ids.join(' ')}`, () => readRequests(ids), {
-    about: ABOUT,
-    refreshMs: isLive(head.data, thread.data?.followUps) ? LIVE_MS : RESTING_MS,
-    keepsLast: true,
-  });
+  // Once it is known who else may ask something here: their cards then come together.
+  const requests = useCloudRead(
+    thread.loading ? null : `${threadOf(first)}/requests ${ids.join(' ')}`,
+    () => readRequests(ids),
+    {
+      about: ABOUT,
+      refreshMs: isLive(head.data, thread.data?.followUps) ? LIVE_MS : RESTING_MS,
+      keepsLast: true,
+    },
+  );
   const reload = () => {
     for (const read of [head, steps, thread, requests]) read.reload();
   };
@@ -117,7 +126,7 @@ export function useAiTask(taskId: string) {
     artifacts,
     followUps,
     requests: requests.data ?? (NOTHING as readonly AiRequest[]),
-    isLoadingFollowUps: thread.loading,
+    isLoadingFollowUps: thread.loading || (requests.loading && requests.data === null),
     reload,
     /** What was asked for here last. */
     sent,

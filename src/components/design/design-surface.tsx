@@ -128,6 +128,8 @@ export function DesignSurface({ projectId }: { projectId: string }) {
         {board.isRead && pages.length === 0 ? (
           <div className="absolute inset-0 grid place-items-center">
             <EmptyState
+              // The dots of the ground end where one reads.
+              className="rounded-xl bg-sunken"
               icon={<LayoutGrid />}
               title="Nothing is drawn yet"
               action={

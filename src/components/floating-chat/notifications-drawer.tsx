@@ -96,7 +96,7 @@ function NotificationCard({
     <li
       className={cn(
         'group relative rounded-md border bg-raised px-2.5 py-2 text-xs',
-        read ? 'opacity-60' : 'border-l-2 border-l-current',
+        read ? 'bm-recedes' : 'border-l-2 border-l-current',
         read ? null : accent,
       )}
     >

@@ -86,7 +86,7 @@ export function CollabTreeNode({
         style={{ paddingLeft: rowIndent(depth, !isDirectory) }}
         className={cn(
           'bm-focus -outline-offset-2 group flex h-6.5 w-full items-center gap-1 pr-2 text-left text-sm hover:bg-accent',
-          heavy && 'opacity-60',
+          heavy && 'bm-recedes',
           selected && 'bg-primary-soft hover:bg-primary-soft',
         )}
       >

@@ -1,6 +1,6 @@
 'use client';
 
-import type { ReactNode } from 'react';
+import { Plus } from 'lucide-react';
 import { AGENT_ORDER, AGENTS } from '@/common/agents/agent-catalogue';
 import { isManagedAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
@@ -13,6 +13,7 @@ import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 interface AgentState {
   label: string;
+  /** Neutral where it can do nothing for anybody yet. */
   tone: Tone;
   /** What gets it one step further. */
   next?: string;
@@ -45,19 +46,25 @@ export function AgentsOnThisComputer() {
   const { setUp, dialog } = useAgentSetup();
   const managed = useQuarnFetch(to('/local-agents/:agent/models', { agent: 'brimlet_code' }));
   if (!available) return null;
-  const stateOf = (id: string) => {
+  const agents = (data ? AGENT_ORDER : []).map((id) => {
     const found = data?.find((agent) => agent.id === id);
-    return isManagedAgent(id) ? managedState(found, managed.data) : agentState(found);
-  };
+    if (!isManagedAgent(id)) return { id, state: agentState(found) };
+    return { id, state: managed.loading ? null : managedState(found, managed.data) };
+  });
+  // Whoever has an agent to work with needn't read what else there could be.
+  const canWork = agents.some(({ state }) => state?.tone === 'success');
+  const shown = canWork ? agents.filter(({ state }) => state && state.tone !== 'neutral') : agents;
   return (
     <section aria-labelledby="agents-here">
       <div className="mb-2 flex items-center justify-between">
         <h2 id="agents-here" className="font-medium">
           Agents on this computer
         </h2>
-        <Button size="xs" variant="ghost" className="ml-auto" onClick={() => setUp()}>
-          Help me choose
-        </Button>
+        {canWork || loading ? null : (
+          <Button size="xs" variant="ghost" className="ml-auto" onClick={() => setUp()}>
+            Help me choose
+          </Button>
+        )}
         <RefreshButton
           size="xs"
           className="gap-1.5 px-1.5 font-normal"
@@ -69,31 +76,49 @@ export function AgentsOnThisComputer() {
         </RefreshButton>
       </div>
       {error ? <ErrorNote reason={error.message} onRetry={reload} className="mb-2" /> : null}
+      {loading ? <Skeleton className="h-24 rounded-lg" /> : null}
       <ul className="divide-y rounded-lg border bg-raised empty:hidden">
-        {(data || loading ? AGENT_ORDER : []).map((id) => (
-          <AgentRow key={id} id={id}>
-            {loading || (isManagedAgent(id) && managed.loading) ? (
-              <Skeleton className="h-4 w-20" />
-            ) : (
-              <State name={AGENTS[id]!.name} state={stateOf(id)} onNext={() => setUp(toRoleAgent(id))} />
-            )}
-          </AgentRow>
+        {shown.map(({ id, state }) => (
+          <li key={id} className="flex h-12 items-center gap-3 px-3.5">
+            <AgentMark agent={id} size={22} />
+            <AgentName id={id} withPlan={!canWork} />
+            <span className="ml-auto flex min-w-0 items-center gap-2">
+              {state ? (
+                <State name={AGENTS[id]!.name} state={state} onNext={() => setUp(toRoleAgent(id))} />
+              ) : (
+                <Skeleton className="h-4 w-20" />
+              )}
+            </span>
+          </li>
         ))}
+        {canWork ? (
+          <li>
+            <button
+              type="button"
+              onClick={() => setUp()}
+              className="bm-focus -outline-offset-2 flex h-11 w-full items-center gap-3 rounded-b-lg px-3.5 text-left text-muted-foreground hover:bg-accent hover:text-foreground"
+            >
+              <Plus aria-hidden="true" className="mx-[3px] size-4" />
+              Set up another
+            </button>
+          </li>
+        ) : null}
       </ul>
       {dialog}
     </section>
   );
 }
 
-function AgentRow({ id, children }: { id: string; children: ReactNode }) {
+/** An agent, and the subscription that it wants where none works yet. */
+function AgentName({ id, withPlan }: { id: string; withPlan: boolean }) {
   const { name, requiredPlan } = AGENTS[id]!;
   return (
-    <li className="flex h-12 items-center gap-3 px-3.5">
-      <AgentMark agent={id} size={22} />
+    <>
       <span className="font-medium">{name}</span>
-      {requiredPlan ? <span className="truncate text-faint text-xs">{requiredPlan}</span> : null}
-      <span className="ml-auto flex min-w-0 items-center gap-2">{children}</span>
-    </li>
+      {withPlan && requiredPlan ? (
+        <span className="truncate text-faint text-xs">Needs {requiredPlan}</span>
+      ) : null}
+    </>
   );
 }
 

@@ -23,7 +23,7 @@ export function BrimletHome({ initialDestination = 'computer' }: { initialDestin
   return (
     <div className="mx-auto w-full max-w-[48rem] px-8 pt-[clamp(2rem,9vh,6rem)] pb-16">
       <h1 className="mb-5 text-center font-semibold text-3xl">
-        {firstName ? `Welcome, ${firstName}` : 'Welcome to Brimlet'}
+        {firstName ? `Welcome, ${firstName}` : modeFor('computer').heading}
       </h1>
       <HomeComposer mode={mode} onModeChange={setMode} />
       <fieldset className="mt-1 flex flex-wrap justify-center gap-1.5" aria-label="What it is about">

@@ -7,7 +7,7 @@ import { stripMentions } from '@/common/mentions/mention-tokens.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { type CreateAppStep, CreateAppSteps } from '@/src/components/apps/create-app-steps';
 import { useRecentWork } from '@/src/components/common/recent-work';
-import { Button, ErrorNote, Spinner, useIsHere } from '@/src/components/kit';
+import { Button, ErrorNote, PageSkeleton, Spinner, useIsHere } from '@/src/components/kit';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { returnRequest, takeRequest } from './returned-request';
 import { draftAutomation, type MadeApp, startSoftware } from './start-request';
@@ -32,7 +32,7 @@ export function RequestPage({
   useEffect(() => {
     if (!intent) router.replace(otherwise);
   }, [intent, otherwise, router]);
-  return intent ? <Request intent={intent} /> : null;
+  return intent ? <Request intent={intent} /> : <PageSkeleton />;
 }
 
 function Request({ intent }: { intent: WorkIntent }) {

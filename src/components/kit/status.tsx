@@ -62,10 +62,10 @@ export function InlineStatus({
       <span className="truncate">
         <span>{label}</span>
         {detail ? (
-          <>
+          <span data-slot="detail">
             <span className="mx-1 text-faint">{' · '}</span>
             <span className="text-muted-foreground">{detail}</span>
-          </>
+          </span>
         ) : null}
       </span>
     </div>

@@ -99,6 +99,10 @@ export function labelChipStyle(color: string): CSSProperties {
   };
 }
 
+/** For a list that scrolls: what goes on below its end fades out there. */
+export const FADES_OUT =
+  'scroll-pb-5 overflow-y-auto pb-5 [mask-image:linear-gradient(to_top,transparent,black_1.25rem)]';
+
 /** A popover with a list in it: as high as the room beside its trigger, and scrolling from there on. */
 export const POPOVER_LIST_FIT: CSSProperties = {
   maxHeight: 'min(24rem, var(--radix-popover-content-available-height, 24rem))',

@@ -1,6 +1,14 @@
 'use client';
 
-import { type PointerEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react';
+import {
+  type PointerEvent,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { recall, remember } from '@/src/quarn-client/remembered';
 
 const MIN_PANE = 320;
@@ -53,7 +61,8 @@ export function useResizablePane(
     setRatio(next);
   }, []);
 
-  useEffect(() => {
+  // Before it is painted, so that it doesn't move as soon as it shows.
+  useLayoutEffect(() => {
     const element = containerRef.current;
     if (!element) return;
     const measure = () => {

@@ -44,9 +44,10 @@ export function LibrarySectionCard({
       <ChevronRight aria-hidden="true" className="size-4 shrink-0 text-faint" />
     </>
   );
-  const look = 'flex w-full items-center gap-3 rounded-t-lg px-3.5 py-3 text-left';
+  // As high as with two lines, so that those beside each other agree.
+  const look = 'flex min-h-19 w-full items-center gap-3 rounded-t-lg px-3.5 py-3 text-left';
   return (
-    <section aria-label={label} className={cn('rounded-lg border bg-raised', disabled && 'opacity-60')}>
+    <section aria-label={label} className={cn('rounded-lg border bg-raised', disabled && 'bm-recedes')}>
       {disabled ? (
         <div className={look}>{head}</div>
       ) : (

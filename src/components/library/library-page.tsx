@@ -7,7 +7,7 @@ import { appServesAPage } from '@/common/apps/app-types.pure';
 import { AppThumbnail } from '@/src/components/apps/app-thumbnail';
 import { NewApp } from '@/src/components/apps/new-app';
 import { buildItem, useRecentWork } from '@/src/components/common/recent-work';
-import { Button, cn, Skeleton, StatusDot } from '@/src/components/kit';
+import { Button, cn, PageHeading, Skeleton, StatusDot } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 import { DeliverablesSection } from './deliverables-section';
 import { LibrarySectionCard } from './library-card';
@@ -37,15 +37,12 @@ function Library({ projectId }: { projectId: string }) {
   ] as const;
 
   return (
-    <div className="mx-auto w-full max-w-5xl space-y-9 px-8 pt-6 pb-16">
-      <header>
-        <h1 className="font-semibold text-2xl">Library</h1>
-        <p className="mt-1 text-muted-foreground">Everything {name || 'this project'} has built.</p>
-      </header>
+    <div className="mx-auto w-full max-w-5xl space-y-9 px-8 pb-16">
+      <PageHeading title="Library" description={`Everything ${name || 'this project'} has built.`} />
       <WebApps projectId={projectId} />
       <section aria-label="Data and automation">
         <h2 className="mb-3 font-medium text-base">Data and automation</h2>
-        <div className="grid grid-cols-3 items-start gap-4 max-[900px]:grid-cols-1">
+        <div className="grid grid-cols-3 gap-4 max-[900px]:grid-cols-1">
           {cards.map(({ key, hint, summary, noun }) => (
             <LibrarySectionCard
               key={key}

@@ -1,7 +1,7 @@
 'use client';
 
 import { BookOpen, FileText } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { toast } from 'sonner';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
@@ -27,10 +27,12 @@ import { useRecordSearch } from './use-record-search';
 /** Why the project is built the way it is. Every agent that works on it is given these records. */
 export function DecisionsPanel({
   projectId,
+  views,
   first = null,
   onOpen,
 }: {
   projectId: string;
+  views?: ReactNode;
   /** The decision to open with. */
   first?: string | null;
   onOpen?: (id: string | null) => void;
@@ -106,6 +108,7 @@ export function DecisionsPanel({
     <div className="space-y-5">
       <RecordListHeader
         title="Decisions"
+        views={views}
         description="Why this project is built the way it is — recorded by you and by the agents as they work."
         count={countLabel(list.paging)}
         action={{ label: 'Record', onPress: () => setWriting(true), disabled: writing }}

@@ -1,7 +1,7 @@
 'use client';
 
 import { FileText } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { toast } from 'sonner';
 import { isRecord } from '@/common/daemon/json.pure';
 import { to } from '@/common/daemon/routes';
@@ -31,11 +31,13 @@ const KINDS = [{ value: ANY, label: 'All kinds' }, ...DOC_KIND_OPTIONS];
 /** What people and agents write about a project, to read and to write on. */
 export function DocsPanel({
   projectId,
+  views,
   first = null,
   narrow,
   onOpen,
 }: {
   projectId: string;
+  views?: ReactNode;
   /** It stands beside something else. */
   narrow?: boolean;
   /** The document to open with. */
@@ -50,11 +52,19 @@ export function DocsPanel({
   return openId ? (
     <DocumentLoader projectId={projectId} narrow={narrow} documentId={openId} onBack={() => open(null)} />
   ) : (
-    <DocumentList projectId={projectId} onOpen={open} />
+    <DocumentList projectId={projectId} views={views} onOpen={open} />
   );
 }
 
-function DocumentList({ projectId, onOpen }: { projectId: string; onOpen: (id: string) => void }) {
+function DocumentList({
+  projectId,
+  views,
+  onOpen,
+}: {
+  projectId: string;
+  views?: ReactNode;
+  onOpen: (id: string) => void;
+}) {
   const path = to('/projects/:projectId/documents', { projectId });
   const call = useQuarnAction();
   const { apps } = useProjectApps(projectId);
@@ -129,6 +139,7 @@ function DocumentList({ projectId, onOpen }: { projectId: string; onOpen: (id: s
     <div className="space-y-5">
       <RecordListHeader
         title="Documents"
+        views={views}
         description="What you and your team wrote down — notes, plans and reports."
         count={countLabel(list.paging)}
         action={{ label: 'New document', onPress: () => void create(), disabled: creating }}

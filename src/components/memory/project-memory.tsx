@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import { type MemoryPlace, memoryHref } from '@/src/components/common/page-links.pure';
-import { SegmentedTabs } from '@/src/components/kit';
+import { cn, SegmentedTabs } from '@/src/components/kit';
 import { DecisionsPanel } from './decisions-panel';
 import { DocsPanel } from './docs-panel';
 
@@ -20,24 +20,28 @@ export function ProjectMemory({ projectId, ...first }: MemoryPlace & { projectId
     setAt(place);
     history.replaceState(null, '', memoryHref(projectId, place));
   };
+  const views = (
+    <SegmentedTabs
+      size="sm"
+      label="Project memory"
+      value={view}
+      onChange={(next) => stay({ view: next })}
+      options={VIEWS}
+    />
+  );
   return (
-    <div className="mx-auto w-full max-w-[56rem] px-8 pt-6 pb-12">
-      <SegmentedTabs
-        label="Project memory"
-        value={view}
-        onChange={(next) => stay({ view: next })}
-        options={VIEWS}
-        className="mb-5"
-      />
+    <div className={cn('mx-auto w-full max-w-[56rem] px-8 pb-12', (at.document || at.decision) && 'pt-6')}>
       {view === 'decisions' ? (
         <DecisionsPanel
           projectId={projectId}
+          views={views}
           first={at.decision}
           onOpen={(id) => stay({ decision: id ?? undefined })}
         />
       ) : (
         <DocsPanel
           projectId={projectId}
+          views={views}
           first={at.document}
           onOpen={(id) => stay({ view, document: id ?? undefined })}
         />

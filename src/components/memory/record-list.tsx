@@ -10,6 +10,7 @@ import {
   EmptyState,
   IconButton,
   labelChipStyle,
+  PageHeading,
   SearchField,
   Skeleton,
 } from '@/src/components/kit';
@@ -21,6 +22,7 @@ import type { RecordTag } from './use-record-tags';
 
 export function RecordListHeader({
   title,
+  views,
   description,
   count,
   action,
@@ -28,6 +30,8 @@ export function RecordListHeader({
   filters,
 }: {
   title: string;
+  /** The lists of the page, to choose one; beside something else there is but this one. */
+  views?: ReactNode;
   description: string;
   /** Beside the search. */
   count: string;
@@ -36,17 +40,18 @@ export function RecordListHeader({
   filters?: ReactNode;
 }) {
   return (
-    <header className="space-y-4">
-      <div className="flex items-start gap-4">
-        <div className="min-w-0 flex-1">
-          <h1 className="font-semibold text-2xl">{title}</h1>
-          <p className="mt-1 text-muted-foreground">{description}</p>
-        </div>
+    <div className="space-y-4">
+      <PageHeading
+        title={title}
+        beside={views}
+        description={description}
+        className={views ? undefined : 'pt-0'}
+      >
         <Button size="sm" onClick={action.onPress} disabled={action.disabled}>
           <Plus aria-hidden="true" />
           {action.label}
         </Button>
-      </div>
+      </PageHeading>
       <div className="flex items-center gap-3">
         <SearchField
           lens
@@ -62,7 +67,7 @@ export function RecordListHeader({
         </span>
       </div>
       {filters ? <div className="flex flex-wrap items-center gap-2">{filters}</div> : null}
-    </header>
+    </div>
   );
 }
 

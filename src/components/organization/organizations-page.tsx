@@ -11,6 +11,7 @@ import {
   IconButton,
   Input,
   Modal,
+  PageHeading,
   Skeleton,
   StatusPill,
   useTry,
@@ -29,13 +30,12 @@ export function OrganizationsPage() {
   const [editing, setEditing] = useState<Editing | null>(null);
 
   return (
-    <div className="mx-auto w-full max-w-5xl px-8 pt-8 pb-16">
-      <header className="mb-5 flex items-center justify-between gap-4">
-        <h1 className="font-semibold text-2xl">Organizations</h1>
+    <div className="mx-auto w-full max-w-5xl px-8 pb-16">
+      <PageHeading title="Organizations" className="pb-5">
         <Button size="sm" onClick={() => setEditing({ kind: 'new' })}>
           <Plus /> New organization
         </Button>
-      </header>
+      </PageHeading>
       {loading && organizations.length === 0 ? <Skeleton className="h-14 w-full rounded-lg" /> : null}
       {failed ? (
         <ErrorNote reason="Your organizations can’t be read at the moment." className="mb-4" />

@@ -4,7 +4,7 @@ import { Plus } from 'lucide-react';
 import { useDeferredValue, useState } from 'react';
 import { getProjectsByOrganizationId } from '@/src/actions/projects';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { Button, ErrorNote } from '@/src/components/kit';
+import { Button, ErrorNote, PageHeading } from '@/src/components/kit';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { CreateProjectDialog } from './create-project-dialog';
 import { OrganizationProjects } from './organization-projects';
@@ -29,13 +29,12 @@ export function ProjectsPage({ organizationId }: { organizationId?: string }) {
   if (data && page > pages) setPage(pages);
 
   return (
-    <div className="mx-auto w-full max-w-5xl px-8 pt-8 pb-16">
-      <header className="mb-5 flex items-center justify-between gap-4">
-        <h1 className="font-semibold text-2xl">Projects</h1>
+    <div className="mx-auto w-full max-w-5xl px-8 pb-16">
+      <PageHeading title="Projects" className="pb-5">
         <Button size="sm" onClick={() => setCreating(true)}>
           <Plus /> New project
         </Button>
-      </header>
+      </PageHeading>
       {error ? <ErrorNote reason={error.message} onRetry={reload} className="mb-4" /> : null}
       <OrganizationProjects
         projects={data?.data ?? []}

@@ -32,6 +32,7 @@ import {
   Button,
   EmptyState,
   ErrorNote,
+  PageSkeleton,
   SegmentedTabs,
   Spinner,
   Tabs,
@@ -120,7 +121,7 @@ export function QuarnDashboardPage({ projectId, section }: { projectId?: string;
 function Onward({ href }: { href: string }) {
   const router = useRouter();
   useEffect(() => router.replace(href), [router, href]);
-  return null;
+  return <PageSkeleton />;
 }
 
 /** The address says which section is shown, so that links from anywhere lead to theirs. */

@@ -8,7 +8,8 @@ import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import {
   EmptyState,
   ErrorNote,
-  Spinner,
+  PageHeading,
+  PageSkeleton,
   Tabs,
   TabsContent,
   TabsList,
@@ -37,13 +38,12 @@ function MainApp({ projectId, tab }: { projectId: string; tab: WorkspaceTab }) {
   const { apps, loading, error, reload } = useProjectApps(projectId);
   // Which is the main one may have changed since this page last knew, and the preview starts what it is given.
   const [app] = loading && apps.length > 1 ? [] : apps;
+  if (!app && loading && !error) return <PageSkeleton />;
   if (!app) {
     return (
       <div className="grid h-full place-items-center">
         {error ? (
           <ErrorNote reason={error.message || 'Your apps couldn’t be read.'} onRetry={reload} />
-        ) : loading ? (
-          <Spinner label="Loading…" />
         ) : (
           <EmptyState
             icon={<AppWindow />}
@@ -67,9 +67,9 @@ function MainApp({ projectId, tab }: { projectId: string; tab: WorkspaceTab }) {
         router.replace(`/quarn/workspace?${new URLSearchParams({ project: projectId, tab: next })}`);
       }}
       activationMode="manual"
-      className="mx-auto h-full w-full max-w-[80rem] px-8 pt-6"
+      className="mx-auto h-full w-full max-w-[80rem] px-8"
     >
-      <h1 className="mb-2 truncate font-semibold text-2xl">{app.name}</h1>
+      <PageHeading title={app.name} className="pb-2" />
       <TabsList aria-label="Workspace">
         {WORKSPACE_TABS.map(({ id, label }) => (
           <TabsTrigger key={id} value={id}>

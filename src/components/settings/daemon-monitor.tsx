@@ -24,6 +24,11 @@ function healthHint({ running, intervalMs, trackedTargets }: DaemonDiagnostics['
   return running ? `${often}${trackedTargets ? ` · ${addresses}` : ''}` : null;
 }
 
+const HEADING = {
+  title: 'Daemon Monitor',
+  description: 'What Brimlet Code does on this computer right now.',
+};
+
 /** What the local daemon is doing, for when an agent seems to hang. */
 export function DaemonMonitor() {
   const available = useQuarnAvailable();
@@ -42,17 +47,17 @@ export function DaemonMonitor() {
   }
   if (!data) {
     return (
-      <div className="grid h-full place-items-center">
+      <SettingsPage {...HEADING}>
         {error ? (
           <ErrorNote reason="The daemon doesn’t answer." onRetry={reload} />
         ) : (
           <Spinner label="Asking the daemon…" />
         )}
-      </div>
+      </SettingsPage>
     );
   }
   return (
-    <SettingsPage title="Daemon Monitor" description="What Brimlet Code does on this computer right now.">
+    <SettingsPage {...HEADING}>
       <SettingsGroup title="State">
         <SettingsRow label="Daemon" hint={data.endpoint ? <Mono>{data.endpoint}</Mono> : null}>
           <InlineStatus

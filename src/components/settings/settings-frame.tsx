@@ -5,7 +5,7 @@ import { usePathname } from 'next/navigation';
 import { type ReactNode, useState } from 'react';
 import { searchText } from '@/common/text/search-text.pure';
 import { projectHref } from '@/src/components/common/page-links.pure';
-import { cn, SearchField } from '@/src/components/kit';
+import { cn, FADES_OUT, PageHeading, SearchField } from '@/src/components/kit';
 import { hasPage } from '@/src/constants/pages';
 import { useProjectStore } from '@/src/stores/project';
 import { activeEntry, settingsSections } from './settings-navigation.pure';
@@ -21,53 +21,55 @@ export function SettingsFrame({ children }: { children: ReactNode }) {
 
   return (
     <div className="flex h-full">
-      <aside className="flex w-56 shrink-0 flex-col overflow-y-auto border-r px-3 pt-2 pb-4 max-[900px]:w-44">
-        <h2 className="px-2 font-semibold text-lg">Settings</h2>
-        <SearchField
-          lens
-          label="Search settings"
-          placeholder="Search..."
-          value={query}
-          onChange={setQuery}
-          className="my-3 [&_input]:h-7.5 [&_svg]:size-3.5"
-        />
-        <nav aria-label="Settings" className="flex-1 space-y-4">
-          {sections.map(({ title, entries }) => {
-            const shown = entries.filter(
-              ({ label, href }) => searchText(label).includes(wanted) && hasPage(href),
-            );
-            if (shown.length === 0) return null;
-            return (
-              <section key={title} className="space-y-px">
-                <h2 className="px-2 pb-1 font-medium text-faint text-xs">{title}</h2>
-                {shown.map((entry) => (
-                  <Link
-                    key={entry.href}
-                    href={entry.href}
-                    aria-current={entry === active ? 'page' : undefined}
-                    onClick={() => setQuery('')}
-                    className={cn(
-                      'bm-focus flex h-7.5 items-center rounded-md px-2 text-muted-foreground transition-colors hover:bg-accent hover:text-foreground',
-                      entry === active &&
-                        'bg-primary-soft font-medium text-link hover:bg-primary-soft hover:text-link',
-                    )}
-                  >
-                    {entry.label}
-                  </Link>
-                ))}
-              </section>
-            );
-          })}
-        </nav>
-        <div className="flex flex-wrap gap-x-3 px-2 pt-4 text-faint text-xs">
-          {hasPage('/contact') ? (
-            <Link href="/contact" className="bm-focus rounded-sm hover:text-foreground">
-              Contact us
+      <aside className="w-56 shrink-0 border-r max-[900px]:w-44">
+        <div className={cn(FADES_OUT, 'flex h-full flex-col px-3 pt-2')}>
+          <h2 className="px-2 font-semibold text-lg">Settings</h2>
+          <SearchField
+            lens
+            label="Search settings"
+            placeholder="Search..."
+            value={query}
+            onChange={setQuery}
+            className="my-2 [&_input]:h-7.5 [&_svg]:size-3.5"
+          />
+          <nav aria-label="Settings" className="flex-1 space-y-3">
+            {sections.map(({ title, entries }) => {
+              const shown = entries.filter(
+                ({ label, href }) => searchText(label).includes(wanted) && hasPage(href),
+              );
+              if (shown.length === 0) return null;
+              return (
+                <section key={title} className="space-y-px">
+                  <h2 className="px-2 pb-1 font-medium text-faint text-xs">{title}</h2>
+                  {shown.map((entry) => (
+                    <Link
+                      key={entry.href}
+                      href={entry.href}
+                      aria-current={entry === active ? 'page' : undefined}
+                      onClick={() => setQuery('')}
+                      className={cn(
+                        'bm-focus flex h-7.5 items-center rounded-md px-2 text-muted-foreground transition-colors hover:bg-accent hover:text-foreground',
+                        entry === active &&
+                          'bg-primary-soft font-medium text-link hover:bg-primary-soft hover:text-link',
+                      )}
+                    >
+                      {entry.label}
+                    </Link>
+                  ))}
+                </section>
+              );
+            })}
+          </nav>
+          <div className="flex flex-wrap gap-x-3 px-2 pt-2 text-faint text-xs">
+            {hasPage('/contact') ? (
+              <Link href="/contact" className="bm-focus rounded-sm hover:text-foreground">
+                Contact us
+              </Link>
+            ) : null}
+            <Link href="/legal" className="bm-focus rounded-sm hover:text-foreground">
+              Legal &amp; privacy
             </Link>
-          ) : null}
-          <Link href="/legal" className="bm-focus rounded-sm hover:text-foreground">
-            Legal &amp; privacy
-          </Link>
+          </div>
         </div>
       </aside>
       <div className="min-w-0 flex-1 overflow-y-auto">{children}</div>
@@ -86,11 +88,8 @@ export function SettingsPage({
   children: ReactNode;
 }) {
   return (
-    <div className="mx-auto w-full max-w-3xl space-y-8 px-8 pt-6 pb-16 max-[900px]:px-4">
-      <header>
-        <h1 className="font-semibold text-xl">{title}</h1>
-        {description ? <p className="mt-1 text-muted-foreground">{description}</p> : null}
-      </header>
+    <div className="mx-auto w-full max-w-3xl space-y-8 px-8 pb-16 max-[900px]:px-4">
+      <PageHeading title={title} description={description} />
       {children}
     </div>
   );

@@ -1,12 +1,11 @@
 import Link from 'next/link';
 import type { ReactNode } from 'react';
-import { cn } from '@/src/components/kit';
+import { cn, FADES_OUT } from '@/src/components/kit';
 import { Tooltip } from '@/src/components/kit/popover';
 import { hasPage } from '@/src/constants/pages';
 
-/** The part of a sidebar that scrolls: what goes on below its end fades out there. */
-export const FADING_LIST =
-  'flex min-h-0 flex-1 flex-col scroll-pb-5 overflow-y-auto px-3 pt-4 pb-5 [mask-image:linear-gradient(to_top,transparent,black_1.25rem)]';
+/** The part of a sidebar that scrolls. */
+export const FADING_LIST = cn(FADES_OUT, 'flex min-h-0 flex-1 flex-col px-3 pt-4');
 
 /** One row of a sidebar: with its words when it is open, as an icon with a tooltip when not. */
 export function NavItem({

@@ -16,7 +16,7 @@ import { projectHref } from '@/src/components/common/page-links.pure';
 import { type RecentItem, useRecentWork } from '@/src/components/common/recent-work';
 import { useTick } from '@/src/components/common/use-tick';
 import { sessionsOf } from '@/src/components/console/guidance.pure';
-import { cn, Skeleton, StatusDot } from '@/src/components/kit';
+import { cn, FADES_OUT, Skeleton, StatusDot } from '@/src/components/kit';
 import { Tooltip } from '@/src/components/kit/popover';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { OrganizationSwitcher } from '@/src/components/organization/organization-switcher';
@@ -59,7 +59,8 @@ export function GlobalSidebar({ collapsed }: { collapsed: boolean }) {
   return (
     <>
       <OrganizationSwitcher collapsed={collapsed} />
-      <nav aria-label="Main" className="flex flex-col gap-px px-3 pt-2">
+      {/* In a low window with the sections of Business it scrolls, so that the foot stays in reach. */}
+      <nav aria-label="Main" className={cn(FADES_OUT, 'flex min-h-0 flex-col gap-px px-3 pt-2')}>
         <NewWork collapsed={collapsed} href={projectId ? projectHref(projectId) : '/projects'} />
         {main.map((item) => (
           <div key={item.id} className="flex flex-col gap-px">
@@ -72,13 +73,15 @@ export function GlobalSidebar({ collapsed }: { collapsed: boolean }) {
           </div>
         ))}
       </nav>
-      <RecentList
-        items={items}
-        loading={recent.loading}
-        incomplete={recent.incomplete}
-        collapsed={collapsed}
-        projectId={projectId}
-      />
+      <div className="min-h-0 flex-1 [container-type:size]">
+        <RecentList
+          items={items}
+          loading={recent.loading}
+          incomplete={recent.incomplete}
+          collapsed={collapsed}
+          projectId={projectId}
+        />
+      </div>
       <nav aria-label="More" className="flex flex-col gap-px px-3 pb-1">
         {bottom.map((item) => row(item))}
         {row(settings)}
@@ -154,7 +157,11 @@ function RecentList({
   const now = useTick(sessionsOf(data).length > 0);
   useNumberKeys(items);
   return (
-    <section aria-label="Recent" className={cn(FADING_LIST, 'gap-px')}>
+    // Less than its first rows is no list.
+    <section
+      aria-label="Recent"
+      className={cn(FADING_LIST, 'h-full gap-px pt-0 [@container(height<5rem)]:hidden')}
+    >
       {collapsed ? null : <NavHeading>Recent</NavHeading>}
       {items.map((item, index) => (
         <RecentRow

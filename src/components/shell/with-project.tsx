@@ -2,7 +2,7 @@
 
 import { useRouter } from 'next/navigation';
 import { type ReactNode, useEffect } from 'react';
-import { Spinner } from '@/src/components/kit';
+import { PageSkeleton } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 
 /** A page about the open project. While there is none, one begins at home. */
@@ -13,9 +13,5 @@ export function WithProject({ children }: { children: ReactNode }) {
     if (!projectId) router.replace('/home');
   }, [projectId, router]);
   if (projectId) return children;
-  return (
-    <div className="grid h-full place-items-center">
-      <Spinner label="Loading..." />
-    </div>
-  );
+  return <PageSkeleton />;
 }

@@ -1,6 +1,7 @@
 'use client';
 
 import { Check, ListChecks, type LucideIcon, PencilLine, Zap } from 'lucide-react';
+import { ROOMY_LABEL } from '@/src/components/composer/composer-toolbar';
 import { Button, Menu, MenuContent, MenuItem, MenuLabel, MenuTrigger, Tooltip } from '@/src/components/kit';
 
 const LEVELS = [
@@ -26,7 +27,7 @@ export function AppAutonomyPicker({
         <MenuTrigger asChild>
           <Button variant="ghost" size="xs" className="h-6.5">
             <Icon aria-hidden="true" />
-            {label}
+            <span className={ROOMY_LABEL}>{label}</span>
           </Button>
         </MenuTrigger>
       </Tooltip>

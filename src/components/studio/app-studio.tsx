@@ -47,8 +47,9 @@ export function AppStudio({
   assistantOpen: boolean;
   setAssistantOpen: (open: boolean) => void;
 }) {
-  const { folder, isWithoutCode, reload: reloadFolder } = useAppFolder(projectId, app.id);
-  const code = useArrivingCode(projectId, app, isWithoutCode, reloadFolder);
+  const known = useAppFolder(projectId, app.id);
+  const { folder, reload: reloadFolder } = known;
+  const code = useArrivingCode(projectId, app, known);
   const { reload: reloadOnline } = publishing;
   const onChange = useCallback(() => {
     reloadFolder();

@@ -99,7 +99,7 @@ export function StudioHeader({
           label={state.label}
           detail={state.detail}
           title={state.detail ?? undefined}
-          className="text-xs"
+          className="text-xs max-[1000px]:[&_[data-slot=detail]]:hidden"
         />
       ) : null}
       <span className="flex-1" />

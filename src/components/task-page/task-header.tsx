@@ -61,39 +61,43 @@ export function TaskHeader({
       },
     );
   return (
-    // Beside the panel there is room for the title alone; the rest then stands below it.
-    <header className="@container flex min-h-12 shrink-0 flex-wrap items-center gap-x-2 border-b px-4 py-1.5">
-      <div className="flex min-h-8 min-w-56 flex-1 items-center gap-2">
-        {from ? (
-          <>
-            <Link
-              href={from.href}
-              className="bm-focus shrink-0 rounded-sm text-muted-foreground hover:text-foreground"
-            >
-              {from.label}
-            </Link>
-            <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
-          </>
-        ) : null}
-        <h1 title={name} className="min-w-0 truncate font-semibold">
-          {name}
-        </h1>
-        {task?.key ? <span className="shrink-0 text-faint text-xs">{task.key}</span> : null}
-      </div>
-      <div className="ml-auto flex min-h-8 min-w-0 max-w-full items-center gap-2">
-        {headline ? (
-          <TaskOutcomeSummary compact={panelOpen} presentation={headline} onAction={onAction} />
-        ) : null}
-        <TaskAgentStatus />
-        <IconButton
-          size="sm"
-          label={panelOpen ? 'Hide the panel' : 'Show the panel'}
-          aria-pressed={panelOpen}
-          onClick={onPanel}
-          className="-mr-1.5 shrink-0"
-        >
-          <PanelRight />
-        </IconButton>
+    <header className="@container shrink-0 border-b px-4 py-1.5">
+      {/* Beside the panel there is room for the title alone: how it stands has a line below it, also before that is known. */}
+      <div className="flex min-h-9 @min-[43rem]:flex-nowrap flex-wrap items-center gap-x-2">
+        <div className="flex min-h-8 min-w-32 @min-[43rem]:min-w-56 flex-1 items-center gap-2">
+          {from ? (
+            <>
+              <Link
+                href={from.href}
+                className="bm-focus shrink-0 rounded-sm text-muted-foreground hover:text-foreground"
+              >
+                {from.label}
+              </Link>
+              <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
+            </>
+          ) : null}
+          <h1 title={name} className="min-w-0 truncate font-semibold">
+            {name}
+          </h1>
+          {task?.key ? <span className="shrink-0 text-faint text-xs">{task.key}</span> : null}
+        </div>
+        <div className="flex min-h-7 min-w-0 items-center @max-[43rem]:order-last @max-[43rem]:basis-full">
+          {headline ? (
+            <TaskOutcomeSummary compact={panelOpen} presentation={headline} onAction={onAction} />
+          ) : null}
+        </div>
+        <div className="flex shrink-0 items-center gap-2">
+          <TaskAgentStatus />
+          <IconButton
+            size="sm"
+            label={panelOpen ? 'Hide the panel' : 'Show the panel'}
+            aria-pressed={panelOpen}
+            onClick={onPanel}
+            className="-mr-1.5 shrink-0"
+          >
+            <PanelRight />
+          </IconButton>
+        </div>
       </div>
     </header>
   );

@@ -2,6 +2,7 @@
 
 import Link from 'next/link';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
+import { useKnownTitle } from '@/src/components/common/known-title';
 import { isPanelTab } from '@/src/components/common/panel-tabs.pure';
 import { CanvasSelectionProvider } from '@/src/components/composer/canvas-selection';
 import { isBeingChecked } from '@/src/components/conversation/thread/manager-rules.pure';
@@ -62,6 +63,7 @@ export function TaskPage(props: TaskPageProps) {
 
 function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   const page = useTaskPage(projectId, taskId);
+  const knownTitle = useKnownTitle(taskId);
   const { task, talk, progress, questions, plan, panel } = page;
   const { checks } = useCheckSteps(task?.conversationId, talk.steps);
   const { stopped } = useStoppedSteps(task?.id);
@@ -70,7 +72,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
       <section aria-label="Conversation" className="flex min-w-0 flex-1 flex-col">
         <TaskHeader
           task={task}
-          title={title}
+          title={title || knownTitle}
           from={from}
           progress={progress}
           questions={questions.open.length}
@@ -89,29 +91,31 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
         <Thread page={page} />
         <TaskFoot page={page} hasStopped={stopped.size > 0} />
       </section>
-      {panel.isOpen && task ? (
+      {panel.isOpen ? (
         <SidePane label="Beside the conversation" pane={panel.pane}>
-          <TaskArtifactPanel
-            projectId={projectId}
-            task={task}
-            activeIds={progress.activeIds}
-            live={progress.live}
-            {...panel.wishes}
-            steps={talk.steps}
-            messages={talk.messages}
-            artifacts={talk.artifacts}
-            cwd={page.folder}
-            planning={talk.running}
-            asking={questions.open.length > 0}
-            willRunOn={page.runOn}
-            onStartPlanning={plan.make}
-            onAskAboutApp={page.askAboutApp}
-            onChanged={talk.refresh}
-            onRetryStep={({ id }) => plan.retry(id)}
-            onOpenTab={panel.openTab}
-            onOpenPage={panel.openPage}
-            onOpenArtifactSet={panel.openFiles}
-          />
+          {task ? (
+            <TaskArtifactPanel
+              projectId={projectId}
+              task={task}
+              activeIds={progress.activeIds}
+              live={progress.live}
+              {...panel.wishes}
+              steps={talk.steps}
+              messages={talk.messages}
+              artifacts={talk.artifacts}
+              cwd={page.folder}
+              planning={talk.running}
+              asking={questions.open.length > 0}
+              willRunOn={page.runOn}
+              onStartPlanning={plan.make}
+              onAskAboutApp={page.askAboutApp}
+              onChanged={talk.refresh}
+              onRetryStep={({ id }) => plan.retry(id)}
+              onOpenTab={panel.openTab}
+              onOpenPage={panel.openPage}
+              onOpenArtifactSet={panel.openFiles}
+            />
+          ) : null}
         </SidePane>
       ) : null}
     </div>

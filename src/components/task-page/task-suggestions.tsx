@@ -103,7 +103,12 @@ export function TaskOutcomeSummary({
   return (
     <div role="status" className={cn('flex min-w-0 items-center gap-1.5 text-xs', className)}>
       {compact && act ? (
-        <Button variant="ghost" size="xs" onClick={act} className="min-w-0 shrink gap-1.5 font-normal">
+        <Button
+          variant="ghost"
+          size="xs"
+          onClick={act}
+          className="min-w-0 shrink gap-1.5 font-normal @max-[43rem]:-ml-2"
+        >
           {summary}
           <span className="shrink-0 font-medium text-link">{primaryAction.label}</span>
         </Button>

@@ -14,6 +14,7 @@ import { Section } from '@/src/components/common/section';
 import {
   EmptyState,
   InlineStatus,
+  PageHeading,
   PanelFailed,
   panelFailure,
   Skeleton,
@@ -44,9 +45,9 @@ function TaskList({ projectId }: { projectId: string }) {
   const router = useRouter();
   const failure = tasks.length === 0 ? panelFailure(error) : null;
   return (
-    <div className="mx-auto w-full max-w-4xl space-y-7 px-8 py-8">
+    <div className="mx-auto w-full max-w-4xl space-y-7 px-8 pb-8">
       <div>
-        <h1 className="mb-4 font-semibold text-2xl">Tasks</h1>
+        <PageHeading title="Tasks" className="pb-4" />
         <AiTaskComposer
           projectId={projectId}
           onSubtaskCreated={({ id }) => {
@@ -88,7 +89,7 @@ function Row({ task, href }: { task: ProjectTask; href: string }) {
       <span className="min-w-0 flex-1 truncate font-medium">{task.title}</span>
       <span className="shrink-0 text-faint text-xs">{task.key}</span>
       <InlineStatus
-        className="w-56 text-xs"
+        className="w-56 text-xs lg:w-84 max-lg:[&_[data-slot=detail]]:hidden"
         status={STATE_DOT[state]}
         label={statusText}
         detail={subtaskProgress(task)}

@@ -1,6 +1,6 @@
 'use client';
 
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useLayoutEffect, useState } from 'react';
 import { localArtifactPath } from '@/common/files/path-text.pure';
 import type { TaskAttachment } from '@/common/records/project-task';
 import { openExternalUrl } from '@/src/components/common/open-links';
@@ -15,7 +15,7 @@ const NARROW = 1000;
 export function useTaskPanel(folder: string | null) {
   const pane = useResizablePane('brimlet-task-panel');
   const [isOpen, setOpen] = useState(true);
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (window.innerWidth < NARROW) setOpen(false);
   }, []);
   const [focus, setFocus] = useState<string | null>(null);

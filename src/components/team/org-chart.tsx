@@ -1,7 +1,4 @@
 'use client';
-
-import { ChevronLeft } from 'lucide-react';
-import Link from 'next/link';
 import { useLayoutEffect, useRef, useState } from 'react';
 import type { RoleConfig } from '@/common/agents/agent-config';
 import { newRoleId, ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
@@ -14,7 +11,15 @@ import {
 } from '@/src/components/agents/agent-cards';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useOwnTeam } from '@/src/components/agents/use-own-team';
-import { Button, cn, ErrorNote, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
+import {
+  Button,
+  cn,
+  ErrorNote,
+  PageHeading,
+  PanelFailed,
+  panelFailure,
+  Skeleton,
+} from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 import { MainAgentEditor } from './main-agent-editor';
 import { RoleSettingsDialog } from './role-settings-dialog';
@@ -55,17 +60,9 @@ export function AgentsPage() {
 
   return (
     <div className="pb-16">
-      <header className="sticky top-0 z-20 bg-surface pt-4 pb-3">
+      <div className="bm-stays pb-3">
         <div className={COLUMN}>
-          <Link
-            href="/quarn/dashboard"
-            className="bm-focus -ml-1 inline-flex items-center gap-0.5 rounded-sm text-muted-foreground text-xs hover:text-foreground"
-          >
-            <ChevronLeft aria-hidden="true" className="size-3.5" />
-            Back to dashboard
-          </Link>
-          <div className="flex items-center gap-3">
-            <h1 className="flex-1 font-semibold text-2xl">Agents</h1>
+          <PageHeading title="Agents" back={{ href: '/quarn/dashboard', label: 'Back to dashboard' }}>
             <span role="status" className="truncate text-success">
               {message}
             </span>
@@ -77,9 +74,9 @@ export function AgentsPage() {
             >
               {saving ? 'Saving…' : 'Save team'}
             </Button>
-          </div>
+          </PageHeading>
         </div>
-      </header>
+      </div>
       <div className={COLUMN}>
         <p className="max-w-2xl text-muted-foreground">
           Your agent team, structured as an org chart: a manager (with a backup) and the specialized subagents

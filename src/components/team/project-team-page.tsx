@@ -1,14 +1,22 @@
 'use client';
 
 import { Shield } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { isForeignModel } from '@/common/agents/model-ids.pure';
 import { prettyModelName } from '@/common/agents/model-names.pure';
 import { type RoleFamily, roleMeta } from '@/common/tasks/roles.pure';
 import { RoleAvatar } from '@/src/components/agents/role-avatar';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
-import { Button, cn, ErrorNote, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
+import {
+  Button,
+  cn,
+  ErrorNote,
+  PageHeading,
+  PanelFailed,
+  panelFailure,
+  Skeleton,
+} from '@/src/components/kit';
 import { AuthorityDialog } from './authority-dialog';
 import { DefaultSkillsBanner } from './default-skills-banner';
 import { RoleSettingsDialog } from './role-settings-dialog';
@@ -26,6 +34,19 @@ const FAMILIES: { key: RoleFamily; label: string }[] = [
   { key: 'analyse', label: 'Analyses' },
 ];
 
+/** Within another page the team has no name of its own. */
+function Heading({ embedded, children }: { embedded: boolean; children: ReactNode }) {
+  return embedded ? (
+    <header className="sticky top-0 z-20 flex items-center justify-end gap-2 bg-surface py-1">
+      {children}
+    </header>
+  ) : (
+    <PageHeading title="Team" className="bm-stays pb-3">
+      {children}
+    </PageHeading>
+  );
+}
+
 /** A project's AI team: who is on it, on which agent, and what each of them is told and given. */
 export function ProjectTeamPage({ projectId, embedded = false }: { projectId: string; embedded?: boolean }) {
   const { team, packs, dirty, save, saving, error, ...state } = useTeam(projectId);
@@ -41,14 +62,7 @@ export function ProjectTeamPage({ projectId, embedded = false }: { projectId: st
 
   return (
     <div className={cn('space-y-5', !embedded && 'mx-auto w-full max-w-[56rem] px-8 pb-12')}>
-      <header
-        className={cn(
-          'sticky top-0 z-20 flex items-center gap-2 bg-surface',
-          embedded ? 'py-1' : 'pt-8 pb-3',
-        )}
-      >
-        {embedded ? null : <h1 className="font-semibold text-2xl">Team</h1>}
-        <span className="flex-1" />
+      <Heading embedded={embedded}>
         <Button size="sm" variant="ghost" onClick={() => setRules(true)}>
           <Shield aria-hidden="true" />
           What it may do
@@ -61,7 +75,7 @@ export function ProjectTeamPage({ projectId, embedded = false }: { projectId: st
         >
           {saving ? 'Saving…' : 'Save team'}
         </Button>
-      </header>
+      </Heading>
       {error ? <ErrorNote reason={error} /> : null}
       {failure ? <PanelFailed failure={failure} onRetry={state.reload} /> : null}
       {!team && !failure ? <Skeleton className="h-96" /> : null}
@@ -122,7 +136,7 @@ function RoleRow({
   return (
     <li className="group relative flex items-center gap-3.5 px-4 py-2.5 transition-colors hover:bg-accent">
       <RoleAvatar role={role} agentType={enabled ? agent : null} className={cn(!enabled && 'opacity-50')} />
-      <div className={cn('min-w-0 flex-1', !enabled && 'opacity-60')}>
+      <div className={cn('min-w-0 flex-1', !enabled && 'bm-recedes')}>
         <button
           type="button"
           onClick={onOpen}

@@ -2,6 +2,7 @@
 
 import { getOrganizationCredit } from '@/src/actions/usage';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { PageHeading } from '@/src/components/kit';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { AiCallLogPanel } from './call-log-panel';
 import { ExplorePanel } from './explore-panel';
@@ -16,25 +17,22 @@ export function CreditsUsagePage() {
     about: { kind: 'usage' },
   });
   return (
-    <div key={id} className="mx-auto w-full max-w-6xl space-y-5 px-8 pt-6 pb-16">
-      <header className="flex items-end gap-6">
-        <div className="min-w-0 flex-1">
-          <h1 className="font-semibold text-xl">Credits &amp; Usage</h1>
-          <p className="mt-1 text-muted-foreground">What the AI work of {name} has cost.</p>
-        </div>
+    <div key={id} className="mx-auto w-full max-w-6xl space-y-5 px-8 pb-16">
+      <PageHeading title="Credits & Usage" description={`What the AI work of ${name} has cost.`}>
         {credit ? (
-          <p className="text-right">
-            <span className="block font-semibold text-xl tabular-nums">
+          <p className="flex items-baseline gap-1.5">
+            <span className="font-semibold text-xl tabular-nums">
               {formatCredits(credit.available_credit)}
             </span>
             <span className="text-muted-foreground text-xs">credits left</span>
           </p>
         ) : null}
-      </header>
-      <UsageStatsPanel organizationId={id} />
-      <ExplorePanel organizationId={id} />
-      <AiCallLogPanel organizationId={id} />
-      <UsageHistory organizationId={id} />
+      </PageHeading>
+      <UsageStatsPanel organizationId={id}>
+        <ExplorePanel organizationId={id} />
+        <AiCallLogPanel organizationId={id} />
+        <UsageHistory organizationId={id} />
+      </UsageStatsPanel>
     </div>
   );
 }

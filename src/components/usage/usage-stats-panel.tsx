@@ -1,7 +1,7 @@
 'use client';
 
 import { TrendingDown, TrendingUp } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { AiUsageSummary } from '@/common/records/ai-usage';
 import { getAiUsageExplore, getAiUsageSummary } from '@/src/actions/usage';
 import { cn, SegmentedTabs } from '@/src/components/kit';
@@ -41,7 +41,14 @@ import {
 import { useUsageRead } from './use-usage-read';
 
 /** What the organization's AI work has cost, on what, and how that compares with the period before. */
-export function UsageStatsPanel({ organizationId }: { organizationId: string }) {
+export function UsageStatsPanel({
+  organizationId,
+  children,
+}: {
+  organizationId: string;
+  /** What stands below. It comes with the first figures, which would push it away. */
+  children: ReactNode;
+}) {
   const [window, setWindow] = useState('30d');
   const [grouping, setGrouping] = useState('surface');
   const key = organizationId && `stats ${organizationId} ${window} ${grouping}`;
@@ -59,36 +66,42 @@ export function UsageStatsPanel({ organizationId }: { organizationId: string }) 
     return buildStack((await getAiUsageExplore(organizationId, asked)).rows);
   });
 
+  const [wasRead, setRead] = useState(false);
+  if (!wasRead && !loading && key) setRead(true);
+
   return (
-    <section aria-label="Usage Stats" className={cn(PANEL, 'px-5 py-4')}>
-      <header className="mb-5 flex flex-wrap items-center gap-3">
-        <div className="min-w-0 flex-1 basis-56">
-          <h2 className="font-medium text-base">Usage Stats</h2>
-          <p className="text-muted-foreground">One pool, every product that spends it.</p>
-        </div>
-        <SegmentedTabs size="sm" label="Period" value={window} onChange={setWindow} options={WINDOWS} />
-        <SegmentedTabs
-          size="sm"
-          label="Grouped by"
-          value={grouping}
-          onChange={setGrouping}
-          options={DIMENSIONS.slice(0, 2)}
-        />
-      </header>
-      <ReadState
-        loading={loading}
-        waiting="Reading your usage…"
-        failure={failed ? <Unread what="your usage" /> : null}
-        onRetry={retry}
-        empty={
-          summary?.totals.requests
-            ? null
-            : { title: 'No AI usage in this window.', hint: 'Run an agent and it will appear here.' }
-        }
-      >
-        {summary ? <Stats summary={summary} stack={stack} grouping={grouping} /> : null}
-      </ReadState>
-    </section>
+    <>
+      <section aria-label="Usage Stats" className={cn(PANEL, 'px-5 py-4')}>
+        <header className="mb-5 flex flex-wrap items-center gap-3">
+          <div className="min-w-0 flex-1 basis-56">
+            <h2 className="font-medium text-base">Usage Stats</h2>
+            <p className="text-muted-foreground">One pool, every product that spends it.</p>
+          </div>
+          <SegmentedTabs size="sm" label="Period" value={window} onChange={setWindow} options={WINDOWS} />
+          <SegmentedTabs
+            size="sm"
+            label="Grouped by"
+            value={grouping}
+            onChange={setGrouping}
+            options={DIMENSIONS.slice(0, 2)}
+          />
+        </header>
+        <ReadState
+          loading={loading}
+          waiting="Reading your usage…"
+          failure={failed ? <Unread what="your usage" /> : null}
+          onRetry={retry}
+          empty={
+            summary?.totals.requests
+              ? null
+              : { title: 'No AI usage in this window.', hint: 'Run an agent and it will appear here.' }
+          }
+        >
+          {summary ? <Stats summary={summary} stack={stack} grouping={grouping} /> : null}
+        </ReadState>
+      </section>
+      {wasRead ? children : null}
+    </>
   );
 }
 

@@ -1,10 +1,11 @@
 'use client';
 
 import { Clapperboard } from 'lucide-react';
+import { Fragment } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { CanvasSelectionProvider } from '@/src/components/composer/canvas-selection';
-import { Button, EmptyState, ErrorNote, Spinner, useBusy } from '@/src/components/kit';
+import { Button, EmptyState, ErrorNote, PageSkeleton, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { VideoPreview } from './video-preview';
@@ -40,7 +41,7 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
   };
 
   if (error && !folder) return <ErrorNote className="m-6" reason={error.message} onRetry={reload} />;
-  if (!folder) return <Spinner className="m-6" />;
+  if (!folder) return <PageSkeleton />;
   if (folder.chosen && folder.path) {
     return (
       <CanvasSelectionProvider key={folder.path}>
@@ -67,7 +68,7 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
           </div>
         }
       >
-        {offered ? <span className="break-all">{offered}</span> : folder.reason}
+        {offered ? <FolderName name={folder.label ?? offered} /> : folder.reason}
         {folder.state === 'ours' ? (
           <p className="mt-2">It was used for videos before. Choose another folder to keep them apart.</p>
         ) : null}
@@ -75,3 +76,13 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
     </div>
   );
 }
+
+/** A path that ends its lines behind a slash, where one stops reading. */
+const FolderName = ({ name }: { name: string }) =>
+  name.split(/(?<=[\\/])/).map((part, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a path never changes its order
+    <Fragment key={index}>
+      {part}
+      <wbr />
+    </Fragment>
+  ));

@@ -39,11 +39,13 @@ function NodeCard({
   children: ReactNode;
 }) {
   return (
-    <div className={cn('relative', faded && 'opacity-50')}>
+    <div className={cn('relative', faded && 'bm-recedes')}>
       <div className={cn('rounded-xl border bg-raised p-1.5 shadow-sm', look)}>{tile}</div>
       <div className="-translate-x-1/2 absolute top-full left-1/2 mt-2 w-50 text-center">
         <p className="line-clamp-2 font-medium text-sm">{title}</p>
-        {note === title ? null : <p className={cn('truncate text-xs', noteLook)}>{note}</p>}
+        {note.toLowerCase() === title.toLowerCase() ? null : (
+          <p className={cn('truncate text-xs', noteLook)}>{note}</p>
+        )}
       </div>
       {children}
     </div>

@@ -1,19 +1,30 @@
 'use client';
 
+import { ArrowLeft } from 'lucide-react';
 import dynamic from 'next/dynamic';
 import Link from 'next/link';
 import { useEffect, useState } from 'react';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import type { Workflow } from '@/common/records/workflow';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
-import { Button, EmptyState, Spinner } from '@/src/components/kit';
+import { Button, EmptyState, Skeleton } from '@/src/components/kit';
+import { buttonVariants } from '@/src/components/kit/button';
 import { useProjectStore } from '@/src/stores/project';
 import { allSaved } from './unsaved-work';
 import { getWorkflowById } from './workflow-daemon-client';
 
+/** The line above the canvas stands from the start. */
 const Loading = () => (
-  <div className="grid h-full place-items-center">
-    <Spinner label="Opening the workflow…" />
+  <div role="status" className="flex h-12 items-center gap-3 border-b px-3">
+    <Link
+      href="/quarn/workflow"
+      aria-label="All workflows"
+      className={buttonVariants({ variant: 'ghost', size: 'icon-sm' })}
+    >
+      <ArrowLeft />
+    </Link>
+    <span className="sr-only">Opening the workflow…</span>
+    <Skeleton className="h-4 w-44" />
   </div>
 );
 

@@ -33,6 +33,7 @@ import {
   MenuItem,
   MenuTrigger,
   Modal,
+  PageHeading,
   Skeleton,
   StatusPill,
   Tabs,
@@ -80,20 +81,17 @@ export function WorkflowPage() {
 
   return (
     <div className="h-full overflow-y-auto">
-      <div className="mx-auto w-full max-w-5xl px-8 pt-8 pb-16">
-        <header className="flex items-start justify-between gap-4">
-          <div>
-            <h1 className="font-semibold text-2xl">Workflow</h1>
-            <p className="mt-1 text-muted-foreground">
-              Build, manage, and monitor automated workflows for your AI agents.
-            </p>
-          </div>
+      <div className="mx-auto w-full max-w-5xl px-8 pb-16">
+        <PageHeading
+          title="Workflow"
+          description="Build, manage, and monitor automated workflows for your AI agents."
+        >
           <Button variant="outline" size="sm" asChild>
             <Link href="/chat-apps">
               <MessageCircle aria-hidden="true" /> Chat apps
             </Link>
           </Button>
-        </header>
+        </PageHeading>
         <Tabs
           value={tab}
           onValueChange={(next) => {

@@ -1,7 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import { SegmentedTabs } from '@/src/components/kit';
+import { PageHeading, SegmentedTabs } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 import { CronJobs } from './cron-jobs';
 import { Goals } from './goals';
@@ -24,11 +24,8 @@ export function GoalsPage() {
   return (
     <WorkspaceGate>
       <div className="h-full overflow-y-auto">
-        <div className="max-w-4xl space-y-5 p-6">
-          <header>
-            <h1 className="font-semibold text-xl">Goals and schedules</h1>
-            <p className="mt-1 text-muted-foreground">{ABOUT[view]}</p>
-          </header>
+        <div className="max-w-4xl space-y-5 px-6 pb-6">
+          <PageHeading title="Goals and schedules" description={ABOUT[view]} />
           <List key={projectId} projectId={projectId}>
             <SegmentedTabs label="Kind of work" value={view} onChange={setView} options={VIEWS} />
           </List>

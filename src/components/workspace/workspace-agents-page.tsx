@@ -14,6 +14,7 @@ import {
   IconButton,
   labelChipStyle,
   labelColor,
+  PageHeading,
   Skeleton,
   Switch,
 } from '@/src/components/kit';
@@ -67,16 +68,13 @@ function SubAgents({ projectId }: { projectId: string }) {
   );
   return (
     <div className="flex h-full flex-col">
-      <header className="flex items-start gap-4 px-6 pt-6 pb-4">
-        <div className="min-w-0 flex-1">
-          <h1 className="font-semibold text-xl">AI agents</h1>
-          <p className="mt-1 text-muted-foreground">
-            Specialists of this project, each with its own instructions and folder on this computer. To have
-            work done as one of them does it, type @ in your message and choose its skill.
-          </p>
-        </div>
+      <PageHeading
+        title="AI agents"
+        description="Specialists of this project, each with its own instructions and folder on this computer. To have work done as one of them does it, type @ in your message and choose its skill."
+        className="px-6 pb-4"
+      >
         {agents ? create : null}
-      </header>
+      </PageHeading>
       {error ? (
         <ErrorNote
           reason={`The project’s agents couldn’t be read. ${error.message}`}

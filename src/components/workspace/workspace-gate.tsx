@@ -4,7 +4,16 @@ import { FolderPlus } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { failureInWords, messageOf } from '@/common/text/error-message.pure';
-import { Button, EmptyState, ErrorNote, Mono, Spinner, useBusy, useFailure } from '@/src/components/kit';
+import {
+  Button,
+  EmptyState,
+  ErrorNote,
+  Mono,
+  PageHeading,
+  PageSkeleton,
+  useBusy,
+  useFailure,
+} from '@/src/components/kit';
 import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useProjectStore } from '@/src/stores/project';
@@ -71,20 +80,14 @@ function ProjectGate({ id, name, children }: { id: string; name: string; childre
     );
   }
   if (workspace.phase === 'ready') return children;
-  if (workspace.phase === 'checking') {
-    return (
-      <div className="grid h-full place-items-center">
-        <Spinner />
-      </div>
-    );
-  }
+  if (workspace.phase === 'checking') return <PageSkeleton />;
 
   return (
-    <div className="mx-auto max-w-lg px-6 py-16">
-      <h1 className="font-semibold text-xl">Initialize Workspace</h1>
-      <p className="mt-1.5 text-muted-foreground">
-        Project workspace for {name || id} has not been set up yet.
-      </p>
+    <div className="mx-auto max-w-3xl px-8 pb-16 max-[900px]:px-4">
+      <PageHeading
+        title="Initialize Workspace"
+        description={`Project workspace for ${name || id} has not been set up yet.`}
+      />
       <Mono className="mt-2 block break-all text-xs">~/Brimlet/projects/{id}/</Mono>
       <div className="my-5 space-y-3 rounded-lg border bg-raised p-4">
         <p className="font-medium">This will create:</p>

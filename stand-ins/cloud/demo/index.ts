@@ -223,10 +223,18 @@ async function addWorkflows(ask: Send, project_id: string): Promise<void> {
     ['Example: weekly clean-up', JSON.stringify(schedule)],
   ] as const) {
     const { id } = await ask('POST /workflow', { project_id, name });
-    const code = { name: 'Report', node_type: 'code_javascript', position_x: 320, position_y: 120 };
-    await ask(`POST /workflow/${id}/nodes`, { ...code, parameters: { code: "return { report: 'ready' };" } });
-    const trigger = (type: string, more: object) =>
-      ask(`POST /workflow/${id}/triggers`, { type, name: type, ...more });
+    const report = await ask(`POST /workflow/${id}/nodes`, {
+      name: 'Report',
+      node_type: 'code_javascript',
+      position_x: 320,
+      position_y: 120,
+      parameters: { code: "return { report: 'ready' };" },
+    });
+    const trigger = async (type: string, more: object) => {
+      const made = await ask(`POST /workflow/${id}/triggers`, { type, ...more });
+      const ends = { source_node_id: made.id, target_node_id: report.id };
+      await ask(`POST /workflow/${id}/connections`, ends);
+    };
     // Switched off, so that an example never starts anything by itself.
     await trigger('schedule', { configuration, enabled: false });
     await trigger('webhook', {

@@ -229,9 +229,11 @@ function NotRunning({
         ) : (
           <div className="flex w-full max-w-md flex-col items-center gap-4">
             {code.error ? <ErrorNote className="w-full" reason={code.error} onRetry={code.retry} /> : null}
-            <EmptyState icon={<AppWindow />} title="Nothing to see yet">
-              Once {app.name} has code, you run it here.
-            </EmptyState>
+            {code.isMissing ? (
+              <EmptyState icon={<AppWindow />} title="Nothing to see yet">
+                Once {app.name} has code, you run it here.
+              </EmptyState>
+            ) : null}
           </div>
         )}
       </Middle>

@@ -13,17 +13,25 @@ const LOOK_MS = 5_000;
 
 /** Where an app's code lies on this computer, and whether there is any yet. */
 export function useAppFolder(projectId: string, appId: string | null) {
-  const { data, reload } = useQuarnFetch(appId && '/app-folders', {
+  const { data, error, reload } = useQuarnFetch(appId && '/app-folders', {
     reads: listOf(AppFolder),
     query: { project: projectId, webAppId: appId },
     refreshMs: (rows) => (rows?.some(({ has_source }) => has_source) ? undefined : LOOK_MS),
   });
   const folder = data?.find(({ web_app_id }) => web_app_id === appId) ?? null;
-  return { folder, isWithoutCode: data !== null && !folder?.has_source, reload };
+  return {
+    folder,
+    isWithoutCode: data !== null && !folder?.has_source,
+    /** Why it isn't known. */
+    unread: data ? null : (error?.message ?? null),
+    reload,
+  };
 }
 
 export interface ArrivingCode {
   arriving: boolean;
+  /** It was looked for, and there is none yet. */
+  isMissing: boolean;
   error: string | null;
   retry: () => void;
 }
@@ -32,20 +40,26 @@ export interface ArrivingCode {
 export function useArrivingCode(
   projectId: string,
   { id: webAppId, name: appName }: AppRecord,
-  isWithoutCode: boolean,
-  onArrived: () => void,
+  { isWithoutCode, unread, reload }: ReturnType<typeof useAppFolder>,
 ): ArrivingCode {
   // Nobody asked for it: whoever has gone on needn't hear that it failed, and it begins anew with the next look.
   const [error, setError] = useState<string | null>(null);
+  const [wasSought, setSought] = useState(false);
   const [arriving, bring] = useBusy(async () => {
     setError(null);
     const end = await prepareAppFolder({ projectId, webAppId, appName }, true);
-    onArrived();
+    reload();
+    setSought(true);
     setError('error' in end ? end.error : null);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new name brings no new code
   useEffect(() => {
     if (isWithoutCode) void bring();
   }, [isWithoutCode]);
-  return { arriving, error, retry: bring };
+  return {
+    arriving,
+    isMissing: isWithoutCode && wasSought,
+    error: error ?? unread,
+    retry: unread ? reload : bring,
+  };
 }

@@ -26,6 +26,7 @@ import {
   cn,
   ErrorNote,
   IconButton,
+  PageHeading,
   PanelCaption,
   PanelFailed,
   panelFailure,
@@ -128,11 +129,8 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
   };
   return (
     <div className="flex h-full flex-col">
-      <header className="flex h-17 shrink-0 items-center gap-4 px-6 pt-1">
-        <h1 className="font-semibold text-2xl">Board</h1>
-        {views}
+      <PageHeading title="Board" beside={views} className="px-6 pb-3">
         {data && data.length >= LISTED ? <PanelCaption>The {LISTED} newest cards</PanelCaption> : null}
-        <span className="flex-1" />
         {!trying && data?.length === 0 ? (
           <Button size="sm" variant="ghost" onClick={() => tryOut(true)}>
             Try it with sample cards
@@ -142,7 +140,7 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
           <Plus aria-hidden="true" />
           New card
         </Button>
-      </header>
+      </PageHeading>
       {trying ? (
         <p role="status" className="mx-6 mb-3 flex items-center gap-3 rounded-md bg-primary-soft px-3 py-2">
           <span className="min-w-0 flex-1">

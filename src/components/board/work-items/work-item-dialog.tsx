@@ -166,7 +166,11 @@ export function WorkItemDialog({
             >
               Delete
             </Button>
-          ) : null}
+          ) : (
+            <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+              Cancel
+            </Button>
+          )}
           {item && dispatches && item.status !== 'done' ? (
             <Button size="sm" variant="outline" disabled={busy} onClick={() => void save(true)}>
               Hand to an agent

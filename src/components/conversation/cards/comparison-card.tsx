@@ -64,7 +64,7 @@ export function GenUIComparisonCard({ data, state, stepStatus, onAction }: GenUI
             CHOICE,
             !choosable && 'hover:bg-transparent',
             picked && 'border-primary/60 bg-primary-soft hover:bg-primary-soft',
-            state && !picked && 'opacity-40',
+            state && !picked && 'bm-recedes',
           );
           if (!choosable) {
             return (

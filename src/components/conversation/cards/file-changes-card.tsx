@@ -157,7 +157,7 @@ function Row({
   const Element = onToggle ? 'label' : 'div';
   const row = cn(
     'flex min-w-0 flex-1 items-center gap-2.5 py-2 pl-3 text-left',
-    included === false && 'opacity-40',
+    included === false && 'bm-recedes',
   );
   const facts = (
     <>

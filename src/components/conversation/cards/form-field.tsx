@@ -204,7 +204,7 @@ function Choices({ field, value, onChange, error }: FieldProps) {
 
 const Ticked = ({ label, children }: { label: string; children: ReactNode }) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the control is handed in
-  <label className="flex items-center gap-2 has-disabled:opacity-50">
+  <label className="flex items-center gap-2 has-disabled:bm-recedes">
     {children}
     <span className="min-w-0">{label}</span>
   </label>

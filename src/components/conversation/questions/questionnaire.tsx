@@ -261,7 +261,7 @@ export function QuestionnaireQuestion({
 
 /** The look of an answer that can be picked; the input stands inside it. */
 export const CHOICE =
-  'flex cursor-default items-start gap-2.5 rounded-md border px-3 py-2 text-sm transition-colors hover:bg-accent has-checked:border-primary/60 has-checked:bg-primary-soft has-focus-visible:outline-2 has-focus-visible:outline-(--bm-blue-text) has-disabled:opacity-50';
+  'flex cursor-default items-start gap-2.5 rounded-md border px-3 py-2 text-sm transition-colors hover:bg-accent has-checked:border-primary/60 has-checked:bg-primary-soft has-focus-visible:outline-2 has-focus-visible:outline-(--bm-blue-text) has-disabled:bm-recedes';
 
 export function QuestionnaireChoice({ value, children }: { value: string; children: ReactNode }) {
   const { answers, change, shortcuts, disabled } = useQuestionnaire();

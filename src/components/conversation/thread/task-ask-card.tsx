@@ -99,7 +99,7 @@ function QuestionAsk(props: TaskAskCardProps) {
               className={cn(
                 'flex items-center gap-2.5 rounded-md border px-3 py-2 has-focus-visible:outline-2 has-focus-visible:outline-ring',
                 picked === value ? 'border-primary/60 bg-primary-soft' : 'hover:bg-accent',
-                disabled && 'opacity-50',
+                disabled && 'bm-recedes',
               )}
             >
               <input

@@ -50,7 +50,8 @@ export function ProjectApps({ projectId, onPick }: { projectId: string; onPick: 
   }
   return (
     <Section title="Apps" links={linksTo(apps.length)}>
-      <div className="-m-1 flex gap-3 overflow-x-auto p-1 [scrollbar-width:thin]">
+      {/* What lies further right fades out: the row scrolls. */}
+      <div className="-m-1 flex gap-3 overflow-x-auto p-1 pr-8 [mask-image:linear-gradient(to_left,transparent,black_2rem)] [scrollbar-width:thin]">
         {apps.length === 0
           ? [1, 2].map((place) => <Skeleton key={place} className="h-49 w-62 shrink-0 rounded-lg" />)
           : shown.map((app, index) => (

@@ -10,7 +10,7 @@ import { channelGoalHref, projectHref } from '@/src/components/common/page-links
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { Section } from '@/src/components/common/section';
 import type { ComposerHandle } from '@/src/components/composer/task-composer';
-import { IconButton, SidePane, Spinner, useResizablePane } from '@/src/components/kit';
+import { IconButton, PageHeading, SidePane, Spinner, useResizablePane } from '@/src/components/kit';
 import { ProjectComposer } from '@/src/components/projects/project-composer';
 import { GoalLine } from '@/src/components/tasks/goals/goal-line';
 import { isOpenGoal } from '@/src/components/tasks/goals/goal-sentences.pure';
@@ -44,9 +44,8 @@ export function ProjectHome({ projectId }: { projectId: string }) {
   return (
     <div ref={pane.containerRef} className="flex h-full min-h-0 max-[1000px]:flex-col">
       <div className="min-h-0 min-w-0 flex-1 overflow-y-auto">
-        <div className="mx-auto w-full max-w-[56rem] space-y-7 px-8 pt-8 pb-12">
-          <header className="flex items-center gap-4">
-            <h1 className="min-w-0 flex-1 truncate font-semibold text-2xl">{name || 'Project'}</h1>
+        <div className="mx-auto w-full max-w-[56rem] space-y-7 px-8 pb-12">
+          <PageHeading title={name || 'Project'}>
             {apps[0] ? (
               <IconButton
                 size="sm"
@@ -58,7 +57,7 @@ export function ProjectHome({ projectId }: { projectId: string }) {
                 <PanelRight />
               </IconButton>
             ) : null}
-          </header>
+          </PageHeading>
           <ProjectApps projectId={projectId} onPick={mention} />
           <ProjectComposer ref={composer} projectId={projectId} />
           <Goals projectId={projectId} />

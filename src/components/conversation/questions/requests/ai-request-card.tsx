@@ -118,7 +118,7 @@ export function AiRequestCard({ request, variant, onRespond }: AiRequestCardProp
           'animate-brimlet-in border-l-3 outline-none',
           glass ? 'bg-white/8 backdrop-blur-md' : 'bg-raised shadow-sm',
           EDGE[priority] ?? EDGE.normal,
-          isSettled(request) && 'opacity-60',
+          isSettled(request) && 'bm-recedes',
           isSettled(request) && glass && 'bg-white/5 shadow-none',
         )}
       >

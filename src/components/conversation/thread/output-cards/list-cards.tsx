@@ -31,7 +31,7 @@ export function OptionsCard({
               }}
               className={cn(
                 'bm-focus flex items-start gap-2 rounded-md border bg-raised px-3 py-2 text-left enabled:hover:border-input enabled:hover:bg-accent',
-                picked !== null && !chosen && 'opacity-50',
+                picked !== null && !chosen && 'bm-recedes',
                 chosen && 'border-primary/60 bg-primary-soft',
               )}
             >
