@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { QUESTIONNAIRE } from '@/src/components/onboarding/questionnaire-steps';
@@ -115,7 +115,12 @@ test.each([
     ],
     { when: 'Sell my cakes' },
   );
-  agents.turn('claude', [run('brimlet task done "It sells cakes."')], { when: 'Build the page' });
+  // What ends while one still looks at it is no news.
+  const away = join(app.home, 'away');
+  const untilAway = `until [ -e '${away}' ]; do sleep 0.1; done`;
+  agents.turn('claude', [run(`${untilAway}; brimlet task done "It sells cakes."`)], {
+    when: 'Build the page',
+  });
   await goTo(message);
   await type('Sell my cakes');
   await press('Enter');
@@ -123,6 +128,8 @@ test.each([
   await use(page.getByRole('region', { name: 'The plan' }).getByRole('button', { name: 'Approve' }));
   await hears('“Online shop” is approved.');
   await use(link('Home'), 'Shift+Tab');
+  await page.waitForURL(/\/home$/);
+  writeFileSync(away, '');
   await hears('Finished work waits for you: Online shop');
   await use(link('Open: Online shop'));
   await use(button('Accept'));
