@@ -13,9 +13,6 @@ const ANCHOR_MARGIN = 12;
 const WIDE_CAP = 1_200;
 const COLUMN_FLOOR = 420;
 
-export const DECK_ANCHORS: readonly DeckAnchor[] = ['top-left', 'top-center', 'top-right'];
-export const DECK_SIZES: readonly DeckSize[] = ['compact', 'left', 'right', 'wide'];
-
 /** Where the deck lies on a display's free area, for content of a height. */
 export function boundsFor(
   area: Rectangle,

@@ -1,14 +1,6 @@
-import type { DeckLayout, DeckMode } from '@/common/channels/shell';
+import { DECK_ANCHORS, DECK_SIZES, type DeckLayout, type DeckMode } from '@/common/channels/shell';
 import { type BrowserWindow, type Rectangle, screen } from '@/desktop/runtime';
-import {
-  boundsFor,
-  DECK_ANCHORS,
-  DECK_SIZES,
-  MIN_HEIGHT,
-  nearestAnchor,
-  OPEN_HEIGHT,
-  overlap,
-} from './command-deck-layout.pure';
+import { boundsFor, MIN_HEIGHT, nearestAnchor, OPEN_HEIGHT, overlap } from './command-deck-layout.pure';
 
 /** A drag is over when nothing has moved for this long: not every system tells. */
 const DROPPED_MS = 250;

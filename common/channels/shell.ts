@@ -64,8 +64,10 @@ export interface AttachmentDescription {
 
 export type MediaType = 'microphone' | 'camera';
 export type DeckMode = 'deck' | 'peek' | 'notification';
-export type DeckAnchor = 'top-left' | 'top-center' | 'top-right';
-export type DeckSize = 'compact' | 'left' | 'right' | 'wide';
+export const DECK_ANCHORS = ['top-left', 'top-center', 'top-right'] as const;
+export type DeckAnchor = (typeof DECK_ANCHORS)[number];
+export const DECK_SIZES = ['compact', 'left', 'right', 'wide'] as const;
+export type DeckSize = (typeof DECK_SIZES)[number];
 
 /** A notification card's content. `href` is a route of the app. */
 export interface DeckReveal {

@@ -1,5 +1,5 @@
-import type { DeckLayout } from '@/common/channels/shell';
-import { ANCHOR_LABEL, DECK_ANCHORS, DECK_SIZES, SIZE_LABEL } from '@/src/components/console/guidance.pure';
+import { DECK_ANCHORS, DECK_SIZES, type DeckLayout } from '@/common/channels/shell';
+import { ANCHOR_LABEL, SIZE_LABEL } from '@/src/components/console/guidance.pure';
 import { SegmentedTabs } from '@/src/components/kit';
 
 /** Where the floating window stands, and how much of the screen it takes. */

@@ -288,8 +288,6 @@ export function agentRank(agent: string): number {
   return index < 0 ? 99 : index;
 }
 
-export const DECK_ANCHORS: readonly DeckAnchor[] = ['top-left', 'top-center', 'top-right'];
-export const DECK_SIZES: readonly DeckSize[] = ['compact', 'left', 'right', 'wide'];
 export const ANCHOR_LABEL: Record<DeckAnchor, string> = {
   'top-left': 'Top left',
   'top-center': 'Top center',
