@@ -17,7 +17,7 @@ const TOO_LATE = {
 
 const BUTTONS = ['Deny', 'Allow Once', 'Allow Always'];
 const DECISIONS = ['deny', 'allow_once', 'allow_always'] as const;
-export type ApprovalDecision = (typeof DECISIONS)[number];
+export type BridgeDecision = (typeof DECISIONS)[number];
 
 /** Asks the owner, in a box of the system, before a command of the cloud runs. Only a clear yes is a yes. */
 export class BridgeApprovals {
@@ -27,11 +27,11 @@ export class BridgeApprovals {
   constructor(private readonly ofDaemon: Pick<Approvals, 'listPendingApprovals'>) {}
 
   /** `everyTime` is for an owner who wants to be asked whatever they have allowed before. */
-  async ask(request: CapabilityRequest, everyTime = false): Promise<ApprovalDecision> {
+  async ask(request: CapabilityRequest, everyTime = false): Promise<BridgeDecision> {
     if (!everyTime && this.isAlwaysAllowed(request)) return 'allow_once';
     let isOver = false;
     let timer: NodeJS.Timeout | undefined;
-    const deadline = new Promise<ApprovalDecision>((done) => {
+    const deadline = new Promise<BridgeDecision>((done) => {
       timer = setTimeout(() => {
         isOver = true;
         done('deny');
@@ -68,7 +68,7 @@ export class BridgeApprovals {
   }
 
   /** The box stays after the deadline. A late "Allow Always" then counts for the next such request. */
-  private async showQuestion(request: CapabilityRequest, everyTime: boolean): Promise<ApprovalDecision> {
+  private async showQuestion(request: CapabilityRequest, everyTime: boolean): Promise<BridgeDecision> {
     const askedFor = this.rules;
     try {
       const button = await showBox({

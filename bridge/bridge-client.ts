@@ -21,7 +21,7 @@ import { BridgeAuth } from './bridge-auth';
 import { BridgeLogger } from './bridge-logger';
 import { BridgeSecurity } from './bridge-security';
 import type { CapabilityRouter } from './capabilities/capability-router';
-import type { ProjectSettings } from './capabilities/types';
+import type { ProjectConfiguration } from './capabilities/types';
 import {
   type ApprovalPort,
   askAbout,
@@ -30,7 +30,7 @@ import {
   offeredTools,
   readCommand,
   resolveToolCall,
-  runCommand,
+  runBridgeCommand,
   type Workshop,
 } from './command-pipeline';
 import type { ConfigurationStore } from './configuration-store';
@@ -308,7 +308,7 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   }
 
   /** The project of the call, else the one this computer is signed in to, else the one that is open. */
-  private settingsOf(wanted?: string): ProjectSettings {
+  private settingsOf(wanted?: string): ProjectConfiguration {
     const { userId } = this.config;
     const projectId =
       wanted ?? this.config.projectId ?? this.services.openProject?.getActiveScope().projectId;
@@ -374,7 +374,7 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     const isSignedIn = () => this.config.userId === userId;
     const isWanted = () => this.socket === socket;
     const { answer, entry } = await workFor(this.work.signal, () =>
-      runCommand(command, this.workshop, isWanted),
+      runBridgeCommand(command, this.workshop, isWanted),
     );
     // The socket may have been replaced meanwhile; the cloud matches answers by their id. Another account gets none.
     if (this.socket?.readyState === WebSocket.OPEN && isSignedIn()) this.socket.send(answer);

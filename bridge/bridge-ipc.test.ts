@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { BridgeConfig, BridgeStatus } from '@/common/bridge/bridge-types';
 import { Approvals } from '@/quarn/daemon/server/approvals';
 import { startCloud } from '@/stand-ins/cloud';
-import { sender, signUp } from '@/stand-ins/cloud/test-account';
+import { sender, signUpComputer } from '@/stand-ins/cloud/test-account';
 import { type PageAnswer, type PageChannels, setPageChannels } from '@/system/page-channels';
 import { BridgeApprovals } from './bridge-approvals';
 import { getDefaultBridgeConfig } from './bridge-config';
@@ -70,7 +70,7 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
   expect(ask('bridge:connect')).toEqual({ success: true });
   expect(status()).toMatchObject({ state: 'disconnected', isLoggedIn: false });
 
-  const { user, project, accessToken, page } = await signUp(cloud.url, 'ada@example.com');
+  const { user, project, accessToken, page } = await signUpComputer(cloud.url, 'ada@example.com');
   expect(await ask('bridge:login', user, project, accessToken)).toEqual({ success: true });
   await vi.waitFor(() => expect(status().state).toBe('connected'));
   expect(status()).toMatchObject({ isLoggedIn: true, userId: user, projectName: 'My first project' });
@@ -137,7 +137,7 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
   vi.mocked(showBox).mockReturnValueOnce(new Promise((answer) => (allow = answer)));
   const waiting = send(listing);
   await vi.waitFor(() => expect(showBox).toHaveBeenCalledTimes(5));
-  const second = await signUp(cloud.url, 'grace@example.com');
+  const second = await signUpComputer(cloud.url, 'grace@example.com');
   expect(await ask('bridge:login', second.user, second.project, second.accessToken)).toEqual({
     success: true,
   });

@@ -22,8 +22,8 @@ import { namesCommand } from './capabilities/command-names';
 import type { keepFocus } from './capabilities/platform/kept-focus';
 import { folderIn } from './capabilities/shell';
 import { ALL_TOOLS, findToolByName, getToolListPayload } from './capabilities/tool-catalogue';
-import type { ProjectSettings } from './capabilities/types';
-import { asksEachTime, emptyListRefusal, refusalIn, securityIn } from './project-rules';
+import type { ProjectConfiguration } from './capabilities/types';
+import { asksEachTime, emptyListRefusal, refusalByRules, securityIn } from './project-rules';
 import { trustedToolLine } from './trusted-tool.pure';
 
 /** How the owner is asked before a command of the cloud runs. A question that can't be put is a "deny". */
@@ -42,7 +42,7 @@ export interface Workshop {
   /** The page that agents have open. */
   pageInUse?(): Promise<WhichPage>;
   /** What the owner set for a project; by default the one that this computer is signed in to. */
-  settingsOf(projectId?: string): ProjectSettings;
+  settingsOf(projectId?: string): ProjectConfiguration;
 }
 
 /** One message of the cloud asking this computer for something. */
@@ -85,7 +85,7 @@ export function readCommand(text: string): BridgeCommand | undefined {
  * Takes one command through its checks and runs it. The order is fixed: tool name, rate, paths, command
  * text, the user's approval. Every command ends in exactly one answer, whatever fails.
  */
-export async function runCommand(
+export async function runBridgeCommand(
   command: BridgeCommand,
   workshop: Workshop,
   /** Whether the cloud still waits for it. */
@@ -301,7 +301,7 @@ function needsQuestion(
 /** A project can have its commands run in a folder of its own, which the owner then reads with the command. */
 function withFolder(
   { capability, method, params }: CapabilityCall,
-  { terminal }: ProjectSettings,
+  { terminal }: ProjectConfiguration,
 ): CapabilityParams {
   const folder = terminal?.shell.workingDirectory;
   const isWithout = capability === 'shell' && method === 'runCommand' && !params.cwd;
@@ -333,7 +333,7 @@ function requiresApproval(call: CapabilityCall, security: BridgeSecurity): boole
 function refusalOf(
   request: CapabilityCall,
   policy: BridgeSecurity,
-  settings: ProjectSettings,
+  settings: ProjectConfiguration,
 ): string | undefined {
   const { capability, method, params } = request;
   const security = securityIn(policy, settings);
@@ -350,7 +350,7 @@ function refusalOf(
   const moved = params[takesAway];
   const kept = typeof moved === 'string' ? security.protectedInside(moved) : undefined;
   if (kept !== undefined) return `This folder holds what is protected: ${kept}`;
-  const refusal = refusalIn(settings, request, paths, text, policy);
+  const refusal = refusalByRules(settings, request, paths, text, policy);
   if (refusal) return refusal;
   if (capability === 'filesystem') {
     const verdict = security.validateFileSize(contentSize(method, params));

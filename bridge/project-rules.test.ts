@@ -7,7 +7,7 @@ import { defaultSecurityPolicy } from '@/common/bridge/security-defaults.pure';
 import type { ConfigurationView } from '@/common/channels/bridge';
 import { type PageCaller, setPageChannels } from '@/system/page-channels';
 import { BridgeSecurity } from './bridge-security';
-import { shell } from './capabilities/shell';
+import { shellCapability } from './capabilities/shell';
 import { resolveToolCall, type Workshop } from './command-pipeline';
 import { registerConfigurationChannels } from './configuration-ipc';
 import { ConfigurationStore } from './configuration-store';
@@ -146,8 +146,10 @@ test('runs commands as the terminal page says', async () => {
       },
     },
   };
-  const first = shell.runCommand({ command: 'echo "$0 $PWD [$SECRET_OF_ADA]"' }, settings);
-  await expect(shell.runCommand({ command: 'true' }, settings)).rejects.toThrow(/at once are running \(1\)/);
+  const first = shellCapability.runCommand({ command: 'echo "$0 $PWD [$SECRET_OF_ADA]"' }, settings);
+  await expect(shellCapability.runCommand({ command: 'true' }, settings)).rejects.toThrow(
+    /at once are running \(1\)/,
+  );
   expect((await first).stdout.trim()).toBe(`/bin/sh ${join(home, 'Work')} []`);
   delete process.env.SECRET_OF_ADA;
 });

@@ -40,7 +40,7 @@ const CONTROLS = [
 ] as const;
 
 /** Why the owner's settings of the project refuse a call, if they do. `paths` are the files it names. */
-export function refusalIn(
+export function refusalByRules(
   configuration: DesktopConfiguration,
   call: CapabilityCall,
   paths: readonly string[],

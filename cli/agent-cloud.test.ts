@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { startComputer } from '@/test/computer';
 import { startModelServer } from '@/test/model-server/index.mjs';
-import { run } from './run';
+import { runBrimlet } from './run';
 
 /** The tool with the daemon, the cloud and a model behind it. */
 const model = await startModelServer();
@@ -13,7 +13,7 @@ const { home, cloud, daemon } = await startComputer({ env });
 mkdirSync(join(home, '.brimlet'), { recursive: true });
 writeFileSync(join(home, '.brimlet', 'session.json'), JSON.stringify(daemon.daemon.getSession()));
 
-const ask = (...args: string[]) => run(['agent-cloud', ...args], {});
+const ask = (...args: string[]) => runBrimlet(['agent-cloud', ...args], {});
 const read = async (...args: string[]) => JSON.parse((await ask(...args, '--json')).out!).data;
 const { id: agent } = await read('create', 'Help', '--instructions', 'Be kind.');
 

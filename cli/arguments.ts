@@ -1,4 +1,4 @@
-import { type Command, Input, misuse } from './command';
+import { type Command, CommandInput, misuse } from './command';
 
 /** Options that every command takes. */
 export const COMMON_OPTIONS = {
@@ -53,7 +53,7 @@ export function wordsFirst(args: readonly string[]): readonly string[] {
 }
 
 /** Reads what follows the command's words. */
-export function readInput(command: Command, args: readonly string[]): Input {
+export function readInput(command: Command, args: readonly string[]): CommandInput {
   const words = wordsOf(command);
   const name = `brimlet ${words.join(' ')}`;
   const hint = `\`${name} --help\` says what it takes.`;
@@ -100,5 +100,5 @@ export function readInput(command: Command, args: readonly string[]): Input {
     }
     if (plain.length > 0) throw misuse(`\`${name}\` has no use for "${plain.join(' ')}". ${hint}`);
   }
-  return new Input(given);
+  return new CommandInput(given);
 }

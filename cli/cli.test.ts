@@ -10,7 +10,7 @@ import { relayed } from '@/quarn/daemon/server/relay';
 import { routes } from '@/quarn/daemon/server/route';
 import { readVerifyToolResult } from '@/quarn/daemon/workbench/verify-tool-result';
 import { startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { signUpComputer, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 
 /** The bundled tool as a program of its own, against a real daemon with a real cloud behind it. */
@@ -32,7 +32,7 @@ beforeAll(async () => {
     outfile: script,
   });
   cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {} });
-  account = await signUp(cloud.url, 'ada@example.com');
+  account = await signUpComputer(cloud.url, 'ada@example.com');
   daemon = await startTestDaemon({
     cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
     projectId: account.project,
@@ -67,7 +67,7 @@ function brimlet(args: string[], env: Record<string, string> = {}, cwd = home): 
 }
 
 test('a shell in a project folder sees its own organization and no other', async () => {
-  const stranger = await signUp(cloud.url, 'eve@example.com');
+  const stranger = await signUpComputer(cloud.url, 'eve@example.com');
   const folder = join(home, 'shop');
   mkdirSync(folder);
   expect(await brimlet(['project', 'use', account.project], {}, folder)).toEqual({

@@ -5,25 +5,28 @@ import { join } from 'node:path';
 import type { DataEnvelope, ErrorEnvelope } from '@/common/daemon/envelope';
 import { parseRecord } from '@/common/daemon/json.pure';
 import { type SessionHandshake, sessionIn } from '@/common/daemon/session';
-import { type Daemon, notUnderstood, type Query, Refusal } from './command';
-import type { Place } from './place';
+import { type CommandQuery, CommandRefusal, type Daemon, notUnderstood } from './command';
+import type { CallerPlace } from './place';
 
 /** Nobody is behind the door. */
-class Shut extends Refusal {}
+class Shut extends CommandRefusal {}
 
 const notRunning = () =>
   new Shut('not_connected', 'Brimlet is not running on this computer. Open the app, then try again.');
 
 /** It may have done what it was asked: nobody else is asked for the same. */
 const brokenOff = () =>
-  new Refusal(
+  new CommandRefusal(
     'not_connected',
     'Brimlet closed before it had answered. Open the app, and look whether it was done before you try again.',
   );
 
 /** Agents that may only read are kept off every connection. */
 const shutOut = () =>
-  new Refusal('not_connected', 'This shell may not connect to Brimlet: go on without the brimlet command.');
+  new CommandRefusal(
+    'not_connected',
+    'This shell may not connect to Brimlet: go on without the brimlet command.',
+  );
 
 /** How the running app can be reached, as it left it in the user's folder. */
 export function readSession(): SessionHandshake | undefined {
@@ -34,7 +37,7 @@ export function readSession(): SessionHandshake | undefined {
   }
 }
 
-export function connect(session: SessionHandshake | undefined, place: Place): Daemon {
+export function connect(session: SessionHandshake | undefined, place: CallerPlace): Daemon {
   const call = async <T>(method: string, path: string, body?: object): Promise<T> => {
     const text = body && JSON.stringify(body);
     const answer = await knock(
@@ -57,15 +60,15 @@ export function connect(session: SessionHandshake | undefined, place: Place): Da
     return readAnswer<T>(answer);
   };
   return {
-    get: (path: string, query: Query = {}) => call('GET', path + queryText(query)),
+    get: (path: string, query: CommandQuery = {}) => call('GET', path + queryText(query)),
     post: (path: string, body: object = {}) => call('POST', path, body),
     put: (path: string, body: object) => call('PUT', path, body),
     patch: (path: string, body: object) => call('PATCH', path, body),
-    remove: (path: string, query: Query = {}) => call('DELETE', path + queryText(query)),
+    remove: (path: string, query: CommandQuery = {}) => call('DELETE', path + queryText(query)),
   } as Daemon;
 }
 
-function queryText(query: Query): string {
+function queryText(query: CommandQuery): string {
   const given = Object.entries(query).filter((entry): entry is [string, string] => entry[1] !== undefined);
   return given.length > 0 ? `?${new URLSearchParams(given)}` : '';
 }
@@ -132,5 +135,5 @@ function readAnswer<T>(text: string): T {
   if (!answer) throw notUnderstood();
   if ('data' in answer) return answer.data;
   const { code, message, status, details } = answer.error;
-  throw new Refusal(code, message, status, details);
+  throw new CommandRefusal(code, message, status, details);
 }

@@ -1,8 +1,8 @@
-import type { Address, AnswerOf, Query as LineQuery, PathOf, Takes } from '@/common/daemon/routes';
+import type { Address, AnswerOf, QueryOf as LineQuery, PathOf, Takes } from '@/common/daemon/routes';
 import { readAs, type Schema } from '@/common/records/schema';
-import type { Place } from './place';
+import type { CallerPlace } from './place';
 
-export type Query = Record<string, string | undefined>;
+export type CommandQuery = Record<string, string | undefined>;
 
 /** What is sent along, left out where the line takes nothing. */
 type Body<L> = Takes<L> extends { body: infer B } ? [body: B] : [body?: Takes<L>['body']];
@@ -34,10 +34,10 @@ interface TypedDaemon {
 export type Daemon = TypedDaemon;
 
 /** What a command works with: the daemon, and where and for whom the tool was started. */
-export type Desk = Daemon & { place: Place };
+export type Desk = Daemon & { place: CallerPlace };
 
 /** What was given to a command, by the names in its usage and options. */
-export class Input {
+export class CommandInput {
   constructor(private readonly given: readonly (readonly [name: string, value: string])[]) {}
 
   /** The value of an argument or option; the last one when it was repeated. */
@@ -83,7 +83,7 @@ export interface Command {
   only?: 'manager' | 'builder';
   /** It has somebody else do something, here or elsewhere: whoever may only plan has no use for it. */
   acts?: boolean;
-  run(input: Input, desk: Desk): Promise<unknown>;
+  run(input: CommandInput, desk: Desk): Promise<unknown>;
   print(data: unknown): string;
   /** What `--json` says beside `ok`, where that is more than the data. */
   json?(data: unknown): Record<string, unknown>;
@@ -100,7 +100,7 @@ export interface Group {
 }
 
 type Row<T, Answer> = Omit<Command, 'run' | 'print' | 'json' | 'exitCode'> & {
-  run(input: Input, desk: Desk): Promise<Answer>;
+  run(input: CommandInput, desk: Desk): Promise<Answer>;
   print(data: T): string;
   exitCode?(data: T): number;
 };
@@ -114,7 +114,7 @@ export function command<T>({
   exitCode,
   ...row
 }: Row<T, unknown> & { reads?: Schema<T> }): Command {
-  const read = (data: unknown) => (reads ? understood(reads, data) : (data as T));
+  const read = (data: unknown) => (reads ? answerBy(reads, data) : (data as T));
   return {
     ...row,
     print: (data) => print(read(data)),
@@ -123,7 +123,7 @@ export function command<T>({
 }
 
 /** A failure in one sentence; its code decides how the tool exits. */
-export class Refusal extends Error {
+export class CommandRefusal extends Error {
   constructor(
     readonly code: string,
     message: string,
@@ -135,14 +135,17 @@ export class Refusal extends Error {
 }
 
 export const notUnderstood = () =>
-  new Refusal('internal', 'Brimlet sent an answer that this tool does not understand. Update the app.');
+  new CommandRefusal(
+    'internal',
+    'Brimlet sent an answer that this tool does not understand. Update the app.',
+  );
 
 /** An answer by its schema. */
-export function understood<T>(schema: Schema<T>, answer: unknown): T {
+export function answerBy<T>(schema: Schema<T>, answer: unknown): T {
   const record = readAs(schema, answer);
   if (record === undefined) throw notUnderstood();
   return record;
 }
 
 /** What only makes sense another way: a missing argument, an unknown word. */
-export const misuse = (message: string) => new Refusal('usage', message);
+export const misuse = (message: string) => new CommandRefusal('usage', message);

@@ -6,8 +6,8 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import * as memoryBlocks from '@/quarn/cli/prompt-blocks/memory';
 import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
 import { findCommand, readInput, wordsOf } from './arguments';
-import { GROUPS } from './commands';
-import { run } from './run';
+import { COMMAND_GROUPS } from './commands';
+import { runBrimlet } from './run';
 
 interface Call {
   at: string;
@@ -170,7 +170,7 @@ test.each<[string, string[], Record<string, string>, string, unknown]>([
     { currency: 'eur' },
   ],
 ])('sends %s', async (_name, args, env, at, body) => {
-  await run(args, env);
+  await runBrimlet(args, env);
   expect(calls).toMatchObject([{ at, body }]);
   expect(calls[0]!.body).toEqual(body);
   expect(calls[0]!.headers).toMatchObject({ 'x-brimlet-cwd': encodeURIComponent(folder) });
@@ -183,7 +183,7 @@ test('starts a subtask that is named, in the conversation its plan reports to', 
   };
   const held = [{ title: 'Pay', reason: 'waiting for an earlier step' }];
   answers['POST /project-tasks/step-1/dispatch'] = { body: { data: { started: [], held } } };
-  expect(await run(['task', 'start', 'step-1'], MANAGER)).toEqual({
+  expect(await runBrimlet(['task', 'start', 'step-1'], MANAGER)).toEqual({
     out: 'Nothing was started.\n"Pay" is not running: waiting for an earlier step.',
     exitCode: 0,
   });
@@ -193,7 +193,7 @@ test('starts a subtask that is named, in the conversation its plan reports to', 
 test('labels are added and taken away, whatever others have done to them', async () => {
   answers = { 'GET /projects/p1/work-items/c1': { body: { data: { labels: ['bug', 'web'] } } } };
   const words = ['board', 'update', 'c1', '--label', 'urgent', '--label', 'web', '--drop-label', 'bug'];
-  await run(words, RUN);
+  await runBrimlet(words, RUN);
   expect(calls.at(-1)).toMatchObject({
     at: 'PATCH /projects/p1/work-items/c1',
     body: { labels: ['web', 'urgent'] },
@@ -203,7 +203,7 @@ test('labels are added and taken away, whatever others have done to them', async
 test('a subtask waits for others of its plan by their ids, and for nothing else', async () => {
   const subtasks = [{ id: 'step-1', key: 'SHO-2' }];
   answers['GET /project-tasks/task-1'] = { body: { data: { id: 'task-1', key: 'SHO-1', subtasks } } };
-  const add = (after: string) => run(['task', 'subtask', 'add', 'Pay', '--after', after], MANAGER);
+  const add = (after: string) => runBrimlet(['task', 'subtask', 'add', 'Pay', '--after', after], MANAGER);
   await add('sho-2');
   expect(calls.at(-1)!.body).toMatchObject({ dependsOn: ['step-1'] });
   expect(await add('step-9')).toMatchObject({ exitCode: 2, complaint: expect.stringContaining('"step-9"') });
@@ -211,7 +211,7 @@ test('a subtask waits for others of its plan by their ids, and for nothing else'
 });
 
 test("reports a run's own step as done, never the whole plan", async () => {
-  await run(['task', 'done', 'The cart works'], STEP);
+  await runBrimlet(['task', 'done', 'The cart works'], STEP);
   expect(calls.map(({ at, body }) => [at, body])).toEqual([
     ['PATCH /project-tasks/step-1', { resultSummary: 'The cart works' }],
     ['POST /project-tasks/step-1/move', { status: 'ready' }],
@@ -224,7 +224,7 @@ test.each<[string, object, number, string]>([
   ['silence', { status: 'timeout', reason: 'No answer within 600s.' }, 1, 'No answer within 600s.'],
 ])('tells %s of the owner by text and exit code', async (_name, outcome, exitCode, out) => {
   answers['POST /runs/run-1/ask'] = { body: { data: outcome } };
-  expect(await run(['ask', 'Which colour?', '--type', 'choice'], STEP)).toEqual({ out, exitCode });
+  expect(await runBrimlet(['ask', 'Which colour?', '--type', 'choice'], STEP)).toEqual({ out, exitCode });
   expect(calls[0]!.body).toEqual({ type: 'choice', title: 'Which colour?', message: 'Which colour?' });
 });
 
@@ -235,7 +235,7 @@ test('whoever asked for an app learns where its code belongs', async () => {
     { web_app_id: 'a1', local_path: '/work/shop', exists: true },
   ];
   answers['GET /app-folders?project=p1'] = { body: { data: folders } };
-  const { out } = await run(['ask', 'A shop?', '--type', 'create_app', '--app-type', 'web'], STEP);
+  const { out } = await runBrimlet(['ask', 'A shop?', '--type', 'create_app', '--app-type', 'web'], STEP);
   expect(out).toMatch(/^It is there now\.\n.+:\n\/work\/shop$/);
 });
 
@@ -248,7 +248,7 @@ test.each([
   answers['POST /projects/p1/deploy'] = { body: { data: { id: 'd1', status: 'queued', url: null } } };
   answers['GET /projects/p1/deployments/d1/logs'] = { body: { data: { status, events } } };
   answers['GET /projects/p1/deployments'] = { body: { data: { deployments } } };
-  expect(await run(['deploy'], RUN)).toEqual(told);
+  expect(await runBrimlet(['deploy'], RUN)).toEqual(told);
   expect(calls[0]!.body).toEqual({ prod: false, cwd: folder });
   expect(calls.slice(3).map(({ at }) => at)).toEqual(after);
 });
@@ -259,7 +259,7 @@ test('a phone app is published without an address, and the command says where it
   answers['GET /projects/p1/deployments/d1/logs'] = { body: { data: { status: 'ready', events: [] } } };
   answers['GET /projects/p1/deployments'] = { body: { data: { deployments: [done] } } };
   answers['GET /apps?project=p1'] = { body: { data: [{ id: 'a1', type: 'mobile' }] } };
-  const { out } = await run(['deploy'], RUN);
+  const { out } = await runBrimlet(['deploy'], RUN);
   expect(out).toMatch(/^Published\.\nIt has no address.*“Phones”/);
 });
 
@@ -271,7 +271,7 @@ test('an app is shown with its folder and its address on this computer', async (
   ];
   answers['GET /app-folders?webAppId=a1'] = { body: { data: folders } };
   answers['GET /dev-server?webAppId=a1'] = { body: { data: { server: { url: 'http://localhost:3000' } } } };
-  const { out } = await run(['project', 'app', 'a1'], RUN);
+  const { out } = await runBrimlet(['project', 'app', 'a1'], RUN);
   expect(out).toMatch(/Bakery.*http:\/\/localhost:3000.*\/home\/ada\/bakery/s);
 });
 
@@ -288,7 +288,7 @@ test('works in the project that is open now, also when an app has left a dead ad
     if (left) writeFileSync(file, JSON.stringify(left));
     else rmSync(file);
     calls = [];
-    await run(['goal', 'create', 'Shop', '--phase', 'Cart', '--criterion', 'It opens'], {});
+    await runBrimlet(['goal', 'create', 'Shop', '--phase', 'Cart', '--criterion', 'It opens'], {});
     expect(calls.at(-1)?.body).toMatchObject({ projectId: 'p9' });
   }
   writeFileSync(file, before);
@@ -298,14 +298,14 @@ test('the status says what keeps the account away', async () => {
   const error = { code: 'unauthorized', message: 'Not signed in to Brimlet.', status: 401 };
   answers['GET /status'] = { body: { data: { user: null, project: 'p1', latestDeploy: null } } };
   answers['GET /whoami'] = { status: 401, body: { ok: false, error } };
-  expect((await run(['status'], {})).out).toMatch(/not known: Not signed in to Brimlet\.[\s\S]*p1/);
+  expect((await runBrimlet(['status'], {})).out).toMatch(/not known: Not signed in to Brimlet\.[\s\S]*p1/);
 });
 
 test('a pending approval ends with 5, as a sentence or as one JSON object', async () => {
   const error = { code: 'awaiting_approval', message: 'Waiting for approval in Brimlet Code.', status: 423 };
   answers['GET /projects'] = { status: 423, body: { ok: false, error } };
-  expect(await run(['project', 'list'], {})).toEqual({ complaint: error.message, exitCode: 5 });
-  const { out, exitCode } = await run(['project', 'list', '--json'], {});
+  expect(await runBrimlet(['project', 'list'], {})).toEqual({ complaint: error.message, exitCode: 5 });
+  const { out, exitCode } = await runBrimlet(['project', 'list', '--json'], {});
   expect([JSON.parse(out!), exitCode]).toEqual([{ ok: false, error }, 5]);
 });
 
@@ -331,7 +331,7 @@ test.each<[string, string[], Record<string, string>, string]>([
   ['nobody has that role', ['task', 'subtask', 'add', 'Page', '--role', 'frontend'], MANAGER, 'usage'],
   ['a file does not exist', ['artifact', 'add', 'nothing.pdf'], STEP, 'usage'],
 ])('asks the daemon nothing when %s', async (_name, args, env, code) => {
-  const { out, exitCode } = await run([...args, '--json'], env);
+  const { out, exitCode } = await runBrimlet([...args, '--json'], env);
   expect(JSON.parse(out!)).toMatchObject({
     ok: false,
     error: { code, message: expect.stringMatching(/\.$/) },
@@ -357,7 +357,7 @@ test.each([
   };
   const refused = async (lines: string[], env: Record<string, string>) => {
     const codes = lines.map(async (line) => {
-      const { out } = await run([...line.split(' '), '--json'], env);
+      const { out } = await runBrimlet([...line.split(' '), '--json'], env);
       return JSON.parse(out!).error?.code === 'not_your_part' ? line : [];
     });
     return (await Promise.all(codes)).flat();
@@ -372,12 +372,12 @@ test.each([
 
 test('keeps the picture of a tool as a file that an agent can look at', async () => {
   answers['POST /tool/takeScreenshot'] = { body: { data: { data: 'aGk=', format: 'png' } } };
-  const { out } = await run(['tool', 'run', 'takeScreenshot', '--save', 'screen.png', '--json'], RUN);
+  const { out } = await runBrimlet(['tool', 'run', 'takeScreenshot', '--save', 'screen.png', '--json'], RUN);
   expect(JSON.parse(out!).data).toEqual({ format: 'png', savedTo: join(folder, 'screen.png') });
   expect(readFileSync(join(folder, 'screen.png'), 'utf8')).toBe('hi');
   // An agent that may write no files gets no other way to.
   for (const file of ['screen.png', '.bashrc']) {
-    expect((await run(['tool', 'run', 'takeScreenshot', '--save', file], RUN)).exitCode).toBe(2);
+    expect((await runBrimlet(['tool', 'run', 'takeScreenshot', '--save', file], RUN)).exitCode).toBe(2);
   }
 });
 
@@ -385,17 +385,19 @@ test('makes a picture, and lets the one of that name stay', async () => {
   const image = { publicUrl: 'data:image/png;base64,aGk=', filename: 'x/bread.png' };
   answers['POST /projects/p1/images/generate'] = { body: { data: { images: [image] } } };
   for (const name of ['bread.png', 'bread-2.png']) {
-    expect((await run(['image', 'generate', 'Warm', 'bread'], RUN)).out).toContain(join('assets', name));
+    expect((await runBrimlet(['image', 'generate', 'Warm', 'bread'], RUN)).out).toContain(
+      join('assets', name),
+    );
     expect(readFileSync(join(folder, 'assets', name), 'utf8')).toBe('hi');
   }
   expect(calls[0]!.body).toEqual({ prompt: 'Warm bread', inline: true });
-  expect((await run(['image', 'generate', 'Bread', '--to', '.bashrc'], RUN)).exitCode).toBe(2);
+  expect((await runBrimlet(['image', 'generate', 'Bread', '--to', '.bashrc'], RUN)).exitCode).toBe(2);
 });
 
 test('stores a file of this computer, and blocks a user with a password that nobody learns', async () => {
   writeFileSync(join(folder, 'cup.txt'), 'hi');
-  await run(['storage', 'put', 'cup.txt', '--folder', 'products'], RUN);
-  const { out } = await run(['auth', 'block', 'u1'], RUN);
+  await runBrimlet(['storage', 'put', 'cup.txt', '--folder', 'products'], RUN);
+  const { out } = await runBrimlet(['auth', 'block', 'u1'], RUN);
   const password = expect.stringMatching(/^\S{32}$/);
   expect(calls).toMatchObject([
     { at: 'POST /projects/p1/storage/upload', body: { filename: 'cup.txt', dataBase64: 'aGk=' } },
@@ -408,10 +410,10 @@ test('stores a file of this computer, and blocks a user with a password that nob
 test('what every command takes may stand anywhere, and a sentence may begin with an option', async () => {
   answers['GET /projects'] = { body: { data: [] } };
   for (const line of ['--json --project=p2 project list', 'project --json --project p2 list']) {
-    const { out } = await run(line.split(' '), {});
+    const { out } = await runBrimlet(line.split(' '), {});
     expect(JSON.parse(out!)).toEqual({ ok: true, data: [] });
   }
-  await run(['--project', 'p2', 'memory', 'add', '--prod asks the owner first'], RUN);
+  await runBrimlet(['--project', 'p2', 'memory', 'add', '--prod asks the owner first'], RUN);
   expect(calls.at(-1)).toMatchObject({
     at: 'POST /projects/p2/memory',
     body: { content: '--prod asks the owner first' },
@@ -419,12 +421,12 @@ test('what every command takes may stand anywhere, and a sentence may begin with
 });
 
 test('a value may be nothing, a name may not', async () => {
-  await run(['env', 'set', 'PREFIX', '', '--project', 'p2'], {});
+  await runBrimlet(['env', 'set', 'PREFIX', '', '--project', 'p2'], {});
   expect(calls.at(-1)).toMatchObject({
     at: 'POST /projects/p2/env',
     body: { envs: [{ key: 'PREFIX', value: '' }] },
   });
-  expect((await run(['env', 'set', '', 'x'], {})).complaint).toContain('needs <key>');
+  expect((await runBrimlet(['env', 'set', '', 'x'], {})).complaint).toContain('needs <key>');
 });
 
 test.each([
@@ -434,7 +436,7 @@ test.each([
   ['help checkpoint', /brimlet restore --list/],
   ['--json task list -h', /--archived/],
 ])('`brimlet %s` tells what can be done', async (line, told) => {
-  expect(await run(line.split(' '), {})).toEqual({ out: expect.stringMatching(told), exitCode: 0 });
+  expect(await runBrimlet(line.split(' '), {})).toEqual({ out: expect.stringMatching(told), exitCode: 0 });
 });
 
 test('what was asked for is not asked for again when the app closes over it', async () => {
@@ -451,7 +453,7 @@ test('what was asked for is not asked for again when the app closes over it', as
   const file = join(home, '.brimlet/session.json');
   const before = readFileSync(file, 'utf8');
   writeFileSync(file, JSON.stringify({ socketPath }));
-  const outcome = await run(['memory', 'add', 'Flour is low'], RUN);
+  const outcome = await runBrimlet(['memory', 'add', 'Flour is low'], RUN);
   writeFileSync(file, before);
   closing.close();
   expect(outcome).toEqual({ complaint: expect.stringContaining('look whether it was done'), exitCode: 3 });
@@ -461,18 +463,18 @@ test('what was asked for is not asked for again when the app closes over it', as
 const firstWord = (usage: string) => `\`brimlet ${usage.split(' ', 1)}`;
 
 test('the texts that teach agents name every part of the tool, and commands that work as written', async () => {
-  const commands = GROUPS.flatMap((group) => group.commands);
+  const commands = COMMAND_GROUPS.flatMap((group) => group.commands);
   const lists = ['SKILL.md', 'AGENTS.md'].map((name) =>
     readFileSync(join(import.meta.dirname, '../resources/brimlet-cli', name), 'utf8'),
   );
   for (const list of lists) {
-    const untold = GROUPS.filter(
+    const untold = COMMAND_GROUPS.filter(
       ({ commands }) => !commands.some(({ usage }) => list.includes(firstWord(usage))),
     );
     expect(untold.map(({ name }) => name)).toEqual([]);
   }
   const texts = lists.concat(
-    GROUPS.map(({ guide = '' }) => guide),
+    COMMAND_GROUPS.map(({ guide = '' }) => guide),
     Object.values(memoryBlocks),
     await projectMemoryBlock(home),
   );
@@ -480,9 +482,9 @@ test('the texts that teach agents name every part of the tool, and commands that
   expect(taught.length).toBeGreaterThan(20);
   for (const line of taught) {
     const [first, topic] = line.split(' ');
-    if (first === 'help') expect([...GROUPS.map(({ name }) => name), '<name>']).toContain(topic);
+    if (first === 'help') expect([...COMMAND_GROUPS.map(({ name }) => name), '<name>']).toContain(topic);
     // The name of a group prints its guide.
-    else if (!line.startsWith('<command>') && !GROUPS.some(({ name }) => name === line)) {
+    else if (!line.startsWith('<command>') && !COMMAND_GROUPS.some(({ name }) => name === line)) {
       const args = line.match(/"[^"]*"|\S+/g)!;
       const command = findCommand(commands, args);
       expect(command, line).toBeDefined();

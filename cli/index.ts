@@ -1,6 +1,6 @@
 import { json } from 'node:stream/consumers';
 import { answerToCopilot, MAY_RUN, whyNotLooking } from '@/common/agents/looking.pure';
-import { run } from './run';
+import { runBrimlet } from './run';
 
 // The app's own program runs this script as a plain interpreter because of this variable; nothing that is
 // started from here may inherit it.
@@ -23,7 +23,7 @@ async function judge(_flag = '', line?: string) {
 }
 
 const args = process.argv.slice(2);
-void (args[0] === MAY_RUN ? judge(...args.slice(1)) : run(args, process.env)).then(
+void (args[0] === MAY_RUN ? judge(...args.slice(1)) : runBrimlet(args, process.env)).then(
   ({ out, complaint, exitCode }) => {
     // Set, not exited with: a long answer must get out first.
     process.exitCode = exitCode;

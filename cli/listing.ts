@@ -1,5 +1,5 @@
 import { AnyRow, either, listOf, number, record, type Schema, shaped } from '@/common/records/schema';
-import { type Command, type Desk, type Input, misuse, understood } from './command';
+import { answerBy, type Command, type CommandInput, type Desk, misuse } from './command';
 import { lines } from './print';
 
 /** As much of a list as was asked for. */
@@ -18,7 +18,11 @@ interface ListOf<T> {
   reads: Schema<T>;
   /** How many are shown unless somebody says. */
   limit: number;
-  run(input: Input, desk: Desk, part: { limit: string; offset?: string; withTotal: '1' }): Promise<unknown>;
+  run(
+    input: CommandInput,
+    desk: Desk,
+    part: { limit: string; offset?: string; withTotal: '1' },
+  ): Promise<unknown>;
   print(rows: T[]): string;
 }
 
@@ -40,14 +44,14 @@ export function listing<T>({ reads, limit: usual, options, run, print, ...row }:
       const [limit, offset] = [wholeNumber(input, 'limit') ?? usual, wholeNumber(input, 'offset') ?? 0];
       const window = { limit: String(limit), offset: offset ? String(offset) : undefined };
       return {
-        ...understood(Answer, await run(input, desk, { ...window, withTotal: '1' })),
+        ...answerBy(Answer, await run(input, desk, { ...window, withTotal: '1' })),
         limit,
         offset,
       };
     },
     print: (data) => {
       const part = data as Part;
-      return lines(print(understood(listOf(reads), part.rows)), moreThan(part, row.usage));
+      return lines(print(answerBy(listOf(reads), part.rows)), moreThan(part, row.usage));
     },
     json: (data) => {
       const { rows, total } = data as Part;
@@ -56,7 +60,7 @@ export function listing<T>({ reads, limit: usual, options, run, print, ...row }:
   };
 }
 
-function wholeNumber(input: Input, name: string): number | undefined {
+function wholeNumber(input: CommandInput, name: string): number | undefined {
   const text = input.text(name);
   if (text !== undefined && !/^\d{1,9}$/.test(text)) throw misuse(`--${name} takes a whole number.`);
   return text === undefined ? undefined : Number(text);

@@ -4,10 +4,10 @@ import { dirname, join } from 'node:path';
 import { APP_MARKER, projectOfFolder } from '@/common/daemon/folder-project.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 
-export type Environment = Readonly<Record<string, string | undefined>>;
+export type ShellEnvironment = Readonly<Record<string, string | undefined>>;
 
 /** Where the tool was started, and the agent's run it belongs to. */
-export interface Place {
+export interface CallerPlace {
   /** Absent when the folder was deleted under the shell. */
   cwd?: string;
   runId?: string;
@@ -31,7 +31,7 @@ export interface Place {
   appId?: string;
 }
 
-export function findPlace(env: Environment, named?: string): Place {
+export function findPlace(env: ShellEnvironment, named?: string): CallerPlace {
   const cwd = currentFolder();
   const folder =
     cwd === undefined ? undefined : projectOfFolder(cwd, { home: homedir(), parentOf: dirname, readMarker });

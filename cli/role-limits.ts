@@ -1,12 +1,12 @@
 import { allowsCli, capabilityFor, changesFiles, ROLE_CAPABILITIES } from '@/common/agents/role-capabilities';
-import { type Command, Refusal } from './command';
-import type { Place } from './place';
+import { type Command, CommandRefusal } from './command';
+import type { CallerPlace } from './place';
 
 /**
  * What the roles of a team may do with this tool. It holds for agents that run as one of them: people in a terminal, and
  * runs without a role, may use everything.
  */
-const roleOf = ({ runId, role }: Place) => (runId ? role : undefined);
+const roleOf = ({ runId, role }: CallerPlace) => (runId ? role : undefined);
 
 /** What is in none of the roles' lists is open to all of them, as far as the command itself doesn't say otherwise. */
 const LISTED = new Set(Object.values(ROLE_CAPABILITIES).flatMap(({ cli }) => cli));
@@ -18,7 +18,7 @@ const isOpenTo = (role: string, verb: string) =>
   !LISTED.has(verb) || TAUGHT.has(verb) || allowsCli(role, verb) || (verb === 'deploy' && changesFiles(role));
 
 const notYours = (role: string, why: string, code = 'not_your_part') =>
-  new Refusal(
+  new CommandRefusal(
     code,
     role === 'pm'
       ? `${why} Hand it to a teammate, as a step of a plan.`
@@ -29,13 +29,13 @@ const notYours = (role: string, why: string, code = 'not_your_part') =>
 function refuseToAct({ usage, only, acts }: Command): void {
   const [verb = ''] = usage.split(' ', 1);
   if (only !== 'builder' && !acts && ['pm', 'qa'].some((role) => isOpenTo(role, verb))) return;
-  throw new Refusal(
+  throw new CommandRefusal(
     'not_your_part',
     `The owner wants a plan, and nothing changed yet. Say in your reply what \`brimlet ${verb}\` is needed for.`,
   );
 }
 
-export function refuseForeign(command: Command, place: Place): void {
+export function refuseForeign(command: Command, place: CallerPlace): void {
   if (place.plansOnly) refuseToAct(command);
   const { usage, only } = command;
   const role = roleOf(place);
@@ -52,7 +52,7 @@ export function refuseForeign(command: Command, place: Place): void {
 }
 
 /** Going live is one role's part, and the owner is asked even then. */
-export function refuseToShip(place: Place): void {
+export function refuseToShip(place: CallerPlace): void {
   const role = roleOf(place);
   if (role && !capabilityFor(role).ship) throw notYours(role, 'Only the cloud engineer takes an app live.');
 }

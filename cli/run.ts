@@ -3,10 +3,10 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { version } from '@/package.json';
 import { findCommand, readInput, wordsFirst, wordsOf } from './arguments';
 import { connect, readSession } from './client';
-import { type Command, type Daemon, type Group, misuse, Refusal, understood } from './command';
-import { GROUPS } from './commands';
+import { answerBy, type Command, CommandRefusal, type Daemon, type Group, misuse } from './command';
+import { COMMAND_GROUPS } from './commands';
 import { commandHelp, commandsBelow, EXIT_CODES, groupHelp, toolHelp } from './help';
-import { type Environment, findPlace } from './place';
+import { findPlace, type ShellEnvironment } from './place';
 import { refuseForeign } from './role-limits';
 
 export interface Printed {
@@ -19,13 +19,13 @@ export interface Printed {
 const say = (out: string, exitCode = 0): Printed => ({ out, exitCode });
 
 /** Does what the arguments say. Everything it does comes back as text and exit code. */
-export async function run(given: readonly string[], env: Environment): Promise<Printed> {
+export async function runBrimlet(given: readonly string[], env: ShellEnvironment): Promise<Printed> {
   const args = wordsFirst(given);
   const asJson = args.includes('--json');
   try {
     return answerHelp(args) ?? (await runCommand(args, env, asJson));
   } catch (error) {
-    const { code, message, status, details } = error instanceof Refusal ? error : unexpected(error);
+    const { code, message, status, details } = error instanceof CommandRefusal ? error : unexpected(error);
     const exitCode = EXIT_CODES[code] ?? 1;
     return asJson
       ? say(JSON.stringify({ ok: false, error: { code, message, status, details } }), exitCode)
@@ -33,14 +33,14 @@ export async function run(given: readonly string[], env: Environment): Promise<P
   }
 }
 
-async function runCommand(args: readonly string[], env: Environment, asJson: boolean): Promise<Printed> {
+async function runCommand(args: readonly string[], env: ShellEnvironment, asJson: boolean): Promise<Printed> {
   const command = findCommand(
-    GROUPS.flatMap((group) => group.commands),
+    COMMAND_GROUPS.flatMap((group) => group.commands),
     args,
   );
   if (!command) throw unknownCommand(args);
   const input = readInput(command, args);
-  if (input.has('help')) return say(commandHelp(command, GROUPS));
+  if (input.has('help')) return say(commandHelp(command, COMMAND_GROUPS));
 
   const place = findPlace(env, input.text('project'));
   refuseForeign(command, place);
@@ -57,17 +57,17 @@ async function runCommand(args: readonly string[], env: Environment, asJson: boo
 
 /** The one that is open in the app at this moment, for who stands in none. */
 async function openProject({ get }: Daemon): Promise<string | undefined> {
-  return understood(Whereabouts, await get('/status')).project?.id;
+  return answerBy(Whereabouts, await get('/status')).project?.id;
 }
 
 /** Help in all the ways people ask for it. */
 function answerHelp(args: readonly string[]): Printed | undefined {
   const [first, ...rest] = args.filter((arg) => arg !== '--json');
   if (first === '--version' || first === '-v') return say(version);
-  if (first === undefined || first === '--help' || first === '-h') return say(toolHelp(GROUPS));
+  if (first === undefined || first === '--help' || first === '-h') return say(toolHelp(COMMAND_GROUPS));
   if (first === 'help') {
     const [topic] = rest;
-    if (topic === undefined) return say(toolHelp(GROUPS));
+    if (topic === undefined) return say(toolHelp(COMMAND_GROUPS));
     const group = findGroup(topic);
     if (!group) throw misuse(`There is no guide to "${topic}". \`brimlet help\` lists them.`);
     return say(groupHelp(group));
@@ -81,12 +81,12 @@ function answerHelp(args: readonly string[]): Printed | undefined {
 
 /** By its name, or by the first word of one of its commands. */
 const findGroup = (name: string): Group | undefined =>
-  GROUPS.find((group) => group.name === name) ??
-  GROUPS.find(({ commands }) => commands.some((command) => wordsOf(command)[0] === name));
+  COMMAND_GROUPS.find((group) => group.name === name) ??
+  COMMAND_GROUPS.find(({ commands }) => commands.some((command) => wordsOf(command)[0] === name));
 
-function unknownCommand(args: readonly string[]): Refusal {
+function unknownCommand(args: readonly string[]): CommandRefusal {
   const words = args.filter((arg) => !arg.startsWith('-'));
-  const below: Command[] = commandsBelow(GROUPS, words);
+  const below: Command[] = commandsBelow(COMMAND_GROUPS, words);
   const known = below.length > 0 ? below : (findGroup(words[0] ?? '')?.commands ?? []);
   const hint =
     known.length > 0
@@ -96,4 +96,4 @@ function unknownCommand(args: readonly string[]): Refusal {
 }
 
 const unexpected = (error: unknown) =>
-  new Refusal('internal', `The brimlet tool failed: ${messageOf(error)}`);
+  new CommandRefusal('internal', `The brimlet tool failed: ${messageOf(error)}`);

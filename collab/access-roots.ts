@@ -1,9 +1,9 @@
 import { lstat, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
-import type { Done } from '@/common/channels/files';
+import type { FileOutcome } from '@/common/channels/files';
 import { appsRoot } from '@/system/home-paths';
 import { isInside, resolveInside } from '@/system/safe-path';
-import { askOwner } from './ask-owner';
+import { askInBox } from './ask-owner';
 import { done } from './done';
 import { pathMemory } from './path-memory';
 import { isGrantedForRead } from './read-grants';
@@ -18,7 +18,7 @@ const chosenFolders = pathMemory('chosen-folders.json', 'chosen folders');
 /** The owner chose this folder outside the pages, so that a page may ask for it without a question. */
 export const rememberChosenFolder = (folder: string): void => chosenFolders.add(folder);
 
-export const approveDirectory = (folder: string): Promise<Done> =>
+export const approveDirectory = (folder: string): Promise<FileOutcome> =>
   done(async () => {
     const path = resolve(folder);
     if (!(await stat(path)).isDirectory()) throw new Error('Path is not a directory');
@@ -73,7 +73,7 @@ async function whyNot(path: string): Promise<Error> {
 /** Names the folder that a link leads to, since that is what would be opened up. */
 async function askFor(path: string): Promise<boolean> {
   const folder = await realpath(path);
-  return askOwner({
+  return askInBox({
     message: `Let Brimlet work in “${basename(folder) || folder}”?`,
     detail: `It could then read, change and delete everything in ${folder}.`,
     yes: 'Allow',

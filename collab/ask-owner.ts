@@ -14,7 +14,7 @@ const open = new Map<string, Promise<boolean>>();
  * Asks in a box of the system, which no page can answer in the owner's place. Two panels that ask the
  * same at once share one box.
  */
-export function askOwner(question: Question): Promise<boolean> {
+export function askInBox(question: Question): Promise<boolean> {
   const key = JSON.stringify(question);
   const asked = open.get(key) ?? ask(question).finally(() => open.delete(key));
   open.set(key, asked);

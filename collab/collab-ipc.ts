@@ -11,16 +11,16 @@ import {
   createFile,
   deleteEntry,
   readAsDataUrl,
-  readText,
+  readFileText,
   renameEntry,
   writeBase64,
-  writeText,
+  writeFileText,
 } from './file-access';
 import { listDirectory, listDirectoryShallow } from './folder-listing';
 import { searchInDirectory } from './folder-search';
 import { stopWatching, watchDirectory } from './folder-watch';
 import { openInApp, openInBrowser } from './open-in-app';
-import { openPath, revealPath } from './open-path';
+import { openOwnersFile, revealPath } from './open-path';
 
 /** How pages reach the files of this computer. */
 export function setupCollabIPC(): void {
@@ -28,9 +28,9 @@ export function setupCollabIPC(): void {
     'collab:approveDirectory': (_page, folder) => approveDirectory(folder),
     'collab:listDirectory': (_page, folder) => listDirectory(folder),
     'collab:listDirectoryShallow': (_page, folder) => listDirectoryShallow(folder),
-    'collab:readFile': (_page, path) => readText(path),
+    'collab:readFile': (_page, path) => readFileText(path),
     'collab:readFileAsDataUrl': (_page, path, most) => readAsDataUrl(path, most),
-    'collab:writeFile': (_page, path, text) => written(path, writeText(path, text)),
+    'collab:writeFile': (_page, path, text) => written(path, writeFileText(path, text)),
     'collab:writeFileBase64': (_page, path, base64) => written(path, writeBase64(path, base64)),
     'collab:createFile': (_page, path, text) => createFile(path, text),
     'collab:createDirectory': (_page, path) => createDirectory(path),
@@ -43,7 +43,7 @@ export function setupCollabIPC(): void {
       return { success: true as const };
     },
 
-    'collab:openInNativeApp': (_page, path) => done(() => openPath(path)),
+    'collab:openInNativeApp': (_page, path) => done(() => openOwnersFile(path)),
     'collab:openInFinder': (_page, path) => done(() => revealPath(path)),
     'collab:openUrlInBrowser': (_page, url) => done(() => openInBrowser(url)),
     'files:get-default-application': (_page, path) => defaultApplicationForFile(path),

@@ -1,8 +1,8 @@
-import type { Done } from '@/common/channels/files';
+import type { FileOutcome } from '@/common/channels/files';
 import { failureInWords, messageOf } from '@/common/text/error-message.pure';
 
 /** Turns a failure into an answer, for pages that show its words. */
-export async function done(work: () => unknown): Promise<Done> {
+export async function done(work: () => unknown): Promise<FileOutcome> {
   try {
     await work();
     return { success: true };

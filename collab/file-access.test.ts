@@ -33,7 +33,7 @@ beforeEach(() => {
 });
 
 test('pages stay in the app folders, whatever dots and links say', async () => {
-  const { readText, readAsDataUrl, writeText, createFile, deleteEntry, renameEntry } = await files();
+  const { readFileText, readAsDataUrl, writeFileText, createFile, deleteEntry, renameEntry } = await files();
   const link = join(app, 'link');
   const linkedFolder = join(app, 'out');
   symlinkSync(secret, link);
@@ -41,31 +41,33 @@ test('pages stay in the app folders, whatever dots and links say', async () => {
   mkdirSync(join(home, 'brimlet-old'));
 
   for (const path of [secret, home, '/', join(home, 'brimlet-old'), link, join(linkedFolder, 'secret.txt')]) {
-    await expect(readText(path)).rejects.toThrow(`Access denied: path "${path}" is not under an approved`);
+    await expect(readFileText(path)).rejects.toThrow(
+      `Access denied: path "${path}" is not under an approved`,
+    );
   }
-  await expect(readText(`${app}/../../../secret.txt`)).rejects.toThrow(secret);
+  await expect(readFileText(`${app}/../../../secret.txt`)).rejects.toThrow(secret);
   await expect(readAsDataUrl(link)).rejects.toThrow('Access denied');
-  await expect(writeText(link, 'mine')).rejects.toThrow('Access denied');
+  await expect(writeFileText(link, 'mine')).rejects.toThrow('Access denied');
   await expect(createFile(join(linkedFolder, 'new.txt'))).rejects.toThrow('Access denied');
   await expect(deleteEntry(join(linkedFolder, 'secret.txt'))).rejects.toThrow('Access denied');
   await expect(deleteEntry(join(home, 'brimlet'))).rejects.toThrow('Access denied');
 
   const note = join(app, 'docs/note.txt');
-  await writeText(note, 'hi');
+  await writeFileText(note, 'hi');
   await expect(renameEntry(note, join(home, 'note.txt'))).rejects.toThrow('Access denied');
-  expect(await readText(note)).toBe('hi');
+  expect(await readFileText(note)).toBe('hi');
   // An agent may have made a file of that name a moment ago.
   const theirs = join(app, 'docs/theirs.txt');
   writeFileSync(theirs, 'theirs');
   expect(await renameEntry(note, theirs)).toEqual({ success: false, error: 'File already exists' });
-  expect(await readText(theirs)).toBe('theirs');
+  expect(await readFileText(theirs)).toBe('theirs');
   expect(await renameEntry(theirs, join(app, 'docs/Theirs.txt'))).toEqual({ success: true });
   // What can't be is refused for that, and for nothing else.
   await expect(createFile(join(app, 'docs/Theirs.txt/x.md'))).rejects.toThrow('ENOTDIR');
   await expect(createFile(join(app, 'x'.repeat(300)))).rejects.toThrow('ENAMETOOLONG');
   const beyond = join(app, 'beyond');
   symlinkSync(join(secret, 'x'), beyond);
-  await expect(writeText(beyond, 'mine')).rejects.toThrow('Access denied');
+  await expect(writeFileText(beyond, 'mine')).rejects.toThrow('Access denied');
   const docs = join(app, 'docs');
   expect(await renameEntry(docs, join(docs, 'old/docs'))).toMatchObject({
     error: expect.stringMatching(/^docs can’t be put into itself/),
@@ -83,7 +85,7 @@ test('pages stay in the app folders, whatever dots and links say', async () => {
 });
 
 test('a granted file can be shown, and nothing else done with it or beside it', async () => {
-  const { readAsDataUrl, readText, writeText, deleteEntry } = await files();
+  const { readAsDataUrl, readFileText, writeFileText, deleteEntry } = await files();
   const picture = join(home, 'Photo.JPG');
   writeFileSync(picture, 'x');
   (await import('./read-grants')).grantFileForRead(picture);
@@ -93,8 +95,8 @@ test('a granted file can be shown, and nothing else done with it or beside it', 
     'data:image/jpeg;base64,',
   ]);
   for (const refused of [
-    readText(picture),
-    writeText(picture, ''),
+    readFileText(picture),
+    writeFileText(picture, ''),
     deleteEntry(picture),
     readAsDataUrl(secret),
   ]) {
@@ -128,36 +130,36 @@ test('another folder opens up when its owner chose it or says yes, and is known 
 });
 
 test.skipIf(process.platform === 'win32')('a pipe nobody writes to keeps no one waiting', async () => {
-  const { readText, readAsDataUrl } = await files();
+  const { readFileText, readAsDataUrl } = await files();
   const pipe = join(app, 'pipe');
   execFileSync('mkfifo', [pipe]);
-  await expect(readText(pipe)).rejects.toThrow('not a file that can be read');
+  await expect(readFileText(pipe)).rejects.toThrow('not a file that can be read');
   await expect(readAsDataUrl(pipe, 100)).rejects.toThrow('not a file that can be read');
 });
 
 test('reads text up to its limit, and creates files without replacing any', async () => {
-  const { readText, createFile, writeBase64, writeText } = await files();
+  const { readFileText, createFile, writeBase64, writeFileText } = await files();
   const path = join(app, 'big.txt');
   writeFileSync(path, Buffer.alloc(10 * 1024 * 1024, 'a'));
-  expect(await readText(path)).toHaveLength(10 * 1024 * 1024);
+  expect(await readFileText(path)).toHaveLength(10 * 1024 * 1024);
   writeFileSync(path, 'a', { flag: 'a' });
-  await expect(readText(path)).rejects.toThrow('File too large (10.0MB). Maximum is 10MB.');
-  expect(await writeText(join(app, 'huge'), 'ä'.repeat(26 * 1024 * 1024))).toEqual({
+  await expect(readFileText(path)).rejects.toThrow('File too large (10.0MB). Maximum is 10MB.');
+  expect(await writeFileText(join(app, 'huge'), 'ä'.repeat(26 * 1024 * 1024))).toEqual({
     success: false,
     error: 'Content too large (52.0MB). Maximum is 50MB.',
   });
   expect(existsSync(join(app, 'huge'))).toBe(false);
   await writeBase64(join(app, 'new/icon.bin'), 'AAEC');
-  await expect(readText(join(app, 'new/icon.bin'))).rejects.toThrow('Cannot read binary file');
-  await expect(readText(join(app, 'none.txt'))).rejects.toThrow('There is no file');
+  await expect(readFileText(join(app, 'new/icon.bin'))).rejects.toThrow('Cannot read binary file');
+  await expect(readFileText(join(app, 'none.txt'))).rejects.toThrow('There is no file');
   const old = join(app, 'old.csv');
   writeFileSync(old, 'Köln;2', 'latin1');
-  expect(await readText(old)).toBe('Köln;2');
-  expect((await writeText(old, 'Köln;3')).success).toBe(false);
+  expect(await readFileText(old)).toBe('Köln;2');
+  expect((await writeFileText(old, 'Köln;3')).success).toBe(false);
   expect(readFileSync(old, 'latin1')).toBe('Köln;2');
   const marked = join(app, 'marked.csv');
   writeFileSync(marked, '\ufeffKöln;2');
-  await writeText(marked, `${await readText(marked)}\n`);
+  await writeFileText(marked, `${await readFileText(marked)}\n`);
   expect(readFileSync(marked, 'utf8')).toBe('\ufeffKöln;2\n');
   expect(await createFile(join(app, 'empty.txt'))).toEqual({ success: true });
   for (const taken of [path, join(app, 'new')]) {

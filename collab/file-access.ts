@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { lstat, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import type { Done } from '@/common/channels/files';
+import type { FileOutcome } from '@/common/channels/files';
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
 import { decodeText, encodingOf } from '@/common/text/decode-text.pure';
 import { isInside } from '@/system/safe-path';
@@ -15,7 +15,7 @@ const CANNOT_REPLACE: ReadonlySet<string | undefined> = new Set(['EACCES', 'EPER
 
 /** Reading and writing for the pages. A refused or failed access throws; each is checked before anything happens. */
 
-export async function readText(target: string): Promise<string> {
+export async function readFileText(target: string): Promise<string> {
   const bytes = await readUpTo(await validatePath(target), MAX_READ_SIZE);
   if (isBinaryContent(bytes) && !encodingOf(bytes).startsWith('utf-16')) {
     throw new Error('Cannot read binary file');
@@ -39,7 +39,7 @@ export async function readAsDataUrl(target: string, most?: number): Promise<stri
   return `data:${mimeTypeOf(path)};base64,${bytes.toString('base64')}`;
 }
 
-export async function writeText(target: string, text: string): Promise<Done> {
+export async function writeFileText(target: string, text: string): Promise<FileOutcome> {
   const path = await validatePath(target);
   if (await wouldLoseLetters(path, text)) {
     const error = `${basename(path)} isn’t written in UTF-8, so its special letters can’t be kept here. Convert it with another program first.`;
@@ -56,23 +56,23 @@ async function wouldLoseLetters(path: string, text: string): Promise<boolean> {
 }
 
 /** For pictures, fonts and all else that turning into text would spoil. */
-export async function writeBase64(target: string, base64: string): Promise<Done> {
+export async function writeBase64(target: string, base64: string): Promise<FileOutcome> {
   return write(await validatePath(target), Buffer.from(base64, 'base64'), 'File');
 }
 
-export async function createFile(target: string, text = ''): Promise<Done> {
+export async function createFile(target: string, text = ''): Promise<FileOutcome> {
   const path = await validatePath(target);
   await mkdir(dirname(path), { recursive: true });
   const isNew = await createWholeFile(path, text);
   return isNew ? { success: true } : { success: false, error: 'File already exists' };
 }
 
-export async function createDirectory(target: string): Promise<Done> {
+export async function createDirectory(target: string): Promise<FileOutcome> {
   await mkdir(await validatePath(target), { recursive: true });
   return { success: true };
 }
 
-export async function renameEntry(from: string, to: string): Promise<Done> {
+export async function renameEntry(from: string, to: string): Promise<FileOutcome> {
   const [path, wanted] = await Promise.all([validateEntry(from), validateEntry(to)]);
   if (path !== wanted && isInside(path, wanted)) {
     return { success: false, error: `${basename(path)} can’t be put into itself. Choose another place.` };
@@ -92,7 +92,7 @@ async function isAnother(path: string, wanted: string): Promise<boolean> {
   return !isSame;
 }
 
-export async function deleteEntry(target: string): Promise<Done> {
+export async function deleteEntry(target: string): Promise<FileOutcome> {
   await rm(await validateEntry(target), { recursive: true });
   return { success: true };
 }
@@ -125,7 +125,7 @@ async function sizeOf(path: string): Promise<number> {
   return found.size;
 }
 
-async function write(path: string, bytes: Buffer, what: string): Promise<Done> {
+async function write(path: string, bytes: Buffer, what: string): Promise<FileOutcome> {
   if (bytes.length > MAX_WRITE_SIZE) {
     return { success: false, error: tooLarge(what, bytes.length, MAX_WRITE_SIZE) };
   }

@@ -1,5 +1,5 @@
 import { join, parse, sep } from 'node:path';
-import type { Done, FolderChange } from '@/common/channels/files';
+import type { FileOutcome, FolderChange } from '@/common/channels/files';
 import { messageOf } from '@/common/text/error-message.pure';
 import { pageChannels } from '@/system/page-channels';
 import { serialQueue } from '@/system/serial-queue';
@@ -28,7 +28,7 @@ let changedSince = 0;
 const inTurn = serialQueue();
 
 /** Tells every window about changes in one folder, the last one asked for. Many changes at once are told as one. */
-export async function watchDirectory(target: string): Promise<Done> {
+export async function watchDirectory(target: string): Promise<FileOutcome> {
   const order = ++asked;
   const folder = await validatePath(target);
   if (order !== asked) return { success: true };

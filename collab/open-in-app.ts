@@ -8,8 +8,8 @@ import { atHome } from '@/system/home-paths';
 import { execLoginShell } from '@/system/login-shell';
 import { type RunResult, runProcess } from '@/system/run-process';
 import { resolveAppType } from './app-resolver';
-import { askOwner } from './ask-owner';
-import { openPath, revealPath } from './open-path';
+import { askInBox } from './ask-owner';
+import { openOwnersFile, revealPath } from './open-path';
 
 /** Agents and older records use several words for one action. */
 const SAME_ACTION: Readonly<Record<string, string>> = {
@@ -42,7 +42,7 @@ export async function openInApp(params: OpenInAppParams): Promise<void> {
   });
 
   const openIt = (path: string) =>
-    openPath(path, program ? openWith(program) : undefined, {
+    openOwnersFile(path, program ? openWith(program) : undefined, {
       runsFiles: program !== undefined && TERMINALS.includes(program),
     });
   switch (SAME_ACTION[action_type] ?? action_type) {
@@ -77,7 +77,7 @@ const openWith = (program: string) => (target: string) => runOnMac('open', ['-a'
 
 /** A name stands for an installed application. A path could be any program, so it is asked about. */
 function openApplication(name: string): Promise<unknown> {
-  return /[\\/]/.test(name) ? openPath(name) : runOnMac('open', ['-a', name]);
+  return /[\\/]/.test(name) ? openOwnersFile(name) : runOnMac('open', ['-a', name]);
 }
 
 /** The line is an argument of the script, never part of its text. */
@@ -121,7 +121,7 @@ async function askToRun(folder: string, command: string): Promise<void> {
     () => false,
   );
   if (!isFolder) throw new Error(`There is no folder ${folder} on this computer to run the command in.`);
-  const allowed = await askOwner({
+  const allowed = await askInBox({
     message: 'Run this command?',
     detail: `${command}\n\nIt runs in ${folder} and can change anything on this computer.`,
     yes: 'Run it',

@@ -1,14 +1,14 @@
 import { realpath, stat } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
 import { shell } from '@/desktop/runtime';
-import { askOwner } from './ask-owner';
+import { askInBox } from './ask-owner';
 import { startsWhenOpened } from './program-files.pure';
 
 /**
  * Opens a file in the program that this computer uses for it, or hands it to `open`. It may lie anywhere, since only
  * its owner gets to see it. What would start instead of being shown starts only if the owner says so.
  */
-export async function openPath(
+export async function openOwnersFile(
   target: string,
   open: (path: string) => Promise<unknown> = openByDefault,
   { runsFiles = false } = {},
@@ -49,7 +49,7 @@ async function openByDefault(path: string): Promise<void> {
 }
 
 const askToStart = (path: string) =>
-  askOwner({
+  askInBox({
     message: `Start “${basename(path)}”?`,
     detail: `This is a program. Once started, it can change anything on this computer.\n\n${path}`,
     yes: 'Start it',

@@ -4,7 +4,7 @@ import { app, BrowserWindow, shell } from '@/desktop/runtime';
 import { closeWhateverItHolds } from '@/desktop/windows';
 import { loadAgainWhenLost } from './lost-page';
 import type { PageServer } from './page-server';
-import { areDeveloperToolsEnabled, isWebAddress } from './window-open.pure';
+import { areDeveloperToolsEnabled, opensInBrowser } from './window-open.pure';
 
 const FLOATING_TYPES: NodeJS.Dict<string> = {
   // Only such a window may lie over the full screen of another application.
@@ -53,7 +53,7 @@ export class AppWindows {
     const stay = (event: { preventDefault(): void }, url: string) => {
       if (URL.canParse(url) && new URL(url).origin === this.localhostUrl) return;
       event.preventDefault();
-      if (isWebAddress(url)) void shell.openExternal(url);
+      if (opensInBrowser(url)) void shell.openExternal(url);
     };
     contents.on('will-navigate', (event) => stay(event, event.url));
     contents.on('will-redirect', (event) => event.isMainFrame && stay(event, event.url));

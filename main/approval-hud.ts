@@ -17,7 +17,7 @@ const TOP_MARGIN = 96;
  * sees is refused after a while, and the user sees only an agent that stalled: so it takes the focus
  * and follows the user, and can't be put away unanswered.
  */
-export class ApprovalHud implements ApprovalPresenter {
+export class ApprovalHudWindow implements ApprovalPresenter {
   private window: BrowserWindow | undefined;
   /** A question still waits; the page may take longer to load than the user to answer elsewhere. */
   private wanted = false;

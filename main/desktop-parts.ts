@@ -1,5 +1,5 @@
 import type { AppWindows } from './app-window';
-import { ApprovalHud } from './approval-hud';
+import { ApprovalHudWindow } from './approval-hud';
 import { AutoUpdater } from './auto-updater';
 import { ChatWindows } from './chat-windows';
 import { CommandDeck } from './command-deck';
@@ -35,7 +35,7 @@ export function desktopParts({ windows, quit, main }: FirstParts) {
     updater,
     tray: new TrayIcon({ main, chats, deck, updater }),
     voiceHud: new VoiceHud(windows, main),
-    approvalHud: new ApprovalHud(windows, config),
+    approvalHud: new ApprovalHudWindow(windows, config),
   };
 }
 

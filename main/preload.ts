@@ -1,5 +1,5 @@
 import { contextBridge, ipcRenderer, webUtils } from 'electron';
-import type { ChannelReply } from '@/common/channels/reply';
+import type { PageChannelReply } from '@/common/channels/reply';
 import { buildWindowApi } from '@/common/channels/window-api';
 
 /** The first window shows before all that answers its pages has loaded. */
@@ -9,7 +9,7 @@ const isUp = ipcRenderer.invoke('shell:is-up');
 const api = buildWindowApi({
   async request(channel, args) {
     await isUp;
-    const reply: ChannelReply = await ipcRenderer.invoke(channel, ...args);
+    const reply: PageChannelReply = await ipcRenderer.invoke(channel, ...args);
     if ('failure' in reply) throw new Error(reply.failure);
     return reply.value;
   },

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { VoiceHudContent } from '@/common/records/voice-hud-content';
-import { ApprovalHud } from './approval-hud';
+import { ApprovalHudWindow } from './approval-hud';
 import type { ConfigManager } from './config-manager';
 import { Notices } from './notices';
 import { fakeWindows } from './testing/fake-window';
@@ -65,7 +65,7 @@ test('a notice covers no other small window, whichever of the two comes first', 
 
 test('a question that was answered while its window loaded never takes the focus', () => {
   const { windows, made } = fakeWindows();
-  const approvals = new ApprovalHud(windows, {} as ConfigManager);
+  const approvals = new ApprovalHudWindow(windows, {} as ConfigManager);
   approvals.show();
   approvals.show();
   approvals.hide();

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Unsaved, UnsavedRequests } from '@/common/channels/shell';
+import type { UnsavedKind, UnsavedRequests } from '@/common/channels/shell';
 import { leaveQuestion } from '@/common/text/leave-question.pure';
 import { type BrowserWindow, dialog } from '@/desktop/runtime';
 import { answerPages } from '@/system/page-channels';
@@ -11,7 +11,7 @@ const SAVE_MS = 4_000;
 
 /** What the main window's page holds now that would go with it. */
 export class UnsavedWork {
-  private unsaved: readonly Unsaved[] = [];
+  private unsaved: readonly UnsavedKind[] = [];
   private onReady = () => {};
 
   constructor(private readonly quit: Pick<Quit, 'isQuitting'>) {}

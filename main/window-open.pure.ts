@@ -9,20 +9,20 @@ export type WindowOpenRule =
 
 /** What becomes of a page's wish to open a window. `features` is the third argument of `window.open`. */
 export function windowOpenRule(url: string, features: string): WindowOpenRule {
-  if (!isWebAddress(url)) return { open: 'nothing' };
+  if (!opensInBrowser(url)) return { open: 'nothing' };
   const { hostname } = new URL(url);
   if (hostname !== PAYMENT_HOST && !hostname.endsWith(`.${PAYMENT_HOST}`)) return { open: 'browser' };
   const size = (name: string) => Number(new RegExp(`${name}=(\\d+)`).exec(features)?.[1]);
   return { open: 'payment', width: size('width') || 480, height: size('height') || 720 };
 }
 
-export function isWebAddress(url: string): boolean {
+export function opensInBrowser(url: string): boolean {
   return URL.canParse(url) && /^https?:$/.test(new URL(url).protocol);
 }
 
 /** What the system may be asked to open for a page: web pages and letters, never files or programs. */
 export function isExternalAddress(url: unknown): url is string {
-  return typeof url === 'string' && (isWebAddress(url) || /^mailto:[^\s]+$/i.test(url));
+  return typeof url === 'string' && (opensInBrowser(url) || /^mailto:[^\s]+$/i.test(url));
 }
 
 /** A path of the app's own pages, never the start of another address. */

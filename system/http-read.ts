@@ -3,7 +3,7 @@ import { connectionsOut } from './way-out';
 
 const connections = connectionsOut();
 
-export interface ReadOptions extends Pick<RequestInit, 'method' | 'headers' | 'body' | 'redirect'> {
+export interface HttpReadOptions extends Pick<RequestInit, 'method' | 'headers' | 'body' | 'redirect'> {
   /** Covers connecting, the answer and all of its body. */
   timeoutMs: number;
   /** Reading stops here, so that no answer can fill the memory (default 1 million). */
@@ -27,7 +27,7 @@ export type HttpRead =
   | { answered: false; timedOut: boolean; error: string; durationMs: number };
 
 /** Asks a server that somebody else wrote, and reads its answer as text. Never rejects. */
-export async function readHttp(url: string, options: ReadOptions): Promise<HttpRead> {
+export async function readHttp(url: string, options: HttpReadOptions): Promise<HttpRead> {
   const { timeoutMs, maxChars = 1_000_000, signal, ...request } = options;
   const limit = AbortSignal.timeout(timeoutMs);
   const startedAt = performance.now();

@@ -1,6 +1,12 @@
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
-import { type RunOptions, type RunResult, runProcess, type StartOptions, startProcess } from './run-process';
+import {
+  type ProcessOptions,
+  type RunOptions,
+  type RunResult,
+  runProcess,
+  startProcess,
+} from './run-process';
 
 /**
  * Programs of npm packages. What a folder doesn't have installed is fetched only when the caller says so, because the
@@ -21,7 +27,7 @@ export function runNpx(
 }
 
 /** For one that goes on running. */
-export function startNpx(args: readonly string[], { fetch, ...options }: StartOptions & Fetching = {}) {
+export function startNpx(args: readonly string[], { fetch, ...options }: ProcessOptions & Fetching = {}) {
   const [command, ...first] = npx(options.env);
   return startProcess(command, [...first, ...npxArguments(args, fetch)], options);
 }

@@ -6,7 +6,7 @@ import { withoutOwnMode } from './own-mode.pure';
 
 export { killTree } from './child-registry';
 
-export interface StartOptions {
+export interface ProcessOptions {
   cwd?: string;
   /** The whole environment of the child; that which the app was started in when absent. */
   env?: NodeJS.Dict<string>;
@@ -16,7 +16,7 @@ export interface StartOptions {
   endSignal?: EndSignal;
 }
 
-export interface RunOptions extends StartOptions {
+export interface RunOptions extends ProcessOptions {
   /** Written to the child's standard input, which is closed either way. */
   input?: string | Uint8Array;
   /** The whole tree is ended after this time. No limit when absent. */
@@ -49,7 +49,7 @@ export interface RunResult {
 export function startProcess(
   command: string,
   args: readonly string[],
-  { env = withoutOwnMode(process.env), endSignal, ...options }: StartOptions = {},
+  { env = withoutOwnMode(process.env), endSignal, ...options }: ProcessOptions = {},
 ): ChildProcessWithoutNullStreams {
   return trackChild(
     spawn(command, args, {

@@ -6,7 +6,7 @@ import { join } from 'node:path';
  * All that lies below a folder, each folder ahead of what it holds. Links are told of and never followed, so a walk ends and
  * stays where it is. Who has enough breaks off: nothing is read ahead.
  */
-export interface Found {
+export interface WalkedEntry {
   /** From the folder that is walked, with forward slashes. */
   path: string;
   entry: Dirent;
@@ -23,7 +23,7 @@ export interface Walk {
   unreadable?: (error: NodeJS.ErrnoException) => void;
 }
 
-export async function* walkFolder(folder: string, walk: Walk = {}): AsyncGenerator<Found> {
+export async function* walkFolder(folder: string, walk: Walk = {}): AsyncGenerator<WalkedEntry> {
   const list = (path: string) =>
     readdir(join(folder, path), { withFileTypes: true }).catch((error) => nothing(error, walk));
   const ahead = foundIn('', await list(''), walk);
@@ -35,7 +35,7 @@ export async function* walkFolder(folder: string, walk: Walk = {}): AsyncGenerat
 }
 
 /** For callers that can't wait. They must have an end: everything else waits for them. */
-export function* walkFolderSync(folder: string, walk: Walk = {}): Generator<Found> {
+export function* walkFolderSync(folder: string, walk: Walk = {}): Generator<WalkedEntry> {
   const list = (path: string) => {
     try {
       return readdirSync(join(folder, path), { withFileTypes: true });
@@ -56,10 +56,10 @@ function nothing(error: NodeJS.ErrnoException, { unreadable }: Walk): Dirent[] {
 }
 
 /** The next one last. */
-function foundIn(path: string, entries: Dirent[], { order }: Walk): Found[] {
+function foundIn(path: string, entries: Dirent[], { order }: Walk): WalkedEntry[] {
   if (order) entries.sort(order);
   return entries.reverse().map((entry) => ({ path: path ? `${path}/${entry.name}` : entry.name, entry }));
 }
 
-const isOpened = ({ path, entry }: Found, { skips, deepest = Number.POSITIVE_INFINITY }: Walk) =>
+const isOpened = ({ path, entry }: WalkedEntry, { skips, deepest = Number.POSITIVE_INFINITY }: Walk) =>
   entry.isDirectory() && !skips?.(entry.name, path) && path.split('/').length <= deepest;

@@ -8,7 +8,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { SESSION_COOKIE } from '@/common/session-cookie';
 import { root } from '@/scripts/tools/run.mjs';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { signUpComputer, type TestAccount } from '@/stand-ins/cloud/test-account';
 import type { DesktopControl } from '@/stand-ins/desktop/control';
 import { PATIENCE_MS } from './patience';
 import { processesOf } from './processes';
@@ -21,7 +21,7 @@ export interface LaunchOptions {
   /** The home folder of an app that ran before, to start again with all it kept. */
   home?: string;
   /** This is another computer on the cloud of that app, which outlives it. */
-  beside?: App;
+  beside?: DrivenApp;
 }
 
 type Remote<T> = {
@@ -38,7 +38,7 @@ const ownersPath = () =>
  * Starts the app in a home folder of its own, as `scripts/tools/app-build` built it. Whoever starts it ends it with
  * `quit` or `stop`.
  */
-export async function startApp(options: LaunchOptions = {}, isSecondTry = false): Promise<App> {
+export async function startApp(options: LaunchOptions = {}, isSecondTry = false): Promise<DrivenApp> {
   const home = options.home ?? mkdtempSync(join(tmpdir(), 'brimlet-test-'));
   // Apps install their packages without the environment of this one.
   const npmrc = join(home, '.npmrc');
@@ -68,7 +68,7 @@ export async function startApp(options: LaunchOptions = {}, isSecondTry = false)
       ...options.env,
     },
   });
-  const app = new App(child, home, cloud, startedAt, options);
+  const app = new DrivenApp(child, home, cloud, startedAt, options);
   try {
     await app.start();
   } catch (error) {
@@ -80,7 +80,7 @@ export async function startApp(options: LaunchOptions = {}, isSecondTry = false)
   return app;
 }
 
-export class App {
+export class DrivenApp {
   readonly home: string;
   /** When its process was started, in milliseconds since the epoch. */
   readonly startedAt: number;
@@ -188,7 +188,7 @@ export class App {
 
   /** Makes an account with a first project and signs the main window in to it. */
   async signUp(email = 'ada@example.com'): Promise<TestAccount> {
-    const account = await signUp(this.cloud.url, email);
+    const account = await signUpComputer(this.cloud.url, email);
     await this.signIn(email);
     return account;
   }

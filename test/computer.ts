@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, vi } from 'vitest';
 import { activeRuns, getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { type CloudOptions, startCloud } from '@/stand-ins/cloud';
-import { signUp } from '@/stand-ins/cloud/test-account';
+import { signUpComputer } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemonOptions } from './daemon-client';
 
 /**
@@ -20,7 +20,7 @@ export async function startComputer({
   const home = mkdtempSync(join(tmpdir(), 'computer-'));
   vi.stubEnv('HOME', home);
   const cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env, testing: true });
-  const account = await signUp(cloud.url, 'jane@example.com');
+  const account = await signUpComputer(cloud.url, 'jane@example.com');
   const { bridgeToken, project: projectId } = account;
   const daemon = await startTestDaemon({
     cloud: { url: cloud.url, bridgeToken },

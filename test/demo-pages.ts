@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import type { App } from './app-driver';
+import type { DrivenApp } from './app-driver';
 
 /** `:project` stands for the id of the one with examples. */
 const PAGES = [
@@ -50,7 +50,7 @@ const LISTS: Record<string, RegExp> = {
 };
 
 /** Gives the account of `signUp` one example of everything. */
-export async function addExamples({ cloud }: App): Promise<void> {
+export async function addDemoExamples({ cloud }: DrivenApp): Promise<void> {
   await fetch(`${cloud.url}/__dev/seed`, {
     method: 'POST',
     headers: { 'content-type': 'application/json' },

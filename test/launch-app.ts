@@ -18,16 +18,16 @@
  * `BRIMLET_PAGES=dist/pages/<name> npx vitest run --project e2e test/e2e/shell.test.ts`.
  */
 import { afterAll, onTestFailed } from 'vitest';
-import { type App, type LaunchOptions, startApp } from './app-driver';
+import { type DrivenApp, type LaunchOptions, startApp } from './app-driver';
 
-export type { App, LaunchOptions };
+export type { DrivenApp, LaunchOptions };
 
-const running = new Set<App>();
+const running = new Set<DrivenApp>();
 afterAll(async () => {
   await Promise.all([...running].map((app) => app.stop()));
 });
 
-export async function launchApp(options?: LaunchOptions): Promise<App> {
+export async function launchApp(options?: LaunchOptions): Promise<DrivenApp> {
   const app = await startApp(options);
   running.add(app);
   onTestFailed(async ({ task }) => {

@@ -171,7 +171,7 @@ const isListed = (name: string) =>
 const byPath = new Intl.Collator().compare;
 
 /** What lies in a folder, and nothing where there is none. One that can't be read isn't an empty one. */
-export async function entriesIn(folder: string): Promise<Dirent[]> {
+export async function agentFilesIn(folder: string): Promise<Dirent[]> {
   try {
     return await readdir(folder, { withFileTypes: true });
   } catch (error) {

@@ -178,7 +178,7 @@ export class CronScheduler {
     };
     // Also for its next turns, which know the job as it was when it was scheduled.
     if (task) job.account ??= await this.account();
-    await store.recordRun(job, run);
+    await store.recordJobRun(job, run);
     this.ports.emitToRenderers('workspace:cronJobRun', { jobId: job.id, run });
   }
 

@@ -10,7 +10,7 @@ import {
   WorkspaceGoal,
 } from '@/common/records/workspace-agent';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
-import { below, entriesIn, initializeProject, workspaceProjectFolder } from './agent-files';
+import { agentFilesIn, below, initializeProject, workspaceProjectFolder } from './agent-files';
 
 /** Standing jobs and goals, each a file of its project. The pages write what they say, the clock what became of it. */
 
@@ -36,7 +36,7 @@ async function list<T extends { createdAt: string }>(
   kind: Kind,
 ): Promise<T[]> {
   const folder = join(await initializeProject(projectId), kind);
-  const names = (await entriesIn(folder)).map(({ name }) => name).filter((name) => name.endsWith('.json'));
+  const names = (await agentFilesIn(folder)).map(({ name }) => name).filter((name) => name.endsWith('.json'));
   const records = await Promise.all(names.map((name) => read(schema, join(folder, name))));
   for (const [at, name] of names.entries())
     if (!records[at])
@@ -75,7 +75,7 @@ export async function saveCronJob(projectId: string, job: WorkspaceCronJob): Pro
   });
 }
 
-export const recordRun = ({ projectId, id, account }: WorkspaceCronJob, run: CronJobRun) =>
+export const recordJobRun = ({ projectId, id, account }: WorkspaceCronJob, run: CronJobRun) =>
   change(WorkspaceCronJob, pathOf(projectId, 'cronjobs', id), (job) => ({
     ...job,
     account: job.account ?? account,

@@ -3,8 +3,8 @@ import { basename, join } from 'node:path';
 import type { SkillCommandResult, WorkspaceSkill } from '@/common/channels/workspace';
 import { parseSkillFrontmatter } from '@/common/workspace/front-matter.pure';
 import { forgetLoginShellPath } from '@/quarn/cli/agent-path';
-import { installSkill as fetchSkill, hasNpx, removeSkill } from '@/quarn/daemon/memory/skills-command';
-import { entriesIn } from './agent-files';
+import { installSkillHere as fetchSkill, hasNpx, removeSkill } from '@/quarn/daemon/memory/skills-command';
+import { agentFilesIn } from './agent-files';
 
 /**
  * The skills of one agent, by its folder: a project's own or a sub-agent's. They lie in `skills`, where people add theirs
@@ -24,7 +24,7 @@ export async function listInstalledSkills(agentFolder: string): Promise<Workspac
 
 /** One for each folder there, linked ones included. */
 async function skillsIn(folder: string): Promise<WorkspaceSkill[]> {
-  const entries = await entriesIn(folder);
+  const entries = await agentFilesIn(folder);
   const skills = entries.map(async ({ name }): Promise<WorkspaceSkill[]> => {
     const path = join(folder, name);
     const entry = await stat(path).catch(() => undefined);

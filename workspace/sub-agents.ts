@@ -8,10 +8,10 @@ import { WorkspaceSubAgent } from '@/common/records/workspace-agent';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
 import { writeWholeFile } from '@/system/whole-file';
 import {
+  agentFilesIn,
   below,
   createFromTemplate,
   describeFiles,
-  entriesIn,
   makeFolders,
   readFileOf,
   workspaceProjectFolder,
@@ -30,7 +30,7 @@ const recordPath = (folder: string) => join(folder, 'config.json');
 /** The specialists of a project, the newest first. A folder without a readable record is none. */
 export async function listSubAgents(projectId: string): Promise<WorkspaceSubAgent[]> {
   const folder = agentsFolder(projectId);
-  const entries = await entriesIn(folder);
+  const entries = await agentFilesIn(folder);
   const records = await Promise.all(
     entries.filter((entry) => entry.isDirectory()).map(({ name }) => readRecord(join(folder, name))),
   );

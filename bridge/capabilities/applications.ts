@@ -11,7 +11,7 @@ import { captureMacWindow, displaysInOrder } from './platform/display-shots';
 import { partOf, readPicture } from './platform/image-tools';
 import { powershell } from './platform/powershell';
 import { screenRecordingBlockedReason } from './platform/screen-permission';
-import { listedWindows, titleOf } from './platform/window-list.pure';
+import { listedWindows, titleOfWindow } from './platform/window-list.pure';
 import { captureAllDisplays, type DisplayCapture } from './screen-context';
 
 const MAC_APPS = `ObjC.import('AppKit');
@@ -34,7 +34,7 @@ export async function listRunningApps(): Promise<RunningApp[]> {
   }
   if (process.platform === 'win32') return runningApps(await powershell(WINDOWS_APPS, { timeout }));
   const windows = await (await windowSystem()).list();
-  return windows.map((window) => ({ name: titleOf(window), bundleId: '', pid: 0, icon: null }));
+  return windows.map((window) => ({ name: titleOfWindow(window), bundleId: '', pid: 0, icon: null }));
 }
 
 async function runningApps(output: string): Promise<RunningApp[]> {
@@ -86,7 +86,7 @@ export async function listWindowsWithThumbnails(): Promise<WindowThumbnail[]> {
     const screenIndex = displayOfWindow(window.region, areas);
     const picture = await pictureOf(window, captures[screenIndex]).catch(() => undefined);
     found.push({
-      title: titleOf(window),
+      title: titleOfWindow(window),
       region: window.region,
       thumbnail: picture?.resize({ width: THUMBNAIL_WIDTH }).toPNG().toString('base64') ?? null,
       screenIndex,

@@ -84,7 +84,7 @@ async function macTabs(isWanted: (browser: string) => boolean): Promise<BrowserT
     const browser = name ?? '';
     try {
       const open = await macScript(MAC_TABS, [MAC_BROWSERS[bundleId ?? ''] ?? browser], 10_000);
-      tabs.push(...open.flatMap((tab) => pageTab(tab, browser)));
+      tabs.push(...open.flatMap((tab) => tabToMention(tab, browser)));
     } catch {
       // It takes no scripts; the titles of its windows are there for everybody.
       const windows = await macScript(MAC_WINDOWS, [browser], 5_000).catch(() => []);
@@ -95,7 +95,7 @@ async function macTabs(isWanted: (browser: string) => boolean): Promise<BrowserT
 }
 
 /** A tab, unless it shows one of the browser's own pages. */
-export function pageTab(
+export function tabToMention(
   { title, url }: Record<string, string | undefined>,
   browser: string,
 ): BrowserTabInfo[] {

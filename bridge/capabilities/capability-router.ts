@@ -1,5 +1,5 @@
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
-import type { CapabilityModule, CapabilityOperation, ProjectSettings } from './types';
+import type { CapabilityModule, CapabilityOperation, ProjectConfiguration } from './types';
 
 /**
  * Leads a capability and a method to the operation behind them (`capability-table` lists them all). It judges nothing:
@@ -18,7 +18,7 @@ export class CapabilityRouter {
     capability: string,
     method: string,
     params: CapabilityParams,
-    settings: ProjectSettings = {},
+    settings: ProjectConfiguration = {},
   ): Promise<unknown> {
     const operation = this.getHandler(capability, method);
     if (!operation) throw new Error(`Unknown capability: ${capability}.${method}`);

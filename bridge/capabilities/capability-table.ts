@@ -9,7 +9,7 @@ import { notifications } from './notifications';
 import { processManager } from './process-manager';
 import { screenCapture } from './screen-capture';
 import { screenshot } from './screenshot';
-import { shell } from './shell';
+import { shellCapability } from './shell';
 import { system } from './system';
 import { systemInfo } from './system-info';
 import type { CapabilityOperation, ShowOnHud } from './types';
@@ -35,7 +35,7 @@ type Described<Table> = {
 export const capabilities = (showOnHud: ShowOnHud) =>
   described({
     filesystem,
-    shell,
+    shell: shellCapability,
     browser,
     clipboard: clipboardCapability,
     system,

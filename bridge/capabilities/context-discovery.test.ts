@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { pageTab, windowTab } from './browser-tabs';
+import { tabToMention, windowTab } from './browser-tabs';
 import { contextDiscovery } from './context-discovery';
 
 const open = vi.hoisted(() => ({ tabs: [] as object[], apps: [] as object[] }));
@@ -116,8 +116,10 @@ test('finds skills and files of a project, and nothing outside it', async () => 
 });
 
 test('reads tabs of browsers and titles of windows', () => {
-  expect(pageTab({ title: '', url: 'https://a.test' }, 'Arc')).toMatchObject([{ title: 'https://a.test' }]);
-  expect(pageTab({ title: 'New', url: 'chrome://newtab/' }, 'Arc')).toEqual([]);
+  expect(tabToMention({ title: '', url: 'https://a.test' }, 'Arc')).toMatchObject([
+    { title: 'https://a.test' },
+  ]);
+  expect(tabToMention({ title: 'New', url: 'chrome://newtab/' }, 'Arc')).toEqual([]);
   expect(windowTab('A - B - Google Chrome', 'Google Chrome')).toEqual([
     { title: 'A - B', url: '(active in Google Chrome)', browser: 'Google Chrome' },
   ]);

@@ -9,7 +9,7 @@ import { listDirectoryFiles, OUTSIDE_WORKSPACE, workspaceProjectFolder } from '@
 import { listLocalSkills } from '@/workspace/skills';
 import { listSubAgents, subAgentFolder } from '@/workspace/sub-agents';
 import { listBrowserTabs } from './browser-tabs';
-import { textOr } from './params.pure';
+import { paramTextOr } from './params.pure';
 import { isPeekabooAvailable, peekabooListApps } from './platform/macos-desktop';
 import type { CapabilityModule } from './types';
 
@@ -28,15 +28,15 @@ export interface ContextItem {
 /** What is open on this computer and lies in its workspace, for an agent to find and mention. */
 export const contextDiscovery = {
   async getAvailableContext(params) {
-    const category = textOr(params.category, 'all');
-    const items = await availableItems(category, textOr(params.browser, ''));
+    const category = paramTextOr(params.category, 'all');
+    const items = await availableItems(category, paramTextOr(params.browser, ''));
     return { success: true, items, count: items.length, formatted: formatItems(items, category), category };
   },
 
   async buildTaskContext(params) {
-    const task = textOr(params.task_description, '');
+    const task = paramTextOr(params.task_description, '');
     if (!task) return refused('task_description is required');
-    const wanted = namesIn(textOr(params.context_ids, ''));
+    const wanted = namesIn(paramTextOr(params.context_ids, ''));
     const items = wanted.length > 0 ? await availableItems('all') : [];
     const tags = wanted.flatMap((id) => items.find((item) => item.id === id) ?? []) as ContextTags;
     return {
@@ -48,7 +48,7 @@ export const contextDiscovery = {
 
   async searchBrowserTabs(params) {
     const query = queryIn(params.query);
-    const { tabs } = await listBrowserTabs({ browser: textOr(params.browser, '') });
+    const { tabs } = await listBrowserTabs({ browser: paramTextOr(params.browser, '') });
     const found = tabs.filter(({ title, url }) => matches(query, title, url));
     const items = tabItems(found, 80);
     return { ...answer(items, query, formatItems(items, 'tabs')), totalBeforeFilter: tabs.length };
@@ -62,7 +62,7 @@ export const contextDiscovery = {
   },
 
   async searchWorkspaceSkills(params) {
-    const projectId = textOr(params.projectId, '');
+    const projectId = paramTextOr(params.projectId, '');
     const query = queryIn(params.query);
     if (!projectId) return refused('projectId is required');
     try {
@@ -78,12 +78,12 @@ export const contextDiscovery = {
   },
 
   async searchWorkspaceFiles(params) {
-    const projectId = textOr(params.projectId, '');
+    const projectId = paramTextOr(params.projectId, '');
     const query = queryIn(params.query);
     if (!projectId) return refused('projectId is required');
     try {
       const project = workspaceProjectFolder(projectId);
-      const folder = resolve(project, `./${textOr(params.path, '')}`);
+      const folder = resolve(project, `./${paramTextOr(params.path, '')}`);
       if (!isInside(project, folder)) return refused(OUTSIDE_WORKSPACE);
       const files = (await listDirectoryFiles(folder)).filter(({ name }) => matches(query, name));
       const items = files
@@ -101,7 +101,7 @@ export const contextDiscovery = {
   },
 
   async searchAllMentionableContext(params): Promise<object> {
-    const categories = [...new Set(namesIn(textOr(params.categories, 'tabs,apps')))];
+    const categories = [...new Set(namesIn(paramTextOr(params.categories, 'tabs,apps')))];
     const { query, projectId } = params;
     const inProject = { query, projectId };
     const searches = new Map<string, () => Promise<SearchAnswer>>([
@@ -155,7 +155,7 @@ const namesIn = (list: string) =>
     .map((name) => name.trim())
     .filter(Boolean);
 
-const queryIn = (value: unknown) => searchText(textOr(value, '')) || undefined;
+const queryIn = (value: unknown) => searchText(paramTextOr(value, '')) || undefined;
 const matches = (query: string | undefined, ...texts: (string | undefined)[]) =>
   !query || texts.some((text) => text && searchText(text).includes(query));
 
@@ -173,8 +173,8 @@ async function availableItems(category: string, browser = ''): Promise<ContextIt
 async function listApps(): Promise<RunningApp[]> {
   if (!(await isPeekabooAvailable())) return [];
   return (await peekabooListApps()).map(({ name, bundleId }) => ({
-    name: textOr(name, ''),
-    bundleId: textOr(bundleId, undefined),
+    name: paramTextOr(name, ''),
+    bundleId: paramTextOr(bundleId, undefined),
   }));
 }
 

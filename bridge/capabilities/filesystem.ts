@@ -6,7 +6,7 @@ import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { searchText } from '@/common/text/search-text.pure';
 import { walkFolder } from '@/system/walk-folder';
 import { writeWholeFile } from '@/system/whole-file';
-import { requiredText, textOr } from './params.pure';
+import { paramTextOr, requiredText } from './params.pure';
 import type { CapabilityModule } from './types';
 
 const MAX_RESULTS = 100;
@@ -23,7 +23,7 @@ export const filesystem = {
     }
     // A device or pipe may never end.
     if (!file.isFile()) throw new Error(`"${path}" is not a file that can be read whole.`);
-    const encoding = textOr(params.encoding, 'utf-8').replace(/^latin-1$/i, 'latin1') as BufferEncoding;
+    const encoding = paramTextOr(params.encoding, 'utf-8').replace(/^latin-1$/i, 'latin1') as BufferEncoding;
     return { content: await readFile(path, encoding), path };
   },
 
@@ -88,7 +88,7 @@ export const filesystem = {
 
   async searchFiles(params) {
     const path = pathIn(params, 'path');
-    const pattern = searchText(textOr(params.pattern, ''));
+    const pattern = searchText(paramTextOr(params.pattern, ''));
     const maxResults = Number(params.maxResults) || MAX_RESULTS;
     const results: string[] = [];
     for await (const found of walkFolder(path, { unreadable: ignoreGoneBelow(path) })) {
@@ -100,7 +100,7 @@ export const filesystem = {
 
   async organizeFiles(params) {
     const path = pathIn(params, 'path');
-    const strategy = textOr(params.strategy, 'type');
+    const strategy = paramTextOr(params.strategy, 'type');
     const moved: { from: string; to: string }[] = [];
     for (const entry of await readdir(path, { withFileTypes: true })) {
       if (!entry.isFile()) continue;

@@ -2,9 +2,9 @@ import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { agentsTurn } from '@/system/hands-off';
 import { keyList, resolveKeys } from './key-names.pure';
 import { handleNativeFileDialog, handleNativeFolderDialog, isNativeDialogOpen } from './native-dialogs';
-import { numberOr, requiredNumber, requiredText, textOr } from './params.pure';
+import { numberOr, paramTextOr, requiredNumber, requiredText } from './params.pure';
 import { act } from './platform/desktop-automation';
-import type { Direction, MouseButton, Point } from './platform/desktop-types';
+import type { Direction, MouseButton, ScreenPoint } from './platform/desktop-types';
 import {
   isPeekabooAvailable,
   peekaboo,
@@ -20,7 +20,7 @@ import type { CapabilityModule } from './types';
 export const inputControl = {
   async mouseClick(params) {
     const at = pointIn(params, 'x', 'y');
-    const button = textOr(params.button, '') || 'left';
+    const button = paramTextOr(params.button, '') || 'left';
     const doubleClick = Boolean(params.doubleClick);
     // Peekaboo knows no middle button, and would press the left one.
     const canClick = button !== 'middle' && (await isPeekabooAvailable());
@@ -44,7 +44,7 @@ export const inputControl = {
   },
 
   async mouseScroll(params) {
-    const direction = textOr(params.direction, '') || 'down';
+    const direction = paramTextOr(params.direction, '') || 'down';
     const amount = numberOr(params.amount, 3);
     if (!isDirection(direction)) throw new Error(`Invalid scroll direction: "${direction}"`);
     if (await isPeekabooAvailable()) await peekabooScroll(direction, amount);
@@ -124,16 +124,16 @@ const MOVED_AFTER_MS = 10;
 
 const isDirection = (text: string): text is Direction => ['up', 'down', 'left', 'right'].includes(text);
 
-const pointIn = (params: CapabilityParams, x: string, y: string): Point => ({
+const pointIn = (params: CapabilityParams, x: string, y: string): ScreenPoint => ({
   x: requiredNumber(params, x),
   y: requiredNumber(params, y),
 });
 
-function pointerPosition(): Promise<Point> {
+function pointerPosition(): Promise<ScreenPoint> {
   return act((action) => action.pointer());
 }
 
-function click(at: Point, button: string, times: number, turn?: AbortSignal): Promise<void> {
+function click(at: ScreenPoint, button: string, times: number, turn?: AbortSignal): Promise<void> {
   const known: MouseButton = button === 'right' || button === 'middle' ? button : 'left';
   return act(async (action) => {
     action.move(at);
@@ -142,7 +142,7 @@ function click(at: Point, button: string, times: number, turn?: AbortSignal): Pr
   }, turn);
 }
 
-function drag(from: Point, to: Point): Promise<void> {
+function drag(from: ScreenPoint, to: ScreenPoint): Promise<void> {
   return act(async (action) => {
     action.move(from);
     await action.wait(MOVED_AFTER_MS);

@@ -1,6 +1,6 @@
 import { Resolver } from 'node:dns/promises';
 import { networkInterfaces } from 'node:os';
-import { requiredText, textOr } from './params.pure';
+import { paramTextOr, requiredText } from './params.pure';
 import { isOnline } from './platform/desktop-services';
 import type { CapabilityModule } from './types';
 
@@ -10,7 +10,7 @@ const TIMEOUT = 10_000;
 export const network = {
   async checkConnectivity(params) {
     const online = isOnline();
-    const url = textOr(params.url, '');
+    const url = paramTextOr(params.url, '');
     if (!url) return { online };
     if (!online) return { online, url };
     const startedAt = performance.now();

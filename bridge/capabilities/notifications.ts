@@ -1,4 +1,4 @@
-import { textOr } from './params.pure';
+import { paramTextOr } from './params.pure';
 import { showBox, showNotice, type Urgency } from './platform/desktop-services';
 import type { CapabilityModule, ShowOnHud } from './types';
 
@@ -12,9 +12,9 @@ export function notifications(showOnHud: ShowOnHud) {
 
   return {
     async showNotification(params) {
-      const title = textOr(params.title, '');
-      const body = textOr(params.body, '');
-      const urgency = textOr(params.urgency, 'normal');
+      const title = paramTextOr(params.title, '');
+      const body = paramTextOr(params.body, '');
+      const urgency = paramTextOr(params.urgency, 'normal');
       tellOnHud(title, body);
       const shown = showNotice({
         title,
@@ -27,8 +27,8 @@ export function notifications(showOnHud: ShowOnHud) {
     },
 
     async showAlert(params) {
-      const title = textOr(params.title, 'Alert');
-      const message = textOr(params.message, '');
+      const title = paramTextOr(params.title, 'Alert');
+      const message = paramTextOr(params.message, '');
       const buttons = Array.isArray(params.buttons) ? params.buttons.map(String) : ['OK'];
       tellOnHud(title, message);
       const clickedButton = await showBox({
@@ -46,12 +46,12 @@ export function notifications(showOnHud: ShowOnHud) {
 
     /** The system's boxes have no text field, so there is only the value to accept. */
     async showInputDialog(params) {
-      const defaultValue = textOr(params.defaultValue, '');
+      const defaultValue = paramTextOr(params.defaultValue, '');
       const confirmed =
         (await showBox({
           type: 'question',
-          title: textOr(params.title, 'Input'),
-          message: `${textOr(params.message, '')}\n\nDefault value: ${defaultValue}`,
+          title: paramTextOr(params.title, 'Input'),
+          message: `${paramTextOr(params.message, '')}\n\nDefault value: ${defaultValue}`,
           buttons: ['OK', 'Cancel'],
           defaultId: 0,
           cancelId: 1,

@@ -8,7 +8,7 @@ export function requiredText(params: CapabilityParams, name: string): string {
 }
 
 /** Whatever was given, as text. */
-export function textOr<D extends string | undefined>(value: unknown, fallback: D): string | D {
+export function paramTextOr<D extends string | undefined>(value: unknown, fallback: D): string | D {
   return value === undefined || value === null ? fallback : String(value);
 }
 

@@ -1,6 +1,6 @@
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { messageOf } from '@/common/text/error-message.pure';
-import { textOr } from './params.pure';
+import { paramTextOr } from './params.pure';
 import { cliOutput, runCli } from './platform/cli-runner';
 import { openPath, openUrl } from './platform/desktop-services';
 import type { CapabilityModule } from './types';
@@ -12,7 +12,7 @@ const COLUMNS = 'pid,ppid,user,%cpu,%mem,vsz,rss,stat,start,time,command';
 /** The processes of this computer, and what the system opens with its own programs. */
 export const processManager = {
   async listProcesses(params) {
-    const filter = textOr(params.filter, '');
+    const filter = paramTextOr(params.filter, '');
     try {
       const processes = filterProcesses(await processLines(), filter);
       return { processes, count: processes.length, ...(filter && { filter }) };
@@ -39,7 +39,7 @@ export const processManager = {
   /** The system itself refuses what belongs to another user. */
   async killProcess(params) {
     const pid = pidIn(params);
-    const signal = textOr(params.signal, 'SIGTERM');
+    const signal = paramTextOr(params.signal, 'SIGTERM');
     try {
       process.kill(pid, signal);
       return { success: true, pid, signal };
@@ -49,7 +49,7 @@ export const processManager = {
   },
 
   async openUrl(params) {
-    const url = textOr(params.url, '');
+    const url = paramTextOr(params.url, '');
     if (!URL.canParse(url)) throw new Error(`Invalid URL: "${url}"`);
     try {
       await openUrl(url);
@@ -60,7 +60,7 @@ export const processManager = {
   },
 
   async openPath(params) {
-    const path = textOr(params.path, '');
+    const path = paramTextOr(params.path, '');
     const error = await openPath(path).catch(messageOf);
     return error ? { success: false, path, error } : { success: true, path };
   },

@@ -8,7 +8,7 @@ import { captureArea, displaysInOrder } from './platform/display-shots';
 import { readPicture, resizePng } from './platform/image-tools';
 import { isPeekabooAvailable, peekabooActiveWindow, peekabooSee } from './platform/macos-desktop';
 import { assertScreenRecordingAllowed } from './platform/screen-permission';
-import { titleOf } from './platform/window-list.pure';
+import { titleOfWindow } from './platform/window-list.pure';
 
 const THUMBNAIL_WIDTH = 240;
 const THUMBNAIL_LIFETIME_MS = 5_000;
@@ -56,7 +56,7 @@ export async function screenContext(): Promise<ScreenContext> {
       }
     }
     const active = (await (await windowSystem()).list()).find((window) => window.active);
-    const title = active ? titleOf(active) : '';
+    const title = active ? titleOfWindow(active) : '';
     const activeWindow = active ? { title, app: active.owner || title } : null;
     return { ...nothing, method: 'fallback', activeWindow, screenshot: await primaryDisplayPicture() };
   } catch (error) {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { processAlive } from '@/system/child-registry';
 import { workFor } from '@/system/for-caller';
-import { shell } from './shell';
+import { shellCapability } from './shell';
 
 let home: string;
 let temporary: string;
@@ -27,16 +27,16 @@ afterEach(() => {
 test('runs a command line as the terminal of the user would', async () => {
   mkdirSync(join(home, 'work'));
   const args = ['$FROM_MY_TERMINAL', '&&', 'pwd', '&&', 'echo', 'oh', '>&2;', 'exit', '3'];
-  expect(await shell.runCommand({ command: 'echo', args, cwd: '~/work' })).toEqual({
+  expect(await shellCapability.runCommand({ command: 'echo', args, cwd: '~/work' })).toEqual({
     exitCode: 3,
     stdout: `yes\n${home}/work\n`,
     stderr: 'oh\n',
     timedOut: false,
   });
-  const nowhere = await shell.runCommand({ command: 'ls', cwd: '~/nowhere' });
+  const nowhere = await shellCapability.runCommand({ command: 'ls', cwd: '~/nowhere' });
   expect(nowhere).toEqual({ exitCode: 'ENOENT', stdout: '', stderr: '', timedOut: false });
-  await expect(shell.runCommand({ command: 'ls', args: '-la' })).rejects.toThrow('args');
-  await expect(shell.runCommand({ command: 'ls', timeout: -1 })).rejects.toThrow('timeout');
+  await expect(shellCapability.runCommand({ command: 'ls', args: '-la' })).rejects.toThrow('args');
+  await expect(shellCapability.runCommand({ command: 'ls', timeout: -1 })).rejects.toThrow('timeout');
 });
 
 test('finds the tools that Brimlet itself was started with', async () => {
@@ -44,20 +44,23 @@ test('finds the tools that Brimlet itself was started with', async () => {
   vi.stubEnv('PATH', `${home}:${process.env.PATH}`);
   // As Debian has it for everybody.
   writeFileSync(join(home, '.bash_profile'), 'PATH=/usr/bin:/bin');
-  expect(await shell.runCommand({ command: 'pytest' })).toMatchObject({ exitCode: 0, stdout: 'passed\n' });
+  expect(await shellCapability.runCommand({ command: 'pytest' })).toMatchObject({
+    exitCode: 0,
+    stdout: 'passed\n',
+  });
 });
 
 test('an argument with blanks in it stays one', async () => {
   const names = ['my file', 'my', 'file', "it's mine"];
   for (const name of names) writeFileSync(join(home, name), '');
-  await shell.runCommand({ command: 'rm', args: ['my file'] });
-  await shell.runCommand({ command: 'rm', args: ["it's mine"] });
+  await shellCapability.runCommand({ command: 'rm', args: ['my file'] });
+  await shellCapability.runCommand({ command: 'rm', args: ["it's mine"] });
   expect(readdirSync(home).filter((name) => names.includes(name))).toEqual(['file', 'my']);
 });
 
 test('ends a command that takes too long with all it started', async () => {
   const command = 'sleep 60 & echo $!; sleep 60; touch ~/went-on';
-  const { stdout, ...rest } = await shell.runCommand({ command, timeout: 2_500 });
+  const { stdout, ...rest } = await shellCapability.runCommand({ command, timeout: 2_500 });
   expect(rest).toEqual({ exitCode: -1, stderr: 'Command timed out', timedOut: true });
   expect(Number(stdout)).toBeGreaterThan(1);
   expect(processAlive(Number(stdout))).toBe(false);
@@ -67,7 +70,7 @@ test('ends a command that takes too long with all it started', async () => {
 test('a command ends with the agent that waits for it', async () => {
   const agent = new AbortController();
   const running = workFor(agent.signal, () =>
-    shell.runCommand({ command: 'touch ~/begun; sleep 60; touch ~/went-on' }),
+    shellCapability.runCommand({ command: 'touch ~/begun; sleep 60; touch ~/went-on' }),
   );
   await vi.waitFor(() => expect(readdirSync(home)).toContain('begun'));
   agent.abort();
@@ -76,7 +79,7 @@ test('a command ends with the agent that waits for it', async () => {
 });
 
 test('stops a command that never stops printing', async () => {
-  const { exitCode, stdout, timedOut } = await shell.runCommand({ command: 'yes' });
+  const { exitCode, stdout, timedOut } = await shellCapability.runCommand({ command: 'yes' });
   expect({ exitCode, timedOut }).toEqual({
     exitCode: 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER',
     timedOut: false,
@@ -86,9 +89,11 @@ test('stops a command that never stops printing', async () => {
 
 test('runs scripts and leaves no file of them', async () => {
   const code = 'import sys\nprint("it\'s", sys.version_info[0], file=sys.stderr)\nsys.exit(4)';
-  expect(await shell.runPython({ code })).toMatchObject({ exitCode: 4, stderr: "it's 3\n" });
-  expect(await shell.runNode({ code: 'console.log(process.cwd())' })).toMatchObject({ stdout: `${home}\n` });
-  expect(await shell.runNode({ code: 'setInterval(() => {}, 9)', timeout: 1_000 })).toMatchObject({
+  expect(await shellCapability.runPython({ code })).toMatchObject({ exitCode: 4, stderr: "it's 3\n" });
+  expect(await shellCapability.runNode({ code: 'console.log(process.cwd())' })).toMatchObject({
+    stdout: `${home}\n`,
+  });
+  expect(await shellCapability.runNode({ code: 'setInterval(() => {}, 9)', timeout: 1_000 })).toMatchObject({
     timedOut: true,
   });
   expect(readdirSync(temporary)).toEqual([]);
@@ -96,7 +101,7 @@ test('runs scripts and leaves no file of them', async () => {
 
 test('starts nothing destructive, whoever allowed it', async () => {
   const line = { command: 'touch started; rm', args: ['-rf', '/'] };
-  expect(await shell.runCommand(line)).toEqual({
+  expect(await shellCapability.runCommand(line)).toEqual({
     exitCode: 126,
     stdout: '',
     stderr: expect.stringMatching(/^\[brimlet-guardrail\] Blocked \(rm-rf-broad\): .* safety policy\.$/),
@@ -104,6 +109,6 @@ test('starts nothing destructive, whoever allowed it', async () => {
     blocked: true,
   });
   const code = 'open("started", "w")\nimport os\nos.system("rm -rf ~")';
-  expect(await shell.runPython({ code })).toMatchObject({ exitCode: 126, blocked: true });
+  expect(await shellCapability.runPython({ code })).toMatchObject({ exitCode: 126, blocked: true });
   expect(readdirSync(home)).not.toContain('started');
 });

@@ -9,8 +9,8 @@ import { orCallerGone } from '@/system/for-caller';
 import { execCommandLine, onHandedPath, userShell } from '@/system/login-shell';
 import { withoutOwnMode } from '@/system/own-mode.pure';
 import { type RunOptions, runProcess } from '@/system/run-process';
-import { requiredText, textOr } from './params.pure';
-import type { CapabilityModule, ProjectSettings } from './types';
+import { paramTextOr, requiredText } from './params.pure';
+import type { CapabilityModule, ProjectConfiguration } from './types';
 
 const DEFAULT_TIMEOUT = 30_000;
 /** A timer can't wait longer. */
@@ -29,7 +29,7 @@ export interface ShellResult {
 }
 
 /** Command lines and scripts, run as in the user's own terminal. What happens to them is told in the result. */
-export const shell = {
+export const shellCapability = {
   async runCommand(params, settings = {}): Promise<ShellResult> {
     const { args = [] } = params;
     if (!Array.isArray(args)) throw new Error('The parameter "args" must be a list of texts.');
@@ -46,8 +46,8 @@ export const shell = {
 } satisfies CapabilityModule;
 
 /** Where a command runs. */
-export const folderIn = ({ cwd }: CapabilityParams, { terminal }: ProjectSettings = {}): string =>
-  resolvePath(textOr(cwd, '') || terminal?.shell.workingDirectory || '~');
+export const folderIn = ({ cwd }: CapabilityParams, { terminal }: ProjectConfiguration = {}): string =>
+  resolvePath(paramTextOr(cwd, '') || terminal?.shell.workingDirectory || '~');
 
 /** What no approval lets through. A script is judged by its source: the line that runs it only names a file. */
 function refusalOf(text: string): ShellResult | undefined {
@@ -59,7 +59,7 @@ function refusalOf(text: string): ShellResult | undefined {
 
 async function runScript(
   params: CapabilityParams,
-  settings: ProjectSettings,
+  settings: ProjectConfiguration,
   interpreter: string,
   prefix: string,
   extension: string,
@@ -79,10 +79,10 @@ async function runScript(
   }
 }
 
-const temporary = ({ filesystem }: ProjectSettings) =>
+const temporary = ({ filesystem }: ProjectConfiguration) =>
   filesystem?.storage.tempDirectory ? resolvePath(filesystem.storage.tempDirectory) : tmpdir();
 
-function timeoutIn({ timeout }: CapabilityParams, { terminal }: ProjectSettings = {}): number {
+function timeoutIn({ timeout }: CapabilityParams, { terminal }: ProjectConfiguration = {}): number {
   const usual = terminal ? terminal.shell.commandTimeoutSeconds * 1000 : DEFAULT_TIMEOUT;
   const wanted = Number(timeout) || usual;
   if (wanted < 0) throw new Error('The parameter "timeout" must not be negative.');
@@ -115,7 +115,7 @@ async function startInShell(
   line: string,
   cwd: string,
   timeoutMs: number,
-  { terminal }: ProjectSettings = {},
+  { terminal }: ProjectConfiguration = {},
 ): Promise<ShellResult> {
   const tooMuch = new AbortController();
   const bytes = { stdout: 0, stderr: 0 };

@@ -3,7 +3,7 @@ import type { DesktopConfiguration } from '@/common/records/desktop-configuratio
 import type { VoiceHudContent } from '@/common/records/voice-hud-content';
 
 /** How the owner wants this computer used in the project that a call comes from. */
-export interface ProjectSettings extends DesktopConfiguration {
+export interface ProjectConfiguration extends DesktopConfiguration {
   projectId?: string;
 }
 
@@ -11,7 +11,10 @@ export interface ProjectSettings extends DesktopConfiguration {
  * One thing this computer does for an agent. It reads and converts what it needs of the parameters itself: they come
  * from outside, unchecked. A failure is thrown, with a message that the agent gets word for word.
  */
-export type CapabilityOperation = (params: CapabilityParams, settings?: ProjectSettings) => Promise<unknown>;
+export type CapabilityOperation = (
+  params: CapabilityParams,
+  settings?: ProjectConfiguration,
+) => Promise<unknown>;
 
 /** The operations of one capability by name, in the order in which they are listed. */
 export type CapabilityModule = Readonly<Record<string, CapabilityOperation>>;

@@ -1,6 +1,6 @@
 import { hudContentOf } from '@/common/records/voice-hud-content';
 import { pageChannels } from '@/system/page-channels';
-import { textOr } from './params.pure';
+import { paramTextOr } from './params.pure';
 import type { CapabilityModule, ShowOnHud } from './types';
 
 /**
@@ -10,7 +10,7 @@ import type { CapabilityModule, ShowOnHud } from './types';
 export const voiceAgent = (showOnHud: ShowOnHud) =>
   ({
     async speakToUser(params) {
-      const message = textOr(params.message, '');
+      const message = paramTextOr(params.message, '');
       if (!message) return refused('message is required');
       showOnHud({ type: 'message', text: message, source: 'agent' });
       pageChannels().broadcast('voice-agent:speak', { message });
@@ -18,23 +18,23 @@ export const voiceAgent = (showOnHud: ShowOnHud) =>
     },
 
     async askUser(params) {
-      const question = textOr(params.question, '');
+      const question = paramTextOr(params.question, '');
       if (!question) return refused('question is required');
       showOnHud({ type: 'message', text: question, source: 'agent' });
-      pageChannels().broadcast('voice-agent:ask', { question, context: textOr(params.context, '') });
+      pageChannels().broadcast('voice-agent:ask', { question, context: paramTextOr(params.context, '') });
       return done;
     },
 
     /** For the assistant alone: nothing is shown or said. */
     async updateContext(params) {
-      const context = textOr(params.context, '');
+      const context = paramTextOr(params.context, '');
       if (!context) return refused('context is required');
       pageChannels().broadcast('voice-agent:context', { context });
       return done;
     },
 
     async showOnHud(params) {
-      const kind = textOr(params.content_type ?? params.type, '');
+      const kind = paramTextOr(params.content_type ?? params.type, '');
       if (!kind) return refused('content_type is required');
       const content = hudContentOf(kind, params);
       if (!content) return refused(`Unknown content_type: ${kind}`);

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { listBrowserTabs } from './browser-tabs';
 import { displayOfWindow, screenLabel } from './display-order.pure';
-import { requiredNumber, requiredText, textOr } from './params.pure';
+import { paramTextOr, requiredNumber, requiredText } from './params.pure';
 import { cliOutput } from './platform/cli-runner';
 import { windowSystem } from './platform/desktop-automation';
 import type { DesktopWindow, WindowChange } from './platform/desktop-types';
@@ -9,7 +9,7 @@ import { captureArea, captureMacWindow, displaysInOrder } from './platform/displ
 import { isPeekabooAvailable, peekaboo, peekabooListApps } from './platform/macos-desktop';
 import { powershell } from './platform/powershell';
 import { assertScreenRecordingAllowed } from './platform/screen-permission';
-import { listedWindows, titleOf } from './platform/window-list.pure';
+import { listedWindows, titleOfWindow } from './platform/window-list.pure';
 import { picture } from './screenshot';
 import { startApplication } from './system';
 import type { CapabilityModule } from './types';
@@ -20,7 +20,7 @@ export const windowContext = {
   async getActiveWindow() {
     const active = (await openWindows()).find((window) => window.active);
     if (!active) throw new Error('No window has the focus.');
-    return { title: titleOf(active), region: active.region };
+    return { title: titleOfWindow(active), region: active.region };
   },
 
   async listWindows() {
@@ -29,7 +29,7 @@ export const windowContext = {
     const windows = listedWindows(await openWindows()).map((window) => {
       const screenIndex = displayOfWindow(window.region, areas);
       return {
-        title: titleOf(window),
+        title: titleOfWindow(window),
         windowId: window.id,
         region: window.region,
         displayId: displays[screenIndex]?.id ?? 0,
@@ -81,11 +81,12 @@ export const windowContext = {
     await sleep(DRAWN_AFTER_MS);
     // One that was minimized lies elsewhere now.
     const shown = (await openWindows()).find(({ id }) => id === window.id);
-    if (!shown) throw new Error(`The window "${titleOf(window)}" was closed before it could be pictured.`);
+    if (!shown)
+      throw new Error(`The window "${titleOfWindow(window)}" was closed before it could be pictured.`);
     return capture(shown);
   },
 
-  listBrowserTabs: ({ browser }) => listBrowserTabs({ browser: textOr(browser, '') }),
+  listBrowserTabs: ({ browser }) => listBrowserTabs({ browser: paramTextOr(browser, '') }),
 
   async launchApp(params) {
     const name = requiredText(params, 'name');
@@ -130,18 +131,18 @@ async function change(title: string, to: WindowChange, words?: readonly (string 
   }
   const window = await openWindow(title);
   await (await windowSystem()).change(window, to);
-  return { success: true, title: titleOf(window) };
+  return { success: true, title: titleOfWindow(window) };
 }
 
 async function capture(window: DesktopWindow) {
   const { id, region, hidden } = window;
   if (hidden) {
     throw new Error(
-      `"${titleOf(window)}" is minimized or on another workspace. Bring it to the front, then try again.`,
+      `"${titleOfWindow(window)}" is minimized or on another workspace. Bring it to the front, then try again.`,
     );
   }
   const png = await (process.platform === 'darwin' ? captureMacWindow(id) : captureArea(region));
-  return { ...picture(png), title: titleOf(window), region };
+  return { ...picture(png), title: titleOfWindow(window), region };
 }
 
 const timeout = 5_000;

@@ -1,4 +1,4 @@
-import { command, type Group, misuse, understood } from '@/cli/command';
+import { answerBy, command, type Group, misuse } from '@/cli/command';
 import { facts, table } from '@/cli/print';
 import { FoundRecords, Whereabouts, WhoAmI } from '@/common/records/whereabouts';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -11,7 +11,7 @@ const WHY_THIS_PROJECT: Readonly<Record<string, string>> = {
   active: 'because it is open in Brimlet',
 };
 
-export const whoami: Group = {
+export const whoamiCommands: Group = {
   name: 'whoami',
   about: 'who is signed in on this computer',
   commands: [
@@ -41,7 +41,7 @@ export const status: Group = {
       about: 'The project you are in, why it is this one, and its latest deploy',
       run: async (input, { get }) => {
         const found = await get('/status', { project: input.text('project') });
-        if (understood(Whereabouts, found).user) return found;
+        if (answerBy(Whereabouts, found).user) return found;
         // That much is said without the account, too. This names what keeps it away.
         const unknown = await get('/whoami').then(() => undefined, messageOf);
         return { ...found, unknown };
@@ -59,7 +59,7 @@ export const status: Group = {
   ],
 };
 
-export const search: Group = {
+export const searchCommands: Group = {
   name: 'search',
   about: 'everything written down in the project: documents, decisions, cards, tasks, notes and messages',
   commands: [

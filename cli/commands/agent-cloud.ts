@@ -1,7 +1,15 @@
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { command, type Desk, type Group, type Input, misuse, Refusal, understood } from '@/cli/command';
+import {
+  answerBy,
+  type CommandInput,
+  CommandRefusal,
+  command,
+  type Desk,
+  type Group,
+  misuse,
+} from '@/cli/command';
 import { recordTable, table } from '@/cli/print';
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
 import { HOSTED_PARTS, HOSTED_RECORDS } from '@/common/agents/hosted-parts';
@@ -10,22 +18,22 @@ import { to } from '@/common/daemon/routes';
 import { HostedAccess, HostedAgent, HostedRun, isHostedRunLive } from '@/common/records/hosted-agent';
 import { AnyRow, listOf, readAs, record, text } from '@/common/records/schema';
 import { timeAgo } from '@/common/text/relative-time.pure';
-import { BODY, bodyOf } from './business';
+import { BODY, bodyFromInput } from './business';
 import { needProject } from './project';
 
 type Item = Record<string, unknown>;
 
 const here = ({ place }: Desk) => ({ project_id: needProject(place) });
 
-function partOf<Part extends string>(input: Input, parts: readonly Part[]): Part {
+function partOf<Part extends string>(input: CommandInput, parts: readonly Part[]): Part {
   const given = input.need('part');
   const part = parts.find((one) => one === given);
   if (part) return part;
   throw misuse(`"${given}" is no part of an agent that this works with. There are: ${parts.join(', ')}.`);
 }
 
-const agentOf = (input: Input) => ({ agentId: input.need('agent') });
-const itemOf = (input: Input) => ({ ...agentOf(input), itemId: input.need('id') });
+const agentOf = (input: CommandInput) => ({ agentId: input.need('agent') });
+const itemOf = (input: CommandInput) => ({ ...agentOf(input), itemId: input.need('id') });
 
 const ABOUT = {
   '--model <id>': 'one of `brimlet agent-cloud catalog models`',
@@ -33,7 +41,7 @@ const ABOUT = {
   '--instructions <text>': 'what it is told before every message',
 };
 
-const aboutOf = (input: Input) => ({
+const aboutOf = (input: CommandInput) => ({
   model: input.text('model'),
   description: input.text('description'),
   instructions: input.text('instructions'),
@@ -45,8 +53,8 @@ const FIELDS = {
 };
 
 /** The value of a secret comes out of a file: a command line is kept in the log of the run that it belongs to. */
-function fieldsOf(input: Input, { place }: Desk, isNew: boolean): Item {
-  const body = bodyOf(input);
+function fieldsOf(input: CommandInput, { place }: Desk, isNew: boolean): Item {
+  const body = bodyFromInput(input);
   const file = input.text('env-file');
   if (input.need('part') !== 'secrets') {
     if (file) throw misuse('--env-file is for secrets alone.');
@@ -74,18 +82,18 @@ const LOOK_MS = 1_000;
 /** The shells of most agents end a command after two minutes. */
 const PATIENCE_MS = 100_000;
 
-async function tryOut(input: Input, desk: Desk): Promise<HostedRun> {
+async function tryOut(input: CommandInput, desk: Desk): Promise<HostedRun> {
   const project = here(desk);
   const sent = { ...project, input: { message: input.need('message') } };
   const begun = await desk
     .post(to('/agent-cloud/:agentId/test-runs', agentOf(input)), sent)
     .catch((error) => {
-      if (!(error instanceof Refusal && error.status === 402)) throw error;
+      if (!(error instanceof CommandRefusal && error.status === 402)) throw error;
       const { code, message, status, details } = error;
       const remedy = 'Only the owner can add credits or raise the limit: ask for it in your reply, and stop.';
-      throw new Refusal(code, `${message} ${remedy}`, status, details);
+      throw new CommandRefusal(code, `${message} ${remedy}`, status, details);
     });
-  let run = understood(HostedRun, begun);
+  let run = answerBy(HostedRun, begun);
   for (const until = Date.now() + PATIENCE_MS; isHostedRunLive(run) && Date.now() < until; ) {
     await sleep(LOOK_MS);
     const path = to('/agent-cloud/runs/:runId', { runId: run.id });
@@ -266,11 +274,11 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       run: async (input, desk) => {
         const [id] = input.all('id');
         if (id)
-          return understood(
+          return answerBy(
             HostedRun,
             await desk.get(to('/agent-cloud/runs/:runId', { runId: id }), here(desk)),
           );
-        return understood(listOf(HostedRun), await desk.get('/agent-cloud/runs', here(desk)));
+        return answerBy(listOf(HostedRun), await desk.get('/agent-cloud/runs', here(desk)));
       },
       print: (data) =>
         Array.isArray(data)

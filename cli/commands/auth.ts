@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto';
-import { command, type Desk, type Group, type Input } from '@/cli/command';
+import { type CommandInput, command, type Desk, type Group } from '@/cli/command';
 import { table } from '@/cli/print';
 import { to } from '@/common/daemon/routes';
 import { EndUser, SignIn } from '@/common/records/end-user';
 import { listOf, numeric, record } from '@/common/records/schema';
 import { inProject } from './project';
 
-const user = (input: Input, desk: Desk) => ({ ...inProject(desk), userId: input.need('user-id') });
+const user = (input: CommandInput, desk: Desk) => ({ ...inProject(desk), userId: input.need('user-id') });
 
 const SignedOut = record({ revoked: numeric() });
 

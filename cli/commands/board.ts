@@ -1,4 +1,4 @@
-import { command, type Desk, type Group, type Input } from '@/cli/command';
+import { type CommandInput, command, type Desk, type Group } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
 import { to } from '@/common/daemon/routes';
 import { listOf } from '@/common/records/schema';
@@ -16,7 +16,7 @@ const FIELDS = {
   '--owner <name>': 'who answers for it',
 };
 
-const fieldsOf = (input: Input) => ({
+const fieldsOf = (input: CommandInput) => ({
   description: input.text('description'),
   priority: input.text('priority'),
   labels: input.has('label') ? input.all('label') : undefined,
@@ -26,7 +26,7 @@ const fieldsOf = (input: Input) => ({
 
 const nameOf = ({ key, title }: WorkItemRow) => [key, `"${title}"`].filter(Boolean).join(' ');
 
-const one = (input: Input, desk: Desk) =>
+const one = (input: CommandInput, desk: Desk) =>
   to('/projects/:projectId/work-items/:cardId', { ...inProject(desk), cardId: input.need('id') });
 
 export const board: Group = {

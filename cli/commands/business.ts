@@ -1,4 +1,4 @@
-import { command, type Desk, type Group, type Input, misuse } from '@/cli/command';
+import { type CommandInput, command, type Desk, type Group, misuse } from '@/cli/command';
 import { table } from '@/cli/print';
 import { BUSINESS_RECORDS, type BusinessRecords } from '@/common/business/business-records';
 import { isRecord, parseExactly } from '@/common/daemon/json.pure';
@@ -36,7 +36,7 @@ const RESOURCES: Record<Resource, string> = {
 const isName = (part: string | undefined) => part?.startsWith(':');
 
 /** What is meant, and the names in its address. */
-function meant(input: Input, { place }: Desk) {
+function meant(input: CommandInput, { place }: Desk) {
   const given = input.need('resource').split('/').filter(Boolean);
   const resource = (Object.keys(RESOURCES) as Resource[]).find((name) => {
     const parts = name.split('/');
@@ -52,7 +52,7 @@ function meant(input: Input, { place }: Desk) {
 }
 
 /** The same for what there are many of. */
-function meantRecords(input: Input, desk: Desk) {
+function meantRecords(input: CommandInput, desk: Desk) {
   const { resource, names } = meant(input, desk);
   if (!isListed(resource)) throw misuse(`There is only one "${resource}", without an id.`);
   return { records: resource, names };
@@ -61,12 +61,12 @@ function meantRecords(input: Input, desk: Desk) {
 const isListed = (resource: Resource): resource is BusinessRecords =>
   BUSINESS_RECORDS.some((records) => records === resource);
 
-function meantRecord(input: Input, desk: Desk) {
+function meantRecord(input: CommandInput, desk: Desk) {
   const { records, names } = meantRecords(input, desk);
   return { records, names: { ...names, recordId: input.need('id') } };
 }
 
-export function bodyOf(input: Input): Record<string, unknown> {
+export function bodyFromInput(input: CommandInput): Record<string, unknown> {
   const body = parseExactly(input.text('body') ?? '');
   if (!isRecord(body)) throw misuse(`It needs --body with one JSON object, such as '{"name": "Cup"}'.`);
   return body;
@@ -139,7 +139,7 @@ record of the kind before you write one: its fields are named as they are read.`
       options: BODY,
       run(input, desk) {
         const { records, names } = meantRecords(input, desk);
-        return desk.post(to(`/projects/:projectId/${records}`, names), bodyOf(input));
+        return desk.post(to(`/projects/:projectId/${records}`, names), bodyFromInput(input));
       },
       print: (row) => `Added "${nameOf(row)}". Its id is ${row.id}.`,
     }),
@@ -151,10 +151,13 @@ record of the kind before you write one: its fields are named as they are read.`
       run(input, desk) {
         const { resource, names } = meant(input, desk);
         if (resource === 'business-config' || resource === 'business-settings')
-          return desk.put(to(`/projects/:projectId/${resource}`, names), bodyOf(input));
+          return desk.put(to(`/projects/:projectId/${resource}`, names), bodyFromInput(input));
         if (!input.has('id')) throw misuse('It needs the id of the record.');
         const one = meantRecord(input, desk);
-        return desk.patch(to(`/projects/:projectId/${one.records}/:recordId`, one.names), bodyOf(input));
+        return desk.patch(
+          to(`/projects/:projectId/${one.records}/:recordId`, one.names),
+          bodyFromInput(input),
+        );
       },
       print: () => 'Updated.',
     }),
@@ -179,7 +182,7 @@ record of the kind before you write one: its fields are named as they are read.`
           ...names,
           verb: input.need('verb'),
         });
-        return desk.post(path, input.has('body') ? bodyOf(input) : {});
+        return desk.post(path, input.has('body') ? bodyFromInput(input) : {});
       },
       print: () => 'Done.',
     }),

@@ -1,4 +1,4 @@
-import { type Desk, understood } from '@/cli/command';
+import { answerBy, type Desk } from '@/cli/command';
 import { to } from '@/common/daemon/routes';
 import { id, record, textOr } from '@/common/records/schema';
 
@@ -17,7 +17,7 @@ export async function tellCreated(
   creating: Promise<unknown>,
 ): Promise<unknown> {
   const row = await creating;
-  const { id: refId, title } = understood(Titled, row);
+  const { id: refId, title } = answerBy(Titled, row);
   const { refType, words } = TOLD[what];
   const step = { title: `${words}: ${title}`, refType, refId, output: { [what]: { id: refId, title } } };
   // The record stands, whether or not the run can show it.

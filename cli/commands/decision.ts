@@ -1,4 +1,4 @@
-import { command, type Desk, type Group, type Input, misuse } from '@/cli/command';
+import { type CommandInput, command, type Desk, type Group, misuse } from '@/cli/command';
 import { listing } from '@/cli/listing';
 import { facts, lines, table } from '@/cli/print';
 import { to } from '@/common/daemon/routes';
@@ -8,7 +8,7 @@ import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
 import { inProject } from './project';
 
-const one = (input: Input, desk: Desk) =>
+const one = (input: CommandInput, desk: Desk) =>
   to('/projects/:projectId/architecture-decisions/:decisionId', {
     ...inProject(desk),
     decisionId: input.need('id'),

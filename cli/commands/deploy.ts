@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { command, type Desk, type Group, type Input, misuse, understood } from '@/cli/command';
+import { answerBy, type CommandInput, command, type Desk, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { refuseToShip } from '@/cli/role-limits';
 import { isFailedStatus, isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
@@ -19,7 +19,7 @@ import {
   withMore,
 } from '@/common/records/schema';
 import { timeAgo } from '@/common/text/relative-time.pure';
-import { appsOf, needProject } from './project';
+import { needProject, readProjectApps } from './project';
 
 const Published = withMore(SentDeployment, {
   /** The end of its build log, when the build failed. */
@@ -36,7 +36,7 @@ const Listed = record({ deployments: listIn(anything()) });
 
 async function listed({ get, place }: Desk, webAppId?: string, environment?: string): Promise<unknown[]> {
   const path = to('/projects/:projectId/deployments', { projectId: needProject(place) });
-  return understood(Listed, await get(path, { webAppId, environment })).deployments;
+  return answerBy(Listed, await get(path, { webAppId, environment })).deployments;
 }
 
 const logOf = ({ get, place }: Desk, deploymentId: string) =>
@@ -54,7 +54,7 @@ const LAST_LINES = 20;
 
 /** Waits until the build is over, or until it takes too long to wait for. */
 async function follow(desk: Desk, sent: object, until: number): Promise<object> {
-  const { id } = understood(Published, sent);
+  const { id } = answerBy(Published, sent);
   for (;;) {
     // The app publishes on, also while it can't be asked.
     const log = readAs(BuildLog, await logOf(desk, id).catch(() => undefined));
@@ -77,7 +77,7 @@ async function follow(desk: Desk, sent: object, until: number): Promise<object> 
 /** That a build went well doesn't tell that nobody can open it. */
 async function noteOn(desk: Desk, { status, url, web_app_id }: Published) {
   if (url || !isReadyStatus(status)) return undefined;
-  const apps = await appsOf(desk).catch(() => []);
+  const apps = await readProjectApps(desk).catch(() => []);
   return withoutAddress(apps.find(({ id }) => id === (web_app_id ?? desk.place.appId))?.type).words;
 }
 
@@ -121,7 +121,7 @@ asked, and it exits with 5 when the owner has not allowed it.`,
         });
         const patience = input.has('watch') ? Number.POSITIVE_INFINITY : PATIENCE_MS;
         const answer = await follow(desk, sent, Date.now() + patience);
-        const published = understood(Published, answer);
+        const published = answerBy(Published, answer);
         if (!prod) await handOver(desk, published);
         const note = await noteOn(desk, published);
         return { ...answer, ...(note && { note }) };
@@ -142,10 +142,10 @@ asked, and it exits with 5 when the owner has not allowed it.`,
 };
 
 /** The app in whose folder one stands, or the only one there is. */
-export async function meantApp(input: Input, desk: Desk): Promise<string> {
+export async function meantApp(input: CommandInput, desk: Desk): Promise<string> {
   const named = input.text('app') ?? desk.place.appId;
   if (named) return named;
-  const [only, ...more] = await appsOf(desk);
+  const [only, ...more] = await readProjectApps(desk);
   if (only && more.length === 0) return only.id;
   throw misuse('Name the app with --app <id>, or go to its folder.');
 }
@@ -209,7 +209,7 @@ export const deployments: Group = {
       async run(input, desk) {
         refuseToShip(desk.place);
         const webAppId = await meantApp(input, desk);
-        const live = understood(listOf(Deployment), await listed(desk, webAppId, 'production'));
+        const live = answerBy(listOf(Deployment), await listed(desk, webAppId, 'production'));
         const online = live.filter(({ status }) => isReadyStatus(status));
         const before = online.find(({ version }) => version !== online[0]?.version);
         if (!before) throw misuse('No other version was live before this one.');

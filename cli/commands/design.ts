@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
-import { command, type Desk, type Group, misuse, understood } from '@/cli/command';
+import { answerBy, command, type Desk, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { parseJson, recordOf } from '@/common/daemon/json.pure';
 import { to } from '@/common/daemon/routes';
@@ -33,7 +33,7 @@ async function show(desk: Desk): Promise<Shown> {
     desk.get(to('/projects/:projectId/design/files', inProject(desk))),
     board(desk),
   ]);
-  const { files } = understood(BrandFiles, written);
+  const { files } = answerBy(BrandFiles, written);
   const text = files.find(({ path }) => path.endsWith('tokens.json'))?.contents ?? '';
   const { brand, ...groups } = recordOf(parseJson(text));
   const tokens = ['color', 'font'].flatMap((kind) =>

@@ -1,4 +1,4 @@
-import { command, type Desk, type Group, type Input, understood } from '@/cli/command';
+import { answerBy, type CommandInput, command, type Desk, type Group } from '@/cli/command';
 import { listing } from '@/cli/listing';
 import { facts, lines, table } from '@/cli/print';
 import { to } from '@/common/daemon/routes';
@@ -21,13 +21,13 @@ const FILING = {
   '--label <word>...': 'a label',
 };
 
-const filed = (input: Input) => ({
+const filed = (input: CommandInput) => ({
   kind: input.text('kind'),
   webAppId: input.text('app'),
   labels: input.has('label') ? input.all('label') : undefined,
 });
 
-const one = (input: Input, desk: Desk) =>
+const one = (input: CommandInput, desk: Desk) =>
   to('/projects/:projectId/documents/:documentId', { ...inProject(desk), documentId: input.need('id') });
 
 export const doc: Group = {
@@ -68,7 +68,7 @@ new one, whole.`,
       options: { '--markdown': 'the text alone' },
       run: async (input, desk) => {
         const path = one(input, desk);
-        const { contentJson: _, ...shown } = understood(Written, await desk.get(path, { markdown: '1' }));
+        const { contentJson: _, ...shown } = answerBy(Written, await desk.get(path, { markdown: '1' }));
         return input.has('markdown') ? shown.markdown : shown;
       },
       print: (shown) => {

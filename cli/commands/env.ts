@@ -1,4 +1,4 @@
-import { command, type Desk, type Group, type Input } from '@/cli/command';
+import { type CommandInput, command, type Desk, type Group } from '@/cli/command';
 import { facts, table } from '@/cli/print';
 import { to } from '@/common/daemon/routes';
 import { AppVariable, AppVariableValue } from '@/common/records/app-variable';
@@ -10,7 +10,7 @@ const OPTIONS = {
   '--environment <word>': 'production, preview or development',
 };
 
-const meant = (input: Input, { place }: Desk) => ({
+const meant = (input: CommandInput, { place }: Desk) => ({
   webAppId: input.text('app') ?? place.appId,
   environment: input.text('environment'),
 });

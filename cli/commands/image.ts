@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, extname, relative, resolve } from 'node:path';
-import { command, type Group, misuse, Refusal, understood } from '@/cli/command';
+import { answerBy, CommandRefusal, command, type Group, misuse } from '@/cli/command';
 import { lines } from '@/cli/print';
 import { to } from '@/common/daemon/routes';
 import { leafOf } from '@/common/files/extensions.pure';
@@ -24,7 +24,10 @@ function freePath(wanted: string): string {
 async function fetchPicture(url: string): Promise<Buffer> {
   const reply = await fetch(url).catch(() => null);
   if (reply?.ok) return Buffer.from(await reply.arrayBuffer());
-  throw new Refusal('not_connected', `The picture was made, but it could not be fetched. It is at ${url}.`);
+  throw new CommandRefusal(
+    'not_connected',
+    `The picture was made, but it could not be fetched. It is at ${url}.`,
+  );
 }
 
 export const image: Group = {
@@ -51,7 +54,7 @@ in \`assets/\` of the folder you are in, which is where a page beside it finds i
           inline: true,
           ...(like && { referenceImageUrls: [like] }),
         });
-        const { images, texts } = understood(GeneratedImages, drawn);
+        const { images, texts } = answerBy(GeneratedImages, drawn);
         const cwd = desk.place.cwd ?? process.cwd();
         const files: string[] = [];
         for (const { publicUrl, filename } of images) {

@@ -1,5 +1,5 @@
 import type { Group } from '@/cli/command';
-import { search, status, whoami } from './account';
+import { searchCommands, status, whoamiCommands } from './account';
 import { agent } from './agent';
 import { agentApp } from './agent-app';
 import { agentCloud } from './agent-cloud';
@@ -23,19 +23,19 @@ import { payments } from './payments';
 import { project } from './project';
 import { requirement } from './requirement';
 import { artifact, ask } from './run';
-import { skills } from './skills';
+import { skillsCommands } from './skills';
 import { storage } from './storage';
 import { task } from './task';
-import { tool } from './tool';
+import { toolCommands } from './tool';
 import { urls } from './urls';
 import { verify } from './verify';
-import { versionControl } from './version-control';
+import { versionControlCommands } from './version-control';
 
 /** Everything the tool can do, in the order its help lists it. */
-export const GROUPS: readonly Group[] = [
-  whoami,
+export const COMMAND_GROUPS: readonly Group[] = [
+  whoamiCommands,
   status,
-  search,
+  searchCommands,
   project,
   urls,
   env,
@@ -44,7 +44,7 @@ export const GROUPS: readonly Group[] = [
   storage,
   payments,
   verify,
-  versionControl,
+  versionControlCommands,
   deploy,
   deployments,
   versions,
@@ -67,6 +67,6 @@ export const GROUPS: readonly Group[] = [
   agent,
   agentApp,
   agentCloud,
-  skills,
-  tool,
+  skillsCommands,
+  toolCommands,
 ];

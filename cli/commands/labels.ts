@@ -1,4 +1,4 @@
-import { type Desk, type Input, understood } from '@/cli/command';
+import { answerBy, type CommandInput, type Desk } from '@/cli/command';
 import type { Address } from '@/common/daemon/routes';
 import { record, texts } from '@/common/records/schema';
 
@@ -17,9 +17,13 @@ type Labelled = Address<
   | '/projects/:projectId/work-items/:cardId'
 >;
 
-export async function changedLabels(input: Input, desk: Desk, path: Labelled): Promise<string[] | undefined> {
+export async function changedLabels(
+  input: CommandInput,
+  desk: Desk,
+  path: Labelled,
+): Promise<string[] | undefined> {
   if (!input.has('label') && !input.has('drop-label')) return undefined;
-  const { labels } = understood(Labelled, await desk.get(path));
+  const { labels } = answerBy(Labelled, await desk.get(path));
   const dropped = input.all('drop-label');
   return [...new Set([...labels, ...input.all('label')])].filter((label) => !dropped.includes(label));
 }

@@ -1,8 +1,8 @@
-import { command, type Group, understood } from '@/cli/command';
+import { answerBy, command, type Group } from '@/cli/command';
 import { lines } from '@/cli/print';
 import type { TeamNote } from '@/common/daemon/routes/memory';
 import { ProjectTask } from '@/common/records/project-task';
-import { planOf, taskOf } from './task';
+import { readPlan, taskOf } from './task';
 
 const showNotes = ({ notes }: { notes: TeamNote[] }) =>
   notes.length > 0
@@ -23,7 +23,7 @@ address, a key you added, where you put something, a decision you had to make.`,
         const { post, get, place } = desk;
         const named = taskOf(input, desk, 'task');
         // The other steps look under the plan's id, in the project's folder.
-        const taskId = named === place.taskId ? named : understood(ProjectTask, await planOf(named, desk)).id;
+        const taskId = named === place.taskId ? named : answerBy(ProjectTask, await readPlan(named, desk)).id;
         const board = { cwd: place.projectRoot ?? place.cwd, taskId };
         const text = input.text('fact');
         return text ? post('/team-notes', { ...board, text, role: place.role }) : get('/team-notes', board);

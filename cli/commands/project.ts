@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { command, type Desk, type Group, misuse, understood } from '@/cli/command';
-import type { Place } from '@/cli/place';
+import { answerBy, command, type Desk, type Group, misuse } from '@/cli/command';
+import type { CallerPlace } from '@/cli/place';
 import { facts, table } from '@/cli/print';
 import { to } from '@/common/daemon/routes';
 import { AppRecord } from '@/common/records/app';
@@ -9,7 +9,7 @@ import { AppFolder } from '@/common/records/app-folder';
 import { Project } from '@/common/records/project';
 import { listOf } from '@/common/records/schema';
 
-export function needProject({ projectId }: Place): string {
+export function needProject({ projectId }: CallerPlace): string {
   if (projectId) return projectId;
   throw misuse('No project is selected. Name one with --project <id>; `brimlet project list` shows them.');
 }
@@ -17,8 +17,8 @@ export function needProject({ projectId }: Place): string {
 /** For the addresses of its parts. */
 export const inProject = ({ place }: Desk) => ({ projectId: needProject(place) });
 
-export const appsOf = async ({ get, place }: Desk) =>
-  understood(listOf(AppRecord), await get('/apps', { project: needProject(place) }));
+export const readProjectApps = async ({ get, place }: Desk) =>
+  answerBy(listOf(AppRecord), await get('/apps', { project: needProject(place) }));
 
 /** Where an app runs on this computer, when it does. */
 export async function localUrlOf({ get }: Desk, webAppId: string): Promise<string | undefined> {
@@ -60,11 +60,11 @@ export const project: Group = {
           desk.get('/app-folders', { webAppId }),
           localUrlOf(desk, webAppId),
         ]);
-        const folder = understood(listOf(AppFolder), folders).find(({ exists }) => exists)?.local_path;
+        const folder = answerBy(listOf(AppFolder), folders).find(({ exists }) => exists)?.local_path;
         return { ...app, folder, localUrl };
       },
       print({ folder, localUrl, ...app }) {
-        const { name, id, type, status, productionUrl: live, previewUrl } = understood(AppRecord, app);
+        const { name, id, type, status, productionUrl: live, previewUrl } = answerBy(AppRecord, app);
         return facts({ name, id, type, status, live, preview: previewUrl, here: localUrl, folder });
       },
     }),
@@ -74,7 +74,7 @@ export const project: Group = {
       reads: Project,
       run: async (input, { get, place }) => {
         const answer = await get(to('/projects/:projectId', { projectId: input.need('id') }));
-        const found = understood(Project, answer);
+        const found = answerBy(Project, answer);
         if (!place.cwd) throw misuse('This folder does not exist any more. Go to another one and try again.');
         const folder = join(place.cwd, '.brimlet');
         mkdirSync(folder, { recursive: true });

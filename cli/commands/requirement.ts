@@ -1,4 +1,4 @@
-import { command, type Desk, type Group, type Input } from '@/cli/command';
+import { type CommandInput, command, type Desk, type Group } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
 import { to } from '@/common/daemon/routes';
 import { RequirementRow } from '@/common/records/project-memory';
@@ -7,7 +7,7 @@ import { inProject } from './project';
 
 const STATUS = { '--status <word>': 'how far it has got: draft, agreed, done …' };
 
-const one = (input: Input, desk: Desk) =>
+const one = (input: CommandInput, desk: Desk) =>
   to('/projects/:projectId/requirements/:requirementId', {
     ...inProject(desk),
     requirementId: input.need('id'),

@@ -9,7 +9,7 @@ import { AppFolders } from '@/common/records/app-folder';
 import { ConversationArtifact } from '@/common/records/conversation';
 import { listOf, readAs, text, withMore } from '@/common/records/schema';
 import { cutText } from '@/common/text/text-clamp.pure';
-import { oneOf } from '@/common/text/title-case.pure';
+import { orList } from '@/common/text/title-case.pure';
 
 /** What an agent reports onto its own run: results it hands over and questions it asks. */
 
@@ -133,10 +133,10 @@ to run, in words of somebody who does not read code.
       usage: 'ask <question...>',
       about: 'Ask the owner and wait for the answer',
       options: {
-        '--type <type>': oneOf(ASK_TYPES),
+        '--type <type>': orList(ASK_TYPES),
         '--title <text>': 'a heading of its own',
         '--option <text>...': 'an answer to choose from',
-        '--app-type <type>': `for create_app: ${oneOf(MADE_KINDS)}`,
+        '--app-type <type>': `for create_app: ${orList(MADE_KINDS)}`,
         '--app-name <name>': 'for create_app: what the app is called',
         '--priority <word>': 'low, normal or high',
         '--timeout <seconds>': 'how long to wait, 600 unless named, 3600 at most',

@@ -1,11 +1,11 @@
 import { command, type Group } from '@/cli/command';
-import type { Place } from '@/cli/place';
+import type { CallerPlace } from '@/cli/place';
 import { facts, lines } from '@/cli/print';
 
 /** The skills of the project's folder come first, where there is one. */
-const folderOf = ({ projectRoot, cwd }: Place) => projectRoot ?? cwd;
+const folderOf = ({ projectRoot, cwd }: CallerPlace) => projectRoot ?? cwd;
 
-export const skills: Group = {
+export const skillsCommands: Group = {
   name: 'skills',
   about: 'guides to narrow subjects, installed on this computer',
   guide: `A skill is a guide in a \`SKILL.md\`, sometimes with scripts beside it. Read one before you follow it. Installing one

@@ -1,4 +1,12 @@
-import { command, type Desk, type Group, type Input, misuse, Refusal, understood } from '@/cli/command';
+import {
+  answerBy,
+  type CommandInput,
+  CommandRefusal,
+  command,
+  type Desk,
+  type Group,
+  misuse,
+} from '@/cli/command';
 import { listing } from '@/cli/listing';
 import { facts, lines, table } from '@/cli/print';
 import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
@@ -8,13 +16,13 @@ import { ProjectTask, type TaskBrief, TaskDetail } from '@/common/records/projec
 import { ROLE_IDS } from '@/common/tasks/roles.pure';
 import { isClosed } from '@/common/tasks/task-status.pure';
 import { CATEGORY_META, isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
-import { oneOf } from '@/common/text/title-case.pure';
+import { orList } from '@/common/text/title-case.pure';
 import { needProject } from './project';
 
 const STATUSES = 'backlog, todo, working, checking, ready, accepted, archived, failed';
 
 /** The task that is named, else the one this run works on. */
-export function taskOf(input: Input, { place }: Desk, name = 'id'): string {
+export function taskOf(input: CommandInput, { place }: Desk, name = 'id'): string {
   const id = input.text(name) ?? place.taskId;
   if (id) return id;
   throw misuse('Name the task, by its id or its key such as ABC-12; `brimlet task list` shows them.');
@@ -76,7 +84,7 @@ const showTask = (task: TaskDetail) =>
   );
 
 /** Files and links that whoever does the work should read, each with the note that follows it. */
-function attachmentsOf(input: Input) {
+function attachmentsOf(input: CommandInput) {
   const attachments: { type: 'file' | 'url'; value: string; note?: string }[] = [];
   for (const [name, value] of input.inOrder('ref', 'ref-note')) {
     const last = attachments.at(-1);
@@ -91,7 +99,7 @@ const given = (values: string[]) => (values.length > 0 ? values : undefined);
 
 const WORK_OPTIONS = {
   '--detail <text>': 'what is wanted, for somebody who has not read the conversation',
-  '--kind <word>': oneOf(Object.keys(CATEGORY_META)),
+  '--kind <word>': orList(Object.keys(CATEGORY_META)),
   '--app <id>...': 'the app it changes',
   '--estimate <size>': '10m, 30m, 45m, 1h or 1h+',
   '--ref <path or address>...': 'a file or link to read first',
@@ -109,7 +117,7 @@ const SUBTASK_OPTIONS = {
 };
 
 /** Only what was given: the rest of a changed record stays as it is. */
-const workFields = (input: Input) => ({
+const workFields = (input: CommandInput) => ({
   summary: input.text('detail'),
   category: input.text('kind'),
   estimate: input.text('estimate'),
@@ -118,14 +126,14 @@ const workFields = (input: Input) => ({
 });
 
 /** Somebody whom Brimlet doesn't know could not do the work. */
-function known(input: Input, name: string, ids: readonly string[]): string | undefined {
+function known(input: CommandInput, name: string, ids: readonly string[]): string | undefined {
   const id = input.text(name);
   if (id === undefined || ids.includes(id)) return id;
   throw misuse(`There is no ${name} "${id}". Choose one of: ${ids.join(', ')}.`);
 }
 
 /** `task` is the plan, or the subtask itself once it is there. */
-const subtaskFields = async (input: Input, desk: Desk, task: string) => ({
+const subtaskFields = async (input: CommandInput, desk: Desk, task: string) => ({
   ...workFields(input),
   role: known(input, 'role', ROLE_IDS),
   scopePaths: given(input.all('scope')),
@@ -136,10 +144,10 @@ const subtaskFields = async (input: Input, desk: Desk, task: string) => ({
 });
 
 /** What the plan doesn't have would be waited for without end. */
-async function idsToWaitFor(input: Input, desk: Desk, task: string): Promise<string[] | undefined> {
+async function idsToWaitFor(input: CommandInput, desk: Desk, task: string): Promise<string[] | undefined> {
   const names = given(input.all('after'));
   if (!names) return undefined;
-  const { key: plan, subtasks } = understood(TaskDetail, await planOf(task, desk));
+  const { key: plan, subtasks } = answerBy(TaskDetail, await readPlan(task, desk));
   return names.map((name) => {
     const found = subtasks.find(({ id, key }) => id === name || key === name.toUpperCase());
     if (found) return found.id;
@@ -150,26 +158,26 @@ async function idsToWaitFor(input: Input, desk: Desk, task: string): Promise<str
 }
 
 /** The plan's own task as it came, also when one of its subtasks was named. */
-export async function planOf(id: string, { get }: Desk): Promise<unknown> {
+export async function readPlan(id: string, { get }: Desk): Promise<unknown> {
   const task = await get(to('/project-tasks/:taskId', { taskId: id }));
-  const { parentTaskId } = understood(ProjectTask, task);
+  const { parentTaskId } = answerBy(ProjectTask, task);
   return parentTaskId ? get(to('/project-tasks/:taskId', { taskId: parentTaskId })) : task;
 }
 
-async function moveTask(input: Input, { post, place }: Desk): Promise<unknown> {
+async function moveTask(input: CommandInput, { post, place }: Desk): Promise<unknown> {
   const status = input.need('status');
   if (place.runId && isClosed(status))
-    throw new Refusal(
+    throw new CommandRefusal(
       'owner_only',
       `Only the owner can mark work as ${status}. Say in your reply that it is ready.`,
     );
   return post(to('/project-tasks/:taskId/move', { taskId: input.need('id') }), { status });
 }
 
-const decide = (decision: 'approved' | 'declined') => async (input: Input, desk: Desk) => {
+const decide = (decision: 'approved' | 'declined') => async (input: CommandInput, desk: Desk) => {
   const { place, post } = desk;
   if (place.runId && !place.answersOwner)
-    throw new Refusal(
+    throw new CommandRefusal(
       'owner_only',
       'Only the owner can decide about a plan, and the owner is not part of this run. Say in your reply that it waits.',
     );
@@ -268,7 +276,7 @@ run's own task is meant when none is named.`,
       run: async (input, desk) => {
         const { place } = desk;
         const id = taskOf(input, desk);
-        const plan = understood(ProjectTask, await planOf(id, desk));
+        const plan = answerBy(ProjectTask, await readPlan(id, desk));
         return desk.post(to('/project-tasks/:taskId/dispatch', { taskId: id }), {
           projectId: plan.projectId,
           conversationId: plan.conversationId ?? place.conversationId,
@@ -339,7 +347,7 @@ run's own task is meant when none is named.`,
       about: 'The subtasks of a plan',
       options: { '--task <id>': "the task, this run's own unless named" },
       reads: TaskDetail,
-      run: (input, desk) => planOf(taskOf(input, desk, 'task'), desk),
+      run: (input, desk) => readPlan(taskOf(input, desk, 'task'), desk),
       print: ({ subtasks }) => subtaskTable(subtasks),
     }),
     command({

@@ -23,7 +23,7 @@ function savePicture(result: unknown, file: string) {
   return { ...result, data: undefined, savedTo };
 }
 
-export const tool: Group = {
+export const toolCommands: Group = {
   name: 'tool',
   about: 'the screen, mouse, keyboard, clipboard, browser and applications of this computer',
   guide: `These tools work on the owner's own computer, in front of their eyes. For files and commands use your own tools. The

@@ -1,7 +1,7 @@
 import { command, type Group } from '@/cli/command';
 import { table } from '@/cli/print';
 import type { AppRecord } from '@/common/records/app';
-import { appsOf, localUrlOf } from './project';
+import { localUrlOf, readProjectApps } from './project';
 
 type Addresses = Pick<AppRecord, 'id' | 'name' | 'productionUrl' | 'previewUrl'> & { localUrl?: string };
 
@@ -13,7 +13,7 @@ export const urls: Group = {
       usage: 'urls',
       about: "Where the project's apps can be opened: live, as a preview, and on this computer",
       async run(_, desk) {
-        const apps = await appsOf(desk);
+        const apps = await readProjectApps(desk);
         return Promise.all(
           apps.map(async ({ id, name, productionUrl, previewUrl }) => {
             return { id, name, productionUrl, previewUrl, localUrl: await localUrlOf(desk, id) };

@@ -1,4 +1,4 @@
-import { command, type Desk, type Group, type Input } from '@/cli/command';
+import { type CommandInput, command, type Desk, type Group } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { to } from '@/common/daemon/routes';
 import { timeAgo } from '@/common/text/relative-time.pure';
@@ -12,7 +12,7 @@ const sync = (usage: string, about: string, verb: 'pull' | 'push' | 'sync' | 'sw
     usage,
     about,
     options: APP,
-    run: (input: Input, { place, post }: Desk) =>
+    run: (input: CommandInput, { place, post }: Desk) =>
       post(to(`/projects/:projectId/git/${verb}`, { projectId: needProject(place) }), {
         cwd: place.cwd,
         webAppId: input.text('app') ?? place.appId,
@@ -33,7 +33,7 @@ const sync = (usage: string, about: string, verb: 'pull' | 'push' | 'sync' | 'sw
 const NOT_THE_APPS =
   "These are the project's own files. Each app below has checkpoints of its own, made in its folder.";
 
-export const versionControl: Group = {
+export const versionControlCommands: Group = {
   name: 'version-control',
   about: 'save the state of a folder, go back to an earlier one, bring code to and from Brimlet',
   guide: `Every app's folder is a git repository that Brimlet keeps. Before an agent's turn the app's code is brought up to date and

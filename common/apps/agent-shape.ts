@@ -9,7 +9,7 @@ export interface AgentShape {
   tools: { name: string; description: string | null; approval: AgentApproval | null }[];
   /** Where people reach it. The built-in one, for trying it, is always there. */
   channels: { id: string; route: string; builtIn: boolean }[];
-  connections: AgentConnection[];
+  connections: AgentShapeConnection[];
   skills: string[];
   skillDetails: { name: string; description: string | null }[];
   subagents: { id: string; description: string | null }[];
@@ -27,7 +27,7 @@ export interface AgentShape {
 /** When a person is asked before something is used. Null where the source says nothing, which is not `never`. */
 export type AgentApproval = 'always' | 'once' | 'never' | 'custom';
 
-export interface AgentConnection {
+export interface AgentShapeConnection {
   name: string;
   kind: 'mcp' | 'openapi' | 'unknown';
   auth: 'none' | 'static' | 'interactive' | 'per-caller' | 'unknown';

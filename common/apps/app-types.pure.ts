@@ -42,12 +42,12 @@ export function sortApps<T extends { isPrimary?: boolean | null; updatedAt?: Tim
   );
 }
 
-export interface StatusBadge {
+export interface StatusLabel {
   label: string;
   tone: 'success' | 'warning' | 'danger' | 'neutral';
 }
 
-const BADGES: Record<string, StatusBadge> = {
+const BADGES: Record<string, StatusLabel> = {
   live: { label: 'Live', tone: 'success' },
   previewed: { label: 'On the test site', tone: 'neutral' },
   published: { label: 'Published', tone: 'neutral' },
@@ -58,7 +58,7 @@ const BADGES: Record<string, StatusBadge> = {
   not_deployed: { label: 'Not deployed', tone: 'neutral' },
 };
 
-export function statusBadge(status?: string | null): StatusBadge {
+export function statusBadge(status?: string | null): StatusLabel {
   if (!status) return { label: 'Unknown', tone: 'neutral' };
   if (Object.hasOwn(BADGES, status)) return BADGES[status]!;
   const label = status.replaceAll('_', ' ').replace(/(^|\s)\S/g, (start) => start.toUpperCase());

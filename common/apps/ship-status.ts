@@ -2,7 +2,7 @@ import type { PublishRecord } from '@/common/records/deployment';
 
 /** How far an app's work has come: from the folder on this computer to the test site, and on to the customers. */
 
-export type Environment = 'preview' | 'production';
+export type ShipEnvironment = 'preview' | 'production';
 
 /** What git says of an app's folder. */
 export interface LocalRef {
@@ -36,7 +36,7 @@ export interface ShipStatus {
   local: LocalRef;
   preview: DeployedRef | null;
   production: DeployedRef | null;
-  published: Record<Environment, PublishRecord | null>;
+  published: Record<ShipEnvironment, PublishRecord | null>;
   state: ShipState;
   /** Commits that the test site lacks; null, never 0, when that can't be told. */
   localAhead: number | null;

@@ -1,7 +1,7 @@
 import type { AttachmentDescription } from './shell';
 
 /** What a service answers when its failure is something to read, not to handle. */
-export type Done = { success: true } | { success: false; error: string };
+export type FileOutcome = { success: true } | { success: false; error: string };
 
 export interface FileTreeEntry {
   relativePath: string;
@@ -63,28 +63,28 @@ export interface OpenInAppParams {
 }
 
 export interface CollabRequests {
-  'collab:approveDirectory': (folder: string) => Done;
+  'collab:approveDirectory': (folder: string) => FileOutcome;
   'collab:listDirectory': (folder: string) => FileTreeEntry[];
   'collab:listDirectoryShallow': (folder: string) => FileTreeEntry[];
   'collab:readFile': (path: string) => string;
   /** With `most`, only so many bytes from its beginning. */
   'collab:readFileAsDataUrl': (path: string, most?: number) => string;
-  'collab:writeFile': (path: string, text: string) => Done;
-  'collab:createFile': (path: string, text?: string) => Done;
-  'collab:writeFileBase64': (path: string, base64: string) => Done;
-  'collab:createDirectory': (path: string) => Done;
-  'collab:deleteEntry': (path: string) => Done;
-  'collab:renameEntry': (from: string, to: string) => Done;
+  'collab:writeFile': (path: string, text: string) => FileOutcome;
+  'collab:createFile': (path: string, text?: string) => FileOutcome;
+  'collab:writeFileBase64': (path: string, base64: string) => FileOutcome;
+  'collab:createDirectory': (path: string) => FileOutcome;
+  'collab:deleteEntry': (path: string) => FileOutcome;
+  'collab:renameEntry': (from: string, to: string) => FileOutcome;
   'collab:searchInDirectory': (folder: string, query: string, options?: SearchOptions) => FolderSearchResult;
-  'collab:watchDirectory': (folder: string) => Done;
-  'collab:unwatchDirectory': () => Done;
-  'collab:openInNativeApp': (path: string) => Done;
-  'collab:openInFinder': (path: string) => Done;
-  'collab:openUrlInBrowser': (url: string) => Done;
+  'collab:watchDirectory': (folder: string) => FileOutcome;
+  'collab:unwatchDirectory': () => FileOutcome;
+  'collab:openInNativeApp': (path: string) => FileOutcome;
+  'collab:openInFinder': (path: string) => FileOutcome;
+  'collab:openUrlInBrowser': (url: string) => FileOutcome;
   'files:get-default-application': (path: string) => DefaultApplication | null;
   'localArtifact:getResolvedApps': () => Record<string, ResolvedApp>;
   'localArtifact:checkProcess': (pid: number) => { alive: boolean };
-  'localArtifact:openInApp': (params: OpenInAppParams) => Done;
+  'localArtifact:openInApp': (params: OpenInAppParams) => FileOutcome;
 }
 
 export interface AttachmentRequests {

@@ -4,7 +4,7 @@ import type {
   ConnectResult,
   RolesInjection,
 } from '@/common/agents/detection';
-import type { Environment } from '@/common/apps/ship-status';
+import type { ShipEnvironment } from '@/common/apps/ship-status';
 import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import type { ConsolePayload } from '@/common/daemon/console';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
@@ -66,7 +66,7 @@ export interface DeployProgressEvent {
 export interface LogProgressEvent {
   projectId: string;
   webAppId?: string;
-  environment?: Environment;
+  environment?: ShipEnvironment;
   entries: BuildLogLine[];
   cursor?: string | number | null;
 }

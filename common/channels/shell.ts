@@ -110,7 +110,7 @@ interface VoiceTranscriptUpdate {
 }
 
 /** What a page holds that would go with it: text of some kind, or a publish that waits for its turn. */
-export type Unsaved = 'files' | 'typed' | 'keys' | 'team' | 'workflow' | 'publish';
+export type UnsavedKind = 'files' | 'typed' | 'keys' | 'team' | 'workflow' | 'publish';
 
 type Done = { success: true } | { success: false; error: string };
 type Accepted = { ok: boolean };
@@ -130,9 +130,9 @@ export interface MainWindowRequests {
 
 export interface UnsavedRequests {
   /** What would be lost with the page. */
-  'window:set-unsaved': (unsaved: readonly Unsaved[]) => void;
+  'window:set-unsaved': (unsaved: readonly UnsavedKind[]) => void;
   /** The answer to "window:leaving": what couldn't be saved. */
-  'window:ready-to-leave': (unsaved: readonly Unsaved[]) => void;
+  'window:ready-to-leave': (unsaved: readonly UnsavedKind[]) => void;
 }
 
 export interface NativeServiceRequests {

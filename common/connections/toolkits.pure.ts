@@ -4,7 +4,7 @@
  */
 
 /** Whether an account of such an app can be used. */
-export const isConnected = (status: string | null | undefined) =>
+export const isConnectedStatus = (status: string | null | undefined) =>
   /^\s*(?:active|connected|enabled)\s*$/i.test(status ?? '');
 
 /** Names that their owners write in a way no rule would find. */

@@ -13,7 +13,7 @@ export const OfferedChannel = record({
 export const AttachedChannel = record({ channelId: id(), label: textOr(''), configured: flag() });
 
 /** Something that its owner does at the chat service. */
-export const SetupStep = record({
+export const ChannelSetupStep = record({
   id: id(),
   title: textOr(''),
   description: optionalText(),
@@ -33,10 +33,10 @@ const ChannelCredential = record({
 });
 
 /** What a chat service wants before people reach the app on it. */
-export const ChannelNeeds = record({ steps: listIn(SetupStep), env: listIn(ChannelCredential) });
+export const ChannelNeeds = record({ steps: listIn(ChannelSetupStep), env: listIn(ChannelCredential) });
 
 export type ChannelNeeds = Read<typeof ChannelNeeds>;
 export type OfferedChannel = Read<typeof OfferedChannel>;
 export type AttachedChannel = Read<typeof AttachedChannel>;
-export type SetupStep = Read<typeof SetupStep>;
+export type ChannelSetupStep = Read<typeof ChannelSetupStep>;
 export type ChannelCredential = Read<typeof ChannelCredential>;

@@ -13,7 +13,7 @@ export const SENDING = 'sending-';
 export const isSending = ({ id }: { id: string }) => id.startsWith(SENDING);
 
 /** Brimlet tells something itself, such as how a run ended. */
-export const isNews = (message: Pick<ConversationMessage, 'message_type'>) =>
+export const isStatusMessage = (message: Pick<ConversationMessage, 'message_type'>) =>
   message.message_type === 'status';
 
 /** Whom a person wrote to, when it was not the manager. */
@@ -40,7 +40,7 @@ export interface AskInMessage {
 const read = new WeakMap<ConversationMessage, AgentText>();
 
 /** A message taken apart. Once each: long talks are gone through again with everything that happens. */
-export function textOf(message: ConversationMessage): AgentText {
+export function messageParts(message: ConversationMessage): AgentText {
   let text = read.get(message);
   if (!text) {
     text = readAgentText(message.content);
@@ -51,9 +51,9 @@ export function textOf(message: ConversationMessage): AgentText {
 
 /** The questions in a message. */
 export const asksIn = (message: ConversationMessage): AskInMessage[] =>
-  textOf(message).asks.map((ask) => ({ messageId: message.id, ask }));
+  messageParts(message).asks.map((ask) => ({ messageId: message.id, ask }));
 
-export interface Question extends AskInMessage {
+export interface TalkQuestion extends AskInMessage {
   /** The step of the plan that it was asked for; null in the talk itself. */
   stepId: string | null;
   /** What the owner wrote to it. */
@@ -70,8 +70,8 @@ export interface Question extends AskInMessage {
 export function questionsIn(
   messages: readonly ConversationMessage[],
   begun: ReadonlyMap<string, string | null | undefined> = new Map(),
-): Question[] {
-  let asked: (Question & { asker: string })[] = [];
+): TalkQuestion[] {
+  let asked: (TalkQuestion & { asker: string })[] = [];
   for (const message of messages) {
     // It may yet be refused, and the answers with it: until then their form stays.
     if (isSending(message)) continue;
@@ -104,9 +104,9 @@ export const STOPPED = 'Stopped.';
 export function unansweredRequest(messages: readonly ConversationMessage[]): ConversationMessage | undefined {
   const last = messages.at(-1);
   if (!last || isFromUser(last)) return undefined;
-  const isEnd = last.role === 'system' && isNews(last) && last.content !== STOPPED;
+  const isEnd = last.role === 'system' && isStatusMessage(last) && last.content !== STOPPED;
   // A channel has a card for it.
-  const hasFailed = isEnd || textOf(last).cards.some(({ kind }) => kind === 'error');
+  const hasFailed = isEnd || messageParts(last).cards.some(({ kind }) => kind === 'error');
   return hasFailed ? messages.findLast(isFromUser) : undefined;
 }
 

@@ -10,7 +10,7 @@ import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 /** Tasks of the account's cloud, whoever works on them. */
 
 /** A file in the cloud. Agents of this computer open it at its `path`: they can't sign in there. */
-export interface AttachedFile {
+export interface CloudAttachment {
   url: string;
   description: string;
   name?: string;
@@ -18,7 +18,7 @@ export interface AttachedFile {
 }
 
 /** The files as the cloud gets them, where no path of this computer means anything. */
-export const withoutPaths = <F extends AttachedFile>(files: readonly F[]) =>
+export const withoutPaths = <F extends CloudAttachment>(files: readonly F[]) =>
   files.map(({ path: _, ...file }) => file);
 
 export interface AiTaskRequest {
@@ -27,7 +27,7 @@ export interface AiTaskRequest {
   prompt: string;
   /** What runs it: a model of the cloud, or an agent of this computer ("local:codex#gpt-5#high"). */
   model?: string | null;
-  files?: readonly AttachedFile[];
+  files?: readonly CloudAttachment[];
   metadata?: Record<string, unknown>;
   /** Makes it a further task of this one. */
   primaryTaskId?: string;

@@ -29,7 +29,7 @@ export function attentionWords({ kind, proposal = 'proposed', dismissible }: Wai
 export const waitsForOwner = ({ proposal }: Pick<AttentionItem, 'proposal'>) => proposal !== 'planning';
 
 /** Whoever files a task knows that it has no plan yet. */
-export const isNews = (item: Pick<AttentionItem, 'proposal'>) =>
+export const isNewToOwner = (item: Pick<AttentionItem, 'proposal'>) =>
   waitsForOwner(item) && item.proposal !== 'unplanned';
 
 /** Why there is no plan to decide on. */

@@ -20,7 +20,7 @@ export function primaryApp(targets: readonly TaskTarget[]): (TaskTarget & { appI
 }
 
 /** The apps that a task and the steps of its plan are about, each once. */
-export function appsOf({ targets, subtasks }: TaskDetail): { appId: string; appName: string }[] {
+export function appsOfTask({ targets, subtasks }: TaskDetail): { appId: string; appName: string }[] {
   const all = [...targets, ...subtasks.flatMap((step) => step.targets)];
   const names = new Map(all.flatMap(({ appId, appName }) => (appId ? [[appId, appName ?? 'App']] : [])));
   return [...names].map(([appId, appName]) => ({ appId, appName }));

@@ -62,7 +62,7 @@ export const isPutOff = ({ status, approvalState }: Pick<Standing, 'status' | 'a
 export const PUT_OFF = 'Parked';
 
 /** The word for where a task or a step of a plan stands. */
-export function statusWord(task: Standing): string {
+export function taskStatusWord(task: Standing): string {
   const { status, category = null, createdByKind = null } = task;
   if (isPutOff(task)) return PUT_OFF;
   if (task.approvalState === 'awaiting' && !isClosed(status))

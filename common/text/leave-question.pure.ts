@@ -1,8 +1,8 @@
-import type { Unsaved } from '@/common/channels/shell';
+import type { UnsavedKind } from '@/common/channels/shell';
 
 const LOST = 'If you leave now, that is lost.';
 
-const LOSSES: Record<Unsaved, readonly [what: string, then: string]> = {
+const LOSSES: Record<UnsavedKind, readonly [what: string, then: string]> = {
   files: ['Some files have unsaved changes.', LOST],
   typed: ['Something you entered isn’t saved.', LOST],
   keys: ['A key you entered isn’t saved.', LOST],
@@ -12,7 +12,7 @@ const LOSSES: Record<Unsaved, readonly [what: string, then: string]> = {
 };
 
 /** What whoever leaves now is asked. */
-export function leaveQuestion(unsaved: readonly Unsaved[]) {
+export function leaveQuestion(unsaved: readonly UnsavedKind[]) {
   const losses = (unsaved.length > 0 ? [...new Set(unsaved)] : (['typed'] as const)).map(
     (what) => LOSSES[what],
   );

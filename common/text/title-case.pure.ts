@@ -10,7 +10,7 @@ export const plural = (count: number, one: string, many = `${one}s`) =>
   `${count} ${count === 1 ? one : many}`;
 
 /** "web, mobile or desktop" */
-export const oneOf = (words: readonly string[]) =>
+export const orList = (words: readonly string[]) =>
   new Intl.ListFormat('en-GB', { type: 'disjunction' }).format(words);
 
 /** "web, mobile and desktop" */

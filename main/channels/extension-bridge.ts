@@ -1,5 +1,5 @@
 import type { Server } from 'node:http';
-import { askOwner } from '@/bridge/capabilities/browser/ask-owner';
+import { askBrowserOwner } from '@/bridge/capabilities/browser/ask-owner';
 import { leaveOwnersBrowser, setExtensionProxy } from '@/bridge/capabilities/browser/extension-road';
 import { ExtensionBrowserProxy } from '@/bridge/extension-browser-proxy';
 import { ExtensionBridgeServer } from '@/bridge/extension-server';
@@ -92,7 +92,7 @@ export class ExtensionBridge {
     const { waiting } = this.server.getStatus();
     if (!waiting || this.decisions.has(waiting.id) || this.asked.has(waiting.id)) return;
     this.asked.add(waiting.id);
-    const answer = await askOwner({
+    const answer = await askBrowserOwner({
       title: 'Connect Your Browser',
       message: [
         'An extension of your browser wants to connect to Brimlet. Agents then work in that browser, with your tabs and all you are signed in to.',

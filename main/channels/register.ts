@@ -1,5 +1,5 @@
 import type { PagePushes, PushChannel } from '@/common/channels';
-import type { ChannelReply } from '@/common/channels/reply';
+import type { PageChannelReply } from '@/common/channels/reply';
 import { failureInWords, messageOf } from '@/common/text/error-message.pure';
 import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from '@/desktop/runtime';
 import { windowOf } from '@/desktop/windows';
@@ -40,7 +40,7 @@ async function reply(
   origin: string,
   answer: PageAnswer<never>,
   args: unknown[],
-): Promise<ChannelReply> {
+): Promise<PageChannelReply> {
   const url = event.senderFrame?.url ?? '';
   if (!URL.canParse(url) || new URL(url).origin !== origin) {
     return { failure: 'Only pages of Brimlet may ask this.' };

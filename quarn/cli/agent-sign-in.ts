@@ -14,9 +14,9 @@ import { runAgentTool } from './run-agent-tool';
  * sign in is worse than saying nothing, so whatever these traces don't decide is `unknown`. Nothing here
  * opens a browser, shows a dialog or starts a tool's own screen.
  */
-export type SignIn = boolean | 'unknown';
+export type SignInTrace = boolean | 'unknown';
 
-export async function readSignIn(agent: DetectorId): Promise<SignIn> {
+export async function readSignIn(agent: DetectorId): Promise<SignInTrace> {
   return SIGNS[agent]();
 }
 
@@ -25,7 +25,7 @@ export function forgetSignIns(): void {
   claudeStatus.forget();
 }
 
-const SIGNS: Readonly<Record<DetectorId, () => Promise<SignIn>>> = {
+const SIGNS: Readonly<Record<DetectorId, () => Promise<SignInTrace>>> = {
   async claude() {
     if (anySet('CLAUDE_CODE_OAUTH_TOKEN', 'ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN')) return true;
     const stored = await readJson('.claude/.credentials.json');
@@ -71,7 +71,7 @@ const SIGNS: Readonly<Record<DetectorId, () => Promise<SignIn>>> = {
 };
 
 /** The one question that starts the tool and may reach the network; asked at most once a minute. */
-const claudeStatus = ttlCache(60_000, async (): Promise<SignIn> => {
+const claudeStatus = ttlCache(60_000, async (): Promise<SignInTrace> => {
   const { stdout } = await runAgentTool('claude', ['auth', 'status', '--json'], {
     env: { ...envWithAgentPath(), ...PLAIN_OUTPUT_ENV },
     timeoutMs: 5_000,

@@ -24,13 +24,13 @@ export interface ExecTarget {
   problem?: string;
 }
 
-export interface ResolveOptions {
+export interface ResolveTargetOptions {
   /** The environment the child will get; names are looked up where the child would look. */
   env?: NodeJS.Dict<string>;
   exists?: (path: string) => boolean;
 }
 
-export interface ExecTargetOptions extends ResolveOptions {
+export interface ExecTargetOptions extends ResolveTargetOptions {
   platform?: NodeJS.Platform;
   arch?: string;
   readText?: (path: string) => string;
@@ -98,7 +98,7 @@ export function execTargetFor(
 }
 
 /** The file Windows would run for a name. Looks at the disk only: a child process could flash a console. */
-export function resolveOnPath(name: string, options: ResolveOptions = {}): string | undefined {
+export function resolveOnPath(name: string, options: ResolveTargetOptions = {}): string | undefined {
   const { env = process.env, exists = existsSync } = options;
   const key = Object.keys(env).find((entry) => entry.toLowerCase() === 'pathext');
   const extensions = ((key && env[key]) || DEFAULT_PATHEXT)

@@ -17,12 +17,12 @@ import {
   businessContext,
   COMPUTER_USE,
   COMPUTER_USE_BOUNDARY,
-  connectedApps,
+  connectedAppsBlock,
   PAYMENTS,
   references,
   SKILL_BOUNDARY,
   type SkillIndexEntry,
-  skills,
+  skillsBlock,
   unwiredMcp,
 } from './prompt-blocks/tools';
 import {
@@ -34,7 +34,7 @@ import {
   LOOKING,
   ownFolders,
   type ProjectApp,
-  versionControl,
+  versionControlBlock,
   WHERE_DELIVERABLES_GO,
   workingFolder,
 } from './prompt-blocks/workspace';
@@ -137,8 +137,8 @@ function preambleBlocks(role: PromptRole, options: PromptOptions): Block[] {
     HOW_TO_WRITE,
     SCOPE,
     NEXT_STEPS,
-    role.apps?.length && connectedApps(role.apps),
-    skillIndex.length > 0 && skills(skillIndex),
+    role.apps?.length && connectedAppsBlock(role.apps),
+    skillIndex.length > 0 && skillsBlock(skillIndex),
     skillIndex.length > 0 && SKILL_BOUNDARY,
     toRead.length > 0 && references(toRead),
     unwired.length > 0 && unwiredMcp(unwired),
@@ -167,7 +167,7 @@ function preambleBlocks(role: PromptRole, options: PromptOptions): Block[] {
     NEW_APPS,
 
     folder && workingFolder(folder, apps, { here, isAlone: chosen.length === 0 }),
-    folder && versionControl(changesFiles),
+    folder && versionControlBlock(changesFiles),
     folder && GIT_IS_PRESENT,
     chosen.length > 0 && ownFolders(chosen),
     options.appPort && devServerPort(options.appPort),

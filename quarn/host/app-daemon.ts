@@ -5,7 +5,7 @@ import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { UpstreamClient } from '@/quarn/daemon/cloud/upstream';
 import type { AttentionNotice } from '@/quarn/daemon/console/attention-news';
-import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
+import { ConsoleFeeder } from '@/quarn/daemon/console/console-feed';
 import { stopRuns } from '@/quarn/daemon/planning/owner-stops';
 import { heedStopsElsewhere } from '@/quarn/daemon/routes/stops-elsewhere';
 import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
@@ -18,12 +18,12 @@ import { redactTexts } from '@/quarn/daemon/server/redact.pure';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import type { DaemonParts, OpenPageWindow } from '@/quarn/daemon/server/types';
 import { endOwnLeftovers } from '@/system/leftovers';
-import { apiFetch, NOT_RUNNING } from './api-fetch';
+import { apiFetch, DAEMON_NOT_RUNNING } from './api-fetch';
 import { ensureCliInstalled } from './cli-refresh';
-import { daemonHooks, desktopParts, equipFolder } from './daemon-wiring';
+import { daemonHooks, desktopForDaemon, equipFolder } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
 import { buildHostContext } from './host-context';
-import { guarded, runStepsBeforeDaemon } from './start-steps';
+import { atStart, runStepsBeforeDaemon } from './start-steps';
 
 /** What quitting waits for the records of runs that it ends. */
 const RUNS_END_MS = 1_500;
@@ -53,7 +53,7 @@ export interface Surroundings {
  */
 export class AppDaemon {
   readonly parts: DaemonParts;
-  readonly feed: ConsoleFeed;
+  readonly feed: ConsoleFeeder;
   /** Nothing before it listens, and when it can't run. Whoever can wait asks `whenKnown` for it. */
   server?: QuarnDaemon;
   /** Resolves when it has come up, and also when it can't run: the app comes up without it. */
@@ -73,14 +73,14 @@ export class AppDaemon {
       upstream,
       outbox,
       approvals,
-      ...desktopParts(openPageWindow),
+      ...desktopForDaemon(openPageWindow),
       equipFolder,
     });
-    this.feed = new ConsoleFeed(
+    this.feed = new ConsoleFeeder(
       this.parts.openProject,
       async (path) => {
         const server = await this.whenKnown();
-        if (!server) throw new Error(NOT_RUNNING);
+        if (!server) throw new Error(DAEMON_NOT_RUNNING);
         return server.requestSelf({ path });
       },
       owner.announce,
@@ -101,7 +101,7 @@ export class AppDaemon {
   private async comeUp(): Promise<void> {
     const followUp = await runStepsBeforeDaemon(this.parts);
     const server = new QuarnDaemon(this.parts, { ...daemonHooks, sessionChanged: () => publish(server) });
-    const port = await guarded('start the daemon', () => server.start());
+    const port = await atStart('start the daemon', () => server.start());
     if (port !== undefined) {
       // Agents look for the session file, and the first request that waits can start one.
       await publish(server);
@@ -149,7 +149,7 @@ export class AppDaemon {
     stopTurnsToCome();
     await stopRuns(outbox, () => true);
     await untilNothingRuns(OWNER_CHANGE_MS);
-    activeConversation.forget();
+    activeConversation.forgetConversations();
   }
 }
 
@@ -159,4 +159,4 @@ async function untilNothingRuns(patienceMs: number): Promise<void> {
 }
 
 const publish = (server: QuarnDaemon) =>
-  guarded('write the session file', () => publishHandshake(server.getSession()));
+  atStart('write the session file', () => publishHandshake(server.getSession()));

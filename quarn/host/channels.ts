@@ -4,7 +4,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { windowOf } from '@/desktop/windows';
 import { detectAgent, detectAgentsAnew, tellOfAgentTools } from '@/quarn/cli/agent-detector';
 import { agentInstallStatus, connectAgent } from '@/quarn/cli/connect-agent';
-import type { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
+import type { ConsoleFeeder } from '@/quarn/daemon/console/console-feed';
 import { getHealthWatchStatus } from '@/quarn/daemon/console/health-watch';
 import { findSource } from '@/quarn/daemon/design/source-position';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
@@ -148,7 +148,7 @@ function diagnostics(daemon: QuarnDaemon | undefined): DaemonDiagnostics {
 const watching = new Set<number>();
 
 /** A window that is closed has no chance to end its subscription. */
-function forgetWhenClosed(feed: ConsoleFeed, pageId: number): void {
+function forgetWhenClosed(feed: ConsoleFeeder, pageId: number): void {
   const window = watching.has(pageId) ? undefined : windowOf(pageId);
   if (!window) return;
   watching.add(pageId);

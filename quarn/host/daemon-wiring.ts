@@ -22,7 +22,7 @@ export const daemonHooks: Omit<DaemonHooks, 'sessionChanged'> = {
 };
 
 /** What the daemon gets of the desktop around it. */
-export const desktopParts = (
+export const desktopForDaemon = (
   openPageWindow: OpenPageWindow,
 ): Pick<DaemonParts, 'dataFolder' | 'desktop'> => ({
   dataFolder: join(app.getPath('userData'), 'quarn'),

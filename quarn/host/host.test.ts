@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getDefaultBridgeConfig } from '@/bridge/bridge-config';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
-import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
+import { ConsoleFeeder } from '@/quarn/daemon/console/console-feed';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import { type PageChannels, setPageChannels } from '@/system/page-channels';
 
@@ -240,7 +240,7 @@ test('selecting a project tells every window and finds its folder; blank clears 
 });
 
 test('a project that is told again is no other one: what has just come up in it stays news', () => {
-  const reset = vi.spyOn(ConsoleFeed.prototype, 'resetConsoleFeed');
+  const reset = vi.spyOn(ConsoleFeeder.prototype, 'resetConsoleFeed');
   for (const name of ['Shop', 'New shop'])
     ask('quarn:setActiveProject', { projectId: 'p1', projectName: name });
   expect(reset).toHaveBeenCalledOnce();

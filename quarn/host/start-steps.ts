@@ -27,31 +27,31 @@ const CATCH_UP_MS = 2_000;
  */
 export async function runStepsBeforeDaemon(daemon: DaemonParts): Promise<() => Promise<void>> {
   // Asked while the session file is still the other app's. While that app runs, what is open may be its work.
-  const isAlone = !(await guarded('look for another app', isAnotherAppRunning));
-  await guarded('find git', reportGit);
-  await guarded('read the login shell', warmAgentPath);
+  const isAlone = !(await atStart('look for another app', isAnotherAppRunning));
+  await atStart('find git', reportGit);
+  await atStart('read the login shell', warmAgentPath);
   // Before anything starts in their folders again.
-  await guarded('end the agents of an app that died', endAbandonedAgents);
-  if (isAlone) await guarded('end the dev servers of an app that died', reapOrphanDevServers);
+  await atStart('end the agents of an app that died', endAbandonedAgents);
+  if (isAlone) await atStart('end the dev servers of an app that died', reapOrphanDevServers);
   // What has ended is told before anything counts as interrupted.
-  await guarded('go on with what waits for the cloud', () =>
+  await atStart('go on with what waits for the cloud', () =>
     daemon.outbox.open(brimletFile('outbox'), { isAlone }),
   );
-  if (isAlone) await guarded('end the voice talks of an app that died', () => endAbandonedTalks(daemon));
+  if (isAlone) await atStart('end the voice talks of an app that died', () => endAbandonedTalks(daemon));
   const closing = isAlone ? closeInterruptedWork(daemon) : undefined;
   await Promise.race([closing, sleep(CATCH_UP_MS, undefined, { ref: false })]);
 
   return async () => {
-    await guarded('watch for idle dev servers', startIdleSweep);
+    await atStart('watch for idle dev servers', startIdleSweep);
     // Their agents start in the background: the app is there already. Steps that have ended are not done again.
     if (closing && isSignedIn(daemon))
-      void guarded('go on with interrupted plans', () => closing.then(() => resumeLivePlans(daemon)));
-    await guarded('send work that the cloud lacks', () => keepSending(daemon.upstream));
+      void atStart('go on with interrupted plans', () => closing.then(() => resumeLivePlans(daemon)));
+    await atStart('send work that the cloud lacks', () => keepSending(daemon.upstream));
   };
 }
 
 /** A step that fails is a log line and never keeps the app from starting. */
-export async function guarded<T>(what: string, run: () => T | Promise<T>): Promise<T | undefined> {
+export async function atStart<T>(what: string, run: () => T | Promise<T>): Promise<T | undefined> {
   try {
     return await run();
   } catch (error) {
@@ -87,7 +87,7 @@ async function closeInterruptedWork(daemon: DaemonParts): Promise<void> {
       closed += await reconcileInterruptedJobs(cloud);
       const jobs = cutOff;
       cutOff = undefined;
-      await guarded('tell what was interrupted', () => tellInterrupted(daemon, jobs));
+      await atStart('tell what was interrupted', () => tellInterrupted(daemon, jobs));
     } finally {
       closed += await reconcileOpenRuns(cloud);
       if (closed > 0)
@@ -98,9 +98,9 @@ async function closeInterruptedWork(daemon: DaemonParts): Promise<void> {
 
   await outbox.caughtUp();
   const inTime = upstreamUntil(AbortSignal.timeout(FIRST_TRY_MS), upstream);
-  if (await guarded('close what an earlier run left open', () => close(inTime))) {
+  if (await atStart('close what an earlier run left open', () => close(inTime))) {
     // Only now: later on, somebody else may have worked in their folders.
-    await guarded('record what agents left behind', () => takeStockOfLeft(daemon, left));
+    await atStart('record what agents left behind', () => takeStockOfLeft(daemon, left));
     return;
   }
   const timer = setInterval(async () => {

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Stamped } from '@/stand-ins/cloud/rows/row';
 import { Store } from '@/stand-ins/cloud/store';
-import type { App } from '@/test/app-driver';
+import type { DrivenApp } from '@/test/app-driver';
 
 /** What a busy team has after two years. */
 const TASKS = 10_000;
@@ -17,7 +17,7 @@ const FILES = 100_000;
 const DAY_MS = 24 * 3_600_000;
 
 /** Signs a person up who has just begun. */
-export async function firstDay(app: App): Promise<string> {
+export async function firstDay(app: DrivenApp): Promise<string> {
   const { project, computer } = await app.signUp();
   await app.page.getByRole('button', { name: 'Skip for now' }).click();
   await app.page.getByRole('dialog').waitFor({ state: 'detached' });
@@ -27,7 +27,7 @@ export async function firstDay(app: App): Promise<string> {
 }
 
 /** Signs a person up whose project is that large. One of each thing is made by a request; the others are copies of its row. */
-export async function heavyProject(app: App) {
+export async function heavyProject(app: DrivenApp) {
   const account = await app.signUp();
   const { project, computer } = account;
   await app.page.getByRole('button', { name: 'Skip for now' }).click();

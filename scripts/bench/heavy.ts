@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { CDPSession, Page } from 'playwright-core';
-import { type App, startApp } from '@/test/app-driver';
+import { type DrivenApp, startApp } from '@/test/app-driver';
 import type { Figure } from './daemon';
 import { firstDay, heavyFolder, heavyProject } from './heavy-project';
 
@@ -86,7 +86,7 @@ export async function measureHeavy(): Promise<Figure[]> {
 }
 
 /** An agent writes into a folder of 100,000 files that is open in Collab. */
-async function whileAnAgentWrites(app: App): Promise<Figure> {
+async function whileAnAgentWrites(app: DrivenApp): Promise<Figure> {
   const { page } = app;
   const { folder, full } = heavyFolder(app.home);
   await page.goto(new URL('/collab', page.url()).href);
@@ -110,7 +110,7 @@ async function whileAnAgentWrites(app: App): Promise<Figure> {
   };
 }
 
-async function requestsIn(app: App, ms: number): Promise<number> {
+async function requestsIn(app: DrivenApp, ms: number): Promise<number> {
   const { n = 0 } = app.cloud.requests.list().at(-1) ?? {};
   await sleep(ms);
   return app.cloud.requests.list({ after: n }).length;

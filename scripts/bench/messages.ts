@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import type { TestAccount } from '@/stand-ins/cloud/test-account';
-import { type App, startApp } from '@/test/app-driver';
+import { type DrivenApp, startApp } from '@/test/app-driver';
 import type { Figure } from './daemon';
 import { heavyProject } from './heavy-project';
 
@@ -44,7 +44,7 @@ export async function measureMessages(): Promise<Figure[]> {
 /** Turns in a project's folder, begun as pages do. */
 class Turns {
   constructor(
-    private readonly app: App,
+    private readonly app: DrivenApp,
     private readonly tools: string,
   ) {}
 
@@ -114,7 +114,7 @@ async function besideApps({ page, organization }: TestAccount, turns: Turns): Pr
   };
 }
 
-async function atOnce(app: App, project: string, turns: Turns): Promise<Figure[]> {
+async function atOnce(app: DrivenApp, project: string, turns: Turns): Promise<Figure[]> {
   const { page } = app;
   // Its command center is up to date, as on any other day.
   await page.goto(new URL(`/projects/${project}/home`, page.url()).href);

@@ -7,7 +7,7 @@ import { pathToFileURL } from 'node:url';
 import { chromium, type Locator, type Page } from 'playwright-core';
 import { ensureBrowser } from '@/scripts/tools/browser.mjs';
 import { killTree } from '@/system/child-registry';
-import { type App, startApp } from '@/test/app-driver';
+import { type DrivenApp, startApp } from '@/test/app-driver';
 import type { Figure } from './daemon';
 
 const ROUNDS = 5;
@@ -120,7 +120,7 @@ async function debuggerPort(file: string): Promise<string> {
 }
 
 /** The part of its time that the desktop process works, from now on. */
-async function workOf(app: App, ms: number) {
+async function workOf(app: DrivenApp, ms: number) {
   const before = await app.desktop.usage();
   await sleep(ms);
   const after = await app.desktop.usage();
@@ -128,7 +128,7 @@ async function workOf(app: App, ms: number) {
 }
 
 /** Memory and processor time of the desktop process once nobody has touched it for a while. */
-async function idleCost(app: App): Promise<Figure[]> {
+async function idleCost(app: DrivenApp): Promise<Figure[]> {
   // After a sign-in it still fetches the pages that its menu leads to. One that never rests is measured as it is.
   for (let i = 0; i < 10 && (await workOf(app, 5_000)).busy > 0.01; i++);
   // As long as it takes until all that pages ask by the clock has been asked.

@@ -1,11 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join, posix, sep } from 'node:path';
+import { posix } from 'node:path';
 import { fileURLToPath } from 'node:url';
 // biome-ignore lint/style/noRestrictedImports: plain Node knows no "@/"
 import * as layers from '../layers.mjs';
-import { root } from './run.mjs';
+import { sources } from './sources.mjs';
 
-const NOT_SOURCE = /^(?:\..*|node_modules|dist|release)$/;
 /** Other folders are only named this way: the linter refuses `../`. */
 const IMPORT = /\b(?:from|import|require)\s*\(?\s*(['"`])@\/(.+?)\1/g;
 
@@ -75,19 +73,8 @@ export function checkLayers(files, rules) {
   return [...faults];
 }
 
-/** All code of the project but its tests, which import what they test with. */
-function* sources() {
-  for (const top of readdirSync(root, { withFileTypes: true })) {
-    if (!top.isDirectory() || NOT_SOURCE.test(top.name)) continue;
-    for (const name of readdirSync(join(root, top.name), { recursive: true })) {
-      if (!/(?<!\.test)\.tsx?$/.test(name)) continue;
-      const file = join(top.name, name);
-      yield [file.replaceAll(sep, '/'), readFileSync(join(root, file), 'utf8')];
-    }
-  }
-}
-
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  // Tests import what they test with.
   const faults = checkLayers(sources(), layers);
   for (const fault of faults) console.error(fault);
   if (faults.length > 0) process.exitCode = 1;

@@ -36,7 +36,7 @@ export const saveDesktopConfig = async ({ payload, ...owner }: Saving<DesktopCon
   desktop().configurationSave(owner, { desktop: payload });
 
 /** What the system lets the app do. Only its own settings change that. */
-export async function readPermissions(): Promise<Record<string, boolean> | null> {
+export async function readDesktopPermissions(): Promise<Record<string, boolean> | null> {
   const answer = await desktop().checkSystemPermissions();
   if (!answer.success) throw new Error(answer.error);
   const { platform, accessibility, screen, microphone } = answer.permissions;
@@ -62,4 +62,4 @@ export const checkShell = async (shell: TerminalConfig['shell']) => desktop().co
 export const saveBrowserConfig = async ({ payload, ...owner }: Saving<BrowserConfig>) =>
   desktop().configurationSave(owner, { browser: payload });
 
-export const detectBrowsers = async () => desktop().configurationDetectBrowsers();
+export const readBrowsers = async () => desktop().configurationDetectBrowsers();

@@ -1,10 +1,10 @@
-import { plainText, recall, remember } from '@/src/quarn-client/remembered';
+import { recall, remember, rememberedText } from '@/src/quarn-client/remembered';
 
 const STORED = 'brimlet-analytics-user';
 
 /** Who the events are about: the signed-in user, else an id that means nobody in particular. */
 export function currentUserId(): string {
-  const stored = recall(STORED, plainText);
+  const stored = recall(STORED, rememberedText);
   if (stored) return stored;
   const anonymous = crypto.randomUUID();
   rememberUser(anonymous);

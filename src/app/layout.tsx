@@ -5,7 +5,7 @@ import '@/src/components/kit/theme.css';
 import type { ReactNode } from 'react';
 import { preload } from 'react-dom';
 import { ThemeScript } from '@/src/components/kit/theme-script';
-import { Frame } from '@/src/components/shell/frame';
+import { PageFrame } from '@/src/components/shell/frame';
 import { Providers } from '@/src/components/shell/providers';
 
 /** The browser would ask for the text's font only once it lays out the first words, in another one. */
@@ -25,7 +25,7 @@ export default function RootLayout({ children }: { children: ReactNode }) {
       </head>
       <body>
         <Providers>
-          <Frame>{children}</Frame>
+          <PageFrame>{children}</PageFrame>
         </Providers>
       </body>
     </html>

@@ -82,7 +82,7 @@ export function followSession(tell: (session: Session | null) => void): () => vo
 }
 
 /** The user's access token; null when nobody is signed in. */
-export async function getAccessToken(): Promise<string | null> {
+export async function browserAccessToken(): Promise<string | null> {
   const { data } = await (await authClient()).getSession();
   return data.session?.access_token ?? null;
 }

@@ -4,7 +4,7 @@ import type { DesktopApi } from '@/common/channels/window-api';
 import { connectComputer } from './connect-computer';
 
 const signedInTo = vi.hoisted(() => ({ token: 'token' as string | null }));
-vi.mock('./browser-session', () => ({ getAccessToken: async () => signedInTo.token }));
+vi.mock('./browser-session', () => ({ browserAccessToken: async () => signedInTo.token }));
 
 afterEach(() => {
   vi.useRealTimers();

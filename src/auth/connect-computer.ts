@@ -1,6 +1,6 @@
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { readFailedAgain } from '@/src/quarn-client/reads';
-import { getAccessToken } from './browser-session';
+import { browserAccessToken } from './browser-session';
 
 let latest: Promise<{ success: boolean; error?: string }> = Promise.resolve({ success: true });
 let wanted = '';
@@ -36,7 +36,7 @@ export function connectComputer(
       if (status?.isLoggedIn && status.userId === userId && status.projectId === projectId) {
         return { success: true };
       }
-      const token = await getAccessToken();
+      const token = await browserAccessToken();
       if (!token) return { success: false, error: 'No access token available' };
       const outcome = await desktop.bridgeLogin(userId, projectId, token);
       if (!outcome.success) tryAgain();

@@ -1,11 +1,11 @@
 import type { AgentModelOption } from '@/common/agents/detection';
 import { prettyModelName } from '@/common/agents/model-names.pure';
 import { agentTool } from '@/common/agents/tools';
-import type { ModelOption } from '@/common/agents/tools/agent-tool';
+import type { ToolModel } from '@/common/agents/tools/agent-tool';
 
 /** Models and efforts that pickers offer for an agent before, or without, its own list. Keyed by role agent id. */
 
-export type EffortOption = Pick<ModelOption, 'value' | 'label' | 'hint'>;
+export type EffortOption = Pick<ToolModel, 'value' | 'label' | 'hint'>;
 
 /** Stands for typing a model's name by hand. */
 export const CUSTOM_MODEL = '__custom__';
@@ -21,7 +21,7 @@ const LEVELS: Readonly<Record<string, EffortOption>> = {
 
 const effortOption = (value: string): EffortOption => LEVELS[value] ?? { value, label: value };
 
-export const modelsFor = (agent: string): readonly ModelOption[] => agentTool(agent)?.models ?? [];
+export const modelsFor = (agent: string): readonly ToolModel[] => agentTool(agent)?.models ?? [];
 
 export const effortsFor = (agent: string): readonly EffortOption[] =>
   (agentTool(agent)?.efforts ?? []).map(effortOption);
@@ -33,7 +33,7 @@ export const supportsEffort = (agent: string, model?: string | null) =>
 export function effortsForModel(
   agent: string,
   model?: string | null,
-  models: readonly (ModelOption & Pick<AgentModelOption, 'efforts'>)[] = [],
+  models: readonly (ToolModel & Pick<AgentModelOption, 'efforts'>)[] = [],
 ): readonly EffortOption[] {
   if (!supportsEffort(agent, model)) return [];
   const own = models.find(({ value }) => value === model)?.efforts;
@@ -61,7 +61,7 @@ export function modelRow(
 /** Offered while nobody can say which free models there are. */
 export const FREE_MODEL_FALLBACK_VALUE = 'opencode/big-pickle';
 
-export const isFreeModel = ({ value, label, description }: ModelOption) =>
+export const isFreeModel = ({ value, label, description }: ToolModel) =>
   value === FREE_MODEL_FALLBACK_VALUE || FREE_ID.test(value) || modelRow(label, description).free;
 
 export const freeModelLabel = (value: string) => prettyModelName(value.replace(FREE_ID, ''));

@@ -1,5 +1,13 @@
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
-import type { Address, DaemonPath, GivenBy, MethodOf, Query, RelayedBy, Takes } from '@/common/daemon/routes';
+import type {
+  Address,
+  DaemonPath,
+  GivenBy,
+  MethodOf,
+  QueryOf,
+  RelayedBy,
+  Takes,
+} from '@/common/daemon/routes';
 import { changedBy } from '@/common/daemon/routes/news';
 import { readAs, type Schema, UNREADABLE } from '@/common/records/schema';
 import { failureInWords, messageOf } from '@/common/text/error-message.pure';
@@ -18,7 +26,7 @@ const NOT_CONNECTED: ApiFetchResult<never> = {
 type RequestTo<P extends DaemonPath, M extends string = 'GET'> = {
   path: Address<P>;
   method?: M;
-  query?: Query<`${M} ${P}`>;
+  query?: QueryOf<`${M} ${P}`>;
 } & Takes<`${M} ${P}`>;
 
 /** What the cloud answers is read by its schema; without one, nobody looks at it. */

@@ -6,7 +6,7 @@ import { act, renderHook, waitFor } from '@testing-library/react';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { signUpComputer, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { useConversation } from './use-conversation';
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'conversation-log-'));
@@ -18,7 +18,7 @@ let broken: string[] = [];
 
 beforeAll(async () => {
   cloud = await startCloud({ port: 0, dataFolder, testing: true });
-  account = await signUp(cloud.url, 'ada@example.com');
+  account = await signUpComputer(cloud.url, 'ada@example.com');
   window.quarnApi = { fetch: call } as never;
 });
 afterAll(async () => {

@@ -1,4 +1,4 @@
-import { type Query, to } from '@/common/daemon/routes';
+import { type QueryOf, to } from '@/common/daemon/routes';
 import { ConversationMessage, ConversationStep, StepPage } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import { isSettledStep } from '@/common/steps/conversation-records';
@@ -104,12 +104,12 @@ export class ConversationLog implements Log<ConversationRecords> {
     return start ? steps.filter((step) => step.created_at >= start) : steps;
   }
 
-  #messages(query: Query<'GET /conversations/:conversationId/messages'>) {
+  #messages(query: QueryOf<'GET /conversations/:conversationId/messages'>) {
     const path = to('/conversations/:conversationId/messages', this);
     return dataOf(askDaemon({ reads: MESSAGE_LIST, path, query }));
   }
 
-  #steps(query: Query<'GET /conversations/:conversationId/steps'>) {
+  #steps(query: QueryOf<'GET /conversations/:conversationId/steps'>) {
     const path = to('/conversations/:conversationId/steps', this);
     return dataOf(askDaemon({ reads: StepPage, path, query }));
   }

@@ -12,7 +12,7 @@ const readAll = () => recall(KEY, jsonOf(LastApps));
 
 export const recallApps = (projectId: string): AppRecord[] | null => readAll()[projectId] ?? null;
 
-export const rememberApps = (projectId: string, apps: AppRecord[]) =>
+export const rememberLastApps = (projectId: string, apps: AppRecord[]) =>
   remember(KEY, { ...readAll(), [projectId]: apps });
 
 export const forgetApps = () => remember(KEY, null);

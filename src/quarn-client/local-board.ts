@@ -7,7 +7,7 @@ import {
   type WorkItemPriority,
   type WorkItemStatus,
 } from '@/common/tasks/work-items.pure';
-import { jsonOf, plainText, recall, remember } from './remembered';
+import { jsonOf, recall, remember, rememberedText } from './remembered';
 
 /**
  * A project board to try out: the routes of the real one, answered from this browser's storage.
@@ -23,7 +23,7 @@ type Board = Read<typeof Board>;
 const BOARD = 'brimlet-local-board:';
 const MODE = 'brimlet-local-board-on:';
 
-export const isLocalBoardMode = (projectId: string) => recall(MODE + projectId, plainText) === '1';
+export const isLocalBoardMode = (projectId: string) => recall(MODE + projectId, rememberedText) === '1';
 
 export const setLocalBoardMode = (projectId: string, on: boolean) =>
   remember(MODE + projectId, on ? '1' : null);

@@ -1,5 +1,5 @@
 import { dictionary, textOr, withDefault } from '@/common/records/schema';
-import { jsonOf, plainText, recall, remember, rememberedKeys } from './remembered';
+import { jsonOf, recall, remember, rememberedKeys, rememberedText } from './remembered';
 
 /**
  * What a browser remembers belongs to whoever was signed in: drafts, messages that wait, changes that aren't saved. While
@@ -25,7 +25,7 @@ const isPersonal = (key: string) =>
  * Whether the pages know already who is here, but this computer isn't signed in as them yet. What went out now would go out in
  * another's name, or end with the work of whoever was here before.
  */
-export const isArriving = () => recall(ARRIVING, plainText) !== '';
+export const isArriving = () => recall(ARRIVING, rememberedText) !== '';
 
 export const haveArrived = () => remember(ARRIVING, null);
 
@@ -83,7 +83,7 @@ function putApart(owner: string): void {
   const keys = rememberedKeys('').filter(isPersonal);
   const theirs = keys
     .filter((key) => !READ_AGAIN.test(key))
-    .map((key) => [key, recall(key, plainText)] as const);
+    .map((key) => [key, recall(key, rememberedText)] as const);
   // There may be no room for both.
   for (const key of keys) remember(key, null);
   if (!owner) return;

@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { afterEach, expect, it, vi } from 'vitest';
 import { anyRecord, texts } from '@/common/records/schema';
-import { recallApps, rememberApps } from './last-apps';
-import { jsonOf, plainText, recall, remember, yesOrNo } from './remembered';
+import { recallApps, rememberLastApps } from './last-apps';
+import { jsonOf, recall, remember, rememberedText, yesOrNo } from './remembered';
 import { belongTo, whenPersonLeaves } from './remembered-person';
 
 afterEach(() => {
@@ -11,7 +11,7 @@ afterEach(() => {
 });
 
 it.each([
-  ['a text that looks like a number', '007', plainText, '007', ''],
+  ['a text that looks like a number', '007', rememberedText, '007', ''],
   ['a choice', 'true', yesOrNo, true, false],
   ['a list', '["a","b"]', jsonOf(texts()), ['a', 'b'], []],
   ['a record', '{"p":{"x":1}}', jsonOf(anyRecord()), { p: { x: 1 } }, null],
@@ -46,7 +46,7 @@ it('apps that an older version kept are read as those of today', () => {
   );
   expect(recallApps('p')).toMatchObject([{ id: 'a', type: 'api', name: 'Untitled app' }]);
   expect(recallApps('q')).toBe(null);
-  rememberApps('q', recallApps('p')!);
+  rememberLastApps('q', recallApps('p')!);
   expect(recallApps('q')).toEqual(recallApps('p'));
 });
 
@@ -56,19 +56,22 @@ it('keeps what somebody wrote for them while another is signed in', () => {
   const folder = 'quarn.projectDir';
   remember(draft, 'from an earlier version');
   belongTo('ada');
-  expect(recall(draft, plainText)).toBe('from an earlier version');
+  expect(recall(draft, rememberedText)).toBe('from an earlier version');
   remember(draft, 'Words of Ada');
   remember(look, '0.4');
   remember(folder, '/home/ada/shop');
   belongTo(null);
-  expect([draft, folder, look].map((key) => recall(key, plainText))).toEqual(['', '', '0.4']);
+  expect([draft, folder, look].map((key) => recall(key, rememberedText))).toEqual(['', '', '0.4']);
   belongTo('bob');
-  expect(recall(draft, plainText)).toBe('');
+  expect(recall(draft, rememberedText)).toBe('');
   remember(draft, 'Words of Bob');
   belongTo('ada');
-  expect([draft, folder].map((key) => recall(key, plainText))).toEqual(['Words of Ada', '/home/ada/shop']);
+  expect([draft, folder].map((key) => recall(key, rememberedText))).toEqual([
+    'Words of Ada',
+    '/home/ada/shop',
+  ]);
   belongTo('bob');
-  expect(recall(draft, plainText)).toBe('Words of Bob');
+  expect(recall(draft, rememberedText)).toBe('Words of Bob');
 
   // Also where there is no room for all of it, least of all for what can be read again.
   const written = 'brimlet-document:d:1';
@@ -82,7 +85,7 @@ it('keeps what somebody wrote for them while another is signed in', () => {
   });
   belongTo(null);
   belongTo('bob');
-  expect([draft, written].map((key) => recall(key, plainText).length)).toEqual([12, 700]);
+  expect([draft, written].map((key) => recall(key, rememberedText).length)).toEqual([12, 700]);
 });
 
 it('lets go of what a window holds of somebody who signs out in another one', () => {

@@ -43,7 +43,7 @@ export function rememberedKeys(beginning: string): string[] {
   }
 }
 
-export const plainText: Reader<string> = (stored) => stored ?? '';
+export const rememberedText: Reader<string> = (stored) => stored ?? '';
 
 export const yesOrNo: Reader<boolean> = (stored) => stored === 'true';
 

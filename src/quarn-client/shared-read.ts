@@ -24,7 +24,7 @@ interface Reading<T, E> {
 /** How often to read again; it may depend on the last answer, such as on whether something in it is under way. */
 type RefreshMs<T> = number | ((data: T | null) => number | undefined);
 
-export interface ReadOptions<T> {
+export interface SharedReadOptions<T> {
   /** What the answer tells of: a change of that reads again. Null where nobody can tell. */
   about: Subject<ToldKind> | null;
   /** Only for what nobody announces: others change it, or things that change by themselves. */
@@ -70,7 +70,7 @@ export function useRetry(failed: boolean, retry: () => void): void {
 function queryOf<T, E = Error>(
   key: string | null,
   load: () => Promise<T | null>,
-  { about, refreshMs, refetchIntervalInBackground, isGrown }: ReadOptions<T>,
+  { about, refreshMs, refetchIntervalInBackground, isGrown }: SharedReadOptions<T>,
 ) {
   const meta: ReadMeta = { isOldAfter: (change) => about !== null && isOldAfter(change, about) };
   return {
@@ -92,14 +92,14 @@ function queryOf<T, E = Error>(
 }
 
 /** One answer, as it is now. Whoever shows the same gets it, too. */
-export const readOnce = <T>(key: string, load: () => Promise<T>, about: ReadOptions<T>['about']) =>
+export const readOnce = <T>(key: string, load: () => Promise<T>, about: SharedReadOptions<T>['about']) =>
   reads.fetchQuery(queryOf<T>(key, load, { about })) as Promise<T>;
 
 /** For what goes on whichever page is open: hears each answer until it leaves. */
 export const watchRead = <T>(
   key: string,
   load: () => Promise<T>,
-  options: ReadOptions<T>,
+  options: SharedReadOptions<T>,
   onAnswer: (answer: T) => void,
 ): (() => void) =>
   new QueryObserver(reads, queryOf<T>(key, load, options)).subscribe(({ data, error, isFetching }) => {
@@ -113,7 +113,7 @@ export const watchRead = <T>(
 export function useSharedRead<T, E = Error>(
   key: string | null,
   load: () => Promise<T | null>,
-  { keepsLast, ...options }: ReadOptions<T>,
+  { keepsLast, ...options }: SharedReadOptions<T>,
 ): Reading<T, E> {
   const { data, error, isFetching, isFetched } = useQuery<T | null, E>(
     queryOf<T, E>(key, load, options),

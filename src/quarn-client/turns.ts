@@ -2,7 +2,7 @@
 
 import type { GivenBy } from '@/common/daemon/routes';
 import { askDaemon, dataOf } from './ask-daemon';
-import { type ReadOptions, readOnce, useReload, useSharedRead, watchRead } from './shared-read';
+import { readOnce, type SharedReadOptions, useReload, useSharedRead, watchRead } from './shared-read';
 import { type TalkPlace, turnPathOf } from './talk-place.pure';
 import { useQuarnAvailable } from './use-quarn';
 
@@ -22,7 +22,7 @@ const RESTING_MS = 5_000;
 
 const keyOf = (place: TalkPlace) => `turn ${turnPathOf(place)}`;
 const load = (place: TalkPlace): Promise<Turn> => dataOf(askDaemon({ path: turnPathOf(place) }));
-const about = (place: TalkPlace): ReadOptions<Turn>['about'] => ({
+const about = (place: TalkPlace): SharedReadOptions<Turn>['about'] => ({
   kind: 'runs',
   of: 'channelId' in place ? { channelId: place.channelId } : { conversationId: place.conversationId },
 });

@@ -1,9 +1,9 @@
 import { useEffectEvent, useLayoutEffect } from 'react';
-import type { Unsaved } from '@/common/channels/shell';
+import type { UnsavedKind } from '@/common/channels/shell';
 import { desktopApi } from './desktop-api';
 
 interface Holder {
-  what: Unsaved;
+  what: UnsavedKind;
   /** Saves at once what would be saved a moment later. */
   save?: () => Promise<unknown>;
 }
@@ -15,7 +15,7 @@ let watching = false;
 const held = () => [...new Set([...holders].map(({ what }) => what))];
 
 /** For whoever holds something until it is saved: the answer tells when that is so. */
-export function unsavedHolder(what: Unsaved, save?: Holder['save']): (unsaved: boolean) => void {
+export function unsavedHolder(what: UnsavedKind, save?: Holder['save']): (unsaved: boolean) => void {
   const holder = { what, save };
   return (unsaved) => {
     watch();
@@ -28,7 +28,7 @@ export function unsavedHolder(what: Unsaved, save?: Holder['save']): (unsaved: b
 }
 
 /** The same for a component, with which it would go, too. */
-export function useUnsaved(what: Unsaved, unsaved: boolean, save?: () => void): void {
+export function useUnsaved(what: UnsavedKind, unsaved: boolean, save?: () => void): void {
   const latest = useEffectEvent(async () => save?.());
   useLayoutEffect(() => {
     if (!unsaved) return;
@@ -54,7 +54,7 @@ function watch(): void {
 const SAVE_MS = 4_000;
 
 /** Saves what can be saved at once; answers what is left. */
-export async function saveHeld(): Promise<Unsaved[]> {
+export async function saveHeld(): Promise<UnsavedKind[]> {
   const save = async () => {
     // What stands in a field is saved into its record first, and then the record.
     for (let round = 0; round < 2; round++)

@@ -1,7 +1,7 @@
 'use client';
 
 import { desktopApi } from './desktop-api';
-import { type ReadOptions, useSharedRead } from './shared-read';
+import { type SharedReadOptions, useSharedRead } from './shared-read';
 
 type Desktop = NonNullable<ReturnType<typeof desktopApi>>;
 
@@ -9,7 +9,7 @@ type Desktop = NonNullable<ReturnType<typeof desktopApi>>;
 export function useDesktopRead<T>(
   key: string | null,
   read: (desktop: Desktop) => Promise<T>,
-  options: ReadOptions<T>,
+  options: SharedReadOptions<T>,
 ) {
   return useSharedRead<T>(
     key,

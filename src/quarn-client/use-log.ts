@@ -1,7 +1,7 @@
 'use client';
 
 import { useCallback } from 'react';
-import { changeKept, keptData, type ReadOptions, useReload, useSharedRead } from './shared-read';
+import { changeKept, keptData, type SharedReadOptions, useReload, useSharedRead } from './shared-read';
 
 /** A talk, which is read from its end and then only added to. */
 export interface Log<T> {
@@ -28,7 +28,7 @@ async function readOn<T extends object>(key: string, log: Log<T>): Promise<T> {
 export function useLog<T extends object>(
   key: string | null,
   log: Log<T> | null,
-  options: Pick<ReadOptions<T>, 'about' | 'refreshMs'>,
+  options: Pick<SharedReadOptions<T>, 'about' | 'refreshMs'>,
 ) {
   const read = useSharedRead<T>(key, () => readOn(key!, log!), { ...options, isGrown: true });
   /** Answers whether there were older records. */

@@ -4,7 +4,7 @@ import { useEffect, useMemo } from 'react';
 import { sortApps } from '@/common/apps/app-types.pure';
 import { AppRecord } from '@/common/records/app';
 import { listOf } from '@/common/records/schema';
-import { recallApps, rememberApps } from './last-apps';
+import { recallApps, rememberLastApps } from './last-apps';
 import { useDeployProgress } from './use-progress';
 import { useQuarnAvailable, useQuarnFetch } from './use-quarn';
 
@@ -22,7 +22,7 @@ export function useProjectApps(projectId: string | null | undefined) {
   }, [deploy, reload]);
   const available = useQuarnAvailable();
   useEffect(() => {
-    if (data && projectId) rememberApps(projectId, data);
+    if (data && projectId) rememberLastApps(projectId, data);
   }, [data, projectId]);
   const apps = useMemo(() => {
     const known = data ?? (available && projectId ? recallApps(projectId) : null);

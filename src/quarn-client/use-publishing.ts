@@ -3,7 +3,7 @@
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { toast } from 'sonner';
 import { isFinalStatus } from '@/common/apps/deploy-status.pure';
-import type { Environment } from '@/common/apps/ship-status';
+import type { ShipEnvironment } from '@/common/apps/ship-status';
 import type { ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
 import {
@@ -22,7 +22,7 @@ import { useQuarnAction, useQuarnFetch } from './use-quarn';
 
 /** A publish from this page, until the cloud has a build of it. */
 interface Sending {
-  environment: Environment;
+  environment: ShipEnvironment;
   /** It goes on by itself then: an app can be published once a minute. */
   waitsUntil?: number;
   error?: QuarnError;
@@ -52,7 +52,7 @@ export function useDeployments(projectId: string, webAppId: string | null | unde
 /** The same of all apps of a project, or of some deployments only; read again with each piece of news. */
 export function useProjectDeployments(
   projectId: string | null,
-  { webAppId, environment }: { webAppId?: string; environment?: Environment } = {},
+  { webAppId, environment }: { webAppId?: string; environment?: ShipEnvironment } = {},
 ) {
   const list = useQuarnFetch(projectId && to('/projects/:projectId/deployments', { projectId }), {
     reads: DeploymentList,
@@ -156,7 +156,7 @@ export function usePublish(
 
   /** Answers what came of it, or nothing when it was called off while it waited. */
   const send = useCallback(
-    async (environment: Environment): Promise<ApiFetchResult<SentDeployment> | undefined> => {
+    async (environment: ShipEnvironment): Promise<ApiFetchResult<SentDeployment> | undefined> => {
       if (!webAppId) return undefined;
       const prod = environment === 'production';
       const body = { prod, webAppId, ...(!prod && cwd && { cwd }) };

@@ -2,15 +2,15 @@
 
 import { useSyncExternalStore } from 'react';
 import { isAwaitingApproval, type QuarnError } from '@/common/daemon/envelope';
-import type { Address, DaemonPath, GivenBy, Query, RelayedBy } from '@/common/daemon/routes';
+import type { Address, DaemonPath, GivenBy, QueryOf, RelayedBy } from '@/common/daemon/routes';
 import { shownBy } from '@/common/daemon/routes/news';
 import type { Schema } from '@/common/records/schema';
 import { askDaemon, type ReadBy, send } from './ask-daemon';
 import { quarnApi } from './desktop-api';
 import { shouldUseLocalWorkItems } from './local-board';
-import { type ReadOptions, useSharedRead } from './shared-read';
+import { type SharedReadOptions, useSharedRead } from './shared-read';
 
-interface FetchOptions<T> extends Pick<ReadOptions<T>, 'refreshMs' | 'keepsLast'> {
+interface FetchOptions<T> extends Pick<SharedReadOptions<T>, 'refreshMs' | 'keepsLast'> {
   /** False: read nothing now. */
   enabled?: boolean;
 }
@@ -38,7 +38,7 @@ export interface QuarnFetchState<T> {
 /** An address, or nothing to read now. */
 type Read<P extends DaemonPath> = Address<P> | null | undefined | '' | false;
 
-type Options<L, T> = FetchOptions<T> & { query?: Query<L> };
+type Options<L, T> = FetchOptions<T> & { query?: QueryOf<L> };
 
 /** Reads a route of the local daemon. Every component that reads the same shares one request and one clock. */
 export function useQuarnFetch<T extends RelayedBy<`GET ${P}`>, P extends DaemonPath>(

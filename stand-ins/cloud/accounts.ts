@@ -1,4 +1,4 @@
-import type { Organization, Project, User } from './rows';
+import type { OrganizationRow, ProjectRow, UserRow } from './rows';
 import type { Store } from './store';
 
 const STARTING_CREDIT = 1000;
@@ -24,7 +24,11 @@ function keyPrefix(store: Store, organization: string, name: string): string {
   return [wanted, ...near, ...others].find((prefix) => !taken.has(prefix)) ?? wanted;
 }
 
-export function openOrganization(store: Store, user: string, fields: Partial<Organization>): Organization {
+export function openOrganization(
+  store: Store,
+  user: string,
+  fields: Partial<OrganizationRow>,
+): OrganizationRow {
   const organization = store.insert('organization', '', { description: null, logo_url: null, ...fields });
   store.insert('member', organization.id, { user_id: user });
   store.insert('credit_entry', organization.id, {
@@ -41,8 +45,8 @@ export function openProject(
   store: Store,
   user: string,
   organization: string,
-  fields: Partial<Project> & { name: string },
-): Project {
+  fields: Partial<ProjectRow> & { name: string },
+): ProjectRow {
   const project = store.insert('project', organization, {
     description: null,
     image_url: null,
@@ -77,8 +81,13 @@ export function openProject(
 /** A new account, with the organization and the project that it opens with. */
 export function openAccount(
   store: Store,
-  fields: { email: string; full_name?: string | null; password?: string | null; provider: User['provider'] },
-): User {
+  fields: {
+    email: string;
+    full_name?: string | null;
+    password?: string | null;
+    provider: UserRow['provider'];
+  },
+): UserRow {
   const email = normalEmail(fields.email);
   const full_name = fields.full_name?.trim() || null;
   const user = store.insert('user', '', {

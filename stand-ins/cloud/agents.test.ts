@@ -7,8 +7,8 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { type RunningCloud, startCloud } from './index';
-import type { Answer } from './sender';
-import { signUp, type TestAccount } from './test-account';
+import type { CloudAnswer } from './sender';
+import { signUpComputer, type TestAccount } from './test-account';
 
 /** Cloud agents with a model that says what each test wants. */
 
@@ -36,7 +36,7 @@ beforeAll(async () => {
   const { port } = model.address() as AddressInfo;
   const env = { OPENROUTER_API_KEY: 'key', OPENROUTER_BASE_URL: `http://127.0.0.1:${port}` };
   cloud = await startCloud({ port: 0, dataFolder, testing: true, env });
-  account = await signUp(cloud.url, 'agents@example.com');
+  account = await signUpComputer(cloud.url, 'agents@example.com');
 });
 beforeEach(() => {
   answers = [];
@@ -104,7 +104,7 @@ test('a cloud agent works on the connected computer, asks, and is paid for', asy
 });
 
 /** Hands the agent that waits at a card what was answered. */
-async function resume(step: Answer, action: object): Promise<void> {
+async function resume(step: CloudAnswer, action: object): Promise<void> {
   const { waitpoint_token_url: url, waitpoint_public_access_token: token } = step.metadata;
   const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' };
   expect((await fetch(url, { method: 'POST', headers, body: JSON.stringify(action) })).status).toBe(200);
@@ -227,7 +227,7 @@ test('a hosted agent asks with a card, which its conversation refers to', async 
 });
 
 test('a managed turn is lent a key, stopped without credit, and charged once', async () => {
-  const other = await signUp(cloud.url, 'managed@example.com');
+  const other = await signUpComputer(cloud.url, 'managed@example.com');
   const { computer } = other;
   const model = 'openrouter/deepseek/deepseek-v4-pro';
   const credential = () => computer('POST /quarn/agent-gateway/credential', { model });

@@ -1,5 +1,5 @@
 import type { Cloud } from './cloud';
-import type { AiRequest, AiTask, AiTaskStep } from './rows';
+import type { AiRequestRow, AiTaskRow, AiTaskStepRow } from './rows';
 import { FINAL } from './trace';
 
 export const TASK_OVER = ['completed', 'failed', 'cancelled'];
@@ -8,9 +8,9 @@ export const TASK_OVER = ['completed', 'failed', 'cancelled'];
 export function insertAiTask(
   { store }: Cloud,
   place: { project_id: string; user_id: string },
-  fields: Partial<AiTask> & { task: string },
-  followed: AiTask | null = null,
-): AiTask {
+  fields: Partial<AiTaskRow> & { task: string },
+  followed: AiTaskRow | null = null,
+): AiTaskRow {
   return store.insert('ai_task', place.project_id, {
     name: null,
     provider: null,
@@ -37,14 +37,14 @@ export function insertAiTask(
 }
 
 /** Nobody closes a question when its time is up: it reads as expired from then on. */
-export function requestNow(request: AiRequest): AiRequest {
+export function requestNow(request: AiRequestRow): AiRequestRow {
   const life = (request.timeout_seconds ?? 0) * 1000;
   const late = life > 0 && Date.now() > new Date(request.created_at).getTime() + life;
   return request.status === 'pending' && late ? { ...request, status: 'expired' } : request;
 }
 
 /** Changes a task; a final status also closes what still waits below it. */
-export function changeAiTask(cloud: Cloud, task: AiTask, changes: Partial<AiTask>): AiTask {
+export function changeAiTask(cloud: Cloud, task: AiTaskRow, changes: Partial<AiTaskRow>): AiTaskRow {
   const { store } = cloud;
   const ends = TASK_OVER.includes(changes.status ?? '') && !TASK_OVER.includes(task.status);
   const changed = store.change('ai_task', task.id, { ...changes, ...(ends && { ended_at: store.now() }) });
@@ -68,8 +68,8 @@ export function addTaskStep(
   type: string,
   name: string,
   status: string,
-  more: Partial<AiTaskStep> = {},
-): AiTaskStep {
+  more: Partial<AiTaskStepRow> = {},
+): AiTaskStepRow {
   return store.insert('ai_task_step', task, {
     ai_agent_task_id: task,
     name,
@@ -89,7 +89,7 @@ export function addTaskStep(
 }
 
 /** The address at which an agent waits until its card is answered, and the token that opens it. */
-export function waitpoint(cloud: Cloud, step: AiTaskStep): AiTaskStep {
+export function waitpoint(cloud: Cloud, step: AiTaskStepRow): AiTaskStepRow {
   const { metadata } = step;
   if (!metadata.genui_type || metadata.waitpoint_token_url) return step;
   const token = cloud.store.issue('waitpoint', step.id);

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type RunningCloud, startCloud } from './index';
-import { sender, signUp, type TestAccount } from './test-account';
+import { sender, signUpComputer, type TestAccount } from './test-account';
 
 const folder = mkdtempSync(join(tmpdir(), 'cloud-apps-'));
 let cloud: RunningCloud;
@@ -14,7 +14,7 @@ let account: TestAccount;
 
 beforeAll(async () => {
   cloud = await startCloud({ port: 0, dataFolder: join(folder, 'data'), testing: true, env: {} });
-  account = await signUp(cloud.url, 'apps@example.com');
+  account = await signUpComputer(cloud.url, 'apps@example.com');
 });
 afterAll(async () => {
   await cloud.close();

@@ -2,7 +2,7 @@ import { findAppType, MANIFESTS } from './catalog/app-types';
 import { starterFiles } from './catalog/starters';
 import type { Cloud } from './cloud';
 import { badRequest } from './failure';
-import type { App, Project } from './rows';
+import type { AppRow, ProjectRow } from './rows';
 import { writeDefaults } from './variables';
 
 interface NewApp {
@@ -18,24 +18,29 @@ interface NewApp {
 }
 
 /** Fills the repository in the background; a start that failed is taken up again by the next reader. */
-export function prepareRepository(cloud: Cloud, app: App): void {
+export function prepareRepository(cloud: Cloud, app: AppRow): void {
   cloud.repositories
     .prepare(app.id, starterFiles(app.manifest.id, app.name))
     .catch((error) => console.error(`[cloud] The repository of "${app.name}" could not be made:`, error));
 }
 
-export async function createApp(cloud: Cloud, project: Project, user: string, wanted: NewApp): Promise<App> {
+export async function addApp(
+  cloud: Cloud,
+  project: ProjectRow,
+  user: string,
+  wanted: NewApp,
+): Promise<AppRow> {
   const database = await cloud.databases.address(project.id);
   return cloud.store.atomically(() => insertApp(cloud, project, user, wanted, database));
 }
 
 function insertApp(
   cloud: Cloud,
-  project: Project,
+  project: ProjectRow,
   user: string,
   wanted: NewApp,
   database: string | null,
-): App {
+): AppRow {
   const { store } = cloud;
   const stack =
     (wanted.manifest_id && findAppType(wanted.manifest_id, wanted.framework)) ||
@@ -85,14 +90,14 @@ function insertApp(
 }
 
 /** A project has one primary app: the one that is meant when a request names none. */
-export function makePrimary({ store }: Cloud, app: App): App {
+export function makePrimary({ store }: Cloud, app: AppRow): AppRow {
   for (const other of store.list('app', { under: app.project_id, where: { is_primary: true } }))
     store.change('app', other.id, { is_primary: false });
   return store.change('app', app.id, { is_primary: true });
 }
 
 /** Deletes the app with everything that belongs to it, and names what could not be removed. */
-export async function removeApp({ store, repositories, deployer }: Cloud, app: App): Promise<string[]> {
+export async function removeApp({ store, repositories, deployer }: Cloud, app: AppRow): Promise<string[]> {
   await deployer.remove(app);
   for (const folder of store.list('app_folder', { where: { web_app_id: app.id } })) store.remove(folder.id);
   store.remove(app.id);

@@ -11,7 +11,7 @@ const TOKEN_REVOKED = 4001;
 const DEVICE_UNKNOWN = 4002;
 const USER_GONE = 4003;
 
-export interface Command {
+export interface HubCommand {
   capability: string;
   action: string;
   params?: unknown;
@@ -80,7 +80,7 @@ export class BridgeHub {
    * Why the owner's switches forbid a command, if they do. An operation can also be called by other names than its
    * tool's, so once something is off only the names that have a switch count.
    */
-  switchedOff(device: string, { capability, action }: Command): string | undefined {
+  switchedOff(device: string, { capability, action }: HubCommand): string | undefined {
     const { tools = [], disabled_tools: off = [] } = this.store.get('device', device) ?? {};
     if (off.length === 0 || (capability === 'tool' && action === 'list')) return undefined;
     if (off.includes(action)) return `The tool "${action}" is switched off on this computer.`;
@@ -90,7 +90,7 @@ export class BridgeHub {
   }
 
   /** Sends a command to the computer and waits for its answer. */
-  async command(device: string, command: Command, timeoutMs = COMMAND_MS): Promise<CommandResult> {
+  async command(device: string, command: HubCommand, timeoutMs = COMMAND_MS): Promise<CommandResult> {
     const off = this.switchedOff(device, command);
     if (off) return { status: 'denied', error: off };
     const connection = this.connections.findLast((candidate) => candidate.device === device);

@@ -1,13 +1,13 @@
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
-import type { Caller } from './caller';
+import type { CloudCaller } from './caller';
 import type { Cloud } from './cloud';
 import { badRequest, notFound, unauthorized } from './failure';
 import { type Body, pick } from './fields';
-import type { Device, RowOf, User } from './rows';
-import type { Query } from './store';
+import type { DeviceRow, RowOf, UserRow } from './rows';
+import type { RowQuery } from './store';
 
 /** One request while it is answered: what it asks, who asks, and what of the records they may see. */
-export class Call {
+export class CloudCall {
   constructor(
     readonly cloud: Cloud,
     readonly request: IncomingMessage,
@@ -17,7 +17,7 @@ export class Call {
     readonly body: Body,
     /** The body as it came, where a route doesn't take JSON. */
     readonly bytes: Buffer,
-    readonly caller: Caller | null,
+    readonly caller: CloudCaller | null,
   ) {}
 
   get store() {
@@ -28,17 +28,17 @@ export class Call {
     return this.request.headers;
   }
 
-  get who(): Caller {
+  get who(): CloudCaller {
     if (!this.caller) throw unauthorized();
     return this.caller;
   }
 
-  get user(): User {
+  get user(): UserRow {
     return this.who.user;
   }
 
   /** The computer whose bridge sign-in sent this; rows of a computer can't be written without one. */
-  get device(): Device {
+  get device(): DeviceRow {
     const { device } = this.who;
     if (!device) throw badRequest('Only a computer that is signed in to the bridge can do this.');
     return device;
@@ -75,7 +75,7 @@ export class Call {
   }
 
   /** The rows of a list that a request asks for; with `withTotal=1` they come with how many there are in all. */
-  listed<K extends string, V>(kind: K, query: Query, limit: number, views: (rows: RowOf<K>[]) => V[]) {
+  listed<K extends string, V>(kind: K, query: RowQuery, limit: number, views: (rows: RowOf<K>[]) => V[]) {
     const window = this.window(limit);
     const items = views(this.store.list(kind, { ...query, ...window }));
     return this.asked('withTotal') === '1'

@@ -4,7 +4,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { addTaskStep, changeAiTask, TASK_OVER, waitpoint } from './ai-tasks';
 import type { Cloud } from './cloud';
 import type { ModelTool } from './cloud-model';
-import type { AiTask } from './rows';
+import type { AiTaskRow } from './rows';
 
 /** Cards with which agents report and ask inside a task, and the way of an answer to the agent that waits for it. */
 
@@ -112,7 +112,7 @@ export class Cards {
     return this.told(card, answer);
   }
 
-  private get task(): AiTask | undefined {
+  private get task(): AiTaskRow | undefined {
     return this.cloud.store.get('ai_task', this.taskId);
   }
 
@@ -120,7 +120,7 @@ export class Cards {
     return !this.task || TASK_OVER.includes(this.task.status);
   }
 
-  private move(status: AiTask['status']): void {
+  private move(status: AiTaskRow['status']): void {
     changeAiTask(this.cloud, this.task!, { status });
   }
 

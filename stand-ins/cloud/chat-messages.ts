@@ -56,7 +56,7 @@ function isSignedByDiscord(publicKey: string, headers: IncomingHttpHeaders, byte
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: each chat app sends a shape of its own.
-export function textOf(body: any): string {
+export function chatMessageText(body: any): string {
   const found =
     body?.message?.text ??
     body?.events?.[0]?.message?.text ??

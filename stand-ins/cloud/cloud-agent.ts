@@ -12,7 +12,7 @@ import {
   NO_MODEL,
 } from './cloud-model';
 import { balanceOf, settleCharge } from './credits';
-import type { AiTask, DeviceTool } from './rows';
+import type { AiTaskRow, DeviceTool } from './rows';
 
 /** A cloud agent at work on a task: it thinks with a cloud model and acts on the user's connected computer. */
 
@@ -25,7 +25,7 @@ const ASK: ModelTool = {
   parameters: { type: 'object', properties: { question: { type: 'string' } }, required: ['question'] },
 };
 
-const instructions = (task: AiTask) =>
+const instructions = (task: AiTaskRow) =>
   [
     "You work on a task for a user, on the user's own computer, through the tools you are given.",
     'Ask only when you cannot go on without an answer. When you are done, say in a few sentences what came of it.',
@@ -64,7 +64,7 @@ class CloudAgent {
     this.cards = new Cards(cloud, id);
   }
 
-  private get task(): AiTask | undefined {
+  private get task(): AiTaskRow | undefined {
     return this.cloud.store.get('ai_task', this.id);
   }
 
@@ -198,7 +198,7 @@ class CloudAgent {
 }
 
 /** Hands a task to a cloud agent, which reports as it works. */
-export function startCloudAgent(cloud: Cloud, task: AiTask): AiTask {
+export function startCloudAgent(cloud: Cloud, task: AiTaskRow): AiTaskRow {
   if (!hasModel(cloud)) return changeAiTask(cloud, task, { status: 'failed', error_message: NO_MODEL });
   const agent = new CloudAgent(cloud, task.id);
   // The task is answered as it was made, before the agent changes it.

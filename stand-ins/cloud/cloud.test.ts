@@ -5,7 +5,7 @@ import { createClient } from '@supabase/supabase-js';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { type RunningCloud, startCloud } from './index';
-import { sender, signUp } from './test-account';
+import { sender, signUpComputer } from './test-account';
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'cloud-'));
 let cloud: RunningCloud;
@@ -62,7 +62,7 @@ test('the stock client signs up, signs in, refreshes, reads its user and signs o
 });
 
 test('a reset letter signs in by its link, once, and only back to this computer', async () => {
-  await signUp(cloud.url, 'reset@example.com');
+  await signUpComputer(cloud.url, 'reset@example.com');
   const ask = async (redirectTo: string) => {
     await client().auth.resetPasswordForEmail('reset@example.com', { redirectTo });
     const letters = await (await fetch(`${cloud.url}/__dev/mail`)).json();
@@ -81,7 +81,7 @@ test('a reset letter signs in by its link, once, and only back to this computer'
 });
 
 test('a link that was asked for with a code challenge signs in only the client that asked', async () => {
-  await signUp(cloud.url, 'pkce@example.com');
+  await signUpComputer(cloud.url, 'pkce@example.com');
   const kept = new Map<string, string>();
   const storage = {
     getItem: (key: string) => kept.get(key) ?? null,
@@ -119,7 +119,7 @@ test('a desktop sign-in is approved once, by its own secret, and its tokens work
 
   const foreign = { origin: 'https://evil.example' };
   expect((await post(`${at}/approve`, { email: 'new@example.com' }, foreign)).status).toBe(403);
-  await signUp(cloud.url, 'guarded@example.com');
+  await signUpComputer(cloud.url, 'guarded@example.com');
   expect((await post(`${at}/approve`, { email: 'guarded@example.com' })).status).toBe(401);
   expect(await (await post(`${at}/approve`, { email: 'new@example.com' })).json()).toEqual({
     status: 'approved',
@@ -143,7 +143,7 @@ function connect(url: string, token: string): Promise<WebSocket> {
 const closeCode = (socket: WebSocket) => new Promise((done) => socket.once('close', done));
 
 test('a computer signs in to the bridge, takes commands, and hears that its sign-in ended', async () => {
-  const account = await signUp(cloud.url, 'bridge@example.com');
+  const account = await signUpComputer(cloud.url, 'bridge@example.com');
   const { wsUrl } = account.login;
   const socket = await connect(wsUrl, account.bridgeToken);
   socket.on('message', (text) => {
@@ -171,7 +171,7 @@ test('a computer signs in to the bridge, takes commands, and hears that its sign
 });
 
 test('everything is there after a restart', async () => {
-  const account = await signUp(cloud.url, 'stay@example.com');
+  const account = await signUpComputer(cloud.url, 'stay@example.com');
   await cloud.close();
   cloud = await start();
   const page = sender(cloud.url, account.accessToken);
@@ -189,7 +189,7 @@ test('what it does not know is refused, and what it saw can be read without its 
   expect((await answer.json()).message).toContain('GET /quarn/no-such-thing');
   const seen = cloud.requests.list({ path: '/no-such-thing' });
   expect(seen).toMatchObject([{ method: 'GET', status: 501, query: { x: '1' } }]);
-  await signUp(cloud.url, 'log@example.com');
+  await signUpComputer(cloud.url, 'log@example.com');
   expect(JSON.stringify(cloud.requests.list())).not.toContain('secret-1');
   cloud.faults.add({ path: '/quarn/*', status: 500, times: 1 });
   expect((await fetch(`${cloud.url}/quarn/whoami`)).status).toBe(500);

@@ -1,9 +1,9 @@
-import type { Call } from './call';
-import { type Body, type Fields, readChanges, readNew } from './fields';
+import type { CloudCall } from './call';
+import { type Body, type BodyFields, readChanges, readNew } from './fields';
 import { created } from './reply';
-import type { Routes } from './router';
+import type { CloudRoutes } from './router';
 import type { RowOf } from './rows';
-import type { Condition, Query } from './store';
+import type { Condition, RowQuery } from './store';
 
 type Verb = 'list' | 'create' | 'read' | 'change' | 'replace' | 'remove';
 
@@ -14,16 +14,16 @@ export interface Collection<K extends string> {
   path: string;
   /** The record that holds the rows, when that is not the project: its kind, and its segment in the path. */
   under?: { kind: string; segment: string };
-  fields: Fields;
+  fields: BodyFields;
   verbs?: Verb[];
-  order?: Query['order'];
+  order?: RowQuery['order'];
   /** How many rows a list answers when it isn't told. */
   limit?: number;
   /** Query values that narrow the list. */
   filters?: Record<string, (value: string) => Record<string, Condition>>;
   /** Completes or checks a row before it is written. */
-  complete?: (call: Call, fields: Body, old: RowOf<K> | null) => Body;
-  view?: (row: RowOf<K>, call: Call) => unknown;
+  complete?: (call: CloudCall, fields: Body, old: RowOf<K> | null) => Body;
+  view?: (row: RowOf<K>, call: CloudCall) => unknown;
 }
 
 const ALL: Verb[] = ['list', 'create', 'read', 'change', 'remove'];
@@ -33,27 +33,27 @@ export const is = (field: string) => (value: string) => ({ [field]: value });
 export const found = (field: string) => (value: string) => ({ [field]: { found: value } });
 export const has = (field: string) => (value: string) => ({ [field]: { has: value } });
 
-export function collection<K extends string>(rules: Collection<K>): Routes {
+export function collection<K extends string>(rules: Collection<K>): CloudRoutes {
   const { kind, path, under, fields, verbs = ALL, order = 'newest', limit = 200, filters = {} } = rules;
   const { complete = (_, body) => body, view = (row) => row } = rules;
   const nested = under !== undefined || path.includes(':project');
 
-  const parentOf = (call: Call) =>
+  const parentOf = (call: CloudCall) =>
     under ? call.need(under.kind, call.param(under.segment)).id : call.project;
-  const rowOf = (call: Call): RowOf<K> =>
+  const rowOf = (call: CloudCall): RowOf<K> =>
     nested ? call.needBelow(kind, parentOf(call), call.param('item')) : call.need(kind, call.param('item'));
-  const idOf = (call: Call) => (rowOf(call) as { id: string }).id;
+  const idOf = (call: CloudCall) => (rowOf(call) as { id: string }).id;
 
-  function list(call: Call) {
+  function list(call: CloudCall) {
     const where = Object.entries(filters).map(([name, filter]) => {
       const value = call.asked(name);
       return value === undefined ? {} : filter(value);
     });
-    const query: Query = { under: parentOf(call), where: Object.assign({}, ...where), order };
+    const query: RowQuery = { under: parentOf(call), where: Object.assign({}, ...where), order };
     return call.listed(kind, query, limit, (rows) => rows.map((row) => view(row, call)));
   }
 
-  function create(call: Call) {
+  function create(call: CloudCall) {
     const parent = parentOf(call);
     const project_id = under ? call.store.place(parent)?.project : parent;
     const row = complete(call, readNew(fields, call.body), null);
@@ -62,19 +62,19 @@ export function collection<K extends string>(rules: Collection<K>): Routes {
     );
   }
 
-  function change(call: Call) {
+  function change(call: CloudCall) {
     const old = rowOf(call);
     const changes = complete(call, readChanges(fields, call.body), old);
     return view(call.store.change(kind, idOf(call), changes as Partial<RowOf<K>>), call);
   }
 
-  function remove(call: Call) {
+  function remove(call: CloudCall) {
     const id = idOf(call);
     call.store.remove(id);
     return { deleted: true, id };
   }
 
-  const routes: Record<Verb, Routes> = {
+  const routes: Record<Verb, CloudRoutes> = {
     list: { [`GET ${path}`]: list },
     create: { [`POST ${path}`]: create },
     read: { [`GET ${path}/:item`]: (call) => view(rowOf(call), call) },

@@ -3,17 +3,17 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type RunningCloud, startCloud } from '.';
-import type { Send } from './sender';
-import { signUp } from './test-account';
+import type { SendToCloud } from './sender';
+import { signUpComputer } from './test-account';
 
 const folder = mkdtempSync(join(tmpdir(), 'brimlet-database-'));
 let cloud: RunningCloud;
-let ask: Send;
+let ask: SendToCloud;
 let db: string;
 
 beforeAll(async () => {
   cloud = await startCloud({ port: 0, dataFolder: folder, testing: true, env: {} });
-  const { computer, project } = await signUp(cloud.url, 'ann@example.com');
+  const { computer, project } = await signUpComputer(cloud.url, 'ann@example.com');
   ask = computer;
   db = `/quarn/projects/${project}/db`;
 });

@@ -6,14 +6,14 @@ import { conflict, notFound } from './failure';
 import { Hosting } from './hosting';
 import { notePage } from './pages/notes';
 import { type Repositories, WORKING_BRANCH } from './repositories';
-import type { App, Deployment, Site } from './rows';
+import type { AppRow, DeploymentRow, Site } from './rows';
 import type { Store } from './store';
 import { environmentOf } from './variables';
 
 /** Publishes apps: previews of what is being worked on, and what is in production. */
 
-type Environment = Deployment['environment'];
-type Trigger = Deployment['trigger_type'];
+type Environment = DeploymentRow['environment'];
+type Trigger = DeploymentRow['trigger_type'];
 
 /** Kinds of apps that are published without an address. */
 const WITHOUT_ADDRESS = ['mobile', 'worker', 'desktop', 'python-script-flow'];
@@ -34,10 +34,10 @@ interface Build {
   outcome: { site: Site } | { error: string } | null;
   finished: Promise<void>;
   /** Set while that gets into the record. */
-  settled?: Promise<Deployment>;
+  settled?: Promise<DeploymentRow>;
 }
 
-const isOpen = ({ status }: Deployment) => status === 'queued' || status === 'building';
+const isOpen = ({ status }: DeploymentRow) => status === 'queued' || status === 'building';
 
 export class Deployer {
   private readonly builds = new Map<string, Build>();
@@ -56,7 +56,11 @@ export class Deployer {
     );
   }
 
-  private log(deployment: Deployment, level: 'info' | 'stdout' | 'stderr' | 'error', message: string): void {
+  private log(
+    deployment: DeploymentRow,
+    level: 'info' | 'stdout' | 'stderr' | 'error',
+    message: string,
+  ): void {
     // A program's last words may come after the server has stopped.
     if (!this.store.isOpen) return;
     const { id: deployment_id, web_app_id, environment } = deployment;
@@ -64,7 +68,7 @@ export class Deployer {
   }
 
   /** Publishes a version for trying out: the named one, or the newest work. */
-  async preview(app: App, by: string, ref?: string, trigger: Trigger = 'manual'): Promise<Deployment> {
+  async preview(app: AppRow, by: string, ref?: string, trigger: Trigger = 'manual'): Promise<DeploymentRow> {
     const commit = await this.repositories.resolve(app.id, ref ?? `refs/heads/${WORKING_BRANCH}`);
     if (!commit)
       throw ref ? notFound('version') : conflict('This app has no code to publish yet.', 'not_ready');
@@ -79,7 +83,12 @@ export class Deployer {
   }
 
   /** Publishes a preview that is ready, the newest unless a version is named. */
-  async production(app: App, by: string, version?: number, trigger: Trigger = 'manual'): Promise<Deployment> {
+  async production(
+    app: AppRow,
+    by: string,
+    version?: number,
+    trigger: Trigger = 'manual',
+  ): Promise<DeploymentRow> {
     const where = { environment: 'preview', version };
     const previews = this.store.list('deployment', { under: app.id, where, order: 'newest' });
     const ready = (await Promise.all(previews.map((each) => this.look(each)))).find(
@@ -103,7 +112,7 @@ export class Deployer {
   }
 
   /** Publishes again what each environment shows now, because its surroundings changed. */
-  redeploy(app: App, trigger: Trigger): void {
+  redeploy(app: AppRow, trigger: Trigger): void {
     for (const environment of ['preview', 'production'] as const) {
       const newest = this.store.first('deployment', {
         under: app.id,
@@ -117,9 +126,9 @@ export class Deployer {
   }
 
   private begin(
-    app: App,
-    fields: Pick<Deployment, 'environment' | 'version' | 'commit_sha' | 'trigger_type' | 'triggered_by'>,
-  ): Deployment {
+    app: AppRow,
+    fields: Pick<DeploymentRow, 'environment' | 'version' | 'commit_sha' | 'trigger_type' | 'triggered_by'>,
+  ): DeploymentRow {
     const { environment } = fields;
     for (const older of this.store
       .list('deployment', { under: app.id, where: { environment } })
@@ -133,7 +142,7 @@ export class Deployer {
     return deployment;
   }
 
-  private record(app: App, fields: Partial<Deployment>): Deployment {
+  private record(app: AppRow, fields: Partial<DeploymentRow>): DeploymentRow {
     return this.store.insert('deployment', app.id, {
       project_id: app.project_id,
       web_app_id: app.id,
@@ -147,7 +156,7 @@ export class Deployer {
   }
 
   /** A preview that was never built, for looking at the screens: a page that names the app, or a failure. */
-  async example(app: App, result: 'ready' | 'error'): Promise<Deployment> {
+  async example(app: AppRow, result: 'ready' | 'error'): Promise<DeploymentRow> {
     await this.repositories.prepare(app.id, {});
     const commit_sha = (await this.repositories.resolve(app.id, `refs/heads/${WORKING_BRANCH}`)) ?? '';
     const version = this.store.next(`version:${app.id}`);
@@ -166,7 +175,7 @@ export class Deployer {
     return this.look(deployment);
   }
 
-  private start(app: App, deployment: Deployment): Build {
+  private start(app: AppRow, deployment: DeploymentRow): Build {
     const made: Build = { abort: new AbortController(), outcome: null, finished: Promise.resolve() };
     this.builds.set(deployment.id, made);
     made.finished = this.make(app, deployment, made.abort.signal).then(
@@ -181,7 +190,7 @@ export class Deployer {
     return made;
   }
 
-  private async make(app: App, deployment: Deployment, signal: AbortSignal): Promise<Site> {
+  private async make(app: AppRow, deployment: DeploymentRow, signal: AbortSignal): Promise<Site> {
     if (WITHOUT_ADDRESS.includes(app.type)) return { kind: 'none' };
     const { version, environment } = deployment;
     if (this.onlyNames)
@@ -203,7 +212,7 @@ export class Deployer {
   }
 
   /** The deployment as it stands now; what its build came to is stored on the way. */
-  async look(deployment: Deployment): Promise<Deployment> {
+  async look(deployment: DeploymentRow): Promise<DeploymentRow> {
     if (!isOpen(deployment)) return deployment;
     const app = this.store.get('app', deployment.web_app_id)!;
     const made = this.builds.get(deployment.id) ?? this.start(app, deployment);
@@ -214,10 +223,10 @@ export class Deployer {
   }
 
   private async settle(
-    app: App,
-    deployment: Deployment,
+    app: AppRow,
+    deployment: DeploymentRow,
     outcome: NonNullable<Build['outcome']>,
-  ): Promise<Deployment> {
+  ): Promise<DeploymentRow> {
     if ('error' in outcome) {
       const serving = deployment.environment === 'preview' ? app.preview_url : app.production_url;
       if (!serving) this.store.change('app', app.id, { deployment_status: 'error' });
@@ -231,16 +240,16 @@ export class Deployer {
     return this.markLive(this.store.change('deployment', deployment.id, ready), {});
   }
 
-  private markLive(deployment: Deployment, addresses: Partial<App>): Deployment {
+  private markLive(deployment: DeploymentRow, addresses: Partial<AppRow>): DeploymentRow {
     this.store.change('app', deployment.web_app_id, { ...addresses, deployment_status: 'live' });
     return deployment;
   }
 
   /** It is ready once it has its addresses: whoever hears of it looks there at once. */
   private async goOnline(
-    deployment: Deployment,
-    ready: Pick<Deployment, 'status' | 'site'>,
-  ): Promise<Deployment> {
+    deployment: DeploymentRow,
+    ready: Pick<DeploymentRow, 'status' | 'site'>,
+  ): Promise<DeploymentRow> {
     const { id, web_app_id, environment } = deployment;
     const port = await this.openDeployment(deployment);
     const stable = urlOf(await this.openAddress(web_app_id, environment));
@@ -253,7 +262,7 @@ export class Deployer {
     );
   }
 
-  private async openDeployment({ id, port }: Deployment): Promise<number> {
+  private async openDeployment({ id, port }: DeploymentRow): Promise<number> {
     const answer = (incoming: IncomingMessage, response: ServerResponse) =>
       this.hosting.serve(this.store.get('deployment', id)!, incoming, response);
     return this.hosting.open(id, answer, port);
@@ -324,7 +333,7 @@ export class Deployer {
   }
 
   /** Takes an app offline and deletes what was built of it. */
-  async remove(app: App): Promise<void> {
+  async remove(app: AppRow): Promise<void> {
     for (const { id } of this.store.list('deployment', { under: app.id })) {
       this.builds.get(id)?.abort.abort();
       this.hosting.end(id);

@@ -9,8 +9,8 @@ import { choice, defaultOf, entriesOf, kindOf, type Part } from './strict';
  * `common/records`, or one of the same making beside the route. Keys may be spelled in camelCase or in snake_case; an
  * absent key leaves a field alone, null clears it, and unknown keys are ignored.
  */
-export type Field<T = unknown> = Schema<T> & Rules;
-export type Fields = Record<string, Field>;
+export type BodyField<T = unknown> = Schema<T> & Rules;
+export type BodyFields = Record<string, BodyField>;
 export type Body = Record<string, unknown>;
 
 /** What the cloud itself decides about a field. */
@@ -29,9 +29,10 @@ interface Rules {
 }
 
 export const required = <T>(schema: Schema<T>, rules: Rules = {}) =>
-  ({ ...schema, ...rules, required: true }) as Field<NonNullable<T>>;
+  ({ ...schema, ...rules, required: true }) as BodyField<NonNullable<T>>;
 
-export const initially = <T>(schema: Schema<T | null>, initial: T) => ({ ...schema, initial }) as Field<T>;
+export const initially = <T>(schema: Schema<T | null>, initial: T) =>
+  ({ ...schema, initial }) as BodyField<T>;
 
 /** A date in any form, kept as ISO text. */
 export const time = () => nullable(date()) as Schema<unknown> as Schema<string | null>;
@@ -48,7 +49,7 @@ type Taken<T, Rule> = Rule extends { required: true } | { initial: unknown }
   ? NonNullable<Word<T, Rule>>
   : Word<T, Rule>;
 type Sent<T, D> = {
-  [Name in Exclude<NamesOf<T>, OursIn<D>> as Exclude<InSnakeCase<Name>, Stamp>]: Field<
+  [Name in Exclude<NamesOf<T>, OursIn<D>> as Exclude<InSnakeCase<Name>, Stamp>]: BodyField<
     Taken<InRow<T[Name]>, Name extends keyof D ? D[Name] : Rules>
   >;
 };
@@ -79,7 +80,7 @@ export function pick(body: Body, ...names: string[]): unknown {
 }
 
 /** What was sent for a field, as it is kept. */
-function keep(field: Field, name: string, sent: unknown): unknown {
+function keep(field: BodyField, name: string, sent: unknown): unknown {
   const part = field as Part;
   const { oneOf, max = Number.POSITIVE_INFINITY, initial = defaultOf(part) } = field;
   const kind = oneOf ? choice(oneOf) : kindOf(part);
@@ -93,10 +94,10 @@ function keep(field: Field, name: string, sent: unknown): unknown {
 
 const isBlank = (value: unknown) => value === undefined || value === null || value === '';
 
-const sentIn = (body: Body, name: string, { from }: Field) => pick(body, name, ...(from ? [from] : []));
+const sentIn = (body: Body, name: string, { from }: BodyField) => pick(body, name, ...(from ? [from] : []));
 
 /** The fields of a new record: every one of them, with its initial value where the body names none. */
-export function readNew<const F extends Fields>(fields: F, body: Body): Values<F> {
+export function readNew<const F extends BodyFields>(fields: F, body: Body): Values<F> {
   const row = Object.entries(fields).map(([name, field]) => {
     const value = sentIn(body, name, field);
     if (field.required && isBlank(value)) throw badRequest(`"${name}" is missing.`);
@@ -106,7 +107,7 @@ export function readNew<const F extends Fields>(fields: F, body: Body): Values<F
 }
 
 /** The fields that a change names. */
-export function readChanges<const F extends Fields>(fields: F, body: Body): Partial<Values<F>> {
+export function readChanges<const F extends BodyFields>(fields: F, body: Body): Partial<Values<F>> {
   const row = Object.entries(fields).flatMap(([name, field]) => {
     const value = sentIn(body, name, field);
     if (value === undefined || field.fixed) return [];

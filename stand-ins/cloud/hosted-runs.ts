@@ -8,7 +8,7 @@ import type { Cloud } from './cloud';
 import { askModel, hasModel, type ModelMessage, NO_MODEL } from './cloud-model';
 import { balanceOf, settleCharge } from './credits';
 import { Failure } from './failure';
-import type { AgentRun, AiTask, Conversation, HostedAgent } from './rows';
+import type { AgentRunRow, AiTaskRow, ConversationRow, HostedAgentRow } from './rows';
 
 /** Runs of hosted agents, with the stream of events that tells of them. */
 
@@ -22,7 +22,7 @@ function tell({ store }: Cloud, run: string, type: string, data: Record<string, 
   news.emit(run);
 }
 
-async function work(cloud: Cloud, agent: HostedAgent, run: AgentRun): Promise<void> {
+async function work(cloud: Cloud, agent: HostedAgentRow, run: AgentRunRow): Promise<void> {
   const { store } = cloud;
   store.change('agent_run', run.id, { status: 'running', started_at: store.now() });
   tell(cloud, run.id, 'run.started');
@@ -45,7 +45,7 @@ async function work(cloud: Cloud, agent: HostedAgent, run: AgentRun): Promise<vo
 }
 
 /** What the agent is told before every message: who it is, and each skill that it was taught. */
-function briefOf({ store }: Cloud, { id, name, role, instructions }: HostedAgent): string {
+function briefOf({ store }: Cloud, { id, name, role, instructions }: HostedAgentRow): string {
   const skills = store
     .list('agent_skills', { under: id })
     .flatMap((skill) => (skill.content ? `# ${skill.name ?? 'Skill'}\n${skill.content}` : []));
@@ -55,7 +55,7 @@ function briefOf({ store }: Cloud, { id, name, role, instructions }: HostedAgent
 const TURNS = 20;
 
 /** Has the agent's model speak until it has nothing more to ask. */
-async function converse(cloud: Cloud, agent: HostedAgent, run: AgentRun, messages: ModelMessage[]) {
+async function converse(cloud: Cloud, agent: HostedAgentRow, run: AgentRunRow, messages: ModelMessage[]) {
   const talk = run.input.conversation_id && cloud.store.get('conversation', run.input.conversation_id);
   const desk = talk ? new CardsInTalk(cloud, talk, run) : null;
   try {
@@ -78,13 +78,13 @@ async function converse(cloud: Cloud, agent: HostedAgent, run: AgentRun, message
 
 /** Cards belong to a task. A conversation shows those of the tasks that its steps refer to. */
 class CardsInTalk {
-  private task: AiTask | undefined;
+  private task: AiTaskRow | undefined;
   private cards: Cards | undefined;
 
   constructor(
     private readonly cloud: Cloud,
-    private readonly talk: Conversation,
-    private readonly run: AgentRun,
+    private readonly talk: ConversationRow,
+    private readonly run: AgentRunRow,
   ) {}
 
   show(asked: Record<string, unknown>): Promise<string> {
@@ -128,8 +128,8 @@ class CardsInTalk {
 
 function pay(
   { store }: Cloud,
-  agent: HostedAgent,
-  run: AgentRun,
+  agent: HostedAgentRow,
+  run: AgentRunRow,
   turn: number,
   answer: Awaited<ReturnType<typeof askModel>>,
 ): void {
@@ -152,7 +152,7 @@ function pay(
 }
 
 /** The agent's answer stands in the conversation that it was asked from. */
-function reply({ store }: Cloud, agent: HostedAgent, { input }: AgentRun, content: string): void {
+function reply({ store }: Cloud, agent: HostedAgentRow, { input }: AgentRunRow, content: string): void {
   const conversation = input.conversation_id && store.get('conversation', input.conversation_id);
   if (!conversation) return;
   const message = store.insert('message', conversation.id, {
@@ -176,10 +176,10 @@ function reply({ store }: Cloud, agent: HostedAgent, { input }: AgentRun, conten
 
 export function startRun(
   cloud: Cloud,
-  agent: HostedAgent,
-  input: AgentRun['input'],
+  agent: HostedAgentRow,
+  input: AgentRunRow['input'],
   is_test = false,
-): AgentRun {
+): AgentRunRow {
   const { store } = cloud;
   const { organization_id } = store.get('project', agent.project_id)!;
   const available = balanceOf(store, organization_id);

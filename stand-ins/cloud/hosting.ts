@@ -8,7 +8,7 @@ import { appEnvironment, endTree } from './builder';
 import { typeOf } from './file-store';
 import { listenOn } from './listen';
 import { notePage } from './pages/notes';
-import type { Deployment, Site } from './rows';
+import type { DeploymentRow, Site } from './rows';
 
 /**
  * Serves what was built. Each address has a port of its own that stays across restarts; a program behind it
@@ -78,8 +78,8 @@ export class Hosting {
   private readonly promised = new Set<number>();
 
   constructor(
-    private readonly variables: (deployment: Deployment) => Record<string, string>,
-    private readonly log: (deployment: Deployment, level: 'stdout' | 'stderr', message: string) => void,
+    private readonly variables: (deployment: DeploymentRow) => Record<string, string>,
+    private readonly log: (deployment: DeploymentRow, level: 'stdout' | 'stderr', message: string) => void,
   ) {}
 
   /** Leaves these to the names that have them: an address that leads to another app is worse than a new one. */
@@ -111,7 +111,7 @@ export class Hosting {
     return this.fronts.has(name);
   }
 
-  async serve(deployment: Deployment, incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+  async serve(deployment: DeploymentRow, incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const { site } = deployment;
     if (site?.kind === 'page') {
       response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(site.html);
@@ -137,14 +137,14 @@ export class Hosting {
     });
   }
 
-  private async program(deployment: Deployment, site: Site & { kind: 'program' }): Promise<number> {
+  private async program(deployment: DeploymentRow, site: Site & { kind: 'program' }): Promise<number> {
     const running = this.programs.get(deployment.id) ?? (await this.start(deployment, site));
     running.idle.refresh();
     await running.ready;
     return running.port;
   }
 
-  private async start(deployment: Deployment, site: Site & { kind: 'program' }): Promise<Running> {
+  private async start(deployment: DeploymentRow, site: Site & { kind: 'program' }): Promise<Running> {
     const probe = createServer();
     const port = await listenOn(probe, '127.0.0.1', 0);
     await new Promise((done) => probe.close(done));

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Cloud } from './cloud';
 import { type RunningCloud, startCloud } from './index';
 import { families } from './routes';
-import { signUp, type TestAccount } from './test-account';
+import { signUpComputer, type TestAccount } from './test-account';
 
 /** Nobody reaches what belongs to another account, whatever route they take to its id. */
 
@@ -18,8 +18,8 @@ const ids: Record<string, string> = {};
 
 beforeAll(async () => {
   cloud = await startCloud({ port: 0, dataFolder, testing: true, env: {} });
-  owner = await signUp(cloud.url, 'owner@example.com');
-  stranger = await signUp(cloud.url, 'stranger@example.com');
+  owner = await signUpComputer(cloud.url, 'owner@example.com');
+  stranger = await signUpComputer(cloud.url, 'stranger@example.com');
   const { computer, page, project } = owner;
   const make = async (name: string, path: string, body: object) => {
     ids[name] = (await computer(`POST ${path}`, body)).id;

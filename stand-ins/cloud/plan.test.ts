@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type RunningCloud, startCloud } from './index';
-import { signUp, type TestAccount } from './test-account';
+import { signUpComputer, type TestAccount } from './test-account';
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'cloud-plan-'));
 let cloud: RunningCloud;
@@ -11,7 +11,7 @@ let account: TestAccount;
 
 beforeAll(async () => {
   cloud = await startCloud({ port: 0, dataFolder, testing: true, env: {} });
-  account = await signUp(cloud.url, 'plan@example.com');
+  account = await signUpComputer(cloud.url, 'plan@example.com');
 });
 afterAll(async () => {
   await cloud.close();

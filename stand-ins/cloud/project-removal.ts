@@ -1,6 +1,6 @@
 import { removeApp } from './apps';
 import type { Cloud } from './cloud';
-import type { Project } from './rows';
+import type { ProjectRow } from './rows';
 
 /** Emptying a project section by section, and deleting it with everything that it keeps outside the records. */
 
@@ -55,7 +55,7 @@ export async function emptySections(cloud: Cloud, project: string, names: string
   for (const name of names) await SECTIONS[name]!(cloud, project);
 }
 
-export async function removeProject(cloud: Cloud, project: Project): Promise<void> {
+export async function removeProject(cloud: Cloud, project: ProjectRow): Promise<void> {
   const { store, files, databases } = cloud;
   for (const app of store.list('app', { under: project.id })) await removeApp(cloud, app);
   for (const agent of store.list('hosted_agent', { under: project.id }))

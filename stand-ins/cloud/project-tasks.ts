@@ -1,11 +1,11 @@
-import type { Call } from './call';
+import type { CloudCall } from './call';
 import { conflict, notFound } from './failure';
-import type { App, Attempt, ProjectTask, StoredTarget, TaskStatus } from './rows';
+import type { AppRow, AttemptRow, ProjectTaskRow, StoredTarget, StoredTaskStatus } from './rows';
 import type { Store } from './store';
 
 /** The rules of project tasks and their plans. Who may ask for a change is its caller's rule. */
 
-export const STATUSES: TaskStatus[] = [
+export const STATUSES: StoredTaskStatus[] = [
   'backlog',
   'todo',
   'working',
@@ -16,12 +16,12 @@ export const STATUSES: TaskStatus[] = [
   'failed',
 ];
 
-export const DONE: TaskStatus[] = ['ready', 'accepted', 'archived'];
+export const DONE: StoredTaskStatus[] = ['ready', 'accepted', 'archived'];
 
-export const stepsOf = (store: Store, task: string) => store.list('project_task', { under: task });
+export const stepsOfTask = (store: Store, task: string) => store.list('project_task', { under: task });
 
 /** A task or step by its id or its key, which is looked up in the sender's own project first. */
-export function findTask(call: Call, name: string): ProjectTask {
+export function findTask(call: CloudCall, name: string): ProjectTaskRow {
   if (call.store.get('project_task', name)) return call.need('project_task', name);
   const key = name.toUpperCase();
   const own = call.who.project;
@@ -36,7 +36,7 @@ export function findTask(call: Call, name: string): ProjectTask {
 }
 
 function shown(store: Store, target: StoredTarget, inherited: boolean): StoredTarget {
-  const app: App | undefined = target.appId ? store.get('app', target.appId) : undefined;
+  const app: AppRow | undefined = target.appId ? store.get('app', target.appId) : undefined;
   return {
     ...target,
     ...(app && { appName: app.name, appType: app.type, appFramework: app.framework }),
@@ -48,7 +48,7 @@ function shown(store: Store, target: StoredTarget, inherited: boolean): StoredTa
 const nameOf = (target: StoredTarget) => `${target.kind}:${target.appId ?? target.ref}`;
 
 /** A task works on its own targets and on those of its steps. */
-function targetsOf(store: Store, task: ProjectTask, steps: ProjectTask[]): StoredTarget[] {
+function targetsOf(store: Store, task: ProjectTaskRow, steps: ProjectTaskRow[]): StoredTarget[] {
   const own = task.targets.map((target) => shown(store, target, false));
   const seen = new Set(own.map(nameOf));
   const inherited = steps
@@ -62,8 +62,8 @@ function targetsOf(store: Store, task: ProjectTask, steps: ProjectTask[]): Store
 }
 
 /** Many at once: their steps are looked up together. */
-export function taskViews(store: Store, tasks: readonly ProjectTask[]) {
-  const steps = new Map<string | null, ProjectTask[]>(tasks.map(({ id }) => [id, []]));
+export function taskViews(store: Store, tasks: readonly ProjectTaskRow[]) {
+  const steps = new Map<string | null, ProjectTaskRow[]>(tasks.map(({ id }) => [id, []]));
   for (const step of store.list('project_task', { under: [...steps.keys()].map(String) }))
     steps.get(step.parent_task_id)?.push(step);
   return tasks.map((task) => taskView(store, task, steps.get(task.id)));
@@ -71,8 +71,8 @@ export function taskViews(store: Store, tasks: readonly ProjectTask[]) {
 
 export function taskView(
   store: Store,
-  task: ProjectTask,
-  steps = task.parent_task_id ? [] : stepsOf(store, task.id),
+  task: ProjectTaskRow,
+  steps = task.parent_task_id ? [] : stepsOfTask(store, task.id),
 ) {
   return {
     ...task,
@@ -82,9 +82,9 @@ export function taskView(
   };
 }
 
-export function moveTask(store: Store, task: ProjectTask, status: TaskStatus): ProjectTask {
+export function moveStoredTask(store: Store, task: ProjectTaskRow, status: StoredTaskStatus): ProjectTaskRow {
   const now = store.now();
-  const changes: Partial<ProjectTask> = { status };
+  const changes: Partial<ProjectTaskRow> = { status };
   if (status === 'working')
     Object.assign(changes, { started_at: task.started_at ?? now, ended_at: null, stopped_at: null });
   if (status === 'todo' || status === 'backlog') Object.assign(changes, { ended_at: null, stopped_at: null });
@@ -96,13 +96,13 @@ export function moveTask(store: Store, task: ProjectTask, status: TaskStatus): P
   return store.change('project_task', task.id, changes);
 }
 
-export const lastAttempt = (store: Store, step: string): Attempt | undefined =>
+export const lastStoredAttempt = (store: Store, step: string): AttemptRow | undefined =>
   store.first('attempt', { under: step, order: 'newest' });
 
-const isOpen = (attempt: Attempt | undefined) => attempt?.status === 'running';
+const isOpen = (attempt: AttemptRow | undefined) => attempt?.status === 'running';
 
 export function refuseWhileOpen(store: Store, steps: { id: string }[]): void {
-  if (steps.some(({ id }) => isOpen(lastAttempt(store, id))))
+  if (steps.some(({ id }) => isOpen(lastStoredAttempt(store, id))))
     throw conflict('An agent is still working on this. Stop it first.', 'attempt_open');
 }
 
@@ -112,22 +112,22 @@ export function refuseWhileOpen(store: Store, steps: { id: string }[]): void {
  */
 export function reopenSteps(
   store: Store,
-  task: ProjectTask,
-  steps: ProjectTask[],
+  task: ProjectTaskRow,
+  steps: ProjectTaskRow[],
   note: string,
-): ProjectTask[] {
-  const reopened: ProjectTask[] = [];
+): ProjectTaskRow[] {
+  const reopened: ProjectTaskRow[] = [];
   for (const step of steps) {
-    const attempt = lastAttempt(store, step.id);
+    const attempt = lastStoredAttempt(store, step.id);
     if (isOpen(attempt)) continue;
     if (attempt) store.change('attempt', attempt.id, { status: 'changes_requested', reason: note });
-    reopened.push(moveTask(store, step, 'todo'));
+    reopened.push(moveStoredTask(store, step, 'todo'));
   }
   if (reopened.length === 0) return reopened;
   const freed = new Set(reopened.map(({ id }) => id));
-  for (const step of stepsOf(store, task.id))
+  for (const step of stepsOfTask(store, task.id))
     if (step.status === 'failed' && step.depends_on?.some((id) => freed.has(id)))
-      moveTask(store, step, 'todo');
-  if (['ready', 'failed', 'accepted'].includes(task.status)) moveTask(store, task, 'working');
+      moveStoredTask(store, step, 'todo');
+  if (['ready', 'failed', 'accepted'].includes(task.status)) moveStoredTask(store, task, 'working');
   return reopened;
 }

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type RunningCloud, startCloud } from './index';
-import { signUp, type TestAccount } from './test-account';
+import { signUpComputer, type TestAccount } from './test-account';
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'cloud-records-'));
 let cloud: RunningCloud;
@@ -12,7 +12,7 @@ let account: TestAccount;
 
 beforeAll(async () => {
   cloud = await startCloud({ port: 0, dataFolder, testing: true, env: {} });
-  account = await signUp(cloud.url, 'records@example.com');
+  account = await signUpComputer(cloud.url, 'records@example.com');
 });
 afterAll(async () => {
   await cloud.close();
@@ -262,7 +262,7 @@ test('a key that connects an app is asked for, and kept nowhere', async () => {
 });
 
 test('an account filled with examples is made by requests that all succeed', async () => {
-  const { page } = await signUp(cloud.url, 'examples@example.com');
+  const { page } = await signUpComputer(cloud.url, 'examples@example.com');
   const after = cloud.requests.list().at(-1)!.n;
   const { created } = await page('POST /__dev/seed', { email: 'examples@example.com' });
   expect(Object.values(created)).not.toContain(0);
@@ -270,7 +270,7 @@ test('an account filled with examples is made by requests that all succeed', asy
 });
 
 test('a reset empties a project but leaves its apps their conversation; deleting it leaves nothing', async () => {
-  const { page, organization, user } = await signUp(cloud.url, 'reset@example.com');
+  const { page, organization, user } = await signUpComputer(cloud.url, 'reset@example.com');
   const fields = { organization_id: organization, user_id: user, name: 'Short life', is_enable_cloud: true };
   const { id } = await page('POST /projects', fields);
   const app = await page('POST /quarn/apps', { projectId: id, type: 'worker', name: 'Stays' });

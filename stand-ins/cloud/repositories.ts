@@ -33,14 +33,14 @@ const environment = () => {
   };
 };
 
-export async function git(folder: string, ...args: string[]): Promise<string> {
+export async function gitIn(folder: string, ...args: string[]): Promise<string> {
   const options = { cwd: folder, env: environment(), maxBuffer: 64 * 1024 * 1024, timeout: 120_000 };
   return (await run('git', args, options)).stdout.trim();
 }
 
 /** A branch name that git takes and that can't be read as an option. */
 async function checked(folder: string, branch: string): Promise<string> {
-  const fine = await git(folder, 'check-ref-format', `refs/heads/${branch}`).then(
+  const fine = await gitIn(folder, 'check-ref-format', `refs/heads/${branch}`).then(
     () => !branch.startsWith('-'),
     () => false,
   );
@@ -49,7 +49,7 @@ async function checked(folder: string, branch: string): Promise<string> {
 }
 
 const commitAt = (folder: string, ref: string) =>
-  git(folder, 'rev-parse', '--verify', '--quiet', `${ref}^{commit}`).catch(() => null);
+  gitIn(folder, 'rev-parse', '--verify', '--quiet', `${ref}^{commit}`).catch(() => null);
 
 /** One commit with these files on the working branch, in a single pass. */
 function fill(folder: string, files: Record<string, string>): Promise<void> {
@@ -113,7 +113,7 @@ export class Repositories {
     await mkdir(this.folder, { recursive: true });
     const draft = await mkdtemp(join(this.folder, '.draft-'));
     try {
-      await git(draft, 'init', '--quiet', '--bare', `--initial-branch=${WORKING_BRANCH}`);
+      await gitIn(draft, 'init', '--quiet', '--bare', `--initial-branch=${WORKING_BRANCH}`);
       if (Object.keys(files).length > 0) await fill(draft, files);
       await rename(draft, this.path(id));
     } catch (error) {
@@ -178,19 +178,19 @@ export class Repositories {
     try {
       const file = join(temporary, 'upload.bundle');
       await writeFile(file, bundle);
-      await git(folder, 'fetch', '--quiet', '--no-tags', file, `+HEAD:${incoming}`).catch(() => {
+      await gitIn(folder, 'fetch', '--quiet', '--no-tags', file, `+HEAD:${incoming}`).catch(() => {
         throw badRequest('This upload is not a git bundle with a HEAD that fits this repository.');
       });
-      const head = await git(folder, 'rev-parse', '--verify', `${incoming}^{commit}`);
+      const head = await gitIn(folder, 'rev-parse', '--verify', `${incoming}^{commit}`);
       const lease = base ? [base] : [];
-      await git(folder, 'update-ref', ref, head, ...lease).catch((error) => {
+      await gitIn(folder, 'update-ref', ref, head, ...lease).catch((error) => {
         throw base ? moved() : error;
       });
       return { ref: await this.mint(folder, head), branch, head };
     } catch (error) {
       throw this.isReady(id) ? error : notFound('repository');
     } finally {
-      await git(folder, 'update-ref', '-d', incoming).catch(() => {});
+      await gitIn(folder, 'update-ref', '-d', incoming).catch(() => {});
       await rm(temporary, { recursive: true, force: true });
     }
   }
@@ -198,7 +198,7 @@ export class Repositories {
   /** The commit that a branch or a version's name stands for. */
   async resolve(id: string, name: string): Promise<string | null> {
     if (!this.isReady(id)) return null;
-    return git(
+    return gitIn(
       this.path(id),
       'rev-parse',
       '--verify',
@@ -227,21 +227,21 @@ export class Repositories {
     const folder = this.path(id);
     const live = await commitAt(folder, `refs/heads/${LIVE_BRANCH}`);
     const parents = [...(live ? ['-p', live] : []), '-p', commit];
-    const merged = await git(folder, 'commit-tree', `${commit}^{tree}`, ...parents, '-m', 'Publish');
-    await git(folder, 'update-ref', `refs/heads/${LIVE_BRANCH}`, merged);
+    const merged = await gitIn(folder, 'commit-tree', `${commit}^{tree}`, ...parents, '-m', 'Publish');
+    await gitIn(folder, 'update-ref', `refs/heads/${LIVE_BRANCH}`, merged);
     return merged;
   }
 
   /** The first line that a commit was described with. */
   messageOf(id: string, commit: string): Promise<string> {
-    return git(this.path(id), 'log', '-1', '--format=%s', commit);
+    return gitIn(this.path(id), 'log', '-1', '--format=%s', commit);
   }
 
   /** A commit of our own with the same files. It names this version and is never part of a client's history. */
   private async mint(folder: string, head: string): Promise<string> {
     const name = randomUUID();
-    const ref = await git(folder, 'commit-tree', `${head}^{tree}`, '-m', `Version ${name}`);
-    await git(folder, 'update-ref', `refs/versions/${name}`, ref);
+    const ref = await gitIn(folder, 'commit-tree', `${head}^{tree}`, '-m', `Version ${name}`);
+    await gitIn(folder, 'update-ref', `refs/versions/${name}`, ref);
     return ref;
   }
 }

@@ -1,9 +1,9 @@
 import { partsOf, type RouteMatch, router } from '@/common/router.pure';
-import type { Call } from './call';
+import type { CloudCall } from './call';
 
-type Answer = (call: Call) => unknown;
+type Answer = (call: CloudCall) => unknown;
 
-export interface Route {
+export interface CloudRoute {
   answer: Answer;
   /** Needs no token. */
   open?: boolean;
@@ -23,17 +23,17 @@ export interface Route {
  * The routes of one family: method and path, and what answers. Every path answers with and without the leading
  * `/quarn`; one that differs between the two starts with `Q/` or `C/`.
  */
-export type Routes = Record<string, Answer | Route>;
+export type CloudRoutes = Record<string, Answer | CloudRoute>;
 
-export type Match = RouteMatch<Route>;
+export type Match = RouteMatch<CloudRoute>;
 
 const LINE = /^(\w+) ([QC]?)(.*)$/;
 
-export function cloudRouter(families: Routes[]): (method: string, path: string) => Match | undefined {
+export function cloudRouter(families: CloudRoutes[]): (method: string, path: string) => Match | undefined {
   const lines = families.flatMap((family) => Object.entries(family));
   /** What answers at one of the two. */
   const finder = (side: 'Q' | 'C') =>
-    router<Route>(
+    router<CloudRoute>(
       lines.flatMap(([line, value]) => {
         const [, method, mark, path] = LINE.exec(line)!;
         const route = typeof value === 'function' ? { answer: value } : value;

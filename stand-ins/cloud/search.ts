@@ -44,7 +44,7 @@ function excerpt(text: string, word: string): string {
 }
 
 /** Records of the project that hold every word, last changed first; a title counts before a text. */
-export function search(store: Store, project: string, query: string, limit: number) {
+export function searchRecords(store: Store, project: string, query: string, limit: number) {
   const words = searchText(query).split(/\s+/);
   const isIn = (text: string) => {
     const compared = searchText(text);

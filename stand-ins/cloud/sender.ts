@@ -1,11 +1,11 @@
 // biome-ignore lint/suspicious/noExplicitAny: answers have every shape.
-export type Answer = any;
+export type CloudAnswer = any;
 
 /** Sends "METHOD /path" and gives the JSON answer; a refusal throws its status and message. */
-export type Send = (request: string, body?: unknown) => Promise<Answer>;
+export type SendToCloud = (request: string, body?: unknown) => Promise<CloudAnswer>;
 
 export const sender =
-  (url: string, token?: string): Send =>
+  (url: string, token?: string): SendToCloud =>
   async (request, body) => {
     const [method, path] = request.split(' ');
     const answer = await fetch(`${url}${path}`, {

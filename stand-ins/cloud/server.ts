@@ -1,13 +1,13 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { parseExactly } from '@/common/daemon/json.pure';
-import { Call } from './call';
+import { CloudCall } from './call';
 import { bearer, callerOf } from './caller';
 import type { Cloud } from './cloud';
 import { Failure, failureBody } from './failure';
 import type { Body } from './fields';
-import { Reply, type StreamBody } from './reply';
-import type { Match, Route } from './router';
+import { CloudReply, type StreamBody } from './reply';
+import type { CloudRoute, Match } from './router';
 
 const JSON_LIMIT = 10 * 1024 * 1024;
 
@@ -58,7 +58,7 @@ function readJson(bytes: Buffer): Body {
   return (body ?? {}) as Body;
 }
 
-function send(response: ServerResponse, reply: Reply): void {
+function send(response: ServerResponse, reply: CloudReply): void {
   const { status, body, headers } = reply;
   for (const [name, value] of Object.entries(headers)) response.setHeader(name, value);
   response.statusCode = status;
@@ -72,7 +72,7 @@ function send(response: ServerResponse, reply: Reply): void {
   response.end(written ? body : JSON.stringify(body ?? null));
 }
 
-function refusal(error: unknown, path: string, route?: Route): Reply {
+function refusal(error: unknown, path: string, route?: CloudRoute): CloudReply {
   const failure =
     error instanceof Failure
       ? error
@@ -80,10 +80,10 @@ function refusal(error: unknown, path: string, route?: Route): Reply {
   if (failure !== error) console.error(`[cloud] ${path} failed:`, error);
   const { status, code, message } = failure;
   if (route?.plainRefusals)
-    return new Reply(status, message, { 'content-type': 'text/plain; charset=utf-8' });
+    return new CloudReply(status, message, { 'content-type': 'text/plain; charset=utf-8' });
   if (path.startsWith('/auth/v1/'))
-    return new Reply(status, { code: status, error_code: code, msg: message });
-  return new Reply(status, failureBody(failure));
+    return new CloudReply(status, { code: status, error_code: code, msg: message });
+  return new CloudReply(status, failureBody(failure));
 }
 
 export function cloudServer(cloud: Cloud, find: Find): Server {
@@ -106,7 +106,7 @@ export function cloudServer(cloud: Cloud, find: Find): Server {
       const bytes = takes === 'stream' ? Buffer.alloc(0) : await readBytes(request, limit);
       const body = takes === 'json' ? readJson(bytes) : {};
       seen.body = takes === 'json' && !route.confidential ? body : `${bytes.length} bytes`;
-      const call = new Call(cloud, request, path, params, query, body, bytes, caller);
+      const call = new CloudCall(cloud, request, path, params, query, body, bytes, caller);
       if (!route.open) {
         call.who;
         // A project in the path must be the sender's own, whatever the route makes of it.
@@ -114,7 +114,7 @@ export function cloudServer(cloud: Cloud, find: Find): Server {
       }
       const work = () => route.answer(call);
       const result = await (method === 'GET' ? work() : cloud.store.atomically(work));
-      return result instanceof Reply ? result : new Reply(200, result);
+      return result instanceof CloudReply ? result : new CloudReply(200, result);
     } catch (error) {
       return refusal(error, path, match?.route);
     }
@@ -157,15 +157,15 @@ export function cloudServer(cloud: Cloud, find: Find): Server {
     request: IncomingMessage,
     path: string,
     carryOut: () => Promise<unknown>,
-  ): Promise<Reply | null> {
+  ): Promise<CloudReply | null> {
     const fault = cloud.faults.take(request.method ?? 'GET', path);
     const isAnswer = fault?.drop || fault?.status !== undefined || fault?.body !== undefined;
     if (isAnswer && fault.carriesOut) await carryOut();
     if (fault?.delayMs) await sleep(fault.delayMs);
     if (!isAnswer) return null;
-    if (fault.drop) return new Reply(0, null);
+    if (fault.drop) return new CloudReply(0, null);
     request.resume();
-    return new Reply(fault.status ?? 200, fault.body ?? null);
+    return new CloudReply(fault.status ?? 200, fault.body ?? null);
   }
 
   const server = createServer((request, response) => {

@@ -1,7 +1,7 @@
 import { signingKey } from './caller';
 import type { Cloud } from './cloud';
 import { Failure } from './failure';
-import type { User } from './rows';
+import type { UserRow } from './rows';
 import { digest, signJwt } from './tokens';
 
 const LIFE_SECONDS = 3600;
@@ -9,7 +9,7 @@ const LIFE_SECONDS = 3600;
 const REFRESH_OVERLAP_MS = 10_000;
 
 /** The person as the sign-in client knows them. */
-export function authUser(user: User) {
+export function authUser(user: UserRow) {
   const { id, email, full_name, provider, created_at, updated_at, last_sign_in_at } = user;
   return {
     id,
@@ -39,7 +39,7 @@ export function authUser(user: User) {
   };
 }
 
-function sessionAnswer(cloud: Cloud, user: User, session: string, method: string) {
+function sessionAnswer(cloud: Cloud, user: UserRow, session: string, method: string) {
   const { store, url } = cloud;
   const iat = Math.floor(Date.now() / 1000);
   const exp = iat + LIFE_SECONDS;
@@ -70,7 +70,7 @@ function sessionAnswer(cloud: Cloud, user: User, session: string, method: string
 
 export type SessionAnswer = ReturnType<typeof sessionAnswer>;
 
-export function openSession(cloud: Cloud, user: User, method: string): SessionAnswer {
+export function openSession(cloud: Cloud, user: UserRow, method: string): SessionAnswer {
   const { store } = cloud;
   const session = store.insert('session', user.id, { method });
   const signedIn = store.change('user', user.id, { last_sign_in_at: store.now() });

@@ -55,7 +55,7 @@ export type Condition =
   | { above: Value }
   | { below: Value };
 
-export interface Query {
+export interface RowQuery {
   /** Direct children of this record, or of any of these. */
   under?: string | string[];
   /** Anything below this project, at any depth. */
@@ -177,7 +177,7 @@ export class Store {
     return found as { kind: string; parent: string; project: string | null } | undefined;
   }
 
-  list<K extends string>(kind: K, query: Query = {}): RowOf<K>[] {
+  list<K extends string>(kind: K, query: RowQuery = {}): RowOf<K>[] {
     const { order = 'oldest', limit = -1, offset = 0 } = query;
     const { text, values } = this.filter(kind, query);
     const [field, direction] = order.split(' ');
@@ -193,16 +193,16 @@ export class Store {
     return (rows as { body: string }[]).map((row) => JSON.parse(row.body));
   }
 
-  first<K extends string>(kind: K, query: Query = {}): RowOf<K> | undefined {
+  first<K extends string>(kind: K, query: RowQuery = {}): RowOf<K> | undefined {
     return this.list(kind, { ...query, limit: 1 })[0];
   }
 
-  count(kind: string, query: Query = {}): number {
+  count(kind: string, query: RowQuery = {}): number {
     const { text, values } = this.filter(kind, query);
     return (this.sql(`SELECT count(*) AS n FROM records ${text}`).get(...values) as { n: number }).n;
   }
 
-  private filter(kind: string, { under, project, where = {} }: Query) {
+  private filter(kind: string, { under, project, where = {} }: RowQuery) {
     const values: unknown[] = [kind];
     const parts = ['kind = ?'];
     if (typeof under === 'string') parts.push('parent = ?') && values.push(under);

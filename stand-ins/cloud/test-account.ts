@@ -1,4 +1,4 @@
-import { type Answer, type Send, sender } from './sender';
+import { type CloudAnswer, type SendToCloud, sender } from './sender';
 
 export { sender };
 
@@ -10,15 +10,15 @@ export interface TestAccount {
   accessToken: string;
   bridgeToken: string;
   /** What the bridge sign-in answered. */
-  login: Answer;
+  login: CloudAnswer;
   /** As the account's pages ask. */
-  page: Send;
+  page: SendToCloud;
   /** As the account's computer asks, signed in to the bridge. */
-  computer: Send;
+  computer: SendToCloud;
 }
 
 /** Makes the account, password "secret-1", and signs one computer in to its first project. */
-export async function signUp(url: string, email: string): Promise<TestAccount> {
+export async function signUpComputer(url: string, email: string): Promise<TestAccount> {
   const account = { email, password: 'secret-1' };
   await sender(url)('POST /auth/v1/signup', account);
   const session = await sender(url)('POST /auth/v1/token?grant_type=password', account);

@@ -1,9 +1,9 @@
 import { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import { anything, flag, text, wordOf } from '@/common/records/schema';
-import type { Call } from './call';
+import type { CloudCall } from './call';
 import { fieldsOf, only, readChanges, readNew } from './fields';
-import type { Artifact, Step } from './rows';
-import type { Condition, Query } from './store';
+import type { ArtifactRow, StepRow } from './rows';
+import type { Condition, RowQuery } from './store';
 
 /**
  * What agents leave behind while they work: steps and artifacts. They hang below a conversation or below an
@@ -40,9 +40,14 @@ const ARTIFACT = {
   data: anything(),
 };
 
-type Origin = Pick<Step, 'conversation_id' | 'run_id' | 'subtask_id'>;
+type Origin = Pick<StepRow, 'conversation_id' | 'run_id' | 'subtask_id'>;
 
-export function addStep(call: Call, parent: string, origin: Origin, more: Partial<Step> = {}): Step {
+export function addTraceStep(
+  call: CloudCall,
+  parent: string,
+  origin: Origin,
+  more: Partial<StepRow> = {},
+): StepRow {
   const { store } = call;
   const fields = readNew(STEP, call.body);
   const started_at = store.now();
@@ -58,13 +63,13 @@ export function addStep(call: Call, parent: string, origin: Origin, more: Partia
 }
 
 /** Takes a step's outcome; a final status ends it. */
-export function settleStep(call: Call, step: Step): Step {
+export function settleTraceStep(call: CloudCall, step: StepRow): StepRow {
   const changes = readChanges(only(STEP, 'status', 'output', 'error'), call.body);
   const ends = FINAL.includes(changes.status ?? '') && !step.ended_at;
   return call.store.change('step', step.id, { ...changes, ...(ends && { ended_at: call.store.now() }) });
 }
 
-export function addArtifact(call: Call, parent: string, origin: Origin): Artifact {
+export function addArtifact(call: CloudCall, parent: string, origin: Origin): ArtifactRow {
   const { promote, promote_note } = readNew({ promote: flag(), promote_note: text() }, call.body);
   return call.store.insert('artifact', parent, {
     ...origin,
@@ -84,13 +89,13 @@ const short = (value: unknown): unknown => {
 };
 
 /** A step as lists show it: without what it put out, which can be long. */
-export const stepInList = ({ output: _, ...step }: Step) => ({ ...step, input: short(step.input) });
+export const stepInList = ({ output: _, ...step }: StepRow) => ({ ...step, input: short(step.input) });
 
 /**
  * A window of rows in rising order: those after one cursor, those before another, or the newest.
  */
 export function cursorWindow<T>(
-  read: (query: Query) => T[],
+  read: (query: RowQuery) => T[],
   field: string,
   { after, before, limit }: { after?: string | number; before?: string | number; limit: number },
   where: Record<string, Condition | undefined> = {},

@@ -35,7 +35,7 @@ export const METRICS: Record<string, (sums: Sums) => number> = {
   output_tokens: (sums) => sums.outputTokens,
 };
 
-export const GROUPS: Record<string, string> = {
+export const USAGE_GROUPS: Record<string, string> = {
   model: 'model',
   surface: 'surface',
   finish_reason: 'finishReason',
@@ -67,7 +67,7 @@ export function buckets(rows: Row[], { from, to, interval }: Span): { at: string
   return made;
 }
 
-export function grouped(rows: Row[], field: string): Map<string, Row[]> {
+export function groupedByField(rows: Row[], field: string): Map<string, Row[]> {
   const groups = new Map<string, Row[]>();
   for (const row of rows) {
     const key = String(row[field] ?? 'unknown');

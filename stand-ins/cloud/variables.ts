@@ -1,4 +1,4 @@
-import { ENVIRONMENTS, type Environment, type Variable } from './rows';
+import { ENVIRONMENTS, type VariableEnvironment, type VariableRow } from './rows';
 import type { Store } from './store';
 import { mintSecret } from './tokens';
 
@@ -18,8 +18,8 @@ export function setVariable(
   app: string,
   key: string,
   value: string,
-  more: { targets?: readonly Environment[]; isSecret?: boolean; description?: string | null } = {},
-): Variable {
+  more: { targets?: readonly VariableEnvironment[]; isSecret?: boolean; description?: string | null } = {},
+): VariableRow {
   const old = findVariable(store, app, key);
   const sent = Object.fromEntries((more.targets ?? ENVIRONMENTS).map((target) => [target, value]));
   const fields = {
@@ -37,8 +37,8 @@ export function rotateKey(
   store: Store,
   app: string,
   key: string,
-  targets?: readonly Environment[],
-): Variable {
+  targets?: readonly VariableEnvironment[],
+): VariableRow {
   const value = mintSecret(MANAGED_KEYS[key]!.prefix);
   const changed = setVariable(store, app, key, value, { targets, isSecret: true });
   return store.change('variable', changed.id, { rotated_at: store.now() });
@@ -52,7 +52,11 @@ export function writeDefaults(store: Store, app: string, url: string, database: 
 }
 
 /** What an app gets to see in one environment. */
-export function environmentOf(store: Store, app: string, environment: Environment): Record<string, string> {
+export function environmentOf(
+  store: Store,
+  app: string,
+  environment: VariableEnvironment,
+): Record<string, string> {
   const entries = store.list('variable', { under: app }).flatMap(({ key, values }) => {
     const value = values[environment];
     return value === undefined ? [] : [[key, value] as const];

@@ -4,10 +4,9 @@ import type { Cloud } from './cloud';
 import { askModel, DEFAULT_MODEL, hasModel, type ModelMessage, type ModelTool } from './cloud-model';
 import { executeAction } from './executed-actions';
 import { drawPicture } from './pictures';
-import type { Workflow, WorkflowNode } from './rows';
+import type { WorkflowNodeRow, WorkflowRow } from './rows';
 import { runCode } from './workflow-code';
 import {
-  asText,
   bindSql,
   type Comparison,
   holds,
@@ -15,6 +14,7 @@ import {
   resolveBody,
   resolveJson,
   resolveUrl,
+  valueAsText,
   type WorkflowData,
 } from './workflow-values';
 
@@ -22,8 +22,8 @@ import {
 
 export interface NodeContext {
   cloud: Cloud;
-  workflow: Workflow;
-  node: WorkflowNode;
+  workflow: WorkflowRow;
+  node: WorkflowNodeRow;
   /** What the node before it put out, else the workflow's input. */
   incoming: unknown;
   data: WorkflowData;
@@ -238,7 +238,7 @@ const agent: Run = (context, parameters) => {
   const { incoming } = context;
   const tools = (parameters.tools as Record<string, unknown>[] | undefined) ?? [];
   const messages: ModelMessage[] = [
-    { role: 'system', content: asText(parameters.instructions) },
+    { role: 'system', content: valueAsText(parameters.instructions) },
     { role: 'user', content: typeof incoming === 'string' ? incoming : JSON.stringify(incoming ?? '') },
   ];
   return ask(context, parameters, messages, tools.map(toolOf));
@@ -259,7 +259,7 @@ async function picture(
   { cloud, workflow, incoming }: NodeContext,
   parameters: Record<string, unknown>,
 ): Promise<NodeResult> {
-  const prompt = asText(parameters.prompt ?? incoming);
+  const prompt = valueAsText(parameters.prompt ?? incoming);
   return { output: (await drawPicture(cloud, workflow.project_id, prompt)).publicUrl };
 }
 

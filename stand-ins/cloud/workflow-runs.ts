@@ -1,5 +1,12 @@
 import type { Cloud } from './cloud';
-import type { Execution, NodeRun, Workflow, WorkflowLink, WorkflowNode, WorkflowTrigger } from './rows';
+import type {
+  ExecutionRow,
+  NodeRunRow,
+  WorkflowLinkRow,
+  WorkflowNodeRow,
+  WorkflowRow,
+  WorkflowTriggerRow,
+} from './rows';
 import { environmentOf } from './variables';
 import { type NodeResult, runNode } from './workflow-nodes';
 import type { WorkflowData } from './workflow-values';
@@ -7,9 +14,9 @@ import type { WorkflowData } from './workflow-values';
 /** Runs a workflow: from its starting nodes along the connections, one record for each node that ran. */
 
 /** Nodes in an order in which each comes after all that lead to it; a circle has no such order. */
-function inOrder(nodes: WorkflowNode[], links: WorkflowLink[]): WorkflowNode[] {
+function inOrder(nodes: WorkflowNodeRow[], links: WorkflowLinkRow[]): WorkflowNodeRow[] {
   const done = new Set<string>();
-  const order: WorkflowNode[] = [];
+  const order: WorkflowNodeRow[] = [];
   const own = new Set(nodes.map(({ id }) => id));
   while (order.length < nodes.length) {
     const next = nodes.filter(
@@ -47,9 +54,9 @@ class WorkflowRun {
 
   constructor(
     private readonly cloud: Cloud,
-    private readonly workflow: Workflow,
-    private readonly execution: Execution,
-    private readonly trigger: WorkflowTrigger | null,
+    private readonly workflow: WorkflowRow,
+    private readonly execution: ExecutionRow,
+    private readonly trigger: WorkflowTriggerRow | null,
     private readonly onResponse: (response: NonNullable<NodeResult['response']>) => void,
   ) {
     this.data = {
@@ -59,12 +66,12 @@ class WorkflowRun {
     };
   }
 
-  private async one(node: WorkflowNode, incoming: unknown): Promise<NodeResult> {
+  private async one(node: WorkflowNodeRow, incoming: unknown): Promise<NodeResult> {
     const { store } = this.cloud;
     this.count += 1;
     const started_at = store.now();
     const started = performance.now();
-    const run: NodeRun = store.insert('node_run', this.execution.id, {
+    const run: NodeRunRow = store.insert('node_run', this.execution.id, {
       execution_id: this.execution.id,
       execution_order: this.count,
       node_id: node.id,
@@ -77,7 +84,7 @@ class WorkflowRun {
       started_at,
       duration_ms: null,
     });
-    const end = (changes: Partial<NodeRun>) =>
+    const end = (changes: Partial<NodeRunRow>) =>
       store.change('node_run', run.id, { ...changes, duration_ms: Math.round(performance.now() - started) });
     try {
       const { cloud, workflow, data } = this;
@@ -125,18 +132,18 @@ class WorkflowRun {
 }
 
 export interface StartedRun {
-  execution: Execution;
+  execution: ExecutionRow;
   /** The execution when it is over. */
-  finished: Promise<Execution>;
+  finished: Promise<ExecutionRow>;
   /** What a respond node answers, or null when the run ends without one. */
   responded: Promise<NodeResult['response'] | null>;
 }
 
 export function startWorkflow(
   cloud: Cloud,
-  workflow: Workflow,
+  workflow: WorkflowRow,
   input: unknown,
-  trigger: WorkflowTrigger | null = null,
+  trigger: WorkflowTriggerRow | null = null,
 ): StartedRun {
   const { store } = cloud;
   const started = performance.now();
@@ -157,7 +164,7 @@ export function startWorkflow(
   const responded = new Promise<NodeResult['response'] | null>((done) => {
     answer = done;
   });
-  const end = (changes: Partial<Execution>): Execution => {
+  const end = (changes: Partial<ExecutionRow>): ExecutionRow => {
     const duration_ms = Math.round(performance.now() - started);
     return store.change('execution', execution.id, { ...changes, ended_at: store.now(), duration_ms });
   };

@@ -34,7 +34,7 @@ function lookUp(reference: string, data: WorkflowData): unknown {
   return head === 'node' && output === 'output' ? follow(data.outputs[name ?? ''], fields) : undefined;
 }
 
-export const asText = (value: unknown) =>
+export const valueAsText = (value: unknown) =>
   value === undefined || value === null ? '' : typeof value === 'string' ? value : JSON.stringify(value);
 
 /** Puts values in the place of references. A text that is one reference alone keeps the value's type. */
@@ -45,7 +45,7 @@ export function resolve(value: unknown, data: WorkflowData): unknown {
   if (typeof value !== 'string') return value;
   const [only] = value.trim().matchAll(REFERENCE);
   if (only && only[0] === value.trim()) return lookUp(only[1]!, data);
-  return value.replace(REFERENCE, (_, reference: string) => asText(lookUp(reference, data)));
+  return value.replace(REFERENCE, (_, reference: string) => valueAsText(lookUp(reference, data)));
 }
 
 /**
@@ -71,7 +71,7 @@ export function resolveBody(text: unknown, data: WorkflowData): unknown {
  */
 export function resolveUrl(url: string, data: WorkflowData): string {
   return url.replace(REFERENCE, (whole, reference: string, at: number) => {
-    const value = asText(lookUp(reference, data));
+    const value = valueAsText(lookUp(reference, data));
     const before = url
       .slice(0, at)
       .replace(REFERENCE, 'x')
@@ -114,9 +114,9 @@ const isEmpty = (value: unknown) =>
   (typeof value === 'object' && Object.keys(value).length === 0);
 
 const OPERATORS: Record<string, (value: unknown, other: string) => boolean> = {
-  equals: (value, other) => asText(value) === other,
-  notEquals: (value, other) => asText(value) !== other,
-  contains: (value, other) => asText(value).includes(other),
+  equals: (value, other) => valueAsText(value) === other,
+  notEquals: (value, other) => valueAsText(value) !== other,
+  contains: (value, other) => valueAsText(value).includes(other),
   greaterThan: (value, other) => Number(value) > Number(other),
   lessThan: (value, other) => Number(value) < Number(other),
   isEmpty: (value) => isEmpty(value),
@@ -140,5 +140,5 @@ export function holds(
   const left = field.includes('{{')
     ? resolve(field, data)
     : (follow(incoming, steps(field)) ?? follow(data.input, steps(field)));
-  return compare(left, asText(resolve(value, data)));
+  return compare(left, valueAsText(resolve(value, data)));
 }

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { Cookie, CookiesGetFilter, CookiesSetDetails, Cookies as RuntimeCookies } from 'electron';
-import { browser } from './runtime';
+import { startedBrowser } from './runtime';
 
 const SAME_SITE = { no_restriction: 'None', lax: 'Lax', strict: 'Strict' } as const;
 const FROM_SAME_SITE = { None: 'no_restriction', Lax: 'lax', Strict: 'strict' } as const;
@@ -19,7 +19,7 @@ export class Cookies
   }
 
   async get(filter: CookiesGetFilter): Promise<Cookie[]> {
-    const { cdp } = await browser;
+    const { cdp } = await startedBrowser;
     const { cookies } = await cdp.send('Storage.getCookies', { browserContextId: await this.#context() });
     return cookies.filter((cookie) => matches(cookie, filter)).map(describe);
   }
@@ -37,12 +37,12 @@ export class Cookies
       expires: expirationDate,
       sameSite: sameSite && sameSite !== 'unspecified' ? SAME_SITE[sameSite] : undefined,
     };
-    const { cdp } = await browser;
+    const { cdp } = await startedBrowser;
     await cdp.send('Storage.setCookies', { cookies: [cookie], browserContextId: await this.#context() });
   }
 
   async remove(url: string, name: string): Promise<void> {
-    const { cdp } = await browser;
+    const { cdp } = await startedBrowser;
     const browserContextId = await this.#context();
     for (const { domain, path } of await this.get({ url, name })) {
       // The protocol removes no single cookie, but one that has expired is gone.

@@ -4,7 +4,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import type { Browser } from './browser';
 import { withSocketsSeen } from './page-sockets';
 import { Session } from './session';
-import { bodyOf } from './streamed-answers';
+import { bodyOfAnswer } from './streamed-answers';
 import { WebContents } from './web-contents';
 import type { RequestDetails, ResponseDetails } from './web-request';
 
@@ -117,7 +117,7 @@ export function interceptRequests({ cdp }: Browser): void {
     const headers = toldHeaders(response);
     const isSameOrigin = URL.parse(request.url)?.origin === details.initiatorOrigin;
     const body = STREAMED.has(resourceType)
-      ? await bodyOf(response, headers, isSameOrigin)
+      ? await bodyOfAnswer(response, headers, isSameOrigin)
       : { whole: Buffer.from(await response.arrayBuffer()) };
     if ('from' in body) {
       await cdp.send('Fetch.continueRequest', { requestId, url: body.from });

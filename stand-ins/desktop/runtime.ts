@@ -5,7 +5,7 @@ import type { Browser } from './browser';
  * made before that wait for it.
  */
 let started: (browser: Browser) => void;
-export const browser = new Promise<Browser>((done) => {
+export const startedBrowser = new Promise<Browser>((done) => {
   started = done;
 });
 

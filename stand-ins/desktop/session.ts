@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { Session as RuntimeSession } from 'electron';
 import { Cookies } from './cookies';
-import { browser } from './runtime';
+import { startedBrowser } from './runtime';
 import { type ResponseDetails, WebRequest } from './web-request';
 
 type Handler = (request: Request) => Response | Promise<Response>;
@@ -68,7 +68,7 @@ export class Session
   /** The browser's own name for the session; none for the one whose data stays on disk. */
   async browserContext(): Promise<string | undefined> {
     if (this.#partition === '') return undefined;
-    this.#context ??= browser
+    this.#context ??= startedBrowser
       .then(({ cdp }) => cdp.send('Target.createBrowserContext', { disposeOnDetach: true }))
       .then(({ browserContextId }) => browserContextId);
     return this.#context;
@@ -121,7 +121,7 @@ export class Session
   }
 
   async clearStorageData(): Promise<void> {
-    const { cdp } = await browser;
+    const { cdp } = await startedBrowser;
     if (this.#context && this.pages === 0) {
       // Nothing of it is on disk: a new one is an empty one.
       const browserContextId = await this.#context;

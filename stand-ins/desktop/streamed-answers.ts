@@ -22,7 +22,7 @@ let server: Promise<Server> | undefined;
  * An intercepted request can only be answered as a whole. What is still being sent after a moment comes from a server of
  * its own, to which the browser is led unseen: its address is given in place of the body.
  */
-export async function bodyOf(
+export async function bodyOfAnswer(
   response: Response,
   headers: readonly { name: string; value: string }[],
   isSameOrigin: boolean,

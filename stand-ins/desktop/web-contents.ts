@@ -11,7 +11,7 @@ import { codec } from './codec';
 import { Frame } from './frames';
 import { NativeImage } from './native-image';
 import { BINDING, bootstrapScript, DELIVER, type PageDelivery, type PageMessage } from './page-bootstrap';
-import { browser, preventable, runtime } from './runtime';
+import { preventable, runtime, startedBrowser } from './runtime';
 import { Session } from './session';
 import { VERSIONS } from './versions';
 
@@ -485,7 +485,9 @@ export class WebContents extends EventEmitter {
   }
 
   close(): void {
-    void this.target.then(async ({ info }) => (await browser).closeTarget(info.targetId)).catch(() => {});
+    void this.target
+      .then(async ({ info }) => (await startedBrowser).closeTarget(info.targetId))
+      .catch(() => {});
   }
 
   /** Called when the page is gone. */

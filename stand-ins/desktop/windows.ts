@@ -8,7 +8,7 @@ import type {
 } from 'electron';
 import type { PageTarget } from './browser';
 import type { CdpSession } from './cdp';
-import { browser, preventable, requireReady, runtime } from './runtime';
+import { preventable, requireReady, runtime, startedBrowser } from './runtime';
 import { screen } from './screen';
 import type { Session } from './session';
 import { WebContents } from './web-contents';
@@ -110,7 +110,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
 
   async #open(session: Session): Promise<PageTarget> {
     const { width, height } = this.#bounds;
-    const started = await browser;
+    const started = await startedBrowser;
     const browserContextId = await session.browserContext();
     if (!runtime.headless && !browserContextId) return started.openAppWindow();
     return started.createTarget({ url: 'about:blank', newWindow: true, width, height, browserContextId });
@@ -150,7 +150,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
       referrer: { url: page.getURL(), policy: 'strict-origin-when-cross-origin' },
     });
     if (answer.action === 'deny') {
-      (await browser).refuse(target);
+      (await startedBrowser).refuse(target);
       return;
     }
     const child = new BrowserWindow(answer.overrideBrowserWindowOptions, target);
@@ -400,7 +400,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
         // A page that is just going to another address can't tell; the next one can.
         await measure(session).catch(() => {});
         const { x, y, width, height } = this.getBounds();
-        const { cdp } = await browser;
+        const { cdp } = await startedBrowser;
         const { windowId } = await cdp.send('Browser.getWindowForTarget', { targetId: info.targetId });
         const set = (bounds: object) => cdp.send('Browser.setWindowBounds', { windowId, bounds });
         // One that was never hidden needs nothing of the desktop.
@@ -418,7 +418,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   async #follow(): Promise<void> {
     if (runtime.headless || !this.#visible || this.#state !== 'normal') return;
     const { info } = await this.webContents.target;
-    const { cdp } = await browser;
+    const { cdp } = await startedBrowser;
     const { bounds } = await cdp.send('Browser.getWindowForTarget', { targetId: info.targetId });
     const { left: x = 0, top: y = 0, width = 0, height = 0 } = bounds;
     const before = this.getNormalBounds();
@@ -462,7 +462,7 @@ const pages = new Map<string, BrowserWindow>();
 
 /** Connects windows with what happens to their pages in the browser. */
 export async function watchPages(): Promise<void> {
-  const started = await browser;
+  const started = await startedBrowser;
   started.onTargetGone = (targetId) => {
     const window = pages.get(targetId);
     pages.delete(targetId);

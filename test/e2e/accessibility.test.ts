@@ -1,6 +1,6 @@
 import axe from 'axe-core';
 import { expect, test } from 'vitest';
-import { addExamples, demoPages } from '@/test/demo-pages';
+import { addDemoExamples, demoPages } from '@/test/demo-pages';
 import { fakeAgents, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 
@@ -19,7 +19,7 @@ test('every page can be read and used with a screen reader, in light and dark', 
   await app.shortcut('CommandOrControl+Shift+W');
   const deck = await app.window('/command-deck');
   await deck.getByRole('heading', { level: 1 }).waitFor();
-  await addExamples(app);
+  await addDemoExamples(app);
   // What a smaller window would scroll to is looked at, too.
   await page.setViewportSize({ width: 1280, height: 4_000 });
   const found: string[] = [];

@@ -1,12 +1,12 @@
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { type App, launchApp } from '@/test/launch-app';
+import { type DrivenApp, launchApp } from '@/test/launch-app';
 
 declare const desktopApi: import('@/common/channels/window-api').DesktopApi;
 
 /** The installed command, as an agent calls it. */
-const brimlet = (app: App, ...args: string[]) =>
+const brimlet = (app: DrivenApp, ...args: string[]) =>
   new Promise<{ exitCode: number; data?: unknown }>((done) => {
     const env = { ...process.env, HOME: app.home };
     const command = join(app.home, '.brimlet/bin/brimlet');

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { sender, type TestAccount } from '@/stand-ins/cloud/test-account';
-import type { App } from '@/test/app-driver';
+import type { DrivenApp } from '@/test/app-driver';
 import { fakeAgents, hang, pause, run, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 import { processesOf } from '@/test/processes';
@@ -16,7 +16,7 @@ interface WindowApis {
 
 /** Calls the daemon as the pages do. */
 const daemonOf =
-  ({ page }: App) =>
+  ({ page }: DrivenApp) =>
   (request: ApiFetchRequest) =>
     page.evaluate((sent) => (window as unknown as WindowApis).quarnApi.fetch(sent), request);
 

@@ -3,7 +3,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { fakeAgents, run, say, write } from '@/test/fake-agents';
-import { type App, launchApp } from '@/test/launch-app';
+import { type DrivenApp, launchApp } from '@/test/launch-app';
 
 const PYTHON = execFileSync('python3', ['-c', 'import sys; print(sys.executable)'], {
   encoding: 'utf8',
@@ -22,7 +22,7 @@ print('Total', sum(sales))
 `;
 const SHOP = `create table cakes (name, price); insert into cakes values ('Sacher', 5), ('Linzer', 4)`;
 
-const ask = async (app: App, path: string, body?: object) => {
+const ask = async (app: DrivenApp, path: string, body?: object) => {
   const reply = await app.page.evaluate((wish) => window.quarnApi?.fetch(wish), { path, body });
   expect(reply).toMatchObject({ ok: true });
   return (reply as { data: Record<string, string> }).data;

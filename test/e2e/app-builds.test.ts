@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { fakeAgents, hang, write } from '@/test/fake-agents';
-import { type App, launchApp } from '@/test/launch-app';
+import { type DrivenApp, launchApp } from '@/test/launch-app';
 
 declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
 
@@ -106,7 +106,7 @@ function androidWithOnePhone(folder: string): string {
 }
 
 /** Makes an app whose folder has these files too, and shows its page. */
-async function openApp({ page }: App, projectId: string, type: string, files: Record<string, string>) {
+async function openApp({ page }: DrivenApp, projectId: string, type: string, files: Record<string, string>) {
   const ask = (request: { path: string; body: object }): Promise<{ id: string; localPath: string }> =>
     page.evaluate(async (sent) => (await quarnApi.fetch(sent)).data as never, request);
   const { id } = await ask({ path: '/apps', body: { projectId, name: `My ${type} app`, type } });

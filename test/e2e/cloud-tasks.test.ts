@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import type { Answer } from '@/stand-ins/cloud/sender';
-import { signUp } from '@/stand-ins/cloud/test-account';
+import type { CloudAnswer } from '@/stand-ins/cloud/sender';
+import { signUpComputer } from '@/stand-ins/cloud/test-account';
 import { fakeAgents, hang, run, say, write } from '@/test/fake-agents';
-import { type App, launchApp } from '@/test/launch-app';
+import { type DrivenApp, launchApp } from '@/test/launch-app';
 
-const upload = async ({ cloud }: App, token: string, file: File): Promise<Answer> => {
+const upload = async ({ cloud }: DrivenApp, token: string, file: File): Promise<CloudAnswer> => {
   const body = new FormData();
   body.set('file', file);
   const headers = { authorization: `Bearer ${token}` };
@@ -15,7 +15,7 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
   const app = await launchApp();
   const { page } = app;
   // All that the window finds is there before it looks.
-  const { project, computer, accessToken } = await signUp(app.cloud.url, 'ada@example.com');
+  const { project, computer, accessToken } = await signUpComputer(app.cloud.url, 'ada@example.com');
   const task = await computer('POST /v1/ai-agent-tasks', {
     project_id: project,
     task: 'Sort the invoices of July',
@@ -84,7 +84,7 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
 test('a task is shown to be over together with its answer and all that it made', async () => {
   const app = await launchApp();
   const { page } = app;
-  const { project, computer } = await signUp(app.cloud.url, 'ada@example.com');
+  const { project, computer } = await signUpComputer(app.cloud.url, 'ada@example.com');
   const task = await computer('POST /v1/ai-agent-tasks', {
     project_id: project,
     task: 'Report',
@@ -127,7 +127,7 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
   const agents = fakeAgents();
   const app = await launchApp({ path: [agents.bin] });
   const { page } = app;
-  const { project, computer } = await signUp(app.cloud.url, 'ada@example.com');
+  const { project, computer } = await signUpComputer(app.cloud.url, 'ada@example.com');
   const task = await computer('POST /v1/ai-agent-tasks', {
     project_id: project,
     task: 'Sort the invoices',

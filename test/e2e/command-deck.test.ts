@@ -5,17 +5,17 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { signUp } from '@/stand-ins/cloud/test-account';
+import { signUpComputer } from '@/stand-ins/cloud/test-account';
 import { daemonClient } from '@/test/daemon-client';
 import { fakeAgents, hang, run, say } from '@/test/fake-agents';
-import { type App, launchApp } from '@/test/launch-app';
+import { type DrivenApp, launchApp } from '@/test/launch-app';
 
 const SHORTCUT = 'CommandOrControl+Shift+W';
 
-const shown = async (app: App, path = '/command-deck') =>
+const shown = async (app: DrivenApp, path = '/command-deck') =>
   (await app.desktop.windows()).find(({ url, visible }) => visible && url.includes(path));
 
-async function photograph(app: App, name: string, page: Page) {
+async function photograph(app: DrivenApp, name: string, page: Page) {
   for (const theme of ['dark', 'light']) {
     await page.evaluate((value) => {
       document.documentElement.dataset.theme = value;
@@ -34,7 +34,7 @@ test('the owner calls the command center over their work, answers, approves, sto
   await photograph(app, 'deck-signed-out', signedOut);
   await signedOut.keyboard.press('Escape');
   // What waits before the window looks is no news, which would open the deck by itself.
-  const { computer, project } = await signUp(app.cloud.url, 'ada@example.com');
+  const { computer, project } = await signUpComputer(app.cloud.url, 'ada@example.com');
 
   const plan = async (title: string, step: string, role: string) => {
     const task = await computer('POST /quarn/project-tasks', { title });

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { afterAll, expect, test } from 'vitest';
-import { signUp } from '@/stand-ins/cloud/test-account';
+import { signUpComputer } from '@/stand-ins/cloud/test-account';
 import { fakeAgents, run, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 
@@ -41,7 +41,7 @@ test('where only a proxy leads out, the sign-in, the pages, the daemon, the brid
   });
   const app = await launched;
   const { page, cloud } = app;
-  await signUp(cloud.url, 'ada@example.com');
+  await signUpComputer(cloud.url, 'ada@example.com');
   const [last] = cloud.requests.list().slice(-1);
 
   await page.getByRole('button', { name: 'Continue with Google' }).click();

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { TestAccount } from '@/stand-ins/cloud/test-account';
-import { type App, launchApp } from '@/test/launch-app';
+import { type DrivenApp, launchApp } from '@/test/launch-app';
 
 const opened = async (page: Page, title: string) => {
   await page.getByRole('radio', { name: 'Documents' }).click();
@@ -11,7 +11,7 @@ const opened = async (page: Page, title: string) => {
 const saved = (page: Page) => page.getByText('Saved', { exact: true }).waitFor();
 
 /** News for the owner open one; the page in it can be any. */
-async function secondWindow(app: App, { computer }: TestAccount): Promise<Page> {
+async function secondWindow(app: DrivenApp, { computer }: TestAccount): Promise<Page> {
   await app.page.evaluate(
     () => new Promise((read) => void quarnApi.console.subscribe((event) => event.data && read(null))),
   );

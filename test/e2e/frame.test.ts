@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { type App, launchApp } from '@/test/launch-app';
+import { type DrivenApp, launchApp } from '@/test/launch-app';
 
 /** The same page as customers have it: two sizes, light and dark. */
-async function photograph(app: App, name: string, page: Page = app.page) {
+async function photograph(app: DrivenApp, name: string, page: Page = app.page) {
   for (const width of [1280, 1600]) {
     await app.resize(width, 800);
     for (const theme of ['light', 'dark'] as const) {

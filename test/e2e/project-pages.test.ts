@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type FakeAgents, fakeAgents, hang, run, say } from '@/test/fake-agents';
-import { type App, launchApp } from '@/test/launch-app';
+import { type DrivenApp, launchApp } from '@/test/launch-app';
 
 async function open(agents: FakeAgents) {
   const app = await launchApp({ path: [agents.bin] });
@@ -12,7 +12,7 @@ async function open(agents: FakeAgents) {
   return { app, account, go, page: app.page };
 }
 
-const column = ({ page }: App, name: string) => page.getByRole('region', { name, exact: true });
+const column = ({ page }: DrivenApp, name: string) => page.getByRole('region', { name, exact: true });
 
 test('a request goes from the project’s home to its team, and tasks move over the board', async () => {
   const agents = fakeAgents();

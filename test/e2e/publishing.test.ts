@@ -2,7 +2,7 @@ import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { fakeAgents, say, write } from '@/test/fake-agents';
-import { type App, launchApp } from '@/test/launch-app';
+import { type DrivenApp, launchApp } from '@/test/launch-app';
 
 declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
 
@@ -77,11 +77,11 @@ interface Answer {
   productionUrl?: string;
 }
 
-const ask = ({ page }: App, request: { path: string; body?: object }): Promise<Answer> =>
+const ask = ({ page }: DrivenApp, request: { path: string; body?: object }): Promise<Answer> =>
   page.evaluate(async (sent) => (await quarnApi.fetch(sent)).data as never, request);
 
 /** An app with exactly these files, here and in the cloud. */
-async function addApp(app: App, projectId: string, name: string, files: Record<string, string>) {
+async function addApp(app: DrivenApp, projectId: string, name: string, files: Record<string, string>) {
   const { id } = await ask(app, { path: '/apps', body: { projectId, name, type: 'web' } });
   const place = { projectId, webAppId: id };
   const { localPath: folder = '' } = await ask(app, { path: '/app-folders/prepare', body: place });

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { type App, launchApp } from '@/test/launch-app';
+import { type DrivenApp, launchApp } from '@/test/launch-app';
 
 const card = (json: object) => `\`\`\`brimlet-card\n${JSON.stringify(json)}\n\`\`\``;
 
-async function photograph(app: App, name: string) {
+async function photograph(app: DrivenApp, name: string) {
   for (const width of [1280, 1600]) {
     await app.resize(width, 900);
     for (const theme of ['light', 'dark']) {

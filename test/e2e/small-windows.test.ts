@@ -4,19 +4,19 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { daemonClient } from '@/test/daemon-client';
 import { hear } from '@/test/heard';
-import { type App, launchApp } from '@/test/launch-app';
+import { type DrivenApp, launchApp } from '@/test/launch-app';
 import { processesOf } from '@/test/processes';
 
-async function daemonOf(app: App) {
+async function daemonOf(app: DrivenApp) {
   const file = join(app.home, '.brimlet/session.json');
   await expect.poll(() => existsSync(file)).toBe(true);
   return daemonClient(JSON.parse(readFileSync(file, 'utf8')));
 }
 
-const shown = async (app: App, path: string) =>
+const shown = async (app: DrivenApp, path: string) =>
   (await app.desktop.windows()).find(({ url, visible }) => visible && url.includes(path));
 
-async function photograph(app: App, name: string, page: Page) {
+async function photograph(app: DrivenApp, name: string, page: Page) {
   for (const theme of ['light', 'dark']) {
     await page.evaluate((value) => {
       document.documentElement.dataset.theme = value;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { SESSION_COOKIE } from '@/common/session-cookie';
-import { signUp } from '@/stand-ins/cloud/test-account';
+import { signUpComputer } from '@/stand-ins/cloud/test-account';
 import { freePort } from '@/system/loopback';
 import { fakeAgents, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
@@ -138,7 +138,7 @@ test('two starts at once share a local cloud; when one is killed, the other has 
   };
   try {
     for (const start of starts) await expect.poll(() => start.said).toContain('ready');
-    await signUp(url, 'ada@example.com');
+    await signUpComputer(url, 'ada@example.com');
     await expect.poll(whoseLetter).not.toBe(-1);
 
     const [owner] = starts.splice(await whoseLetter(), 1);

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { addExamples, demoPages } from '@/test/demo-pages';
+import { addDemoExamples, demoPages } from '@/test/demo-pages';
 import { fakeAgents } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 
@@ -65,7 +65,7 @@ test('no page jumps or is empty while it loads, however slow the cloud is', asyn
   const { page, cloud } = app;
   const { project } = await app.signUp();
   await page.getByRole('button', { name: 'Skip for now' }).click();
-  await addExamples(app);
+  await addDemoExamples(app);
   const pages = await demoPages(page, project);
   await app.resize(1366, 720);
 

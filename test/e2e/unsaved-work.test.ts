@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { type App, launchApp } from '@/test/launch-app';
+import { type DrivenApp, launchApp } from '@/test/launch-app';
 
 /** Quits, and gives the question that holds the app back; it is answered with "Cancel". */
-async function heldBack(app: App): Promise<string | undefined> {
+async function heldBack(app: DrivenApp): Promise<string | undefined> {
   const before = (await app.desktop.dialogs()).length;
   await app.desktop.quit();
   await expect.poll(async () => (await app.desktop.dialogs()).length).toBe(before + 1);

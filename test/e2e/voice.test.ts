@@ -4,7 +4,7 @@ import { afterAll, expect, onTestFinished, test } from 'vitest';
 import type { VoiceConversation } from '@/common/records/voice-conversation';
 import { sender } from '@/stand-ins/cloud/test-account';
 import { fakeAgents, run, say } from '@/test/fake-agents';
-import { type App, launchApp } from '@/test/launch-app';
+import { type DrivenApp, launchApp } from '@/test/launch-app';
 import { desktopMissing, startVirtualDesktop } from '@/test/virtual-desktop';
 import { startVoiceService } from '@/test/voice-service';
 
@@ -58,7 +58,7 @@ test('a talk comes back when the line drops, goes on muted, and is over when it 
 test('a talk that was cut off by a crash is over at the next start', async () => {
   const app = await launchApp({ env: service.env });
   const { project, bridgeToken } = await app.signUp();
-  const talk = async ({ cloud }: App): Promise<VoiceConversation | undefined> =>
+  const talk = async ({ cloud }: DrivenApp): Promise<VoiceConversation | undefined> =>
     (await sender(cloud.url, bridgeToken)(`GET /v1/voice-conversations?project_id=${project}`))[0];
   for (const name of ['Skip for now', 'Talk', 'Start voice conversation'])
     await app.page.getByRole('button', { name, exact: true }).click();

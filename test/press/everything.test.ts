@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import Database from 'libsql';
 import { expect, test, vi } from 'vitest';
 import { startCloud } from '@/stand-ins/cloud';
-import { signUp } from '@/stand-ins/cloud/test-account';
+import { signUpComputer } from '@/stand-ins/cloud/test-account';
 import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 import { Plan } from './plan';
@@ -27,7 +27,7 @@ async function accountData(demo: boolean): Promise<string> {
   vi.stubEnv('BRIMLET_CLOUD_DEMO', demo ? '1' : '');
   vi.stubEnv('BRIMLET_CLOUD_STUB_DEPLOYS', '1');
   const cloud = await startCloud({ port: 0, dataFolder, testing: true });
-  const { page, organization } = await signUp(cloud.url, EMAIL);
+  const { page, organization } = await signUpComputer(cloud.url, EMAIL);
   // They would lie over every page. The settings ask them again.
   await page(`POST /organizations/${organization}/questionnaire/skip`);
   await cloud.close();

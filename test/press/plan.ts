@@ -9,13 +9,13 @@ export const FILL = 'Fill in the fields';
 const DEEPEST = 6;
 
 /** A place in the app: an address, and what to press there, one after the other. */
-export interface Place {
+export interface PressedPlace {
   address: string;
   way: string[];
 }
 
 /** What is left to press there, or a page to look at. */
-interface Left extends Place {
+interface Left extends PressedPlace {
   id: string;
   key: string | null;
 }
@@ -73,7 +73,7 @@ export class Plan {
   }
 
   /** Remembers what is seen for the first time. */
-  add(place: Place, page: string, { controls, fields }: Sight): void {
+  add(place: PressedPlace, page: string, { controls, fields }: Sight): void {
     if (place.way.length >= DEEPEST) return;
     const unknown = (keys: Iterable<string>) =>
       [...keys].filter((key) => isFirst(this.#known, idOf(page, key)) && !this.#isAlike(key));

@@ -2,9 +2,9 @@ import { chmodSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Locator, Page, Request } from 'playwright-core';
-import type { App } from '@/test/app-driver';
+import type { DrivenApp } from '@/test/app-driver';
 import { exampleFor, noteChanges, spotOf } from './in-page';
-import { FILL, type Place, type Plan } from './plan';
+import { FILL, type Plan, type PressedPlace } from './plan';
 import { ID, pageOf, type Sight, sightOf, type Told } from './sight';
 
 /** What a page says instead of showing what it is for. */
@@ -37,7 +37,7 @@ const pathOf = (url: string) => url.replace(/^\w+:\/\/[^/]+/, '');
  */
 export class Presser {
   readonly #plan: Plan;
-  readonly #app: App;
+  readonly #app: DrivenApp;
   readonly #page: Page;
   /** Brings back what the presses so far have changed or deleted. */
   readonly #putBack: () => Promise<void>;
@@ -50,7 +50,7 @@ export class Presser {
   #logged: number;
   #fileChoosers = 0;
 
-  constructor(plan: Plan, app: App, kept: { putBack(): Promise<void>; has(id: string): boolean }) {
+  constructor(plan: Plan, app: DrivenApp, kept: { putBack(): Promise<void>; has(id: string): boolean }) {
     this.#plan = plan;
     this.#app = app;
     this.#page = app.page;
@@ -82,7 +82,7 @@ export class Presser {
     await this.#page.addInitScript(noteChanges);
     const plan = this.#plan;
     plan.busy++;
-    let here: Place | undefined;
+    let here: PressedPlace | undefined;
     for (;;) {
       const seen = here && (await this.#lookAround(here));
       const next = seen?.next ?? (await this.#elsewhere());
@@ -96,7 +96,7 @@ export class Presser {
   }
 
   /** What is left to press here. Something may still be on its way, or wait behind what is open. */
-  async #lookAround(here: Place) {
+  async #lookAround(here: PressedPlace) {
     for (const first of [() => {}, () => this.#rest(), () => this.#close()]) {
       await first();
       const sight = await this.#look();
@@ -130,7 +130,7 @@ export class Presser {
   }
 
   /** A new page with an address that stays is a place of its own. */
-  #placeAfter({ address, way }: Place, key: string, before: string): Place {
+  #placeAfter({ address, way }: PressedPlace, key: string, before: string): PressedPlace {
     const now = pathOf(this.#page.url());
     if (pageOf(now) !== before && [...now.matchAll(ID)].every(([id]) => this.#isLasting(id))) {
       return { address: now, way: [] };
@@ -138,7 +138,7 @@ export class Presser {
     return { address, way: [...way, key] };
   }
 
-  async #goTo({ address, way }: Place): Promise<void> {
+  async #goTo({ address, way }: PressedPlace): Promise<void> {
     await this.#putBack();
     this.#trail = [`On ${address}`];
     const url = new URL(address, this.#page.url()).href;

@@ -1,13 +1,13 @@
 import type { Locator, Page } from 'playwright-core';
-import { isGiven, textOr } from '@/bridge/capabilities/params.pure';
+import { isGiven, paramTextOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityModule } from '@/bridge/capabilities/types';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { recordOf } from '@/common/daemon/json.pure';
-import { askOwner } from './ask-owner';
+import { askBrowserOwner } from './ask-owner';
 import { autoInjectBorder } from './border';
-import { describeTabs, inPage, navigate, resolveTarget, titleOf } from './read';
+import { describeTabs, inPage, navigate, resolveTarget, titleOfPage } from './read';
 import { ensureContext, getPage } from './session';
-import { belongsToOwner, getAllPages, makeCurrent, session } from './state';
+import { belongsToOwner, browserSession, getAllPages, makeCurrent } from './state';
 
 const READY = { timeout: 10_000 };
 const SCROLLS: Readonly<Record<string, readonly [x: number, y: number]>> = {
@@ -20,7 +20,7 @@ const SCROLLS: Readonly<Record<string, readonly [x: number, y: number]>> = {
 /** Acting on the page and on the tabs. */
 export const actions = {
   async clickElement(params) {
-    const selector = textOr(params.selector, '');
+    const selector = paramTextOr(params.selector, '');
     const { page, url } = await navigate(params);
     await page.locator(selector).click();
     return { success: true, url, selector };
@@ -48,12 +48,12 @@ export const actions = {
   async type(params) {
     const { target, element, page } = await elementIn(params);
     await element.click(READY);
-    await page.keyboard.type(textOr(params.text, ''));
+    await page.keyboard.type(paramTextOr(params.text, ''));
     return { success: true, target };
   },
 
   async press(params) {
-    const key = textOr(params.key, '');
+    const key = paramTextOr(params.key, '');
     const page = await getPage();
     await inPage(page, page.keyboard.press(key));
     return { success: true, key };
@@ -69,7 +69,7 @@ export const actions = {
 
   async evalJs(params) {
     const page = await getPage();
-    const value: unknown = await inPage(page, page.evaluate(textOr(params.code, '')));
+    const value: unknown = await inPage(page, page.evaluate(paramTextOr(params.code, '')));
     return { result: typeof value === 'string' ? value : asJson(value) };
   },
 
@@ -81,7 +81,7 @@ export const actions = {
     const pages = connectedTabs();
     const tabs = await describeTabs(pages);
     return {
-      tabs: tabs.map((tab) => ({ ...tab, active: pages[tab.index] === session.activePage })),
+      tabs: tabs.map((tab) => ({ ...tab, active: pages[tab.index] === browserSession.activePage })),
       count: tabs.length,
     };
   },
@@ -91,14 +91,14 @@ export const actions = {
     await page.bringToFront();
     makeCurrent(page);
     await autoInjectBorder(page);
-    return { success: true, index, title: await titleOf(page), url: page.url() };
+    return { success: true, index, title: await titleOfPage(page), url: page.url() };
   },
 
   async closeTab(params) {
     const { page } = await chosenTab(params);
     const closedUrl = page.url();
-    if (belongsToOwner(page)) await assertMayClose({ title: await titleOf(page), url: closedUrl });
-    const wasActive = page === session.activePage;
+    if (belongsToOwner(page)) await assertMayClose({ title: await titleOfPage(page), url: closedUrl });
+    const wasActive = page === browserSession.activePage;
     await page.close();
     const left = getAllPages();
     if (wasActive) {
@@ -114,20 +114,20 @@ export function fieldsIn({ fields }: CapabilityParams): { selector: string; valu
     throw new Error('The parameter "fields" must be a list, each entry as {"selector": "…", "value": "…"}.');
   }
   return fields.map(recordOf).map(({ selector, value }) => ({
-    selector: textOr(selector, ''),
-    value: textOr(value, ''),
+    selector: paramTextOr(selector, ''),
+    value: paramTextOr(value, ''),
   }));
 }
 
-export const newText = ({ text, value }: CapabilityParams) => textOr(text, '') || textOr(value, '');
+export const newText = ({ text, value }: CapabilityParams) => paramTextOr(text, '') || paramTextOr(value, '');
 
 export const scrollIn = ({ direction, amount }: CapabilityParams) => ({
-  direction: textOr(direction, '') || 'down',
+  direction: paramTextOr(direction, '') || 'down',
   amount: Number(amount) || 300,
 });
 
 export function targetIn({ ref, selector }: CapabilityParams): string {
-  const target = textOr(ref, '') || textOr(selector, '');
+  const target = paramTextOr(ref, '') || paramTextOr(selector, '');
   if (!target) throw new Error('Name the element: a ref of browserSnapshot, or a CSS selector.');
   return target;
 }
@@ -155,7 +155,7 @@ function asJson(value: unknown): string | undefined {
 }
 
 function connectedTabs(): Page[] {
-  if (!session.browserInstance?.isConnected()) {
+  if (!browserSession.browserInstance?.isConnected()) {
     throw new Error('No browser connected. Use attachToExistingBrowser or launchBrowser first.');
   }
   return getAllPages();
@@ -171,7 +171,7 @@ async function chosenTab(params: CapabilityParams): Promise<{ index: number; pag
       throw new Error(`Tab index ${params.index} out of range (0-${pages.length - 1})`);
     }
     for (const by of ['url', 'title'] as const) {
-      const wanted = textOr(params[by], '');
+      const wanted = paramTextOr(params[by], '');
       if (!wanted) continue;
       const tabs = await describeTabs(pages);
       const index = tabs.findIndex((tab) => tab[by].toLowerCase().includes(wanted.toLowerCase()));
@@ -186,7 +186,7 @@ async function chosenTab(params: CapabilityParams): Promise<{ index: number; pag
 
 /** What the owner has in a tab of theirs is for them to give up. */
 export async function assertMayClose({ title, url }: { title: string; url: string }): Promise<void> {
-  const answer = await askOwner({
+  const answer = await askBrowserOwner({
     title: 'Close a Tab',
     message: `Brimlet AI Agent wants to close this tab of your browser:\n\n${title.slice(0, 200)}\n${url.slice(0, 200)}`,
     buttons: ['Keep Open', 'Close Tab'],

@@ -14,7 +14,7 @@ interface Question {
 }
 
 /** The index of the pressed button; nothing when the owner isn't there. A later answer changes nothing. */
-export const askOwner = ({ defaultId = 0, ...question }: Question): Promise<number | undefined> =>
+export const askBrowserOwner = ({ defaultId = 0, ...question }: Question): Promise<number | undefined> =>
   inTime(
     CONSENT_DIALOG_TIMEOUT_MS,
     showBox({ type: 'question', ...question, defaultId, cancelId: 0, noLink: true }),

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { textOr } from '@/bridge/capabilities/params.pure';
+import { paramTextOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityModule } from '@/bridge/capabilities/types';
 import { inTime } from './in-time';
 import {
@@ -10,7 +10,7 @@ import {
   eraseBorder,
   setRule,
 } from './page-scripts.pure';
-import { openPage, session } from './state';
+import { browserSession, openPage } from './state';
 
 /** A glowing frame around the page tells its owner that an agent is at work there. */
 
@@ -34,26 +34,26 @@ export async function withoutBorder<T>(page: Page, takePicture: () => Promise<T>
 /** Turns the border on and draws it again after each load, which empties the page. Never fails. */
 export async function autoInjectBorder(page: Page): Promise<void> {
   cleanupBorderListener();
-  session.borderActive = true;
+  browserSession.borderActive = true;
   const redraw = () => {
-    if (session.borderActive) injectAgentBorder(page).catch(() => {}); // It may be closed by now.
+    if (browserSession.borderActive) injectAgentBorder(page).catch(() => {}); // It may be closed by now.
   };
   page.on('load', redraw);
-  session.borderNavigationCleanup = () => page.off('load', redraw);
+  browserSession.borderNavigationCleanup = () => page.off('load', redraw);
   await injectAgentBorder(page).catch((error: unknown) =>
     console.warn('[browser] Failed to inject agent border:', error),
   );
 }
 
 export function cleanupBorderListener(): void {
-  session.borderNavigationCleanup?.();
-  session.borderNavigationCleanup = undefined;
+  browserSession.borderNavigationCleanup?.();
+  browserSession.borderNavigationCleanup = undefined;
 }
 
 export const borderMethods = {
   async showAgentActivityBorder(params) {
-    const color = textOr(params.color, 'blue');
-    session.borderActive = true;
+    const color = paramTextOr(params.color, 'blue');
+    browserSession.borderActive = true;
     const page = openPage();
     if (!page) {
       throw new Error(
@@ -65,7 +65,7 @@ export const borderMethods = {
   },
 
   async hideAgentActivityBorder() {
-    session.borderActive = false;
+    browserSession.borderActive = false;
     const page = openPage();
     if (!page) return { success: true, message: 'No active page' };
     cleanupBorderListener();

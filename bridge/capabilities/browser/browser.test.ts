@@ -10,7 +10,7 @@ import { freePort } from '@/system/loopback';
 import { browser } from '.';
 import { pageInUse } from './extension-road';
 import { AGENT_BORDER_ID } from './page-scripts.pure';
-import { session } from './state';
+import { browserSession } from './state';
 
 const showBox = vi.hoisted(() => vi.fn(async () => 0));
 vi.mock('@/bridge/capabilities/platform/desktop-services', () => ({ showBox }));
@@ -215,8 +215,8 @@ test('tells what a page did that its text does not show', async () => {
 test('its owner sees a frame around the page, and an agent the page alone', async () => {
   const { data } = await call('screenshot', { url: `${site}/strict` });
   for (const color of ['blue', 'pink']) await call('showAgentActivityBorder', { color });
-  const frame = session.activePage!.locator(`[id="${AGENT_BORDER_ID}"]`);
-  const { width, height } = session.activePage!.viewportSize()!;
+  const frame = browserSession.activePage!.locator(`[id="${AGENT_BORDER_ID}"]`);
+  const { width, height } = browserSession.activePage!.viewportSize()!;
   expect(await frame.boundingBox()).toEqual({ x: 0, y: 0, width, height });
   expect((await call('screenshot')).data).toBe(data);
   await expect.poll(() => frame.isVisible()).toBe(true);
@@ -244,11 +244,11 @@ test('a page that hangs or crashes and a browser that dies cost one call at most
 
   await call('evalJs', { code: 'setTimeout("for (;;);")' });
   expect(await call('open', { url: `${site}/away` })).toMatchObject({ title: 'Page /away' });
-  await session.activePage!.goto('chrome://crash').catch(() => {});
-  await expect.poll(() => session.activePage === undefined).toBe(true);
+  await browserSession.activePage!.goto('chrome://crash').catch(() => {});
+  await expect.poll(() => browserSession.activePage === undefined).toBe(true);
   expect(await call('open', { url: `${site}/a` })).toMatchObject({ title: 'Page /a' });
 
-  const devTools = await session.browserInstance!.newBrowserCDPSession();
+  const devTools = await browserSession.browserInstance!.newBrowserCDPSession();
   const { processInfo } = await devTools.send('SystemInfo.getProcessInfo');
   const waiting = call('click', { selector: '#none' });
   process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');

@@ -1,5 +1,5 @@
 import type { Browser } from 'playwright-core';
-import { textOr } from '@/bridge/capabilities/params.pure';
+import { paramTextOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityOperation } from '@/bridge/capabilities/types';
 import type { ExtensionBrowserProxy } from '@/bridge/extension-browser-proxy';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
@@ -10,15 +10,15 @@ import {
   dropFile,
   listFileInputs,
   type PageTable,
-  readTable,
-  readText,
+  readPageTable,
+  readPageText,
   scriptOf,
   type WhichPage,
   whichPage,
 } from './page-scripts.pure';
-import { addressIn, cutToLength, inPage, tableFound } from './read';
+import { addressNamed, cutToLength, inPage, tableFound } from './read';
 import { closeBrowser } from './session';
-import { openPage, session } from './state';
+import { browserSession, openPage } from './state';
 import { dropIn, droppedAt } from './uploads';
 
 /**
@@ -37,7 +37,7 @@ export function setExtensionProxy(proxy: ExtensionBrowserProxy | undefined): voi
 }
 
 const extensionInUse = (): boolean =>
-  extension?.isAvailable() === true && !(chosen?.isConnected() && chosen === session.browserInstance);
+  extension?.isAvailable() === true && !(chosen?.isConnected() && chosen === browserSession.browserInstance);
 
 type ThroughExtension = (browser: ExtensionBrowserProxy, params: CapabilityParams) => Promise<unknown>;
 
@@ -48,14 +48,14 @@ const THROUGH_EXTENSION: Readonly<Record<string, ThroughExtension>> = {
 
   async getPageContent(browser, params) {
     await goTo(browser, params);
-    const { text, title, url } = await run<typeof readText>(browser, scriptOf(readText, 'body'));
+    const { text, title, url } = await run<typeof readPageText>(browser, scriptOf(readPageText, 'body'));
     return { title, text: cutToLength(text ?? '', params), url };
   },
 
   async extractText(browser, params) {
     await goTo(browser, params);
-    const selector = textOr(params.selector, '') || 'body';
-    const { text, url } = await run<typeof readText>(browser, scriptOf(readText, selector));
+    const selector = paramTextOr(params.selector, '') || 'body';
+    const { text, url } = await run<typeof readPageText>(browser, scriptOf(readPageText, selector));
     if (text === null) throw new Error(`Nothing on the page matches the selector ${selector}`);
     return { text: text.trim(), url, selector };
   },
@@ -63,21 +63,24 @@ const THROUGH_EXTENSION: Readonly<Record<string, ThroughExtension>> = {
   async scrapeTable(browser, params) {
     const { url } = await pageIn(browser, params);
     const tableIndex = Number(params.tableIndex) || 0;
-    const table = await run<(index: number) => PageTable | number>(browser, scriptOf(readTable, tableIndex));
+    const table = await run<(index: number) => PageTable | number>(
+      browser,
+      scriptOf(readPageTable, tableIndex),
+    );
     return { ...tableFound(table), tableIndex, url };
   },
 
   async screenshot(browser, params) {
     const { url } = await pageIn(browser, params);
     const { data } = recordOf(await browser.screenshot());
-    return { data: textOr(data, '').replace(/^data:[^,]*,/, ''), format: 'png', url };
+    return { data: paramTextOr(data, '').replace(/^data:[^,]*,/, ''), format: 'png', url };
   },
 
   snapshot: (browser) => browser.snapshot(),
 
   async clickElement(browser, params) {
     const { url } = await pageIn(browser, params);
-    const selector = textOr(params.selector, '');
+    const selector = paramTextOr(params.selector, '');
     await browser.click({ selector });
     return { success: true, url, selector };
   },
@@ -91,10 +94,10 @@ const THROUGH_EXTENSION: Readonly<Record<string, ThroughExtension>> = {
 
   click: (browser, params) => browser.click(elementIn(params)),
   fill: (browser, params) => browser.fill({ ...elementIn(params), text: newText(params) }),
-  type: (browser, params) => browser.type({ ...elementIn(params), text: textOr(params.text, '') }),
-  press: (browser, { key }) => browser.press({ key: textOr(key, '') }),
+  type: (browser, params) => browser.type({ ...elementIn(params), text: paramTextOr(params.text, '') }),
+  press: (browser, { key }) => browser.press({ key: paramTextOr(key, '') }),
   scrollPage: (browser, params) => browser.scrollPage(scrollIn(params)),
-  evalJs: (browser, { code }) => browser.evalJs({ code: textOr(code, '') }),
+  evalJs: (browser, { code }) => browser.evalJs({ code: paramTextOr(code, '') }),
   getCookies: (browser) => browser.getCookies(),
 
   /** With their ids, which groups are made of. */
@@ -112,7 +115,7 @@ const THROUGH_EXTENSION: Readonly<Record<string, ThroughExtension>> = {
   },
 
   async showAgentActivityBorder(browser, params) {
-    Object.assign(border, { on: true, color: textOr(params.color, 'blue'), drawn: true });
+    Object.assign(border, { on: true, color: paramTextOr(params.color, 'blue'), drawn: true });
     return browser.showAgentActivityBorder({ color: border.color });
   },
 
@@ -123,24 +126,24 @@ const THROUGH_EXTENSION: Readonly<Record<string, ThroughExtension>> = {
 
   notify: (browser, { title, message, id, priority }) =>
     browser.notify({
-      title: textOr(title, ''),
-      message: textOr(message, ''),
-      id: textOr(id, undefined),
+      title: paramTextOr(title, ''),
+      message: paramTextOr(message, ''),
+      id: paramTextOr(id, undefined),
       priority: priority === undefined ? undefined : Number(priority),
     }),
 
   download: (browser, params) =>
     browser.download({
-      url: addressIn(params),
-      filename: textOr(params.filename, undefined),
+      url: addressNamed(params),
+      filename: paramTextOr(params.filename, undefined),
       saveAs: params.saveAs === true,
     }),
 
   async groupTabs(browser, { tabIds, title, color, collapsed }) {
     return browser.groupTabs({
       tabIds: idsIn(tabIds),
-      title: textOr(title, undefined),
-      color: textOr(color, undefined),
+      title: paramTextOr(title, undefined),
+      color: paramTextOr(color, undefined),
       collapsed: collapsed === true,
     });
   },
@@ -148,7 +151,7 @@ const THROUGH_EXTENSION: Readonly<Record<string, ThroughExtension>> = {
   ungroupTabs: async (browser, { tabIds }) => browser.ungroupTabs({ tabIds: idsIn(tabIds) }),
 
   nativeMessage: (browser, { hostName, message }) =>
-    browser.nativeMessage({ hostName: textOr(hostName, ''), message: message ?? {} }),
+    browser.nativeMessage({ hostName: paramTextOr(hostName, ''), message: message ?? {} }),
 
   uploadFile: notInOwnersBrowser(
     'use uploadFileDragDrop to drag-and-drop the file, or click the upload button and then use handleNativeFileDialog to navigate the native dialog.',
@@ -158,7 +161,7 @@ const THROUGH_EXTENSION: Readonly<Record<string, ThroughExtension>> = {
   ),
 
   async uploadFileDragDrop(browser, params) {
-    if (!textOr(params.selector, '')) {
+    if (!paramTextOr(params.selector, '')) {
       throw new Error('Name the drop zone by a CSS selector: in this browser a ref does not reach it.');
     }
     const { target, file } = await dropIn(params);
@@ -192,7 +195,7 @@ export const onItsRoad =
     }
     if (name === 'closeBrowser') await leaveOwnersBrowser();
     const answer = await operation(...call);
-    if (CHOOSES_BROWSER.test(name)) chosen = session.browserInstance;
+    if (CHOOSES_BROWSER.test(name)) chosen = browserSession.browserInstance;
     return answer;
   };
 
@@ -241,7 +244,7 @@ async function pageIn(browser: ExtensionBrowserProxy, params: CapabilityParams):
   const opened = await goTo(browser, params);
   if (opened) return opened;
   // The browser's own pages run no script, but they have a picture.
-  const script = run<typeof readText>(browser, scriptOf(readText, 'title'));
+  const script = run<typeof readPageText>(browser, scriptOf(readPageText, 'title'));
   const { url, title } = await script.catch(() => ({ url: '', title: '' }));
   return { url, title };
 }
@@ -251,14 +254,14 @@ async function goTo(
   browser: ExtensionBrowserProxy,
   params: CapabilityParams,
 ): Promise<PageFacts | undefined> {
-  const url = addressIn(params);
+  const url = addressNamed(params);
   if (!url) return undefined;
   opening ??= goToAgentTab(browser).finally(() => {
     opening = undefined;
   });
   await opening;
   const { title } = recordOf(await browser.navigate({ url }));
-  return { url, title: textOr(title, '') };
+  return { url, title: paramTextOr(title, '') };
 }
 
 let opening: Promise<void> | undefined;
@@ -313,7 +316,7 @@ export async function askPageInUse<F extends () => unknown>(question: F): Promis
 /** The refs are the extension's own. */
 function elementIn(params: CapabilityParams): CapabilityParams {
   targetIn(params);
-  return { ref: textOr(params.ref, undefined), selector: textOr(params.selector, undefined) };
+  return { ref: paramTextOr(params.ref, undefined), selector: paramTextOr(params.selector, undefined) };
 }
 
 function idsIn(tabIds: unknown): unknown[] {

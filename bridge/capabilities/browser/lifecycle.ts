@@ -1,6 +1,6 @@
-import { textOr } from '@/bridge/capabilities/params.pure';
+import { paramTextOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityModule } from '@/bridge/capabilities/types';
-import { askOwner } from './ask-owner';
+import { askBrowserOwner } from './ask-owner';
 import { listChromiumExecutables } from './chromium-browsers';
 import { discoverRunningBrowser } from './discovery';
 import {
@@ -10,13 +10,13 @@ import {
   notJoined,
 } from './relaunch';
 import { closeBrowser, ensureBrowser, getPage, joinBrowser } from './session';
-import { type LaunchOverrides, session } from './state';
+import { browserSession, type LaunchOverrides } from './state';
 
 /** How agents come by a browser, and let go of it. */
 export const lifecycle = {
   async launchBrowser(params) {
     await closeBrowser();
-    const text = (name: string) => textOr(params[name], '') || undefined;
+    const text = (name: string) => paramTextOr(params[name], '') || undefined;
     const overrides: LaunchOverrides = {
       engine: text('engine'),
       executablePath: text('executablePath'),
@@ -41,12 +41,12 @@ export const lifecycle = {
       const kind = { engine: 'chromium', persistent: false, cloned: false, singleInstance: true };
       return { ...joined, ...kind, executablePath };
     }
-    session.launchOverrides = overrides;
+    browserSession.launchOverrides = overrides;
     await ensureBrowser();
     const cloned = overrides.userDataDir !== undefined;
     return {
       success: true,
-      engine: session.currentEngine,
+      engine: browserSession.currentEngine,
       persistent: cloned,
       cloned,
       singleInstance: false,
@@ -55,18 +55,18 @@ export const lifecycle = {
   },
 
   async closeBrowser() {
-    const message = session.browserInstance ? 'Browser session closed' : 'No active session';
+    const message = browserSession.browserInstance ? 'Browser session closed' : 'No active session';
     await closeBrowser();
     return { success: true, message };
   },
 
   async connectCDP(params) {
-    if (session.currentEngine !== 'chromium') {
+    if (browserSession.currentEngine !== 'chromium') {
       throw new Error(
-        `CDP connections are only supported with Chromium-based browsers. Current engine: ${session.currentEngine}`,
+        `CDP connections are only supported with Chromium-based browsers. Current engine: ${browserSession.currentEngine}`,
       );
     }
-    const endpoint = textOr(params.endpoint, '') || `http://localhost:${Number(params.port) || 9222}`;
+    const endpoint = paramTextOr(params.endpoint, '') || `http://localhost:${Number(params.port) || 9222}`;
     if (!URL.canParse(endpoint) || !THIS_COMPUTER.has(new URL(endpoint).hostname)) {
       throw new Error('Only a browser on this computer can be joined, as at http://localhost:9222.');
     }
@@ -80,9 +80,9 @@ export const lifecycle = {
   /** `browser` is a part of its name, `reason` is what its owner is told. */
   async attachToExistingBrowser(params) {
     await closeBrowser();
-    const wanted = textOr(params.browser, '');
+    const wanted = paramTextOr(params.browser, '');
     const running = await discoverRunningBrowser(wanted);
-    if (running) return joinRunningBrowser(running, textOr(params.reason, ''));
+    if (running) return joinRunningBrowser(running, paramTextOr(params.reason, ''));
     return notJoined(
       wanted,
       null,
@@ -101,7 +101,7 @@ async function assertAllowed({ executablePath, userDataDir }: LaunchOverrides): 
     userDataDir && `use what you are signed in to in this browser profile: ${userDataDir}`,
   ].filter(Boolean);
   if (wishes.length === 0) return;
-  const answer = await askOwner({
+  const answer = await askBrowserOwner({
     title: 'Start a Browser',
     message: `Brimlet AI Agent wants to\n\n${wishes.join('\n\n')}`,
     buttons: ['Cancel', 'Allow'],

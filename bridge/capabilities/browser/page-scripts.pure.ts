@@ -70,7 +70,7 @@ export function setRule({ rule, on }: { rule: string; on: boolean }): void {
 }
 
 /** No text when nothing on the page matches. */
-export function readText(selector: string): { title: string; url: string; text: string | null } {
+export function readPageText(selector: string): { title: string; url: string; text: string | null } {
   const part = document.querySelector<HTMLElement>(selector);
   // biome-ignore lint/performance/useDomNodeTextContent: only what the page shows.
   return { title: document.title, url: location.href, text: part?.innerText ?? null };
@@ -94,7 +94,7 @@ export interface PageTable {
 }
 
 /** The number of tables when there is none at the index. */
-export function readTable(index: number): PageTable | number {
+export function readPageTable(index: number): PageTable | number {
   const tables = document.querySelectorAll('table');
   const table = tables[index];
   if (!table) return tables.length;

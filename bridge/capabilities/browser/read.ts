@@ -1,16 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
-import { textOr } from '@/bridge/capabilities/params.pure';
+import { paramTextOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityModule } from '@/bridge/capabilities/types';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { cdpNodesToTree, formatAccessibilityTree, type RefEntry } from './ax-tree.pure';
 import { withoutBorder } from './border';
 import { inTime } from './in-time';
-import { type PageTable, readTable } from './page-scripts.pure';
+import { type PageTable, readPageTable } from './page-scripts.pure';
 import { getPage, getPageToNavigate } from './session';
-import { devToolsOf, session } from './state';
+import { browserSession, devToolsOf } from './state';
 
 const NAVIGATION_TIMEOUT = 30_000;
 const SCRIPT_TIMEOUT = 30_000;
@@ -20,13 +20,13 @@ const TITLE_TIMEOUT = 2_000;
 export const reading = {
   async open(params) {
     const { page, url } = await navigate(params);
-    return { success: true, url, title: await titleOf(page) };
+    return { success: true, url, title: await titleOfPage(page) };
   },
 
   async getPageContent(params) {
     const { page, url } = await navigate(params);
     const text = await page.locator('body').innerText();
-    return { title: await titleOf(page), text: cutToLength(text, params), url };
+    return { title: await titleOfPage(page), text: cutToLength(text, params), url };
   },
 
   async screenshot(params) {
@@ -37,7 +37,7 @@ export const reading = {
 
   async extractText(params) {
     const { page, url } = await navigate(params);
-    const selector = textOr(params.selector, '') || 'body';
+    const selector = paramTextOr(params.selector, '') || 'body';
     const text = await page.locator(selector).first().innerText();
     return { text: text.trim(), url, selector };
   },
@@ -45,7 +45,7 @@ export const reading = {
   async scrapeTable(params) {
     const { page, url } = await navigate(params);
     const tableIndex = Number(params.tableIndex) || 0;
-    const table = await inPage(page, page.evaluate(readTable, tableIndex));
+    const table = await inPage(page, page.evaluate(readPageTable, tableIndex));
     return { ...tableFound(table), tableIndex, url };
   },
 
@@ -53,7 +53,7 @@ export const reading = {
     const page = await getPage();
     // The last click may have led to a page that is still coming.
     await page.waitForLoadState('domcontentloaded', { timeout: NAVIGATION_TIMEOUT }).catch(() => {});
-    const text = session.currentEngine === 'chromium' && (await readTree(page).catch(() => undefined));
+    const text = browserSession.currentEngine === 'chromium' && (await readTree(page).catch(() => undefined));
     return { snapshot: text || (await inPage(page, page.locator('body').ariaSnapshot())) };
   },
 } satisfies CapabilityModule;
@@ -74,7 +74,7 @@ async function readTree(page: Page): Promise<string> {
   const root = cdpNodesToTree(nodes);
   if (!root) return '(empty page)';
   const { text, refs } = formatAccessibilityTree(root);
-  session.refMap = refs;
+  browserSession.refMap = refs;
   return text;
 }
 
@@ -85,8 +85,8 @@ async function readTree(page: Page): Promise<string> {
 const OPENED = /^(?:https?:|data:|about:blank$)/;
 
 /** The address that a call names, if it names one. */
-export function addressIn(params: CapabilityParams): string {
-  const url = textOr(params.url, '');
+export function addressNamed(params: CapabilityParams): string {
+  const url = paramTextOr(params.url, '');
   if (url && (!URL.canParse(url) || !OPENED.test(new URL(url).href))) {
     throw new Error(
       `"${url}" can't be opened: the address of a page begins with http:// or https://. Serve a local file first to see it.`,
@@ -97,7 +97,7 @@ export function addressIn(params: CapabilityParams): string {
 
 /** Opens the address, if one is given; else the page that is open is meant. */
 export async function navigate(params: CapabilityParams): Promise<{ page: Page; url: string }> {
-  const url = addressIn(params);
+  const url = addressNamed(params);
   if (!url) {
     const page = await getPage();
     return { page, url: page.url() };
@@ -119,7 +119,8 @@ export async function navigate(params: CapabilityParams): Promise<{ page: Page; 
 }
 
 /** Without one for a tab that sleeps or hangs. */
-export const titleOf = (page: Page): Promise<string> => inTime(TITLE_TIMEOUT, page.title()).catch(() => '');
+export const titleOfPage = (page: Page): Promise<string> =>
+  inTime(TITLE_TIMEOUT, page.title()).catch(() => '');
 
 export interface TabFacts {
   index: number;
@@ -128,7 +129,7 @@ export interface TabFacts {
 }
 
 export const describeTabs = (pages: readonly Page[]): Promise<TabFacts[]> =>
-  Promise.all(pages.map(async (page, index) => ({ index, title: await titleOf(page), url: page.url() })));
+  Promise.all(pages.map(async (page, index) => ({ index, title: await titleOfPage(page), url: page.url() })));
 
 const HANGS = 'The page did not answer within 30 seconds. What it was doing has been stopped: try again.';
 
@@ -152,7 +153,7 @@ const stopScript = (page: Page): Promise<unknown> =>
  * role and name the one at the same place is meant, as long as their number hasn't changed: the wrong row is worse than none.
  */
 export async function resolveTarget(page: Page, target: string): Promise<Locator> {
-  const entry = session.refMap.get(target.replace(/^@/, ''));
+  const entry = browserSession.refMap.get(target.replace(/^@/, ''));
   // No page has elements of such a name.
   if (!entry && /^@|^e\d+$/.test(target))
     throw new Error(

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { runCli } from '@/bridge/capabilities/platform/cli-runner';
 import { processAlive } from '@/system/child-registry';
 import { freePort, portOpen } from '@/system/loopback';
-import { askOwner } from './ask-owner';
+import { askBrowserOwner } from './ask-owner';
 import { autoInjectBorder } from './border';
 import { discoverRunningBrowser, listProcesses } from './discovery';
 import { startForOwner } from './open-in-chromium';
@@ -175,7 +175,7 @@ async function requestBrowserRestartConsent(browserName: string, reason?: string
   if (browserRestartAlwaysAllow) return 'always';
   // An agent wrote the reason: it must stay recognisable as one line of the question.
   const why = reason?.replace(/\s+/g, ' ').slice(0, 300);
-  const answer = await askOwner({
+  const answer = await askBrowserOwner({
     title: 'Restart Browser for Automation',
     message: [
       ...(why ? ['Brimlet AI Agent wants to control your browser.', `Reason: "${why}"`, ''] : []),

@@ -9,13 +9,13 @@ import { COPIED_PROFILE, cleanupTempProfileDirs, cloneProfileToTemp, makeTempPro
 import {
   beginSession,
   belongsToOwner,
+  browserSession,
   type Engine,
   forgetBrowser,
   makeCurrent,
   openPage,
   pagesOf,
   type StandardBrowser,
-  session,
 } from './state';
 
 const VIEWPORT = { width: 1280, height: 900 };
@@ -44,11 +44,11 @@ function shared<T>(work: () => Promise<T>) {
 const launch = shared(doLaunchBrowser);
 const newContext = shared(async () => {
   const browser = await ensureBrowser();
-  if (!session.browserContext) {
-    session.browserContext = await browser.newContext({ viewport: VIEWPORT });
-    listenToPages(session.browserContext);
+  if (!browserSession.browserContext) {
+    browserSession.browserContext = await browser.newContext({ viewport: VIEWPORT });
+    listenToPages(browserSession.browserContext);
   }
-  return session.browserContext;
+  return browserSession.browserContext;
 });
 const nextPage = shared(async () => {
   const context = await ensureContext();
@@ -58,21 +58,22 @@ const nextPage = shared(async () => {
 
 async function goOnIn(page: Page): Promise<Page> {
   makeCurrent(page);
-  if (session.borderActive) await autoInjectBorder(page);
+  if (browserSession.borderActive) await autoInjectBorder(page);
   return page;
 }
 
 async function openTab(context: BrowserContext): Promise<Page> {
   const page = await context.newPage();
-  session.agentTabs.add(page);
+  browserSession.agentTabs.add(page);
   return goOnIn(page);
 }
 
 /** The session's browser; one that isn't there is started. */
 export const ensureBrowser = async (): Promise<Browser> =>
-  session.browserInstance?.isConnected() ? session.browserInstance : launch.run();
+  browserSession.browserInstance?.isConnected() ? browserSession.browserInstance : launch.run();
 
-export const ensureContext = async (): Promise<BrowserContext> => session.browserContext ?? newContext.run();
+export const ensureContext = async (): Promise<BrowserContext> =>
+  browserSession.browserContext ?? newContext.run();
 
 /** The current page. A missing browser, context or page is no reason to fail: each is made. */
 export const getPage = async (): Promise<Page> => openPage() ?? nextPage.run();
@@ -87,7 +88,7 @@ async function doLaunchBrowser(): Promise<Browser> {
   forgetBrowser();
   const { executablePath, userDataDir, profileDirectory, headless, lastingProfile } = wishes();
   const { engine, browserId } = await chooseEngine();
-  session.currentEngine = engine;
+  browserSession.currentEngine = engine;
   const launcher = (await engines())[engine]!;
   const target = !executablePath && engine === 'chromium' ? resolveChromiumTarget(browserId) : undefined;
   const options: LaunchOptions = {
@@ -147,7 +148,7 @@ async function doLaunchBrowser(): Promise<Browser> {
 
 /** An agent that names a browser or a profile gets that one; for anything else the owner's choice stands. */
 function wishes(): StandardBrowser {
-  const { launchOverrides: asked, standard } = session;
+  const { launchOverrides: asked, standard } = browserSession;
   const headless = asked.headless ?? standard.headless;
   return asked.engine || asked.executablePath || asked.userDataDir
     ? { ...asked, headless }
@@ -204,14 +205,14 @@ export async function joinBrowser(endpoint: string, farewell: string): Promise<B
 export async function closeBrowser(): Promise<void> {
   // One that is still starting would stay behind.
   await launch.idle();
-  session.borderActive = false;
+  browserSession.borderActive = false;
   cleanupBorderListener();
   const page = openPage();
-  const { browserInstance, isOwners } = session;
+  const { browserInstance, isOwners } = browserSession;
   if (page && isOwners) await inTime(1_000, removeAgentBorder(page)).catch(() => {});
   forgetBrowser();
   await browserInstance?.close().catch(() => {});
-  session.currentEngine = 'chromium';
-  session.launchOverrides = {};
+  browserSession.currentEngine = 'chromium';
+  browserSession.launchOverrides = {};
   await cleanupTempProfileDirs();
 }

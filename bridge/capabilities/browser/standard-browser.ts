@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import type { ProjectSettings } from '@/bridge/capabilities/types';
+import type { ProjectConfiguration } from '@/bridge/capabilities/types';
 import { brimletFile } from '@/system/home-paths';
-import { session } from './state';
+import { browserSession } from './state';
 
 const NOTHING_OF_ITS_OWN = {
   executablePath: undefined,
@@ -13,11 +13,11 @@ const NOTHING_OF_ITS_OWN = {
  * Lets the next browser be the one that the owner chose for the project. A data folder is copied afresh each time, so
  * nothing lasts in it.
  */
-export function chooseStandardBrowser({ browser, projectId }: ProjectSettings = {}): void {
+export function chooseStandardBrowser({ browser, projectId }: ProjectConfiguration = {}): void {
   // Only Chrome and its relatives can be driven. For another one they take what is installed of those.
   const chosen = browser && { ...browser, ...(browser.browserType !== 'chromium' && NOTHING_OF_ITS_OWN) };
   const lasts = chosen?.persistSession && !chosen.userDataDirectory && projectId;
-  session.standard = chosen
+  browserSession.standard = chosen
     ? {
         engine: 'chromium',
         executablePath: chosen.executablePath,

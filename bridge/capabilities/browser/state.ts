@@ -40,7 +40,7 @@ interface Session {
 }
 
 /** The one browser session. All agents share it, those of this computer and those in the cloud. */
-export const session: Session = {
+export const browserSession: Session = {
   refMap: new Map(),
   currentEngine: 'chromium',
   launchOverrides: {},
@@ -62,11 +62,11 @@ interface Beginning {
 
 export function beginSession({ browser, context, page, isOwners = false, farewell, onEnd }: Beginning): void {
   forgetBrowser();
-  Object.assign(session, { browserInstance: browser, browserContext: context, isOwners });
+  Object.assign(browserSession, { browserInstance: browser, browserContext: context, isOwners });
   makeCurrent(page);
   browser.once('disconnected', () => {
     // It was closed, and the next one may already be there.
-    if (session.browserInstance !== browser) return;
+    if (browserSession.browserInstance !== browser) return;
     onEnd?.();
     console.log(`[browser] ${farewell}`);
     forgetBrowser();
@@ -75,12 +75,12 @@ export function beginSession({ browser, context, page, isOwners = false, farewel
 
 export function forgetBrowser(): void {
   forgetPageEvents();
-  session.borderNavigationCleanup = undefined;
-  session.browserInstance = undefined;
-  session.browserContext = undefined;
-  session.activePage = undefined;
-  session.isOwners = false;
-  session.refMap = new Map();
+  browserSession.borderNavigationCleanup = undefined;
+  browserSession.browserInstance = undefined;
+  browserSession.browserContext = undefined;
+  browserSession.activePage = undefined;
+  browserSession.isOwners = false;
+  browserSession.refMap = new Map();
 }
 
 const devTools = new WeakMap<Page, Promise<CDPSession>>();
@@ -97,7 +97,7 @@ const crashed = new WeakSet<Page>();
 
 /** The page that calls work on from now on; nothing leaves the choice to the next one. */
 export function makeCurrent(page: Page | undefined): void {
-  session.activePage = page;
+  browserSession.activePage = page;
   if (!page || watched.has(page)) return;
   watched.add(page);
   devToolsOf(page).catch(() => {});
@@ -107,7 +107,7 @@ export function makeCurrent(page: Page | undefined): void {
   page.once('crash', () => {
     // Nothing can be done with it any more, not even open another address.
     crashed.add(page);
-    if (session.activePage === page) session.activePage = undefined;
+    if (browserSession.activePage === page) browserSession.activePage = undefined;
     if (!belongsToOwner(page)) void page.close().catch(() => {});
   });
 }
@@ -116,11 +116,12 @@ export const pagesOf = (context: BrowserContext): Page[] =>
   context.pages().filter((page) => !crashed.has(page));
 
 /** All open pages. A tab's index is its place in this list. */
-export const getAllPages = (): Page[] => session.browserInstance?.contexts().flatMap(pagesOf) ?? [];
+export const getAllPages = (): Page[] => browserSession.browserInstance?.contexts().flatMap(pagesOf) ?? [];
 
 /** The current page, unless it was closed. */
 export const openPage = (): Page | undefined =>
-  session.activePage?.isClosed() === false ? session.activePage : undefined;
+  browserSession.activePage?.isClosed() === false ? browserSession.activePage : undefined;
 
 /** Whether the tab is the owner's, in their own browser, with all they may have written there. */
-export const belongsToOwner = (page: Page): boolean => session.isOwners && !session.agentTabs.has(page);
+export const belongsToOwner = (page: Page): boolean =>
+  browserSession.isOwners && !browserSession.agentTabs.has(page);

@@ -2,13 +2,13 @@ import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { resolvePath } from '@/bridge/bridge-security';
-import { textOr } from '@/bridge/capabilities/params.pure';
+import { paramTextOr } from '@/bridge/capabilities/params.pure';
 import type { CapabilityModule } from '@/bridge/capabilities/types';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { type DroppedFile, dropFile, listFileInputs, scriptOf } from './page-scripts.pure';
 import { inPage, resolveTarget } from './read';
 import { getPage } from './session';
-import { session } from './state';
+import { browserSession } from './state';
 
 const READY = { timeout: 10_000 };
 const FILE_INPUT = 'input[type="file"]';
@@ -56,7 +56,7 @@ export const uploads = {
   async uploadFileDragDrop(params) {
     const { target, file } = await dropIn(params);
     const page = await getPage();
-    const isRef = session.refMap.has(target.replace(/^@/, ''));
+    const isRef = browserSession.refMap.has(target.replace(/^@/, ''));
     const zone = isRef ? await (await resolveTarget(page, target)).elementHandle(READY) : null;
     const dropped = await inPage(
       page,
@@ -91,7 +91,7 @@ export function droppedAt(target: string, { name, type }: DroppedFile, dropped: 
   return { success: true, target, filePath: name, method, mimeType: type };
 }
 
-const targetIn = ({ selector, ref }: CapabilityParams) => textOr(selector, '') || textOr(ref, '');
+const targetIn = ({ selector, ref }: CapabilityParams) => paramTextOr(selector, '') || paramTextOr(ref, '');
 
 /** Policy has judged only texts, in this form, so nothing else may name a file. */
 function filesIn({ filePath, filePaths }: CapabilityParams): string[] {

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { agentsTurn, takeHandsOff } from '@/system/hands-off';
-import type { Direction, InputDriver, MouseButton, Point, WindowSystem } from './desktop-types';
+import type { Direction, InputDriver, MouseButton, ScreenPoint, WindowSystem } from './desktop-types';
 
 /** Mouse, keyboard and windows of this computer, on every system in the same words. */
 
@@ -53,7 +53,7 @@ export class Action {
   pointer = () => this.#driver.pointer();
   screenSize = () => this.#driver.screenSize();
 
-  move(to: Point): void {
+  move(to: ScreenPoint): void {
     this.#turn.throwIfAborted();
     this.#driver.movePointer(to);
   }

@@ -1,10 +1,10 @@
-export interface Point {
+export interface ScreenPoint {
   x: number;
   y: number;
 }
 
 /** In the coordinates of the pointer: points on macOS, pixels elsewhere. */
-export interface Area extends Point {
+export interface Area extends ScreenPoint {
   width: number;
   height: number;
 }
@@ -14,9 +14,9 @@ export type Direction = 'up' | 'down' | 'left' | 'right';
 
 /** How a system plays mouse and keyboard. What is played is on its way when the call returns. */
 export interface InputDriver {
-  pointer(): Promise<Point>;
+  pointer(): Promise<ScreenPoint>;
   screenSize(): Promise<Pick<Area, 'width' | 'height'>>;
-  movePointer(to: Point): void;
+  movePointer(to: ScreenPoint): void;
   /** `count` is 2 for the second press of a double click. */
   button(button: MouseButton, down: boolean, count: number): void;
   scroll(direction: Direction, steps: number): void;

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { cliOutput } from './cli-runner';
-import type { Area, Point } from './desktop-types';
+import type { Area, ScreenPoint } from './desktop-types';
 import { powershell } from './powershell';
 import { atomOf, connectX11, numbersOf, propertyOf, screenArea, type X11 } from './x11-connection';
 import { x11Windows } from './x11-windows';
@@ -44,7 +44,7 @@ export async function x11FileDialogs(): Promise<number> {
  * Where a file dialog of GTK has the button that takes the choice: the last of its row, below or in a title bar of its own.
  * Keys don't reach it: in browsers Enter presses "Cancel", and the letter of "Open" is another one in each language.
  */
-export async function acceptButton(dialog: number): Promise<Point | undefined> {
+export async function acceptButton(dialog: number): Promise<ScreenPoint | undefined> {
   const x = await connectX11();
   const role = await roleOf(x, dialog);
   if (!role.startsWith('GtkFileChooser')) return undefined;
@@ -62,7 +62,7 @@ export async function acceptButton(dialog: number): Promise<Point | undefined> {
 const INTO_BUTTON = { x: 40, y: 24 };
 const MOVE_MS = 200;
 
-async function placeOfButton(x: X11, dialog: number): Promise<Point> {
+async function placeOfButton(x: X11, dialog: number): Promise<ScreenPoint> {
   const { width, height } = await x.ask<Area>('GetGeometry', dialog);
   const at = await x.ask<{ destX: number; destY: number }>('TranslateCoordinates', dialog, x.root, 0, 0);
   const [left = 0, right = 0, top = 0] = await numbersOf(x, dialog, '_GTK_FRAME_EXTENTS');

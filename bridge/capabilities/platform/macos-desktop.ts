@@ -3,7 +3,7 @@ import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { agentsTurn } from '@/system/hands-off';
 import { isCliAvailable, runCli, runCliJson, withTempFile } from './cli-runner';
 import { displayFacts } from './desktop-services';
-import type { Area, Direction, Point } from './desktop-types';
+import type { Area, Direction, ScreenPoint } from './desktop-types';
 import { partOf, readPicture } from './image-tools';
 
 /** A tool that some have installed on their Mac: it sees and moves what is on the screen. */
@@ -37,11 +37,11 @@ export function missingPermission(complaint: string): string | undefined {
   return /accessibility/i.test(complaint) ? 'Accessibility' : undefined;
 }
 
-const pointText = ({ x, y }: Point) => `${x},${y}`;
+const pointText = ({ x, y }: ScreenPoint) => `${x},${y}`;
 
 /** Clicks an element that the last annotated picture has named, or a point. */
 export const peekabooClick = (
-  at: string | Point,
+  at: string | ScreenPoint,
   { button = 'left', doubleClick = false }: { button?: string; doubleClick?: boolean } = {},
 ) =>
   peekaboo(
@@ -51,7 +51,7 @@ export const peekabooClick = (
     ...(doubleClick ? ['--double'] : []),
   );
 
-export const peekabooDrag = (from: Point, to: Point) =>
+export const peekabooDrag = (from: ScreenPoint, to: ScreenPoint) =>
   peekaboo('drag', '--from-coords', pointText(from), '--to-coords', pointText(to));
 
 export const peekabooScroll = (direction: Direction, steps: number) =>

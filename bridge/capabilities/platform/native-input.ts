@@ -1,5 +1,5 @@
 import { displayFacts } from './desktop-services';
-import type { Direction, InputDriver, Point } from './desktop-types';
+import type { Direction, InputDriver, ScreenPoint } from './desktop-types';
 
 const isMac = process.platform === 'darwin';
 
@@ -38,7 +38,7 @@ export async function nativeInput(): Promise<InputDriver> {
     for (let unit = 0; unit < text.length; unit++) robot.unicodeTap(text.charCodeAt(unit));
   };
   // On macOS the driver knows no places left of the main display or above it.
-  const pointer = (): Point => (isMac ? displayFacts().cursorPosition : robot.getMousePos());
+  const pointer = (): ScreenPoint => (isMac ? displayFacts().cursorPosition : robot.getMousePos());
 
   return {
     pointer: async () => pointer(),
@@ -83,7 +83,7 @@ export async function nativeInput(): Promise<InputDriver> {
 }
 
 /** A button would go down at the edge of the main display instead, on whatever is there. */
-function assertInReach({ x, y }: Point): void {
+function assertInReach({ x, y }: ScreenPoint): void {
   if (!isMac || (x >= 0 && y >= 0)) return;
   throw new Error(
     "On a Mac Brimlet can't click left of the main display or above its top edge. Move the window to the main display first.",

@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import type { Area, Point } from './desktop-types';
+import type { Area, ScreenPoint } from './desktop-types';
 
 /** An element of a Windows window as UI Automation tells it, with those inside it. */
 export interface UiaTreeNode {
@@ -29,7 +29,7 @@ export function findUIAElementByRef(
   root: UiaTreeNode | undefined,
   ref: string,
   seen: readonly UiaElement[],
-): Point | undefined {
+): ScreenPoint | undefined {
   const hasRef = (element: UiaElement) => element.ref === ref;
   const [before, found] = [seen.find(hasRef), flattenUIATree(root).find(hasRef)];
   if (!found || before?.name !== found.name || before.controlType !== found.controlType) return undefined;

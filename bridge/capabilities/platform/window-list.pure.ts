@@ -44,4 +44,4 @@ export function listedWindows(
   );
 }
 
-export const titleOf = ({ title, owner }: DesktopWindow) => title.trim() || owner;
+export const titleOfWindow = ({ title, owner }: DesktopWindow) => title.trim() || owner;

@@ -1,4 +1,4 @@
-import type { Point } from './desktop-types';
+import type { ScreenPoint } from './desktop-types';
 import { powershell } from './powershell';
 import {
   findUIAElementByRef,
@@ -45,7 +45,7 @@ export async function seeWindowsElements(): Promise<UiaElement[]> {
 }
 
 /** Where an element is now that an agent was told of. */
-export const findSeenElement = async (ref: string): Promise<Point | undefined> =>
+export const findSeenElement = async (ref: string): Promise<ScreenPoint | undefined> =>
   findUIAElementByRef(await getWindowsUIATree(), ref, seen);
 
 /** Nothing where it can't be told. */

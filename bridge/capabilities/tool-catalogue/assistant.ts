@@ -1,98 +1,109 @@
-import { group, number, optional, text, tool } from './define';
+import { catalogueTool, group, numberParameter, optionalParameter, textParameter } from './define';
 
 export const voiceAgentTools = group('voice-agent', [
-  tool('speakToUser', 'voice-agent', 'Make the voice assistant say something to the user.', {
-    message: text('What to say'),
+  catalogueTool('speakToUser', 'voice-agent', 'Make the voice assistant say something to the user.', {
+    message: textParameter('What to say'),
   }),
-  tool(
+  catalogueTool(
     'askUser',
     'voice-agent',
     'Make the voice assistant ask the user a question and await their verbal response',
     {
-      question: text('The question'),
-      context: optional(text('What the assistant should know to ask it well')),
+      question: textParameter('The question'),
+      context: optionalParameter(textParameter('What the assistant should know to ask it well')),
     },
   ),
-  tool(
+  catalogueTool(
     'updateVoiceContext',
     'voice-agent.updateContext',
     'Tell the voice assistant something to keep in mind, without saying it aloud.',
-    { context: text('What it should know') },
+    { context: textParameter('What it should know') },
   ),
-  tool(
+  catalogueTool(
     'showOnHud',
     'voice-agent',
     'Display structured content on the floating Voice HUD overlay at the top of the screen. Supports task progress (with progress bar), step results, artifacts, simple messages, and clearing the display.',
     {
-      content_type: text('One of "task_progress", "step_result", "artifact", "message", "clear"'),
-      task_name: optional(text('For task progress: name of the task')),
-      current_step: optional(number('For task progress: number of the step under way')),
-      total_steps: optional(number('For task progress: how many steps there are')),
-      step_description: optional(text('For task progress: what happens in this step')),
-      status: optional(
-        text('For task progress and step results: "pending", "in_progress", "completed" or "failed"'),
+      content_type: textParameter('One of "task_progress", "step_result", "artifact", "message", "clear"'),
+      task_name: optionalParameter(textParameter('For task progress: name of the task')),
+      current_step: optionalParameter(numberParameter('For task progress: number of the step under way')),
+      total_steps: optionalParameter(numberParameter('For task progress: how many steps there are')),
+      step_description: optionalParameter(textParameter('For task progress: what happens in this step')),
+      status: optionalParameter(
+        textParameter(
+          'For task progress and step results: "pending", "in_progress", "completed" or "failed"',
+        ),
       ),
-      step_name: optional(text('For step results: name of the step')),
-      result_text: optional(text('For step results: what came of it')),
-      screenshot_url: optional(text('For step results: a picture, as a URL or data URL')),
-      artifact_type: optional(
-        text(
+      step_name: optionalParameter(textParameter('For step results: name of the step')),
+      result_text: optionalParameter(textParameter('For step results: what came of it')),
+      screenshot_url: optionalParameter(textParameter('For step results: a picture, as a URL or data URL')),
+      artifact_type: optionalParameter(
+        textParameter(
           'For artifacts: one of "screenshot", "image", "video", "audio", "html", "csv", "json", "code", "pdf", "file", "text", "link"',
         ),
       ),
-      title: optional(text('For artifacts: its title')),
-      text: optional(text('For messages: the text')),
-      content: optional(text('For artifacts: its content; csv, json and code are shown as they are')),
-      image_url: optional(text('For artifacts: URL of the picture')),
-      url: optional(text('For artifacts: URL of the video, audio, page or PDF')),
-      mime_type: optional(text('For artifacts: its media type')),
-      source: optional(text('For messages: "user", "agent" or "system"')),
+      title: optionalParameter(textParameter('For artifacts: its title')),
+      text: optionalParameter(textParameter('For messages: the text')),
+      content: optionalParameter(
+        textParameter('For artifacts: its content; csv, json and code are shown as they are'),
+      ),
+      image_url: optionalParameter(textParameter('For artifacts: URL of the picture')),
+      url: optionalParameter(textParameter('For artifacts: URL of the video, audio, page or PDF')),
+      mime_type: optionalParameter(textParameter('For artifacts: its media type')),
+      source: optionalParameter(textParameter('For messages: "user", "agent" or "system"')),
     },
   ),
 ]);
 
-const projectId = text('Id of the project');
+const projectId = textParameter('Id of the project');
 
 export const contextDiscoveryTools = group('context-discovery', [
-  tool(
+  catalogueTool(
     'getAvailableContext',
     'context-discovery',
     "Discover available context items on the user's desktop including open browser tabs and running applications. Returns items with short IDs (tab-0, app-1) that can be referenced when creating tasks. Use this to understand what the user has open before performing actions.",
-    { category: optional(text('"tabs", "apps" or "all". Default: all')) },
+    { category: optionalParameter(textParameter('"tabs", "apps" or "all". Default: all')) },
   ),
-  tool(
+  catalogueTool(
     'buildTaskContext',
     'context-discovery',
     "Build an XML system_context block from context item IDs and a task description. Accepts comma-separated IDs from getAvailableContext (e.g. 'tab-0,app-1') and wraps the task in XML context that the Computer Use Agent understands. Use this to create context-aware task payloads.",
     {
-      task_description: text('What the task is'),
-      context_ids: optional(text('Comma-separated ids, such as tab-0,app-1')),
+      task_description: textParameter('What the task is'),
+      context_ids: optionalParameter(textParameter('Comma-separated ids, such as tab-0,app-1')),
     },
   ),
-  tool('searchBrowserTabs', 'context-discovery', 'Find open browser tabs.', {
-    query: optional(text('Part of the title or URL')),
-    browser: optional(text("Part of the browser's name")),
+  catalogueTool('searchBrowserTabs', 'context-discovery', 'Find open browser tabs.', {
+    query: optionalParameter(textParameter('Part of the title or URL')),
+    browser: optionalParameter(textParameter("Part of the browser's name")),
   }),
-  tool('searchRunningApps', 'context-discovery', 'Find running applications.', {
-    query: optional(text('Part of the name or bundle id')),
+  catalogueTool('searchRunningApps', 'context-discovery', 'Find running applications.', {
+    query: optionalParameter(textParameter('Part of the name or bundle id')),
   }),
-  tool('searchWorkspaceSkills', 'context-discovery', 'Find skills that are installed for a project.', {
+  catalogueTool(
+    'searchWorkspaceSkills',
+    'context-discovery',
+    'Find skills that are installed for a project.',
+    {
+      projectId,
+      query: optionalParameter(textParameter('Part of the name or description')),
+    },
+  ),
+  catalogueTool('searchWorkspaceFiles', 'context-discovery', 'Find files in the workspace of a project.', {
     projectId,
-    query: optional(text('Part of the name or description')),
+    path: optionalParameter(textParameter('A sub-folder to look in')),
+    query: optionalParameter(textParameter('Part of the name')),
   }),
-  tool('searchWorkspaceFiles', 'context-discovery', 'Find files in the workspace of a project.', {
-    projectId,
-    path: optional(text('A sub-folder to look in')),
-    query: optional(text('Part of the name')),
-  }),
-  tool(
+  catalogueTool(
     'searchAllMentionableContext',
     'context-discovery',
     'Unified search across all mentionable context types (browser tabs, apps, skills, files). Searches in parallel and returns merged results. Use when the AI workflow builder needs to find any relevant context by keyword.',
     {
-      query: optional(text('Keyword')),
-      categories: optional(text('Comma-separated from tabs, apps, skills, files. Default: "tabs,apps"')),
-      projectId: optional(text('Id of the project; needed for skills and files')),
+      query: optionalParameter(textParameter('Keyword')),
+      categories: optionalParameter(
+        textParameter('Comma-separated from tabs, apps, skills, files. Default: "tabs,apps"'),
+      ),
+      projectId: optionalParameter(textParameter('Id of the project; needed for skills and files')),
     },
   ),
 ]);

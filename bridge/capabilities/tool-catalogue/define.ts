@@ -9,11 +9,11 @@ const needed =
   (type: ToolParameter['type']) =>
   (description: string): Parameter => ({ type, description, required: true });
 
-export const text = needed('string');
-export const number = needed('number');
-export const list = needed('array');
-export const flag = needed('boolean');
-export const optional = (parameter: Parameter): Parameter => ({ ...parameter, required: false });
+export const textParameter = needed('string');
+export const numberParameter = needed('number');
+export const listParameter = needed('array');
+export const flagParameter = needed('boolean');
+export const optionalParameter = (parameter: Parameter): Parameter => ({ ...parameter, required: false });
 
 interface Tool extends Omit<ToolDefinition, 'category'> {
   category?: string;
@@ -27,7 +27,7 @@ type CapabilityWith<Method extends string> = OperationKey extends infer Key
   : never;
 
 /** `leadsTo` is `capability.method`, or the capability alone when the method has the tool's name. */
-export function tool<Name extends string>(
+export function catalogueTool<Name extends string>(
   name: Name,
   leadsTo: OperationKey | CapabilityWith<Name>,
   description: string,

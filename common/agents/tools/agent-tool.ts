@@ -8,7 +8,7 @@ export type RoleAgent = (typeof ROLE_AGENTS)[number];
 /** Detection, usage and installing speak of `claude` where a team and the account store `claude_code`. */
 export type DetectorId = 'claude' | Exclude<RoleAgent, 'claude_code'>;
 
-export interface ModelOption {
+export interface ToolModel {
   value: string;
   label: string;
   hint?: string;
@@ -64,7 +64,7 @@ export interface AgentTool {
   requiredPlan?: string;
 
   /** Offered before, or without, the tool's own list. */
-  models: readonly ModelOption[];
+  models: readonly ToolModel[];
   /** Only levels that the tool or its service takes; none where they are part of a model's name. */
   efforts: readonly string[];
   /** It has no default model until the user gave it a provider. */

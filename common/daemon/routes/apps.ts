@@ -2,7 +2,12 @@ import type { DevServer, DevServerLook } from '@/common/apps/dev-server';
 import type { LocalVariable } from '@/common/apps/local-env';
 import type { SeedResult } from '@/common/apps/source-sync';
 import type { AppRecord, AppWish, DeletedApp } from '@/common/records/app';
-import type { AttachedChannel, ChannelNeeds, OfferedChannel, SetupStep } from '@/common/records/app-channel';
+import type {
+  AttachedChannel,
+  ChannelNeeds,
+  ChannelSetupStep,
+  OfferedChannel,
+} from '@/common/records/app-channel';
 import type { AppFolder } from '@/common/records/app-folder';
 import type { AppTypes, Manifests } from '@/common/records/app-type';
 import type { AppLog } from '@/common/records/deployment';
@@ -130,7 +135,9 @@ export const appsLines = {
   'POST /apps/:appId/run': changes('app-files').relays<JobAnswer | null>(),
   'POST /apps/:appId/config': changes('apps').takes<Record<string, unknown>>().unmasked(),
   'GET /apps/:appId/setup': shows('apps').asks<'deployUrl'>(),
-  'POST /apps/:appId/setup/:step/verify': changes('apps').takes<{ deployUrl?: string }>().relays<SetupStep>(),
+  'POST /apps/:appId/setup/:step/verify': changes('apps')
+    .takes<{ deployUrl?: string }>()
+    .relays<ChannelSetupStep>(),
   'GET /apps/:appId/channels': shows('chat-apps').relays<AttachedChannel[]>(),
   'POST /apps/:appId/channels': changes('chat-apps').takes<{ channelId: string; appType?: string }>({
     // Which kind of chat app.
@@ -145,7 +152,7 @@ export const appsLines = {
   'GET /apps/:appId/channels/:channelId/setup': shows('chat-apps').asks<'deployUrl'>().relays<ChannelNeeds>(),
   'POST /apps/:appId/channels/:channelId/setup/:step/verify': changes('chat-apps')
     .takes<{ deployUrl?: string }>()
-    .relays<SetupStep>(),
+    .relays<ChannelSetupStep>(),
 
   // logs
   'GET /projects/:projectId/logs': looks()

@@ -1,5 +1,5 @@
 import type { NewColumn } from '@/common/apps/project-database.pure';
-import type { Environment } from '@/common/apps/ship-status';
+import type { ShipEnvironment } from '@/common/apps/ship-status';
 import type { AppVariable, AppVariableValue, SentVariable } from '@/common/records/app-variable';
 import type { AppVersion } from '@/common/records/app-version';
 import type { ChatCheck, ChatProvider } from '@/common/records/chat-provider';
@@ -202,7 +202,7 @@ export const cloudLines = {
     'domains',
     'versions',
   )
-    .takes<{ environment: Environment; hostname: string; exactHostname?: boolean }>()
+    .takes<{ environment: ShipEnvironment; hostname: string; exactHostname?: boolean }>()
     .relays<GivenAddress>(),
 
   // integrations

@@ -62,7 +62,7 @@ export interface NewTalk {
   directory?: string;
 }
 
-export type SpokenWords = Pick<VoiceMessage, 'role' | 'content'> & { metadata?: object };
+export type SpokenMessage = Pick<VoiceMessage, 'role' | 'content'> & { metadata?: object };
 
 /** A part of a talk with the voice agent, once it is written down. */
 export interface KeptTalk {
@@ -173,7 +173,7 @@ export const conversationsLines = {
     .takes<NewTalk>({ sub_agent_id: null, voice_agent_id: null })
     .gives<KeptTalk>(),
   'PATCH /voice-talks/:talkId': changes('voice').takes<{ status: 'ended' }>().gives<KeptTalk>(),
-  'POST /voice-talks/:talkId/messages': changes('voice').takes<SpokenWords>().gives<KeptTalk>(),
+  'POST /voice-talks/:talkId/messages': changes('voice').takes<SpokenMessage>().gives<KeptTalk>(),
   'POST /voice-talks/:talkId/tasks': changes('voice')
     .takes<{ task_id: string }>({ task_id: null })
     .gives<KeptTalk>(),

@@ -61,13 +61,18 @@ export type MethodOf<P extends string> = DaemonLine extends infer L
 
 declare const line: unique symbol;
 /** A path of the daemon with its names filled in. */
-export type Filled<P extends string> = P extends P ? string & { readonly [line]: P } : never;
+export type FilledPath<P extends string> = P extends P ? string & { readonly [line]: P } : never;
 /** What can be asked for: a path as it stands in its line, or one with names that `to` has filled in. */
-export type Address<P extends DaemonPath> = P extends `${string}/:${string}` ? Filled<P> : P | Filled<P>;
+export type Address<P extends DaemonPath> = P extends `${string}/:${string}`
+  ? FilledPath<P>
+  : P | FilledPath<P>;
 
 /** Fills in the names of a path, each encoded, so that no id can lead anywhere else: `to('/apps/:appId', { appId })`. */
-export const to = <P extends DaemonPath>(path: P, names: Readonly<Record<NamesIn<P>, string>>): Filled<P> =>
-  path.replace(/:(\w+)/g, (_, name: NamesIn<P>) => encodeURIComponent(names[name])) as Filled<P>;
+export const to = <P extends DaemonPath>(
+  path: P,
+  names: Readonly<Record<NamesIn<P>, string>>,
+): FilledPath<P> =>
+  path.replace(/:(\w+)/g, (_, name: NamesIn<P>) => encodeURIComponent(names[name])) as FilledPath<P>;
 
 /** What a request sends along. A body is needed where one of its fields is. */
 export type Takes<L> = TypesOf<L>['takes'] extends infer B
@@ -78,7 +83,7 @@ export type Takes<L> = TypesOf<L>['takes'] extends infer B
       : { body: B }
   : never;
 
-export type Query<L> = Partial<Record<TypesOf<L>['asked'], string | number | boolean | null>>;
+export type QueryOf<L> = Partial<Record<TypesOf<L>['asked'], string | number | boolean | null>>;
 
 /** The data of an answer as it comes. */
 export type AnswerOf<L> = TypesOf<L>['gives'];

@@ -4,7 +4,7 @@ import { bullets } from './bullets';
 
 /** What an agent can use besides its own tools. */
 
-export const connectedApps = (slugs: readonly string[]) =>
+export const connectedAppsBlock = (slugs: readonly string[]) =>
   onceBuilt(
     'connection',
     `Connected app integrations you may use (toolkit slugs): ${slugs.join(', ')}. \`brimlet connection tools <toolkit>\` lists what a toolkit can do, \`brimlet connection search <query>\` finds an action across toolkits, and \`brimlet connection run <toolSlug> --body '{...}'\` runs one. For a toolkit that isn't connected yet, run \`brimlet connection connect <toolkit>\`, ask the owner to follow the link it gives, and try again afterwards.`,
@@ -17,7 +17,7 @@ export interface SkillIndexEntry {
   description?: string;
 }
 
-export const skills = (index: readonly SkillIndexEntry[]) =>
+export const skillsBlock = (index: readonly SkillIndexEntry[]) =>
   `Skills you can use. Each is a guide in a \`SKILL.md\`, under \`.claude/skills/<name>/\` in the project folder or in \`~/.claude/skills\`. Read one when its description fits the work at hand, never all of them:
 ${bullets(
   index.map(

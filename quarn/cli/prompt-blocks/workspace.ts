@@ -52,7 +52,7 @@ You may read and change any of them; say which ones you touched. Each is a git r
 }
 
 /** Points to go back to, bringing code in and publishing are for whoever changes files. */
-export const versionControl = (changesFiles: boolean) =>
+export const versionControlBlock = (changesFiles: boolean) =>
   [
     "Version control: the folder of each app is a git repository that Brimlet keeps. The `git` on PATH is Brimlet's and the only one to use. Never call another git by its path, never `git config --global`, never `--author`, never `git -C` outside the app. Reading is fine: `git log`, `git diff`, `git show`, `git status`.",
     '`brimlet versions` shows the history as the owner sees it.',

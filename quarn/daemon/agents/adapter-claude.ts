@@ -6,11 +6,11 @@ import type { Autonomy } from '@/quarn/daemon/server/approval-rules.pure';
 import {
   anyText,
   asErrorText,
+  asList,
   asText,
   COMMON_COMMANDS,
   isRecord,
   type JsonRecord,
-  listOf,
   numberIn,
   ONLINE_TITLE,
   option,
@@ -82,7 +82,7 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
 
 function parseEvent(line: unknown): ParsedEvent {
   if (!isRecord(line)) return {};
-  const content = listOf(recordOf(line.message).content).filter(isRecord);
+  const content = asList(recordOf(line.message).content).filter(isRecord);
   switch (line.type) {
     case 'system':
       return present({ sessionId: anyText(line.session_id) });
@@ -140,7 +140,7 @@ function toolCall(block: JsonRecord): ParsedToolCall {
  */
 function failureText(line: JsonRecord): string {
   if (line.result !== undefined && line.result !== null) return withResetTime(asErrorText(line.result));
-  const errors = listOf(line.errors).map(asErrorText);
+  const errors = asList(line.errors).map(asErrorText);
   if (errors.some((error) => error.startsWith('No conversation found with session ID'))) return '';
   return errors.length > 0 ? errors.join('\n') : asErrorText(line.errors);
 }

@@ -1,12 +1,12 @@
 import {
   anyText,
   asErrorText,
+  asList,
   asText,
   COMMON_COMMANDS,
   filesNamed,
   isRecord,
   type JsonRecord,
-  listOf,
   numberIn,
   option,
   present,
@@ -98,7 +98,7 @@ function startedItem(item: JsonRecord): ParsedEvent {
     };
   }
   if (item.type === 'file_change') {
-    const changes = listOf(item.changes);
+    const changes = asList(item.changes);
     const files = filesNamed(changes.map((change) => anyText(recordOf(change).path)));
     const title = describeFileAction('edit', files.filePath);
     return {
@@ -136,7 +136,7 @@ function finishedItem(item: JsonRecord): ParsedEvent {
         failed || (numberIn(item.exit_code) ?? 0) > 0,
       );
     case 'file_change': {
-      const changes = listOf(item.changes).map(recordOf);
+      const changes = asList(item.changes).map(recordOf);
       return result(
         changes.map(({ kind, path }) => `${kindOf(kind)} ${path ?? ''}`.trim()).join('\n'),
         failed,

@@ -5,12 +5,12 @@ import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
 import {
   anyText,
   asErrorText,
+  asList,
   asText,
   COMMON_COMMANDS,
   filesNamed,
   isRecord,
   type JsonRecord,
-  listOf,
   numberIn,
   option,
   ownTitle,
@@ -82,13 +82,13 @@ function parseEvent(line: unknown): ParsedEvent {
       });
     }
     case 'session.auto_mode_resolved': {
-      const announced = [...listOf(data.availableModels), data.chosenModel].filter(
+      const announced = [...asList(data.availableModels), data.chosenModel].filter(
         (model): model is string => proseIn(model) !== undefined,
       );
       return announced.length > 0 ? { observedModels: [...new Set(announced)] } : {};
     }
     case 'assistant.message': {
-      const request = recordOf(listOf(data.toolRequests)[0]);
+      const request = recordOf(asList(data.toolRequests)[0]);
       return present({
         assistantText: proseIn(data.content),
         toolCall:

@@ -2,11 +2,11 @@ import type { ToolStepType } from '@/common/steps/run-records';
 import {
   anyText,
   asErrorText,
+  asList,
   asText,
   COMMON_COMMANDS,
   isRecord,
   type JsonRecord,
-  listOf,
   ONLINE_TITLE,
   option,
   PLAN_TITLE,
@@ -55,7 +55,7 @@ function parseEvent(line: unknown): ParsedEvent {
   const event = (more: ParsedEvent): ParsedEvent => present({ sessionId: anyText(line.session_id), ...more });
   switch (line.type) {
     case 'assistant': {
-      const blocks = listOf(recordOf(line.message).content).map(recordOf);
+      const blocks = asList(recordOf(line.message).content).map(recordOf);
       const block = blocks.find(({ type, text }) => type === 'text' && anyText(text));
       return event({ assistantText: anyText(block?.text) });
     }

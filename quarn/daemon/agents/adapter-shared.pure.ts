@@ -7,7 +7,7 @@ import type { AgentCommand } from './adapter-types';
 export type JsonRecord = Record<string, unknown>;
 
 export { anyText, isRecord, proseIn, recordOf };
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 export const numberIn = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined;

@@ -73,7 +73,7 @@ function loggedError(line: string): string | undefined {
  * some for ever, and say nothing meanwhile: this is where the reason stands. `output` is a value from the
  * standard output or a line of the error output.
  */
-export function refusalIn(output: unknown): string | undefined {
+export function providerRefusalIn(output: unknown): string | undefined {
   if (typeof output === 'string') {
     // Small calls, for titles, fail on their own account.
     return output.includes('message="stream error"') && !output.includes(' small=true ')

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { type FakeAgents, type FakeTool, fakeAgents, hang, say, stderr } from '@/test/fake-agents';
 import { checkAgentHealth } from './agent-health';
-import { classify, meaningfulError, refusalIn } from './agent-health.pure';
+import { classify, meaningfulError, providerRefusalIn } from './agent-health.pure';
 
 const home = mkdtempSync(join(tmpdir(), 'health-'));
 /** These tools need none. */
@@ -159,7 +159,7 @@ describe('the words of a failure', () => {
       'network_error',
     ],
   ])('a tool that tries again says why: %j', (line, code) => {
-    expect(classify('claude', refusalIn(line) ?? '').code).toBe(code);
+    expect(classify('claude', providerRefusalIn(line) ?? '').code).toBe(code);
   });
 
   it('points to the file that refused a command only where there is one', () => {

@@ -27,7 +27,7 @@ import {
   loginCommand,
   meaningfulError,
   noAnswer,
-  refusalIn,
+  providerRefusalIn,
   reinstallFix,
 } from './agent-health.pure';
 import { listAgentModels } from './agent-models';
@@ -210,7 +210,7 @@ async function pingAgent(
 
   let refusals = 0;
   const countRefusal = (output: unknown) => {
-    const refusal = refusalIn(output);
+    const refusal = providerRefusalIn(output);
     if (!refusal) return;
     addError(refusal);
     if (++refusals < REFUSALS_THAT_COUNT) return;

@@ -1,5 +1,5 @@
 import type { AgentModelOption } from '@/common/agents/detection';
-import { anyText, isRecord, listOf, numberIn, present, proseIn } from './adapter-shared.pure';
+import { anyText, asList, isRecord, numberIn, present, proseIn } from './adapter-shared.pure';
 
 /**
  * Reading the lists that agent tools print. Prose never becomes a model: an answer in a new format gives
@@ -37,14 +37,14 @@ export function parseCodexCatalog(output: string): AgentModelOption[] {
   } catch {
     return [];
   }
-  const models = isRecord(catalog) ? listOf(catalog.models).filter(isRecord) : [];
+  const models = isRecord(catalog) ? asList(catalog.models).filter(isRecord) : [];
   return (
     models
       // Only this exact word: a marker of a later version should rather hide a model than expose it.
       .filter((model) => typeof model.slug === 'string' && model.visibility === 'list')
       .sort((a, b) => priority(a.priority) - priority(b.priority))
       .map((model) => {
-        const efforts = listOf(model.supported_reasoning_levels)
+        const efforts = asList(model.supported_reasoning_levels)
           .map((level) => (isRecord(level) ? anyText(level.effort) : undefined))
           .filter((effort) => effort !== undefined);
         const value = String(model.slug);

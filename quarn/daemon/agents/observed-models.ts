@@ -1,6 +1,6 @@
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
-import { isRecord, listOf } from './adapter-shared.pure';
+import { asList, isRecord } from './adapter-shared.pure';
 
 /**
  * Models that a tool named while it worked, for tools that have no command to list them. This is an
@@ -48,7 +48,7 @@ export async function rememberObservedModels(agentId: string, models: readonly u
 
 const cleaned = (models: readonly unknown[]): string[] => [
   ...new Set(
-    listOf(models)
+    asList(models)
       .filter((model): model is string => typeof model === 'string')
       .map((model) => model.trim())
       .filter((model) => model !== ''),

@@ -7,7 +7,7 @@ import { processAlive } from '@/system/child-registry';
 import { portOpen as answers } from '@/system/loopback';
 import { isInside } from '@/system/safe-path';
 import type { DevProcess } from './dev-process';
-import { forget, reapOrphans } from './dev-server-registry';
+import { forgetDevServer, reapOrphans } from './dev-server-registry';
 import { listenerPids } from './port-listeners';
 
 /**
@@ -47,7 +47,7 @@ const starting = new Map<string, DevServerEntry>();
 const ending = new Map<string, Promise<unknown>>();
 const ends = new Map<string, { entry: DevServerEntry; at: number; changed?: true }>();
 
-export const portOpen = (port: number) => answers(port, PROBE_TIMEOUT_MS);
+export const serverAnswers = (port: number) => answers(port, PROBE_TIMEOUT_MS);
 
 // Reading
 
@@ -87,7 +87,7 @@ async function stillAnswers({ port, proc }: DevServerEntry): Promise<boolean> {
   const until = Date.now() + (proc ? RESTART_MS : 0);
   // What answers once the app's own server has ended is another program that took the port.
   while (!proc?.ended()) {
-    if (await portOpen(port)) return true;
+    if (await serverAnswers(port)) return true;
     if (Date.now() >= until) return false;
     await sleep(PROBE_INTERVAL_MS);
   }
@@ -143,7 +143,7 @@ export async function urlLive(url: string): Promise<boolean> {
   const { protocol, hostname, port } = new URL(url);
   if (protocol !== 'http:' && protocol !== 'https:') return false;
   if (!['localhost', '127.0.0.1', '[::1]'].includes(hostname)) return true;
-  return portOpen(Number(port) || (protocol === 'https:' ? 443 : 80));
+  return serverAnswers(Number(port) || (protocol === 'https:' ? 443 : 80));
 }
 
 // Changing
@@ -177,7 +177,7 @@ export function register(entry: DevServerEntry): DevServer {
 export function dropDead(entry: DevServerEntry): void {
   takeOff(entry);
   noteEnd(entry);
-  track(entry.webAppId, Promise.all([forget(entry.webAppId), entry.proc?.kill()]));
+  track(entry.webAppId, Promise.all([forgetDevServer(entry.webAppId), entry.proc?.kill()]));
 }
 
 /** Keeps its last words until the next start. */
@@ -260,7 +260,7 @@ function track(webAppId: string, work: Promise<unknown>): void {
 }
 
 async function end({ webAppId, port, proc }: DevServerEntry): Promise<void> {
-  await forget(webAppId);
+  await forgetDevServer(webAppId);
   // Asked while it still holds the port: what started a server can be gone long before it.
   const listeners = await listenerPids(port);
   await proc?.kill();
@@ -272,5 +272,5 @@ async function end({ webAppId, port, proc }: DevServerEntry): Promise<void> {
     }
   }
   const until = Date.now() + PORT_FREE_MS;
-  while (Date.now() < until && (await portOpen(port))) await sleep(50);
+  while (Date.now() < until && (await serverAnswers(port))) await sleep(50);
 }

@@ -17,7 +17,7 @@ import {
 } from './dev-installs';
 import { type DevProcess, lanAddress, spawnDevProcess } from './dev-process';
 import { type DevServerPlan, planFor, refreshesPages } from './dev-server-plan';
-import { remember } from './dev-server-registry';
+import { noteDevServer } from './dev-server-registry';
 import {
   type DevServerEntry,
   devServersAt,
@@ -33,9 +33,9 @@ import {
   noteChangedSinceEnd,
   noteEnd,
   noteStarting,
-  portOpen,
   register,
   runningEntry,
+  serverAnswers,
   stopDevServer,
   stopped,
 } from './dev-server-table';
@@ -44,7 +44,7 @@ import { listenerPids } from './port-listeners';
 import { appRuntimeEnv, commandExists, packageManager, scriptsIn } from './project-runtime';
 import { RestartingProcess } from './restarting-process';
 
-export interface StartOptions {
+export interface DevStartOptions {
   webAppId: string;
   /** The app's type. */
   kind: string;
@@ -79,13 +79,13 @@ const queue = serialQueue();
  * Gives an app a running server. One that runs already, here or in somebody's terminal, is taken as it is; so any number of
  * starts make one server.
  */
-export const startDevServer = (options: StartOptions): Promise<DevServerStartResult> =>
+export const startDevServer = (options: DevStartOptions): Promise<DevServerStartResult> =>
   queue(options.webAppId, () => start(options)).catch((error: Error) => ({
     ok: false,
     error: `This app could not be started: ${error.message}`,
   }));
 
-async function start(options: StartOptions): Promise<DevServerStartResult> {
+async function start(options: DevStartOptions): Promise<DevServerStartResult> {
   const { webAppId, kind, cwd, tunnel = false } = options;
   const live = await getLiveDevServer(webAppId);
   const lacksTunnel = tunnel && live?.flavor === 'expo' && !live.tunnel && !live.adopted;
@@ -100,7 +100,7 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
     server: takeUp(options, plan, at),
     reused: true,
   });
-  if (await portOpen(port)) return adopt({ port, url: localUrl(port) });
+  if (await serverAnswers(port)) return adopt({ port, url: localUrl(port) });
   const next = await liveNextDevServer(cwd);
   if (next) return adopt(next);
 
@@ -129,7 +129,7 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
 }
 
 /** A server that somebody else started becomes the app's. */
-function takeUp(options: StartOptions, plan: DevServerPlan | null, at: { port: number; url: string }) {
+function takeUp(options: DevStartOptions, plan: DevServerPlan | null, at: { port: number; url: string }) {
   const entry = { ...entryFor(options, plan, at.port), url: at.url, tunnel: false, adopted: true };
   void listenerPids(at.port)
     .then(isOfAgent)
@@ -145,17 +145,17 @@ function takeUp(options: StartOptions, plan: DevServerPlan | null, at: { port: n
  */
 export async function findAgentServer(
   webAppId: string,
-  describe: () => Promise<StartOptions | undefined>,
+  describe: () => Promise<DevStartOptions | undefined>,
 ): Promise<DevServer | null> {
   const port = givenAppPort(webAppId);
-  if (port === undefined || getBegunDevServer(webAppId) || !(await portOpen(port))) return null;
+  if (port === undefined || getBegunDevServer(webAppId) || !(await serverAnswers(port))) return null;
   const options = await describe();
   if (!options) return null;
   return queue(webAppId, async () => {
     // One that is being stopped still answers for a moment.
     await stopped(webAppId);
     if (getBegunDevServer(webAppId)) return getLiveDevServer(webAppId);
-    if (!(await portOpen(port))) return null;
+    if (!(await serverAnswers(port))) return null;
     return takeUp(options, planFor(options.cwd, options.kind, port), { port, url: localUrl(port) });
   });
 }
@@ -176,7 +176,7 @@ export function noteChangedCode(path: string): void {
   }
 }
 
-async function startAnew(options: StartOptions): Promise<void> {
+async function startAnew(options: DevStartOptions): Promise<void> {
   await stopDevServer(options.webAppId);
   await startDevServer({ ...options, unasked: true });
   // Whoever has its page open may not have seen it go.
@@ -320,7 +320,7 @@ function missingFor({ command }: DevServerPlan): Runtime | undefined {
 
 const localUrl = (port: number) => `http://localhost:${port}`;
 
-function entryFor(options: StartOptions, plan: DevServerPlan | null, port: number): DevServerEntry {
+function entryFor(options: DevStartOptions, plan: DevServerPlan | null, port: number): DevServerEntry {
   const { webAppId, kind, cwd, tunnel } = options;
   const flavor = plan?.flavor ?? 'web';
   // A plan that names this computer alone answers nobody else.
@@ -346,7 +346,7 @@ function entryFor(options: StartOptions, plan: DevServerPlan | null, port: numbe
 /** The port is asked first: what starts a server may end as soon as it has handed over. */
 async function waitForPort(port: number, proc: DevProcess, deadline: number): Promise<boolean> {
   while (Date.now() < deadline) {
-    if (await portOpen(port)) return true;
+    if (await serverAnswers(port)) return true;
     if (proc.ended() || proc.exitCode()) return false;
     await sleep(POLL_INTERVAL_MS);
   }
@@ -366,7 +366,7 @@ export const tunnelUrlFrom = (output: string | undefined): string | undefined =>
   output?.match(TUNNEL)?.at(-1);
 
 const note = ({ webAppId, port, cwd, startedAt }: DevServerEntry, pid: number) =>
-  remember({ webAppId, pid, port, cwd, startedAt });
+  noteDevServer({ webAppId, pid, port, cwd, startedAt });
 
 /** What holds the port is what a later start of the app can recognise. */
 async function noteListener(entry: DevServerEntry): Promise<void> {
@@ -382,6 +382,6 @@ async function launcherEnded(entry: DevServerEntry, proc: DevProcess): Promise<v
     return;
   }
   // There nobody can say what a program left running; only the port can.
-  if (await portOpen(entry.port)) entry.proc = undefined;
+  if (await serverAnswers(entry.port)) entry.proc = undefined;
   else if (isRegistered(entry)) dropDead(entry);
 }

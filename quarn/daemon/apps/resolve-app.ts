@@ -12,13 +12,13 @@ import type { Call } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
 import { appOfFolder } from './app-of-folder.pure';
 import {
-  byName,
   findMarkedApp,
   findProjectFolder,
   type LocalAppEntry,
   listAppsAround,
   localApp,
   readAppMarker,
+  sortedByName,
 } from './app-workspace';
 import { type FolderFilter, foldersHere, rememberFolders } from './folders-here';
 
@@ -33,7 +33,7 @@ export interface WithUpstream {
 
 export type AppResolution = { webAppId: string; error?: undefined } | { webAppId?: undefined; error: string };
 
-export interface ResolveOptions {
+export interface ResolveAppOptions {
   webAppId?: string | null;
   cwd?: string | null;
   /** What the app is wanted for, in the refusal's words. */
@@ -43,7 +43,7 @@ export interface ResolveOptions {
 export async function resolveAppForFolder(
   { upstream }: WithUpstream,
   projectId: string,
-  { webAppId, cwd, verb = 'do that' }: ResolveOptions = {},
+  { webAppId, cwd, verb = 'do that' }: ResolveAppOptions = {},
 ): Promise<AppResolution> {
   const named = webAppId?.trim();
   if (named) return { webAppId: named };
@@ -143,7 +143,7 @@ export async function projectApps(
   const linked = await appsOnDisk(from, projectId);
   const ids = new Set(linked.map(({ webAppId }) => webAppId));
   const apps = linked.map((app) => localApp(app.webAppId, app.folder));
-  return byName([...apps, ...beside.filter(({ appId }) => !ids.has(appId))]);
+  return sortedByName([...apps, ...beside.filter(({ appId }) => !ids.has(appId))]);
 }
 
 /** The project's own folder, beside its apps: files written into an app would be published with it. */

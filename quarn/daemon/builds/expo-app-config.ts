@@ -80,7 +80,7 @@ export const buildDevClientDeepLink = (slug: string | null, updatesUrl: string |
   slug && updatesUrl && group ? `${slug}://expo-development-client/?url=${updatesUrl}/group/${group}` : null;
 
 /** Why a change can't be made, as a sentence for the owner. */
-export function problemOf({ name, version, bundleId }: ExpoConfigPatch): string | undefined {
+export function expoProblem({ name, version, bundleId }: ExpoConfigPatch): string | undefined {
   if (name !== undefined && !name.trim()) return 'An app needs a name.';
   if (version !== undefined && !isAppVersion(version))
     return 'Use a form like 1.0.0 — three numbers, separated by dots.';

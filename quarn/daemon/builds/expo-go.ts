@@ -13,7 +13,7 @@ import { runProcess } from '@/system/run-process';
 import { safeLeafName } from '@/system/safe-path';
 import { serialQueue } from '@/system/serial-queue';
 import type { WithDataFolder } from './app-data-file';
-import type { Done } from './simulator-actions';
+import type { SimulatorOutcome } from './simulator-actions';
 
 /**
  * Expo Go shows a project on a phone, but only a project of its own version. So the client that fits is looked up, loaded
@@ -34,7 +34,7 @@ export interface InstallOptions {
   deviceId: string;
   /** The project, which says the version it needs. */
   cwd?: string;
-  install(artifact: string): Promise<Done>;
+  install(artifact: string): Promise<SimulatorOutcome>;
   /** What the owner wanted in the first place. */
   open(): Promise<{ ok: boolean; error?: string }>;
 }

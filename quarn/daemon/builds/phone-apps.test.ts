@@ -13,8 +13,8 @@ import {
   ensureDevelopmentBuildProfile,
   ensureOwnSlug,
   ensureStoreBuildProfiles,
+  expoProblem,
   missingForBuild,
-  problemOf,
   readExpoConfig,
   runtimeVersionOf,
 } from './expo-app-config';
@@ -70,7 +70,7 @@ describe('the settings of a phone app', () => {
     [{ bundleId: suggestBundleId('7 Cakes', '3f2a-90') }, undefined],
     [{ bundleId: suggestBundleId('ร้าน', '12345678-9') }, undefined],
   ])('%o can be saved, or tells why not', (patch, problem) => {
-    expect(problemOf(patch) ?? '').toMatch(problem ?? /^$/);
+    expect(expoProblem(patch) ?? '').toMatch(problem ?? /^$/);
   });
 
   test('two apps never share one project at Expo', () => {

@@ -40,7 +40,7 @@ export interface OpenRequest {
   url: string;
 }
 
-export interface OpenResult {
+export interface SimulatorOpened {
   ok: boolean;
   device?: SimulatorDevice;
   error?: string;
@@ -50,11 +50,11 @@ export interface OpenResult {
   code?: 'expo_go_missing';
 }
 
-export type Done = { ok: true } | { ok: false; error: string };
+export type SimulatorOutcome = { ok: true } | { ok: false; error: string };
 export type Made = { ok: true; name: string } | { ok: false; error: string };
 const refuse = (error: string) => ({ ok: false as const, error });
 
-export async function openInSimulator({ platform, deviceId, url }: OpenRequest): Promise<OpenResult> {
+export async function openInSimulator({ platform, deviceId, url }: OpenRequest): Promise<SimulatorOpened> {
   if (!isSupportedSimUrl(url)) return refuse("That isn't a link a simulator can open.");
   const { available, reason, devices } = (await detectSimulators({ refresh: true }))[platform];
   const device =
@@ -68,7 +68,7 @@ export async function openInSimulator({ platform, deviceId, url }: OpenRequest):
 const detailOf = ({ stderr, error }: RunResult) => (stderr.trim() || error?.message)?.slice(0, 500);
 const isExpoLink = (url: string) => new URL(url).protocol === 'exp:';
 
-async function openOnIos({ id, booted }: SimulatorDevice, url: string): Promise<OpenResult> {
+async function openOnIos({ id, booted }: SimulatorDevice, url: string): Promise<SimulatorOpened> {
   const simctl = (args: string[], timeoutMs: number) => runTool('xcrun', ['simctl', ...args], { timeoutMs });
   if (!booted) {
     const boot = await simctl(['boot', id], MINUTE);
@@ -92,7 +92,7 @@ async function openOnIos({ id, booted }: SimulatorDevice, url: string): Promise<
   return { ...refuse("The simulator wouldn't open your app."), detail: detailOf(opened) };
 }
 
-async function openOnAndroid(device: SimulatorDevice, url: string): Promise<OpenResult> {
+async function openOnAndroid(device: SimulatorDevice, url: string): Promise<SimulatorOpened> {
   const tools = androidTools();
   if (!tools.adb) return refuse(TOOLS_GONE);
   const { adb } = tools;
@@ -152,7 +152,7 @@ export async function installAppInSimulator(
   platform: Platform,
   deviceId: string,
   artifact: string,
-): Promise<Done> {
+): Promise<SimulatorOutcome> {
   const options = { timeoutMs: 3 * MINUTE };
   const said = (result: RunResult) => detailOf(result)?.slice(0, 300) ?? '';
   if (platform === 'ios') {

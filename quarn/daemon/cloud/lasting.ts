@@ -35,7 +35,7 @@ export interface Write extends Pick<UpstreamOrder, 'path' | 'absolute' | 'query'
   instead?: Write;
 }
 
-export const write = lasting<Write>('write', deliverWrite);
+export const writeToCloud = lasting<Write>('write', deliverWrite);
 
 async function deliverWrite(
   // Lines that earlier versions have left don't say what they change.

@@ -4,13 +4,13 @@ import { join } from 'node:path';
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startCloud } from '@/stand-ins/cloud';
 import type { Fault } from '@/stand-ins/cloud/faults';
-import { signUp } from '@/stand-ins/cloud/test-account';
+import { signUpComputer } from '@/stand-ins/cloud/test-account';
 import './lasting';
 import { Outbox } from './outbox';
 import { UpstreamClient, type UpstreamLike, type UpstreamRequest } from './upstream';
 
 const cloud = await startCloud({ port: 0, dataFolder: mkdtempSync(join(tmpdir(), 'cloud-')), testing: true });
-const account = await signUp(cloud.url, 'jane@example.com');
+const account = await signUpComputer(cloud.url, 'jane@example.com');
 afterAll(() => cloud.close());
 
 let user = 'jane';

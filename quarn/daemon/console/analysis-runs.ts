@@ -10,7 +10,7 @@ import {
 } from '@/common/records/analysis';
 import { readAs } from '@/common/records/schema';
 import { walkFolderSync } from '@/system/walk-folder';
-import { ensureRunIgnore, entriesIn, RUN_DIR, readRecord, writeRecord } from './analysis-workflows';
+import { ensureRunIgnore, RUN_DIR, readRecord, workflowFilesIn, writeRecord } from './analysis-workflows';
 
 /** The folder of each run: its record, the files that it was given and all that its steps wrote. */
 
@@ -52,7 +52,7 @@ export const writeRunRecord = (runDir: string, record: AnalysisRunRecord): void 
 /** The latest first. */
 export function listAnalysisRuns(appDir: string): AnalysisRunRecord[] {
   const runs = join(appDir, RUN_DIR);
-  return entriesIn(runs)
+  return workflowFilesIn(runs)
     .filter((entry) => entry.isDirectory())
     .flatMap(({ name }) => readAs(AnalysisRunRecord, readRecord(join(runs, name, 'run.json'))) ?? [])
     .sort((a, b) => b.startedAt.localeCompare(a.startedAt));

@@ -171,7 +171,7 @@ export function ensureRunIgnore(appDir: string): void {
   writeWholeFileSync(path, `${known}${known && !known.endsWith('\n') ? '\n' : ''}${rule}\n`);
 }
 
-export function entriesIn(folder: string) {
+export function workflowFilesIn(folder: string) {
   try {
     return readdirSync(folder, { withFileTypes: true });
   } catch {
@@ -180,7 +180,7 @@ export function entriesIn(folder: string) {
 }
 
 const filesIn = (folder: string) =>
-  entriesIn(folder)
+  workflowFilesIn(folder)
     .filter((entry) => entry.isFile())
     .map(({ name }) => name);
 

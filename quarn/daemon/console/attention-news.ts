@@ -1,5 +1,5 @@
 import type { AttentionItem, ConsolePayload } from '@/common/daemon/console';
-import { attentionWords, isNews } from '@/common/tasks/attention-words.pure';
+import { attentionWords, isNewToOwner } from '@/common/tasks/attention-words.pure';
 
 export interface AttentionNotice {
   /** Empty when none is known. */
@@ -59,7 +59,7 @@ export class AttentionNews {
 /** The most urgent come first. */
 function pendingIn({ attention = [], asks = [], handedOver = [] }: Partial<ConsolePayload>): Pending[] {
   const pending: Pending[] = [
-    ...attention.filter(isNews).map((item) => ({
+    ...attention.filter(isNewToOwner).map((item) => ({
       id: item.id,
       kind: 'approval' as const,
       state: `${item.id} ${item.proposal}`,

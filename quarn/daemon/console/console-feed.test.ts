@@ -6,13 +6,13 @@ import { OpenProject } from '@/quarn/daemon/server/project-scope';
 import type { SelfAnswer } from '@/quarn/daemon/server/server';
 import { setPageChannels } from '@/system/page-channels';
 import type { AttentionNotice } from './attention-news';
-import { ConsoleFeed, consoleFeedHasLiveWork } from './console-feed';
+import { ConsoleFeeder, consoleFeedHasLiveWork } from './console-feed';
 
 /** Answers when the test says so. */
 const reads: { path: string; answer: (text: string, status?: number) => Promise<void> }[] = [];
 let events: [number, ConsoleFeedEvent][] = [];
 const announce = vi.fn<(notice: AttentionNotice) => void>();
-let feed: ConsoleFeed;
+let feed: ConsoleFeeder;
 let open: OpenProject;
 
 beforeEach(() => {
@@ -32,7 +32,7 @@ beforeEach(() => {
     });
   open = new OpenProject();
   open.setActiveScope({ projectId: 'p/1' });
-  feed = new ConsoleFeed(open, ask, announce);
+  feed = new ConsoleFeeder(open, ask, announce);
 });
 afterEach(() => {
   feed.stopConsoleFeed();

@@ -35,7 +35,7 @@ const nothingShown = (): Shown => ({ problem: null, hasLiveWork: false, news: ne
  * also whenever somebody here knows that it changed. It reads while no window is open, too: attention that is new is
  * announced.
  */
-export class ConsoleFeed {
+export class ConsoleFeeder {
   /** By the id of the window's page: whether it shows the whole command center. */
   private readonly windows = new Map<number, boolean>();
   private shown = nothingShown();

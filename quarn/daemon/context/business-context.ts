@@ -1,5 +1,5 @@
 import { BUSINESS_FLAGS } from '@/common/business/business-flags';
-import { isConnected } from '@/common/connections/toolkits.pure';
+import { isConnectedStatus } from '@/common/connections/toolkits.pure';
 import { firstText } from '@/common/daemon/json.pure';
 import { BusinessConfig } from '@/common/records/business';
 import { either, listIn, listOf, record, type Schema, shaped, text } from '@/common/records/schema';
@@ -44,7 +44,7 @@ export async function fetchConnectedApps(
   const connections = (await read(upstream, projectId, 'integrations', ConnectedApps)) ?? [];
   const slugs = connections.flatMap(({ toolkitSlug, toolkit, slug, appName, status }) =>
     // Without a status it counts as connected; one that is still being authorized would fail when called.
-    !status || isConnected(status)
+    !status || isConnectedStatus(status)
       ? (firstText(toolkitSlug, toolkit, slug, appName)?.toUpperCase() ?? [])
       : [],
   );

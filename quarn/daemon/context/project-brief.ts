@@ -3,7 +3,7 @@ import { Goal } from '@/common/records/goal';
 import { ProjectTask } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { anyStatusOf } from '@/common/tasks/task-status.pure';
-import { isLeftAlone, isPutOff, statusWord } from '@/common/tasks/task-vocabulary.pure';
+import { isLeftAlone, isPutOff, taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
 import { isBeingPlanned } from '@/common/tasks/task-work';
 import { inOneLine } from '@/common/text/text-clamp.pure';
 import { readOpenTasks } from '@/quarn/daemon/cloud/task-lists';
@@ -94,7 +94,7 @@ function stateOf(task: ProjectTask): string {
   if (task.approvalState === 'awaiting')
     return isBeingPlanned(task.work) ? 'being planned' : 'waiting for the owner';
   if (isPutOff(task)) return 'put off by the owner';
-  if (isLeftAlone(task)) return `${statusWord(task).toLowerCase()}, nobody is on it`;
+  if (isLeftAlone(task)) return `${taskStatusWord(task).toLowerCase()}, nobody is on it`;
   return task.status || 'todo';
 }
 

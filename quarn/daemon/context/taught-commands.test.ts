@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { findCommand, readInput, wordsOf } from '@/cli/arguments';
-import { GROUPS } from '@/cli/commands';
+import { COMMAND_GROUPS } from '@/cli/commands';
 import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { COMING } from '@/common/workspace/coming-commands';
 import { buildPrompt } from '@/quarn/cli/role-prompt.pure';
@@ -46,8 +46,8 @@ async function prompts(): Promise<string[]> {
   ];
 }
 
-const commands = GROUPS.flatMap((group) => group.commands);
-const groups = new Set(GROUPS.map(({ name }) => name));
+const commands = COMMAND_GROUPS.flatMap((group) => group.commands);
+const groups = new Set(COMMAND_GROUPS.map(({ name }) => name));
 
 /** What is wrong with a command line as an agent would copy it; nothing when the tool takes it. */
 function complaint(line: string): string | undefined {

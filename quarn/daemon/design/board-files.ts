@@ -26,7 +26,7 @@ export function examine(path: string): Stats | undefined {
   }
 }
 
-export function readText(path: string): string | undefined {
+export function readBoardFile(path: string): string | undefined {
   try {
     // Reading a pipe would wait for whoever writes into it.
     return statSync(path).isFile() ? readFileSync(path, 'utf8') : undefined;
@@ -39,7 +39,7 @@ export function readText(path: string): string | undefined {
 export function writeBoardFile(project: string, path: string, value: object): void {
   const place = placeInside(project, path);
   const text = `${JSON.stringify(value, null, 2)}\n`;
-  const before = readText(place);
+  const before = readBoardFile(place);
   if (before === text) return;
   if (before?.trim() && !isJson(before)) renameSync(place, `${place}.unreadable-${Date.now()}`);
   mkdirSync(dirname(place), { recursive: true });
@@ -49,7 +49,7 @@ export function writeBoardFile(project: string, path: string, value: object): vo
 /** What can't be removed is left: it then speaks of pages that are on no board. */
 export function removeBoardFile(project: string, path: string): void {
   const place = resolveInsideSync(project, path);
-  if (!place || !isJson(readText(place) ?? '')) return;
+  if (!place || !isJson(readBoardFile(place) ?? '')) return;
   try {
     rmSync(place);
   } catch {}

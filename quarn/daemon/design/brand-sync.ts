@@ -7,7 +7,7 @@ import type { BrandFile } from '@/common/records/brand-file';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolveInsideSync } from '@/system/safe-path';
 import { writeWholeFileSync } from '@/system/whole-file';
-import { readText } from './board-files';
+import { readBoardFile } from './board-files';
 import { buildDesignMd, DESIGN_MD_PATH, HOUSE_RULES_PATH, hasBrand } from './design-md.pure';
 
 /**
@@ -45,7 +45,7 @@ export function writeBrand(folder: string, files: readonly BrandFile[]): DesignS
     const place = safeDesignPath(folder, path);
     if (!place) {
       report.refused.push(path);
-    } else if (readText(place) === contents) {
+    } else if (readBoardFile(place) === contents) {
       // Written again, it would look like a change to git and to a running app.
       report.unchanged.push(path);
     } else {
@@ -62,6 +62,6 @@ function designMdFor(folder: string, files: readonly BrandFile[]): BrandFile[] {
   const tokens = parseJson(files.find(({ path }) => path.endsWith('tokens.json'))?.contents ?? '');
   if (!hasBrand(tokens)) return [];
   const rules = safeDesignPath(folder, HOUSE_RULES_PATH);
-  const houseRules = rules ? readText(rules) : undefined;
+  const houseRules = rules ? readBoardFile(rules) : undefined;
   return [{ path: DESIGN_MD_PATH, contents: buildDesignMd({ tokens, houseRules }) }];
 }

@@ -18,12 +18,12 @@ import { toSlashes } from '@/common/files/path-text.pure';
 import { searchText } from '@/common/text/search-text.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
-import { segment } from '@/quarn/daemon/apps/folder-names.pure';
+import { folderSegment } from '@/quarn/daemon/apps/folder-names.pure';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import { resolveInsideSync } from '@/system/safe-path';
 import { blankPage } from './blank-page.pure';
-import { examine, placeInside, readText, removeBoardFile, writeBoardFile } from './board-files';
-import { byName, designKindOf, MAX_FILES, scanDesignFiles } from './design-walk';
+import { examine, placeInside, readBoardFile, removeBoardFile, writeBoardFile } from './board-files';
+import { compareNames, designKindOf, MAX_FILES, scanDesignFiles } from './design-walk';
 import { isShot, shotPathFor } from './shot-signature';
 
 /**
@@ -96,7 +96,7 @@ function derivePages(
   const homes = manifestHomes(project);
   let y = startY;
   return [...groups]
-    .sort((one, other) => byName(one.relative, other.relative))
+    .sort((one, other) => compareNames(one.relative, other.relative))
     .flatMap(withoutShots)
     .filter(({ path }) => !placed.has(toProjectPath(project, path)))
     .slice(0, MAX_PAGES)
@@ -166,7 +166,7 @@ export function readManifestPage(
 
 /** Nothing for a manifest that can't be understood or names no page: the files themselves still show. */
 function readManifest(project: string, home: ManifestHome): DesignPage[] | undefined {
-  const manifest = parseJson(readText(home.manifestPath) ?? '');
+  const manifest = parseJson(readBoardFile(home.manifestPath) ?? '');
   if (!isRecord(manifest) || !Array.isArray(manifest.pages)) return undefined;
   const pages = manifest.pages
     .slice(0, MAX_PAGES)
@@ -239,7 +239,7 @@ export function createBlankPage(project: string, name: string, appId?: string): 
     read.homes.find(({ syncs }) => syncs) ??
     read.homes.at(-1)!;
   const title = label(name, MAX_TITLE) || 'Untitled page';
-  const slug = segment(searchText(title), 'page').replace(/-+/g, '-').slice(0, 60);
+  const slug = folderSegment(searchText(title), 'page').replace(/-+/g, '-').slice(0, 60);
   const folder = placeInside(project, join(folderOf(project, home), 'design', 'pages'));
   let path = join(folder, `${slug}.html`);
   for (let n = 2; existsSync(path); n++) path = join(folder, `${slug}-${n}.html`);

@@ -24,7 +24,7 @@ export function designKindOf(name: string): DesignKind | undefined {
 
 const { compare } = new Intl.Collator(undefined, { numeric: true });
 /** "2-cart" before "10-thanks": a numbered set is read in that order. */
-export const byName = (one: string, other: string) => compare(one, other);
+export const compareNames = (one: string, other: string) => compare(one, other);
 
 /** The folder's design files by the folders they lie in, the one worked on last first. */
 export function scanDesignFiles(folder: string): DesignGroup[] {
@@ -48,7 +48,9 @@ export function scanDesignFiles(folder: string): DesignGroup[] {
       name: basename(dir) || dir,
       relative: relative(folder, dir) || '.',
       // "page" comes before "picture" in the alphabet too.
-      files: files.sort((one, other) => one.kind.localeCompare(other.kind) || byName(one.name, other.name)),
+      files: files.sort(
+        (one, other) => one.kind.localeCompare(other.kind) || compareNames(one.name, other.name),
+      ),
       modifiedAt: Math.max(...files.map(({ modifiedAt }) => modifiedAt)),
     }))
     .sort((one, other) => other.modifiedAt - one.modifiedAt);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { PackProgress } from '@/common/workspace/skill-packs';
 import { unfinishedFolders } from '@/system/unfinished-folders';
 import { installList, PACK_ROLES, type PackEntry } from './skill-packs';
-import { installSkill } from './skills-command';
+import { installSkillHere } from './skills-command';
 import { discoverSkills } from './skills-store';
 
 /**
@@ -58,7 +58,7 @@ async function install(own: PackProgress, wanted: readonly PackEntry[]): Promise
     const entry = skills[i]!;
     if (entry.state === 'present') continue;
     await brokenOff.note(join(cwd, skill), true);
-    const result = await installSkill({ repo, skill, cwd, global: false });
+    const result = await installSkillHere({ repo, skill, cwd, global: false });
     // One that failed has copied nothing; what is there later, somebody else has brought.
     await brokenOff.note(join(cwd, skill), false);
     entry.state = result.success ? 'installed' : 'failed';

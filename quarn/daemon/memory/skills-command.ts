@@ -44,7 +44,7 @@ export function whyMisnamed(repo: string, skill?: string): string | undefined {
   return option && `"${option}" is not the name of a repository or skill.`;
 }
 
-export async function installSkill({
+export async function installSkillHere({
   repo,
   skill,
   cwd,

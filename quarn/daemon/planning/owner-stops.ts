@@ -38,7 +38,7 @@ export function endStoppedElsewhere(stepId: string): void {
 }
 
 /** Whether the owner has stopped a step whose agent has just ended. Those of other computers are asked about once. */
-export const wasStopped = (stepId: string): boolean =>
+export const wasStepStopped = (stepId: string): boolean =>
   stoppedElsewhere.delete(stepId) || heldAmong([stepId]).length > 0;
 
 /** Ends a step's agent and keeps the step from starting again. Gives whether an agent was at work, or about to be. */

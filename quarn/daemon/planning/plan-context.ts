@@ -61,7 +61,7 @@ function withIds(plan: readonly ProjectTask[]): ProjectTask[] {
 }
 
 /** A word from the product itself in the conversation of the task: no agent spoke. Who has it open reads it at once. */
-export async function say(
+export async function sayInTalk(
   { daemon, conversationId, projectId }: PlanPlace,
   taskId: string,
   content: string,
@@ -96,7 +96,7 @@ export async function moveAndTell(
 }
 
 /** The cloud is out of reach or busy: what it would say isn't known. */
-export const isUnanswered = (answer: UpstreamResult): boolean => mustWait(answer) || answer.status >= 500;
+export const isCloudSilent = (answer: UpstreamResult): boolean => mustWait(answer) || answer.status >= 500;
 
 /** Soon at first, then every half minute for half an hour. */
 const RETRY_DELAYS_MS = [1_000, 5_000, 20_000, ...Array<number>(60).fill(30_000)];
@@ -112,4 +112,4 @@ export async function tryWhile<T>(isOpen: (outcome: T) => boolean, attempt: () =
 }
 
 export const insist = <T>(call: () => Promise<UpstreamResult<T>>): Promise<UpstreamResult<T>> =>
-  tryWhile(isUnanswered, call);
+  tryWhile(isCloudSilent, call);

@@ -19,11 +19,11 @@ import {
   type DispatchContext,
   getTask,
   insist,
-  isUnanswered,
+  isCloudSilent,
   moveAndTell,
   moveTask,
   readTask,
-  say,
+  sayInTalk,
   tryWhile,
 } from './plan-context';
 import { appsOfPlan } from './plan-folders';
@@ -49,7 +49,7 @@ import {
   whileMovingOn,
 } from './step-liveness';
 import {
-  isFinished,
+  frees,
   isOver,
   phaseBlockers,
   phaseHoldReason,
@@ -125,7 +125,7 @@ const outOfReach = ({ id, title }: Pick<HeldStep, 'id' | 'title'>): HeldStep => 
 async function look(taskId: string, context: DispatchContext): Promise<DispatchResult> {
   const answer = await readTask(context.daemon.upstream, taskId);
   if (!answer.ok) {
-    return isUnanswered(answer)
+    return isCloudSilent(answer)
       ? { started: [], held: [outOfReach({ id: taskId, title: 'The plan' })] }
       : NOTHING;
   }
@@ -148,7 +148,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
     warned.add(task.id);
     const steps = plan.steps.filter(({ id }) => caught.includes(id));
     const others = plan.steps.some((step) => !caught.includes(step.id) && !isOver(step));
-    await say(context, task.id, orderingMessage(steps, others));
+    await sayInTalk(context, task.id, orderingMessage(steps, others));
   }
 
   const { team } = context;
@@ -192,7 +192,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
 
   if (plan.stalled.length > 0) {
     await Promise.all(plan.stalled.map(({ id }) => failStep(id, task.id, context, ['working'])));
-    await say(context, task.id, stalledMessage(plan.stalled));
+    await sayInTalk(context, task.id, stalledMessage(plan.stalled));
   }
   if (isMoving) {
     told.delete(task.id);
@@ -245,7 +245,7 @@ async function passGates(task: TaskDetail, context: DispatchContext): Promise<He
     changes: [],
     signal: AbortSignal.timeout(GATE_LIMIT_MS),
   });
-  if (isUnanswered(gate)) return outOfReach(task);
+  if (isCloudSilent(gate)) return outOfReach(task);
   if (!gate.ok) {
     await sayOnce(task.id, 'approval', approvalMessage(task), context);
     return hold('approval', HOLD_REASONS.approval);
@@ -255,7 +255,7 @@ async function passGates(task: TaskDetail, context: DispatchContext): Promise<He
   const goal = await upstream.call({ path: upstreamPath('project-goals', task.goalId), reads: Goal });
   const reason = goalDispatchHoldReason(task, goal.data);
   if (!reason) return undefined;
-  if (isUnanswered(goal)) return hold('unreachable', reason);
+  if (isCloudSilent(goal)) return hold('unreachable', reason);
   const held = hold('goal', reason);
   await sayOnce(task.id, reason, standstillMessage([held], []), context);
   return held;
@@ -266,7 +266,7 @@ async function sayOnce(taskId: string, signature: string, text: string, context:
   if (context.announce === 'never') return;
   if (context.announce !== 'always' && told.get(taskId) === signature) return;
   told.set(taskId, signature);
-  await say(context, taskId, text);
+  await sayInTalk(context, taskId, text);
 }
 
 interface Stock {
@@ -351,7 +351,7 @@ function choose(
   { steps, running, stranded, stopped, claims, claimsOf }: Stock,
   whoRuns: (step: ProjectTask) => WhoRuns,
 ) {
-  const done = new Set(steps.filter(({ status }) => isFinished(status)).map(({ id }) => id));
+  const done = new Set(steps.filter(({ status }) => frees(status)).map(({ id }) => id));
   const startable: ProjectTask[] = [];
   const held: HeldStep[] = [];
   const isTaken = (file: string) =>

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { TaskDetail } from '@/common/records/project-task';
-import { appsOf } from '@/common/tasks/project-task';
+import { appsOfTask } from '@/common/tasks/project-task';
 import { linkAppFolder } from '@/quarn/daemon/apps/app-folder-links';
 import { type LocalAppEntry, localApp } from '@/quarn/daemon/apps/app-workspace';
 import { makeAppFolder, type NewAppFolder } from '@/quarn/daemon/apps/new-app-folder';
@@ -19,7 +19,7 @@ export async function appsOfPlan(
   { daemon, projectId, cwd }: DispatchContext,
 ): Promise<LocalAppEntry[]> {
   const apps = new Map((await projectApps(daemon, projectId, cwd)).map((app) => [app.appId, app]));
-  for (const { appId: webAppId, appName } of appsOf(task)) {
+  for (const { appId: webAppId, appName } of appsOfTask(task)) {
     if (apps.has(webAppId)) continue;
     try {
       const kept = await resolveAppFolder(daemon, webAppId);

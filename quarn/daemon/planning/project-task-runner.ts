@@ -19,4 +19,4 @@ export { withPlannedRunners } from './planned-runners.pure';
 export { taskRunnerContext } from './runner-context';
 export { isStoppedMovingOn, startingSteps } from './step-liveness';
 export { endOfStepElsewhere } from './steps-elsewhere';
-export { readTaskRecords, readWorkRecords, withWork, workOf } from './task-work';
+export { readTaskRecords, readWorkRecords, withWorkOfTasks, workOf } from './task-work';

@@ -13,9 +13,9 @@ export { phaseRank } from '@/common/tasks/roles.pure';
 export type OrderedStep = Pick<ProjectTask, 'id' | 'role' | 'status' | 'dependsOn'>;
 
 /** What waited for the step may start. No word of an older version starts or ends anything. */
-export const isFinished = anyStatusOf('ready', 'accepted', 'archived');
+export const frees = anyStatusOf('ready', 'accepted', 'archived');
 /** The step has ended, well or not. */
-export const isOver = ({ status }: Pick<OrderedStep, 'status'>) => isFinished(status) || status === 'failed';
+export const isOver = ({ status }: Pick<OrderedStep, 'status'>) => frees(status) || status === 'failed';
 
 const PHASE_WORDS: Readonly<Record<RolePhase, string>> = {
   shape: 'the design and architecture are still being settled',
@@ -52,7 +52,7 @@ export function phaseBlockers<S extends OrderedStep>(plan: readonly S[], step: O
     const earlier = phaseRank(other.role);
     return (
       other.id !== step.id &&
-      !isFinished(other.status) &&
+      !frees(other.status) &&
       earlier !== null &&
       earlier < rank &&
       !dependsOn(plan, other.id, step.id)
@@ -113,7 +113,7 @@ export function unreachableSteps(plan: readonly OrderedStep[]): string[] {
   for (let before = -1; before !== poisoned.size; ) {
     before = poisoned.size;
     for (const { id, status, dependsOn: links } of plan) {
-      if (!isFinished(status) && links.some((link) => poisoned.has(link))) poisoned.add(id);
+      if (!frees(status) && links.some((link) => poisoned.has(link))) poisoned.add(id);
     }
   }
   return idsIn(

@@ -1,6 +1,6 @@
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
-import { laneOfTask, write } from '@/quarn/daemon/cloud/lasting';
+import { laneOfTask, writeToCloud } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
@@ -8,7 +8,7 @@ import { agentsNamed } from '@/quarn/daemon/context/who-runs.pure';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts, TurnEnd } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { heldAmong, stopStep, wasStopped } from './owner-stops';
+import { heldAmong, stopStep, wasStepStopped } from './owner-stops';
 import { type DispatchContext, moveAndTell } from './plan-context';
 import { whoRunsStep } from './planned-runners.pure';
 import { stepBudget } from './step-budget.pure';
@@ -115,7 +115,7 @@ const nameAgent = (
   stepId: string,
   { agentType, model: agentModel, effort: agentEffort }: Pick<RunTurnOpts, 'agentType' | 'model' | 'effort'>,
 ) =>
-  write(outbox, laneOfTask(stepId), {
+  writeToCloud(outbox, laneOfTask(stepId), {
     path: upstreamPath('project-tasks', stepId),
     method: 'PATCH',
     body: { agentType, agentModel: agentModel ?? null, agentEffort: agentEffort ?? null },
@@ -166,7 +166,7 @@ async function settleAndMoveOn(
   const { outcome, checked, completionSummary } = end;
   try {
     // The owner's stop is neither the end of the step nor the start of the next one, unless they want it again already.
-    if (outcome === 'cancelled' && wasStopped(step.id)) {
+    if (outcome === 'cancelled' && wasStepStopped(step.id)) {
       await rest();
       return;
     }

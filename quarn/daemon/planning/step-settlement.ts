@@ -8,8 +8,8 @@ import { laneOfTask, lasting } from '@/quarn/daemon/cloud/lasting';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import { type DispatchContext, insist, moveTask, type PlanPlace, readTask, say } from './plan-context';
-import { isFinished } from './step-order';
+import { type DispatchContext, insist, moveTask, type PlanPlace, readTask, sayInTalk } from './plan-context';
+import { frees } from './step-order';
 import { stepScope } from './step-scope';
 
 /**
@@ -85,7 +85,7 @@ interface Finding {
 const sendBack = lasting<Finding>('work sent back', async ({ taskId, stepId, note }, cloud) => {
   const answer = await cloud.call({ path: upstreamPath('project-tasks', stepId) });
   // An earlier attempt has arrived, or somebody has taken the step up again.
-  if (!isFinished(readAs(ProjectTask, answer.data)?.status)) return answer;
+  if (!frees(readAs(ProjectTask, answer.data)?.status)) return answer;
   const path = upstreamPath('project-tasks', taskId, 'send-back');
   return cloud.call({
     path,
@@ -115,7 +115,7 @@ export async function handBack(
   const candidates = task.subtasks.filter(
     (step) =>
       step.id !== checkingId &&
-      isFinished(step.status) &&
+      frees(step.status) &&
       changesFiles(step.role) &&
       stepScope(step, context, apps).cwd === folder,
   );
@@ -127,7 +127,7 @@ export async function handBack(
   const { reopened } = recordOf(data);
   if (Array.isArray(reopened) && reopened.length > 0) {
     emitTaskChanged({ taskId: target.id, parentTaskId: taskId, projectId: context.projectId });
-    await say(
+    await sayInTalk(
       context,
       taskId,
       `The checks didn't pass, so I've asked ${target.title} to be looked at again — ${finding}`,

@@ -68,7 +68,7 @@ export async function readWorkRecords(
 }
 
 /** A project's tasks, each with what goes on with it. */
-export async function withWork(
+export async function withWorkOfTasks(
   upstream: UpstreamLike,
   projectId: string,
   tasks: readonly ProjectTask[],

@@ -3,7 +3,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { checkAgentHealth, resolveAgentTarget, sendAgentMessage } from '@/quarn/daemon/workbench/agent-chat';
+import { lookAtAgentApp, resolveAgentTarget, sendAgentMessage } from '@/quarn/daemon/workbench/agent-chat';
 import { publishedAddress } from '@/quarn/daemon/workbench/eve-contract';
 
 const NOWHERE = "This agent isn't running here and hasn't been published";
@@ -19,7 +19,7 @@ async function answerHealth(call: Call<'GET /agent-chat/health'>): Promise<void>
   const appId = firstText(query.get('webAppId'));
   if (!appId) throw new Refusal('webAppId is required.');
   const target = await findAgent(call, appId);
-  const health = target ? await checkAgentHealth(target) : { ok: false, message: `${NOWHERE}.` };
+  const health = target ? await lookAtAgentApp(target) : { ok: false, message: `${NOWHERE}.` };
   sendData(response, { target, health });
 }
 

@@ -14,7 +14,7 @@ import { runAnalysis } from '@/quarn/daemon/console/python-sandbox';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
-import type { Reply, Sendable } from '@/quarn/daemon/server/terms';
+import type { Sendable, TypedResponse } from '@/quarn/daemon/server/terms';
 import type { Call } from '@/quarn/daemon/server/types';
 
 const NOT_HERE = "We do not have this app's code on this computer, so its local workflows are unavailable.";
@@ -38,7 +38,7 @@ type Fields = Record<string, unknown>;
 function inFolder<T, C extends Call<'appId'> = Call<'appId'>>(
   make: (folder: string, fields: Fields, call: C) => T | Promise<T>,
 ) {
-  return async (call: C & { response: Reply<T> }) => {
+  return async (call: C & { response: TypedResponse<T> }) => {
     const fields = await sentFields(call);
     const folder = await resolveAppFolder(call, call.appId);
     // A link outlives a folder that was deleted by hand.

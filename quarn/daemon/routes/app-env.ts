@@ -17,7 +17,7 @@ import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { serialQueue } from '@/system/serial-queue';
 import { presentFolder, readApp } from './dev-server';
-import { placeOf } from './question-place';
+import { placeOfQuestion } from './question-place';
 
 /** An app's settings on this computer. The app is started again after a change: until then it wouldn't know of it. */
 export const appEnvRoutes = routes({
@@ -73,7 +73,7 @@ async function pull(call: Call<'POST /app-env/pull'>): Promise<void> {
     action: 'env.get',
     projectId,
     summary: `Copy the values of all variables that the app has online into "${localPath}"`,
-    where: placeOf(call, projectId, webAppId),
+    where: placeOfQuestion(call, projectId, webAppId),
   });
   if (!allowed) return;
   const { framework } = (await readApp(call, webAppId)) ?? {};

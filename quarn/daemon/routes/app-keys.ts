@@ -2,7 +2,7 @@ import { passGate } from '@/quarn/daemon/server/approvals';
 import { relay, relayed, sentFields } from '@/quarn/daemon/server/relay';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { placeOf } from './question-place';
+import { placeOfQuestion } from './question-place';
 
 /** The keys that an app was given. A new one ends the old one at once, also in the app that runs; so the owner is asked. */
 export const appKeyRoutes = routes({
@@ -20,7 +20,7 @@ async function rotate(call: Call<'POST /apps/:appId/keys/:key/rotate'>): Promise
     action: 'key.rotate',
     projectId,
     summary: `Rotate "${key}"${where} for this app`,
-    where: placeOf(call, projectId, appId),
+    where: placeOfQuestion(call, projectId, appId),
   });
   if (allowed) await relay(call);
 }

@@ -1,7 +1,7 @@
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
-import { planOf, scaffoldChannel } from '@/quarn/daemon/workbench/channel-scaffold';
+import { channelPlanOf, scaffoldChannel } from '@/quarn/daemon/workbench/channel-scaffold';
 import { answerScaffold } from './scaffold-answer';
 
 const WORDS = {
@@ -21,7 +21,7 @@ export const channelScaffoldRoutes = routes({
       const message = "Couldn't load that channel's contract, so there is nothing to create.";
       return sendError(response, 'upstream_error', message, 502);
     }
-    const plan = planOf(channel.data);
+    const plan = channelPlanOf(channel.data);
     if (!plan) return sendData(response, { channelId, path: '', written: false, skipped: 'no-plan' });
     await answerScaffold(call, WORDS, async (folder) => ({
       channelId,

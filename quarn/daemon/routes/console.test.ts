@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import { BROKEN_OFF, type ConsolePayload } from '@/common/daemon/console';
-import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
+import { ConsoleFeeder } from '@/quarn/daemon/console/console-feed';
 import { OpenProject } from '@/quarn/daemon/server/project-scope';
 import { setPageChannels } from '@/system/page-channels';
 import { startComputer } from '@/test/computer';
@@ -13,7 +13,7 @@ const { home, cloud, account, daemon } = await startComputer();
 let agents: FakeAgents;
 const events: ConsoleFeedEvent[] = [];
 const open = new OpenProject();
-const feed = new ConsoleFeed(
+const feed = new ConsoleFeeder(
   open,
   (path) => daemon.daemon.requestSelf({ path }),
   () => {},

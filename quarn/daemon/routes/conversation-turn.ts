@@ -266,7 +266,7 @@ export function listCommands({ response, query }: Call): void {
 }
 
 /** The commands of an agent's menu that work without a terminal. `ok` says whether it happened. */
-export async function runCommand(
+export async function runAgentCommand(
   call: Call<'POST /conversations/:conversationId/agent-commands/run'>,
 ): Promise<void> {
   const { response, upstream, conversationId: id } = call;

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, describe, expect, it, test, vi } from 'vitest';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { runsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { sender, signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { sender, signUpComputer, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 import { appendAppMentions, resolveResumeSessionId } from './conversation-turn';
 
@@ -22,7 +22,7 @@ const start = () =>
 beforeAll(async () => {
   vi.stubEnv('HOME', home);
   cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env: {} });
-  account = await signUp(cloud.url, 'jane@example.com');
+  account = await signUpComputer(cloud.url, 'jane@example.com');
   daemon = await start();
 });
 afterAll(async () => {

@@ -19,7 +19,7 @@ import { pickQuery, relay, relayed, sentFields, upstreamPath } from '@/quarn/dae
 import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { listCommands, runCommand, startTurn, stopTurn, turnStatus } from './conversation-turn';
+import { listCommands, runAgentCommand, startTurn, stopTurn, turnStatus } from './conversation-turn';
 import { teamOf } from './turn-team';
 
 /** Conversations are kept by the cloud; what an agent does in them happens here. */
@@ -49,7 +49,7 @@ export const conversationRoutes = routes({
   'GET /conversations/:conversationId/agent-commands': listCommands,
   'POST /conversations/:conversationId/agent-commands/run': {
     ownerOnly: 'change the agent here',
-    answer: runCommand,
+    answer: runAgentCommand,
   },
   'GET /conversations/:conversationId/turn': turnStatus,
   'POST /conversations/:conversationId/turn': { ownerOnly: 'write here', answer: startTurn },

@@ -14,7 +14,12 @@ afterAll(stopAllPreviews);
 test('a folder becomes the workspace of a project, and nobody else’s files are taken for ours', async () => {
   const offered = join(home, 'brimlet/desktop/creative', kind);
   const ask = async () => (await daemon.get(`${at}/workspace?kind=${kind}`)).body.data;
-  expect(await ask()).toEqual({ path: offered, state: 'free', kind });
+  expect(await ask()).toEqual({
+    path: offered,
+    state: 'free',
+    label: '~/brimlet/desktop/creative/video-editings',
+    kind,
+  });
   mkdirSync(offered, { recursive: true });
   writeFileSync(join(offered, '.private'), '');
   expect(await ask()).toMatchObject({ path: null, state: 'occupied', reason: /already has files/ });

@@ -13,7 +13,7 @@ import { relay, relayed, sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Answer, Call } from '@/quarn/daemon/server/types';
-import { placeOf } from './question-place';
+import { placeOfQuestion } from './question-place';
 
 const PAGE = ['limit', 'offset', 'sort', 'direction'];
 
@@ -47,7 +47,7 @@ type Asker = Call<'projectId'>;
 
 function ask(call: Asker, question: GateQuestion): Promise<boolean> {
   const { projectId } = call;
-  return passGate(call, { ...question, projectId, where: placeOf(call, projectId) });
+  return passGate(call, { ...question, projectId, where: placeOfQuestion(call, projectId) });
 }
 
 /** A way to mend the apps' connection, once the owner allows what it does to them. */

@@ -12,7 +12,7 @@ import { Refusal, relayUpstream, sendData, sendError } from '@/quarn/daemon/serv
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { followUnfinished, startDeployPoller } from '@/quarn/daemon/shipping/deploy-poller';
-import { type PublishResult, publishApp } from '@/quarn/daemon/shipping/publish-flow';
+import { type PublishOutcome, publishApp } from '@/quarn/daemon/shipping/publish-flow';
 import { folderOfApp } from '@/quarn/daemon/shipping/tracked-sync';
 import { withoutFolder } from './dev-server';
 
@@ -85,7 +85,7 @@ async function publish(call: Call<'POST /projects/:projectId/deploy'>): Promise<
 
 function recordPublish(
   { daemon, run, projectId }: Call<'projectId'>,
-  { name, prod, result }: { name: string; prod: boolean; result: PublishResult },
+  { name, prod, result }: { name: string; prod: boolean; result: PublishOutcome },
 ): void {
   void recordRunStep(daemon.outbox, run?.id, projectId, {
     type: 'deployment',

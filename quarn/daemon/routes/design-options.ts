@@ -4,7 +4,7 @@ import { anyText } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import { placeInside, readText } from '@/quarn/daemon/design/board-files';
+import { placeInside, readBoardFile } from '@/quarn/daemon/design/board-files';
 import { OPTIONS_FILE, readDesignOptions, withChoice } from '@/quarn/daemon/design/design-options.pure';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
@@ -16,14 +16,14 @@ import { writeWholeFileSync } from '@/system/whole-file';
 const NOT_HERE = "We do not have this app's code on this computer, so";
 
 /** For whoever wants pictures of an app's pages. */
-export const NOT_RUNNING =
+export const APP_NOT_RUNNING =
   'The app is not running on this computer, so there is nothing to photograph. Open the preview first.';
 
 /** The variants of an app that its team offers, pictures of them, and the owner's choice. */
 export const designOptionRoutes = routes({
   async 'GET /apps/:appId/design-options'(call) {
     const folder = (await resolveAppFolder(call, call.appId)) ?? null;
-    await answerOptions(call, folder, folder ? readText(join(folder, OPTIONS_FILE)) : undefined);
+    await answerOptions(call, folder, folder ? readBoardFile(join(folder, OPTIONS_FILE)) : undefined);
   },
   'POST /apps/:appId/design-options/capture': capture,
   'PUT /apps/:appId/design-options/choice': { ownerOnly: 'choose a design', answer: choose },
@@ -43,12 +43,12 @@ async function answerOptions(
 async function capture(call: Call<'POST /apps/:appId/design-options/capture'>): Promise<void> {
   const { response, appId } = call;
   const folder = await resolveAppFolder(call, appId);
-  const { options } = readDesignOptions(folder && readText(join(folder, OPTIONS_FILE)));
+  const { options } = readDesignOptions(folder && readBoardFile(join(folder, OPTIONS_FILE)));
   if (options.length === 0) {
     throw new Refusal(`There are no design options to photograph. The team writes them to ${OPTIONS_FILE}.`);
   }
   const previewUrl = (await getLiveDevServer(appId))?.url;
-  if (!previewUrl) throw new Refusal(NOT_RUNNING, 409);
+  if (!previewUrl) throw new Refusal(APP_NOT_RUNNING, 409);
   const shots = await captureRoutes(
     call.daemon.desktop,
     previewUrl,
@@ -62,7 +62,7 @@ async function choose(call: Call<'PUT /apps/:appId/design-options/choice'>): Pro
   if (!folder) throw new Refusal(`${NOT_HERE} the choice cannot be recorded.`, 404);
   const id = anyText((await readFields(call.request)).id)?.trim();
   if (!id) throw new Refusal('Which option? `id` is required.');
-  const chosen = withChoice(readText(join(folder, OPTIONS_FILE)), id);
+  const chosen = withChoice(readBoardFile(join(folder, OPTIONS_FILE)), id);
   if (!chosen) throw new Refusal(`No design option called "${id}" is declared in ${OPTIONS_FILE}.`);
   try {
     const place = placeInside(folder, OPTIONS_FILE);

@@ -20,7 +20,7 @@ import { canvasPath, publishDesignCanvas } from '@/quarn/daemon/design/design-pu
 import { relay, sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
-import type { Reply, Sendable } from '@/quarn/daemon/server/terms';
+import type { Sendable, TypedResponse } from '@/quarn/daemon/server/terms';
 import type { Call } from '@/quarn/daemon/server/types';
 import { folderFor, namedProject } from './design-files';
 
@@ -52,7 +52,7 @@ export const designPageRoutes = routes({
 type Fields = Record<string, unknown>;
 
 /** A call that is answered with a `T`. */
-type Asking<T> = Omit<Call, 'response'> & { response: Reply<T> };
+type Asking<T> = Omit<Call, 'response'> & { response: TypedResponse<T> };
 
 /** Answers with what is read for the project that the query names. */
 function reading<T>(read: (projectId: string, call: Call) => Sendable<T>) {

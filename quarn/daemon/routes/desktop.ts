@@ -15,7 +15,7 @@ import {
   targetUnavailableReason,
 } from '@/quarn/daemon/builds/desktop-build';
 import { publishDesktopBuild, releaseState } from '@/quarn/daemon/builds/desktop-release';
-import { write } from '@/quarn/daemon/cloud/lasting';
+import { writeToCloud } from '@/quarn/daemon/cloud/lasting';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
@@ -120,7 +120,7 @@ function mirrorFor({ daemon, appId }: Call<'appId'>, projectId: string | undefin
   return (event: DesktopDeployEvent): void => {
     if (!projectId) return;
     const path = upstreamPath('projects', projectId, 'web-apps', appId, 'desktop-deploy-events');
-    write(daemon.outbox, `builds of ${appId}`, {
+    writeToCloud(daemon.outbox, `builds of ${appId}`, {
       method: 'POST',
       path,
       body: event,

@@ -5,7 +5,7 @@ import { relay, relayed, sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { placeOf } from './question-place';
+import { placeOfQuestion } from './question-place';
 
 /** The names under which an app answers: those its owner bought, and the one Brimlet gives it. */
 export const domainRoutes = routes({
@@ -49,7 +49,7 @@ function asked(action: GatedActionId, summary: (name: string) => string, field =
       throw new Refusal(`"${name}" can't be an address. Use letters, digits and hyphens, like cake-shop.`);
     }
     const question = { action, projectId, summary: summary(name) };
-    if (!(await passGate(call, { ...question, where: placeOf(call, projectId, appId) }))) return;
+    if (!(await passGate(call, { ...question, where: placeOfQuestion(call, projectId, appId) }))) return;
     await relay(call, added ? { body: { ...fields, domain: added } } : undefined);
   };
 }

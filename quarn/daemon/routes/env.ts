@@ -6,10 +6,10 @@ import { protectSettings } from '@/quarn/daemon/server/redact.pure';
 import { pickQuery, sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
-import type { Reply } from '@/quarn/daemon/server/terms';
+import type { TypedResponse } from '@/quarn/daemon/server/terms';
 import type { Call } from '@/quarn/daemon/server/types';
 import { forgetShipped } from '@/quarn/daemon/shipping/deploy-budget';
-import { placeOf } from './question-place';
+import { placeOfQuestion } from './question-place';
 
 /**
  * The settings with which published apps run. The cloud keeps them in the clear; a page or a shell sees them masked, and one
@@ -98,7 +98,7 @@ async function remove(call: VariableCall): Promise<void> {
 
 const aboutApp = (call: EnvCall) => ({
   details: { environment: call.query.get('environment') },
-  where: placeOf(call, call.projectId, call.appId ?? call.query.get('webAppId')),
+  where: placeOfQuestion(call, call.projectId, call.appId ?? call.query.get('webAppId')),
 });
 
 const productionValue = ({ valuesByTarget, value }: StoredVariable) =>
@@ -113,7 +113,7 @@ function isOverridden(entry: StoredVariable): boolean {
 }
 
 /** Only what is named here goes on: a field that the cloud adds one day could hold a value too. */
-function relayMasked(response: Reply<AppVariable[]>, answer: UpstreamResult<StoredVariable[]>): void {
+function relayMasked(response: TypedResponse<AppVariable[]>, answer: UpstreamResult<StoredVariable[]>): void {
   for (const entry of answer.data ?? [])
     for (const value of [productionValue(entry), previewValue(entry)]) protectSettings([{ ...entry, value }]);
   const mask = (entry: StoredVariable) => ({

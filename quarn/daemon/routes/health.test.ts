@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { signUpComputer, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 
 const folder = mkdtempSync(join(tmpdir(), 'health-'));
@@ -16,7 +16,7 @@ let daemon: TestDaemon;
 
 beforeAll(async () => {
   cloud = await startCloud({ port: 0, dataFolder: folder, testing: true, env: {} });
-  account = await signUp(cloud.url, 'jane@example.com');
+  account = await signUpComputer(cloud.url, 'jane@example.com');
   daemon = await startTestDaemon({
     cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
     projectId: account.project,

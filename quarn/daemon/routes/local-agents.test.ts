@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { invalidateAgentDetectionCache } from '@/quarn/cli/agent-detector';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp } from '@/stand-ins/cloud/test-account';
+import { signUpComputer } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
 
@@ -19,7 +19,7 @@ beforeAll(async () => {
   agents = fakeAgents({ only: ['codex', 'opencode'] });
   invalidateAgentDetectionCache();
   cloud = await startCloud({ port: 0, dataFolder: join(folder, 'cloud'), env: {} });
-  const account = await signUp(cloud.url, 'jane@example.com');
+  const account = await signUpComputer(cloud.url, 'jane@example.com');
   daemon = await startTestDaemon({ cloud: { url: cloud.url, bridgeToken: account.bridgeToken } });
   signedOut = await startTestDaemon();
 });

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { signUpComputer, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 
 /** An account with two organizations, the desktop open on one of them, and a folder of the other. */
@@ -16,7 +16,7 @@ let other: { organization: string; project: string };
 beforeAll(async () => {
   vi.stubEnv('HOME', folder);
   cloud = await startCloud({ port: 0, dataFolder: join(folder, 'cloud'), env: {} });
-  account = await signUp(cloud.url, 'jane@example.com');
+  account = await signUpComputer(cloud.url, 'jane@example.com');
   const organization = (await account.page('POST /organizations', { name: 'Second' })).id;
   const project = (await account.page('POST /projects', { name: 'Elsewhere', organization_id: organization }))
     .id;

@@ -4,7 +4,7 @@ import type { Change } from '@/common/daemon/kinds';
 import { AppVariableValue } from '@/common/records/app-variable';
 import { type BuildEvent, BuildEvents } from '@/common/records/build-event';
 import { projectOfApp, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import { isEasCliReady, missingPackages, whoami } from '@/quarn/daemon/builds/eas-cli';
+import { expoAccountOf, isEasCliReady, missingPackages } from '@/quarn/daemon/builds/eas-cli';
 import {
   buildDevClientDeepLink,
   missingForBoth,
@@ -30,12 +30,12 @@ import {
 } from '@/quarn/daemon/builds/mobile-updates';
 import { getStoreKey } from '@/quarn/daemon/builds/store-credentials';
 import { getTestAppState, recordAccount } from '@/quarn/daemon/builds/test-app-state';
-import { write } from '@/quarn/daemon/cloud/lasting';
+import { writeToCloud } from '@/quarn/daemon/cloud/lasting';
 import { whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
-import type { Reply } from '@/quarn/daemon/server/terms';
+import type { TypedResponse } from '@/quarn/daemon/server/terms';
 import type { Call } from '@/quarn/daemon/server/types';
 
 export const NO_FOLDER = 'This app has no folder on this computer.';
@@ -180,7 +180,7 @@ async function answerJob(call: Call<'GET /apps/:appId/mobile/updates/job/:jobId'
 }
 
 function answerStart(
-  response: Reply<StartedJob>,
+  response: TypedResponse<StartedJob>,
   started: EasStart | Awaited<ReturnType<typeof startBuild>>,
 ): void {
   if (!started.ok) throw new Refusal(started.error);
@@ -211,7 +211,8 @@ function mirrorFor({ daemon, appId }: Call<'appId'>, projectId: string | undefin
   const path = eventsPath(appId, projectId);
   const changes: Change[] = [{ kind: 'builds', of: { appId } }];
   return (event: BuildEvent): void => {
-    if (path) write(daemon.outbox, `builds of ${appId}`, { method: 'POST', path, body: event, changes });
+    if (path)
+      writeToCloud(daemon.outbox, `builds of ${appId}`, { method: 'POST', path, body: event, changes });
   };
 }
 
@@ -254,7 +255,7 @@ async function readiness(call: Call<'appId'>): Promise<UpdateReadiness> {
   const configured = Boolean(config.updatesUrl);
   const [cli, account] = await Promise.all([
     cwd ? isEasCliReady(cwd) : false,
-    state.account ?? (cwd && configured && token ? whoami(cwd, token) : undefined),
+    state.account ?? (cwd && configured && token ? expoAccountOf(cwd, token) : undefined),
   ]);
   return {
     token: Boolean(token),

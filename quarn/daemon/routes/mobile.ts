@@ -6,8 +6,8 @@ import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { decodeIcon, iconProblems, makeOpaque, readImageFacts } from '@/quarn/daemon/builds/app-icon';
 import {
   type ExpoConfigPatch,
+  expoProblem,
   missingForBoth,
-  problemOf,
   readExpoConfig,
 } from '@/quarn/daemon/builds/expo-app-config';
 import { hasAppJson, patchAppJson, readAppJson, writeIcon } from '@/quarn/daemon/builds/mobile-preconditions';
@@ -89,7 +89,7 @@ async function saveConfig(call: Call<'PUT /apps/:appId/mobile/app-config'>): Pro
   const { response, appId } = call;
   const body = await sentFields(call);
   const patch = patchOf(body);
-  const problem = problemOf(patch);
+  const problem = expoProblem(patch);
   if (problem) throw new Refusal(problem);
   const cwd = await resolveAppFolder(call, appId);
   if (!cwd || !hasAppJson(cwd)) throw new Refusal('This app has no app.json to write to.', 404);

@@ -2,7 +2,7 @@ import { type GateQuestion, passGate } from '@/quarn/daemon/server/approvals';
 import { pickQuery, relay, relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Answer, Call } from '@/quarn/daemon/server/types';
-import { placeOf } from './question-place';
+import { placeOfQuestion } from './question-place';
 
 const QUERY = ['mode', 'limit'];
 
@@ -32,7 +32,7 @@ function relayedToAccount(part: string): Answer<'projectId'> {
 
 function ask(call: Call<'projectId'>, question: GateQuestion): Promise<boolean> {
   const { projectId } = call;
-  return passGate(call, { ...question, projectId, where: placeOf(call, projectId) });
+  return passGate(call, { ...question, projectId, where: placeOfQuestion(call, projectId) });
 }
 
 async function enable(call: Call<'POST /projects/:projectId/payments/enable'>): Promise<void> {

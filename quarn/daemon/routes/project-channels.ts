@@ -4,7 +4,7 @@ import { detectAgents } from '@/quarn/cli/agent-detector';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { fetchProjectBrief } from '@/quarn/daemon/context/project-brief';
-import { withWork } from '@/quarn/daemon/planning/project-task-runner';
+import { withWorkOfTasks } from '@/quarn/daemon/planning/project-task-runner';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { channelResumeSession } from '@/quarn/daemon/runs/channel-sessions';
 import { makeProjectChannelSink } from '@/quarn/daemon/runs/project-channel-sink';
@@ -156,7 +156,7 @@ async function readFacts(call: Call, projectId: string) {
     ensureProjectFolder(call.daemon, projectId),
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
-    fetchProjectBrief(upstream, projectId, (tasks) => withWork(upstream, projectId, tasks)),
+    fetchProjectBrief(upstream, projectId, (tasks) => withWorkOfTasks(upstream, projectId, tasks)),
   ]);
   return { team, folder, businessContext, connectedApps, projectBrief };
 }

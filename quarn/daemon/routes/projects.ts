@@ -5,7 +5,7 @@ import { pickQuery, relay, relayed } from '@/quarn/daemon/server/relay';
 import { relayUpstream } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Answer, Call } from '@/quarn/daemon/server/types';
-import { placeOf } from './question-place';
+import { placeOfQuestion } from './question-place';
 
 /** A file of 8 MiB as Base64, with its name and folder. */
 const MAX_UPLOAD_CHARS = 12 * 1024 * 1024;
@@ -81,7 +81,7 @@ function deleting(action: GatedActionId, what: string): Answer<'projectId' | 'na
       projectId,
       summary: `Delete ${what} "${name}" of this project`,
       details: pickQuery(query, 'key'),
-      where: placeOf(call, projectId),
+      where: placeOfQuestion(call, projectId),
     };
     if (await passGate(call, question)) await relay(call, { query: pickQuery(query) });
   };

@@ -10,7 +10,7 @@ const PATIENCE_MS = 2_000;
 const Named = record({ name: text() });
 
 /** What a question is about, as its owner knows it: the name of an app, else that of its project. */
-export const placeOf =
+export const placeOfQuestion =
   ({ upstream }: Pick<Call, 'upstream'>, projectId: string | undefined, appId?: string | null) =>
   async (): Promise<string | undefined> => {
     const path = appId ? upstreamPath('apps', appId) : projectId && upstreamPath('projects', projectId);

@@ -4,11 +4,11 @@ import type { RunArtifact, RunStep } from '@/common/steps/run-records';
 import { type ActiveRun, getActiveRun, getSoleActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { ASK_STEP_TYPE, askFor } from '@/quarn/daemon/runs/agent-asks';
 import {
-  type Question,
   type Report,
+  type ReportedQuestion,
   readArtifact,
   readQuestion,
-  readStep,
+  readReportedStep,
 } from '@/quarn/daemon/runs/agent-reports.pure';
 import { isDisposablePath } from '@/quarn/daemon/runs/artifact-location';
 import { isUnattended } from '@/quarn/daemon/server/approval-rules.pure';
@@ -37,7 +37,7 @@ export const runRoutes = routes({
     if (told) sendData(call.response, await addArtifact(...told));
   },
   async 'POST /runs/:runId/steps'(call) {
-    const told = await readReport(call, readStep);
+    const told = await readReport(call, readReportedStep);
     if (told) sendData(call.response, await addStep(...told));
   },
   async 'POST /runs/:runId/ask'(call) {
@@ -99,7 +99,11 @@ async function addStep(step: RunStep, { key, run }: Resolved) {
 }
 
 /** Waits until the owner has answered, which may take an hour. */
-async function ask(gone: AbortSignal, question: Question, { key, run }: Resolved): Promise<AskOutcome> {
+async function ask(
+  gone: AbortSignal,
+  question: ReportedQuestion,
+  { key, run }: Resolved,
+): Promise<AskOutcome> {
   const { taskId, conversationId, projectChannelId, projectId, sink } = run;
   if (question.type === 'approval' && mayApproveItself(run)) {
     const { title, message, options = null } = question;

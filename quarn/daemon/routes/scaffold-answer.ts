@@ -3,10 +3,10 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { Reply } from '@/quarn/daemon/server/terms';
+import type { TypedResponse } from '@/quarn/daemon/server/terms';
 import type { Call } from '@/quarn/daemon/server/types';
 
-type ScaffoldCall = Omit<Call<'appId'>, 'response'> & { response: Reply<ScaffoldResult> };
+type ScaffoldCall = Omit<Call<'appId'>, 'response'> & { response: TypedResponse<ScaffoldResult> };
 
 interface ScaffoldWords {
   noFolder: string;

@@ -3,7 +3,7 @@ import { firstText } from '@/common/daemon/json.pure';
 import type { DaemonLine } from '@/common/daemon/routes';
 import { packProgress, startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
 import { defaultSkillsFor, PACK_ROLES, PACK_VERSION } from '@/quarn/daemon/memory/skill-packs';
-import { installSkill, whyMisnamed } from '@/quarn/daemon/memory/skills-command';
+import { installSkillHere, whyMisnamed } from '@/quarn/daemon/memory/skills-command';
 import { discoverSkills, readSkillDetail, readSkillFile } from '@/quarn/daemon/memory/skills-store';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
@@ -112,5 +112,5 @@ async function install(call: Call<'POST /skills/install'>, fields: Fields) {
     waiting: 'Installing a skill needs your approval in Brimlet.',
   });
   if (allowed)
-    sendData(response, await installSkill({ repo, skill, cwd: global ? homedir() : projectDir, global }));
+    sendData(response, await installSkillHere({ repo, skill, cwd: global ? homedir() : projectDir, global }));
 }

@@ -10,7 +10,7 @@ import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
-import type { Asked, Fields, Reply } from '@/quarn/daemon/server/terms';
+import type { Fields, TypedRequest, TypedResponse } from '@/quarn/daemon/server/terms';
 import type { Call, DaemonParts } from '@/quarn/daemon/server/types';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
@@ -98,8 +98,8 @@ async function joinThread(
 
 /** A call that asks for a turn, whose body has the fields that `T` names. */
 interface Starting<T> {
-  request: Asked<T>;
-  response: Reply<TurnStart>;
+  request: TypedRequest<T>;
+  response: TypedResponse<TurnStart>;
   daemon: DaemonParts;
 }
 
@@ -161,7 +161,7 @@ export function stopTurnsToCome(): void {
 
 /** Pages read a refusal as data, and word it themselves where it brings no `message`. */
 export function refuseTurn(
-  response: Reply<TurnStart>,
+  response: TypedResponse<TurnStart>,
   reason: NonNullable<TurnStart['reason']> | 'unsupported',
   message?: string,
 ): undefined {

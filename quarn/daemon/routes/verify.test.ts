@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { verifyTurn } from '@/quarn/daemon/workbench/turn-checks';
-import { signUp } from '@/stand-ins/cloud/test-account';
+import { signUpComputer } from '@/stand-ins/cloud/test-account';
 import { startComputer } from '@/test/computer';
 import { processesOf } from '@/test/processes';
 
@@ -107,7 +107,7 @@ test('runs the checks of a folder for as long as somebody waits for them', async
   await vi.waitFor(() => expect(processesOf(home)).toEqual([]));
 
   // A run stays on its project, also by way of a folder.
-  const stranger = await signUp(cloud.url, 'eve@example.com');
+  const stranger = await signUpComputer(cloud.url, 'eve@example.com');
   const other = join(home, 'brimlet/eve');
   mkdirSync(other);
   writeFileSync(join(other, '.brimlet-project'), JSON.stringify({ projectId: stranger.project }));

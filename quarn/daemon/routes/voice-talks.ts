@@ -1,10 +1,10 @@
 import { recordOf } from '@/common/daemon/json.pure';
 import type { KeptTalk } from '@/common/daemon/routes/conversations';
-import { idOf, write } from '@/quarn/daemon/cloud/lasting';
+import { idOf, writeToCloud } from '@/quarn/daemon/cloud/lasting';
 import { sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
-import type { Reply } from '@/quarn/daemon/server/terms';
+import type { TypedResponse } from '@/quarn/daemon/server/terms';
 import type { Call, CloudParts } from '@/quarn/daemon/server/types';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
@@ -23,14 +23,14 @@ export const voiceTalkRoutes = routes({
 });
 
 /** It answers all four. */
-type Keeping = Omit<Call, 'response'> & { response: Reply<KeptTalk> };
+type Keeping = Omit<Call, 'response'> & { response: TypedResponse<KeptTalk> };
 
 async function keep(call: Keeping): Promise<void> {
   const { response, daemon, method, segments } = call;
   const body = await sentBody(call);
   const [, talkId] = segments;
   const talks = '/v1/voice-conversations';
-  const sent = write(daemon.outbox, `voice talk ${talkId ?? ''}`, {
+  const sent = writeToCloud(daemon.outbox, `voice talk ${talkId ?? ''}`, {
     path: talks + upstreamPath(...segments.slice(1)),
     absolute: true,
     method: method === 'PATCH' ? 'PATCH' : 'POST',
@@ -75,7 +75,7 @@ export async function endAbandonedTalks({ upstream, outbox }: CloudParts): Promi
   const account = upstream.account();
   for (const [talk, owner] of Object.entries(recordOf(await readJsonFile(openTalks())))) {
     if (owner !== account) continue;
-    write(outbox, `voice talk ${talk}`, {
+    writeToCloud(outbox, `voice talk ${talk}`, {
       path: `/v1/voice-conversations${upstreamPath(talk)}`,
       absolute: true,
       method: 'PATCH',

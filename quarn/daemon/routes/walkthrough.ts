@@ -6,7 +6,7 @@ import type { Call } from '@/quarn/daemon/server/types';
 import { readAppFile } from '@/quarn/daemon/workbench/app-file';
 import { captureRoutes } from '@/quarn/daemon/workbench/page-check';
 import { readWalkthrough, WALKTHROUGH_FILE, walkthroughCaption } from '@/quarn/daemon/workbench/walkthrough';
-import { NOT_RUNNING } from './design-options';
+import { APP_NOT_RUNNING } from './design-options';
 
 /** The main way through an app, and pictures of its pages as they are now. */
 export const walkthroughRoutes = routes({
@@ -34,7 +34,7 @@ async function capture(call: Call<'POST /apps/:appId/walkthrough/capture'>): Pro
   if (walkthrough.steps.length === 0) {
     throw new Refusal(`There is no flow to photograph. The team writes one to ${WALKTHROUGH_FILE}.`);
   }
-  if (!previewUrl) throw new Refusal(NOT_RUNNING, 409);
+  if (!previewUrl) throw new Refusal(APP_NOT_RUNNING, 409);
   const shots = await captureRoutes(
     call.daemon.desktop,
     previewUrl,

@@ -17,7 +17,7 @@ export function setActive(conversationId: string | undefined, projectId?: string
 }
 
 /** For another owner: what their agents do belongs into none of these. */
-export function forget(): void {
+export function forgetConversations(): void {
   latest.clear();
   projectOf.clear();
 }

@@ -68,7 +68,7 @@ export function readArtifact(body: Fields): Report<RunArtifact> {
   };
 }
 
-export function readStep(body: Fields): Report<RunStep> {
+export function readReportedStep(body: Fields): Report<RunStep> {
   const title = firstText(body.title);
   const refType = firstText(body.refType);
   if (!title || !refType) return refuse('`title` and `refType` are required.');
@@ -91,7 +91,7 @@ const DEFAULT_ASK_TIMEOUT_S = 600;
 const MIN_ASK_TIMEOUT_S = 30;
 const MAX_ASK_TIMEOUT_S = 3_600;
 
-export interface Question {
+export interface ReportedQuestion {
   type: AskType;
   title: string;
   message: string;
@@ -102,7 +102,7 @@ export interface Question {
   timeoutSeconds: number;
 }
 
-export function readQuestion(body: Fields): Report<Question> {
+export function readQuestion(body: Fields): Report<ReportedQuestion> {
   const named = (firstText(body.type) ?? '').toLowerCase() || 'input';
   const type = ASK_TYPES.find((one) => one === named);
   if (!type) return refuse(`Unknown ask type "${named}". Use one of: ${ASK_TYPES.join(', ')}.`);

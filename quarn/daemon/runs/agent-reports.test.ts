@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { readArtifact, readQuestion, readStep } from './agent-reports.pure';
+import { readArtifact, readQuestion, readReportedStep } from './agent-reports.pure';
 
 it.each([
   [{ path: '/a/report.PDF' }, { kind: 'pdf', location: 'local', title: 'report.PDF', promote: false }],
@@ -54,9 +54,9 @@ it.each([
 
 it('completes a step', () => {
   const step = { title: 'Filed', refType: 'agent_created_document', output: { document: { id: 'd' } } };
-  expect(readStep(step)).toEqual({
+  expect(readReportedStep(step)).toEqual({
     ok: true,
     value: { ...step, type: 'tool_call', status: 'completed', agent: 'brimlet' },
   });
-  expect(readStep({ title: 'Filed' }).ok).toBe(false);
+  expect(readReportedStep({ title: 'Filed' }).ok).toBe(false);
 });

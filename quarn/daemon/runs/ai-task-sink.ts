@@ -1,7 +1,7 @@
 import { extname } from 'node:path';
 import type { Change } from '@/common/daemon/kinds';
 import type { RunArtifactKind, RunStepStatus } from '@/common/steps/run-records';
-import { type Handed, idOf, write } from '@/quarn/daemon/cloud/lasting';
+import { type Handed, idOf, writeToCloud } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -30,7 +30,7 @@ export function makeAiAgentTaskSink(
     const kind = parts.includes('steps') ? 'talk' : 'ai-tasks';
     const changes: Change[] = [{ kind, of: { taskId } }];
     if (parts.includes('artifacts')) changes.push({ kind: 'results' });
-    return write(outbox, `AI task ${taskId}`, { path, absolute: true, method, body, changes });
+    return writeToCloud(outbox, `AI task ${taskId}`, { path, absolute: true, method, body, changes });
   };
   const addStep = (step: object) => idOf(send('POST', { category: 'local-agent', ...step }, taskId, 'steps'));
 

@@ -3,7 +3,7 @@ import type { Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { cutText } from '@/common/text/text-clamp.pure';
 import type { AgentAdapter, ParsedEvent } from '@/quarn/daemon/agents/adapter-types';
-import { isAnswering, refusalIn } from '@/quarn/daemon/agents/agent-health.pure';
+import { isAnswering, providerRefusalIn } from '@/quarn/daemon/agents/agent-health.pure';
 import { eachEvent, eachLine } from '@/quarn/daemon/agents/agent-output';
 import { keepTail } from './run-errors.pure';
 
@@ -27,14 +27,14 @@ export class AttemptOutput {
   ) {
     const complaints = eachLine(child.stderr, (line) => {
       this.stderr = keepTail(this.stderr, `${cutText(line, MAX_LINE)}\n`);
-      this.refusal = refusalIn(line) ?? this.refusal;
+      this.refusal = providerRefusalIn(line) ?? this.refusal;
     });
     const events = eachEvent(child.stdout, adapter, (event, value) => {
       if (!this.isOpen) return undefined;
       // The rest of what came in pieces was said before its provider refused to go on.
       if (value === undefined) return onEvent({ ...event, errorText: this.refusal });
       const goesOn = event.assistantText || event.toolCall || isAnswering(value);
-      this.refusal = goesOn ? undefined : (refusalIn(value) ?? this.refusal);
+      this.refusal = goesOn ? undefined : (providerRefusalIn(value) ?? this.refusal);
       return onEvent(event);
     });
     this.read = Promise.allSettled([complaints, events]).then(() => {

@@ -41,7 +41,7 @@ beforeEach(() => {
   ({ outbox } = partsWith(cloud));
   clearKnownSecrets();
   registerSecret('hunter2-secret');
-  activeConversation.forget();
+  activeConversation.forgetConversations();
   activeTraces.clear();
 });
 

@@ -1,7 +1,7 @@
 import type { Change } from '@/common/daemon/kinds';
 import { type AgentSession, Conversation } from '@/common/records/conversation';
 import type { RunArtifact, RunMessage, RunStep, RunStepPatch } from '@/common/steps/run-records';
-import { idOf, lasting, type Write, write } from '@/quarn/daemon/cloud/lasting';
+import { idOf, lasting, type Write, writeToCloud } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { redactValue } from '@/quarn/daemon/server/redact.pure';
@@ -23,16 +23,18 @@ export async function takeFromOwner(
 ): Promise<string | undefined> {
   const message = redactValue({ role: 'user', sender: 'user', content, mentions });
   const record = recordIn(conversationId, 'messages', message);
-  const answer = await write(outbox, laneOf(conversationId), record, { isAsked: true }).answer;
+  const answer = await writeToCloud(outbox, laneOf(conversationId), record, { isAsked: true }).answer;
   return answer && !answer.ok ? answer.errorMessage : undefined;
 }
 
 /** The id of the written message, or null. */
 export const createMessage = (outbox: Outbox, conversationId: string, message: RunMessage) =>
-  idOf(write(outbox, laneOf(conversationId), recordIn(conversationId, 'messages', redactValue(message))));
+  idOf(
+    writeToCloud(outbox, laneOf(conversationId), recordIn(conversationId, 'messages', redactValue(message))),
+  );
 
 export const createStep = (outbox: Outbox, conversationId: string, step: RunStep) =>
-  idOf(write(outbox, laneOf(conversationId), stepIn(conversationId, step)));
+  idOf(writeToCloud(outbox, laneOf(conversationId), stepInTalk(conversationId, step)));
 
 export async function patchStep(
   outbox: Outbox,
@@ -40,11 +42,11 @@ export async function patchStep(
   stepId: string,
   patch: RunStepPatch,
 ): Promise<void> {
-  await write(outbox, laneOf(conversationId), stepPatchIn(conversationId, stepId, patch)).answer;
+  await writeToCloud(outbox, laneOf(conversationId), stepPatchIn(conversationId, stepId, patch)).answer;
 }
 
 export const createArtifact = (outbox: Outbox, conversationId: string, artifact: RunArtifact) =>
-  idOf(write(outbox, laneOf(conversationId), artifactIn(conversationId, artifact)));
+  idOf(writeToCloud(outbox, laneOf(conversationId), artifactIn(conversationId, artifact)));
 
 /** Everything of one conversation arrives in order. */
 const laneOf = (conversationId: string) => `conversation ${conversationId}`;
@@ -58,7 +60,7 @@ const recordIn = (conversationId: string, list: string, body: unknown): Write =>
   changes: talkIn(conversationId),
 });
 
-export const stepIn = (conversationId: string, step: RunStep): Write =>
+export const stepInTalk = (conversationId: string, step: RunStep): Write =>
   recordIn(conversationId, 'steps', redactValue(step));
 
 export const stepPatchIn = (conversationId: string, stepId: string, patch: RunStepPatch): Write => ({

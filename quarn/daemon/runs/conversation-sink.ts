@@ -63,7 +63,7 @@ export function makeConversationSink(outbox: Outbox, conversationId: string, spe
         refType,
         refId,
       };
-      const id = await owner.step(record, conversationCapture.stepIn(conversationId, step));
+      const id = await owner.step(record, conversationCapture.stepInTalk(conversationId, step));
       if (id && isOpenStatus(status)) traced.set(id, owner);
       return id;
     },

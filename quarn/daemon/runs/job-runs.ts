@@ -1,7 +1,7 @@
 import type { Change } from '@/common/daemon/kinds';
 import { JobRun, Reconciliation } from '@/common/records/job-run';
 import { listOf } from '@/common/records/schema';
-import { type Handed, lasting, write } from '@/quarn/daemon/cloud/lasting';
+import { type Handed, lasting, writeToCloud } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { type UpstreamLike, type UpstreamResult, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import type { TurnSnapshot } from './turn-options';
@@ -65,7 +65,7 @@ export async function markJobStatus(
   const id = job.id();
   if (!id) return;
   const change = { path: pathOf(id), method: 'PATCH', body: { status, error }, changes: RUNS } as const;
-  await write(outbox, laneOf(runKey), change).answer;
+  await writeToCloud(outbox, laneOf(runKey), change).answer;
 }
 
 export async function getJobRun(upstream: UpstreamLike, id: string): Promise<JobRun | undefined> {

@@ -2,7 +2,7 @@ import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { Change } from '@/common/daemon/kinds';
 import { STOPPED } from '@/common/steps/talk.pure';
-import { idOf, type Write, write } from '@/quarn/daemon/cloud/lasting';
+import { idOf, type Write, writeToCloud } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -29,7 +29,7 @@ export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptio
   const { channelId, messageId, agentId, model, role } = options;
   const changes: Change[] = [{ kind: 'talk', of: { channelId } }];
   const send = (record: Omit<Write, 'changes'>) =>
-    write(outbox, `channel ${channelId}`, { ...record, changes });
+    writeToCloud(outbox, `channel ${channelId}`, { ...record, changes });
 
   const sink: RunSink = {
     async createMessage({ content, sender, context, messageType }) {

@@ -32,7 +32,7 @@ import type {
   TurnSnapshot,
 } from './turn-options';
 import { type TurnServices, turnServices } from './turn-services';
-import { closeFolder, openFolder, takeStock } from './turn-wrap-up';
+import { closeTurnFolders, openTurnFolders, takeStock } from './turn-wrap-up';
 
 interface Ending extends TurnEnd {
   error?: RunError;
@@ -133,7 +133,7 @@ async function work(turn: LiveTurn): Promise<Ending> {
   void warmUp(main.adapter).catch(() => {});
   const [agent] = await Promise.all([
     prepareBriefing(turn).then((briefing) => TurnAgent.choose(turn, main, briefing)),
-    openFolder(turn),
+    openTurnFolders(turn),
     openTrace(turn),
     sink.onRunStart?.(),
   ]);
@@ -143,7 +143,7 @@ async function work(turn: LiveTurn): Promise<Ending> {
   if (control.stopped) return { outcome: 'cancelled' };
   if (report) await tellEnd(turn, report);
   if (error) return { outcome: 'failed', error, completionSummary: reply };
-  return { outcome: 'completed', completionSummary: reply, ...(await closeFolder(turn, agent)) };
+  return { outcome: 'completed', completionSummary: reply, ...(await closeTurnFolders(turn, agent)) };
 }
 
 async function refuse(turn: LiveTurn, summary: string): Promise<Ending> {

@@ -1,7 +1,7 @@
 import type { Change } from '@/common/daemon/kinds';
 import { Reconciliation } from '@/common/records/job-run';
 import type { RunStepStatus } from '@/common/steps/run-records';
-import { type Handed, idOf, laneOfTask, type Write, write } from '@/quarn/daemon/cloud/lasting';
+import { type Handed, idOf, laneOfTask, type Write, writeToCloud } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 
@@ -56,7 +56,7 @@ export class SubtaskTrace {
     instead?: Write,
   ): Handed {
     const path = `/project-subtasks/runs/${encodeURIComponent(this.runId)}${place}`;
-    return write(this.outbox, this.lane, { path, method, body, changes, instead });
+    return writeToCloud(this.outbox, this.lane, { path, method, body, changes, instead });
   }
 }
 
@@ -99,7 +99,7 @@ export async function startTrace(
 ): Promise<SubtaskTrace | null> {
   if (!subtaskId) return null;
   const path = `/project-subtasks/${encodeURIComponent(subtaskId)}/runs`;
-  const run = write(outbox, laneOfTask(subtaskId), {
+  const run = writeToCloud(outbox, laneOfTask(subtaskId), {
     path,
     method: 'POST',
     body,

@@ -16,7 +16,7 @@ import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
 import type { RunTurnOpts } from './turn-options';
 import type { TurnServices } from './turn-services';
 import { takeStockOfLeft } from './turn-wrap-up';
-import { sendAgain, whyUnsent } from './unsent-work';
+import { sendUnsentWork, whyUnsent } from './unsent-work';
 
 let home: string;
 let app: string;
@@ -280,7 +280,7 @@ it('reconciles each app’s own folder, and tells the owner only what the owner 
 
   // What couldn't be sent is not forgotten.
   expect(await whyUnsent('a1')).toBe('offline');
-  await sendAgain(daemon.upstream, async ({ cwd }) => ({ ref: String(pushed.push(cwd)) }));
+  await sendUnsentWork(daemon.upstream, async ({ cwd }) => ({ ref: String(pushed.push(cwd)) }));
   expect([pushed.length, await whyUnsent('a1')]).toEqual([2, undefined]);
 
   // A network on which nothing moves keeps nobody from working.

@@ -34,7 +34,7 @@ import type { TurnEnd, TurnSnapshot } from './turn-options';
 const DECISION_MS = 2_000;
 
 /** Brings the turn's folder up to date, then keeps what is in it: for undo, and to measure the turn against. */
-export async function openFolder(turn: LiveTurn): Promise<void> {
+export async function openTurnFolders(turn: LiveTurn): Promise<void> {
   await autoSyncFolder(turn, 'pull');
   const folders = await foldersOf(turn.daemon, turn.opts);
   if (folders.length === 0) return;
@@ -106,7 +106,7 @@ async function tellWaiting({ sink }: LiveTurn, keeping: Promise<readonly (Restor
  * What follows an agent that says it is done: the checks, with a chance to put right what they find, then the record
  * of what has changed. Gives the verdict of the checks when there was one.
  */
-export async function closeFolder(
+export async function closeTurnFolders(
   turn: LiveTurn,
   agent: TurnAgent,
 ): Promise<Pick<TurnEnd, 'checked' | 'completionSummary'>> {

@@ -4,7 +4,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { isUntouched } from '@/quarn/daemon/shipping/git-push';
+import { isAsSent } from '@/quarn/daemon/shipping/git-push';
 import { type SyncRequest, syncChanges } from '@/quarn/daemon/shipping/git-sync';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
@@ -62,12 +62,12 @@ async function note(target: SyncTarget, reason?: string): Promise<void> {
 export async function whyUnsent(webAppId: string): Promise<string | undefined> {
   const work = (await readUnsent())[webAppId];
   if (!work || !hasAppSource(work.folder)) return undefined;
-  if (!(await isUntouched(work.folder))) return work.reason;
+  if (!(await isAsSent(work.folder))) return work.reason;
   // What is changed from now on is no unsent work yet.
   await note(work);
 }
 
-export async function sendAgain(upstream: UpstreamLike, send = syncChanges): Promise<void> {
+export async function sendUnsentWork(upstream: UpstreamLike, send = syncChanges): Promise<void> {
   for (const work of Object.values(await readUnsent())) {
     // What an agent is in the middle of is sent when it is done.
     if ([...activeRuns.values()].some(({ projectId }) => projectId === work.projectId)) continue;
@@ -81,7 +81,7 @@ export function keepSending(upstream: UpstreamLike): void {
   setInterval(async () => {
     if (isSending) return;
     isSending = true;
-    await sendAgain(upstream).catch((error) =>
+    await sendUnsentWork(upstream).catch((error) =>
       console.warn('[Brimlet Code] Could not send unsent work:', error),
     );
     isSending = false;

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { StringDecoder } from 'node:string_decoder';
 import { isRecord } from '@/common/daemon/json.pure';
-import type { Asked, Fields } from './terms';
+import type { Fields, TypedRequest } from './terms';
 
 /** The longest body a route takes unless it states a limit of its own, in characters. */
 export const MAX_BODY_CHARS = 5 * 1024 * 1024;
@@ -31,7 +31,7 @@ export async function readJsonBody(request: IncomingMessage, maxChars = MAX_BODY
 }
 
 /** `readJsonBody` for the usual case: the body's fields, none when it is a list or a bare value. */
-export async function readFields<T>(request: Asked<T>): Promise<Fields<T>> {
+export async function readFields<T>(request: TypedRequest<T>): Promise<Fields<T>> {
   const body = await readJsonBody(request);
   return (isRecord(body) ? body : {}) as Fields<T>;
 }

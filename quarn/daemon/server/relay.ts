@@ -2,7 +2,7 @@ import { recordOf } from '@/common/daemon/json.pure';
 import type { Relayed } from '@/common/daemon/routes/line';
 import { bodyProblem, readJsonBody } from './read-body';
 import { Refusal, relayUpstream } from './respond';
-import type { Asked, Fields, Reply } from './terms';
+import type { Fields, TypedRequest, TypedResponse } from './terms';
 import type { Call } from './types';
 
 export interface RelayOptions {
@@ -42,7 +42,7 @@ export async function relay(call: Call, options: RelayOptions = {}): Promise<voi
 }
 
 /** A call whose line says that the cloud answers it. */
-type Relaying = Omit<Call, 'response'> & { response: Reply<Relayed<never>> };
+type Relaying = Omit<Call, 'response'> & { response: TypedResponse<Relayed<never>> };
 
 /** A route that the cloud answers by itself. The named parameters of the query go along, with "*" all of them. */
 export const relayed =
@@ -68,7 +68,7 @@ export async function sentBody({ request }: Pick<Call, 'request'>): Promise<unkn
  * `sentBody` for the usual case: the body's fields, none when it is a list or a bare value. Their names are those of the line;
  * what they hold is for the route to find out.
  */
-export const sentFields = async <T>(call: { request: Asked<T> }): Promise<Fields<T>> =>
+export const sentFields = async <T>(call: { request: TypedRequest<T> }): Promise<Fields<T>> =>
   recordOf(await sentBody(call)) as Fields<T>;
 
 /** Joins ids and names to a path, each encoded again, so that no id can name another place. */

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
-import type { Reply, Sendable } from './terms';
+import type { Sendable, TypedResponse } from './terms';
 
 /** What `relayUpstream` needs of a cloud answer; every `UpstreamResult` fits. */
 export interface RelayableResult<T = unknown> {
@@ -22,7 +22,7 @@ export function sendJson(response: ServerResponse, status: number, body: unknown
 }
 
 /** The one form of success. */
-export function sendData<T>(response: Reply<T>, data: NoInfer<Sendable<T>>, status = 200): void {
+export function sendData<T>(response: TypedResponse<T>, data: NoInfer<Sendable<T>>, status = 200): void {
   sendJson(response, status, { data: data ?? null });
 }
 
@@ -72,7 +72,10 @@ export function untilGone(response: ServerResponse): AbortSignal {
 }
 
 /** Hands an answer of the cloud on in the daemon's envelope. */
-export function relayUpstream<T>(response: Reply<T>, result: NoInfer<RelayableResult<Sendable<T>>>): void {
+export function relayUpstream<T>(
+  response: TypedResponse<T>,
+  result: NoInfer<RelayableResult<Sendable<T>>>,
+): void {
   if (result.ok) {
     sendData(response, result.data as Sendable<T>, result.status === 201 ? 201 : 200);
   } else {

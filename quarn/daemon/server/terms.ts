@@ -5,12 +5,12 @@ declare const gives: unique symbol;
 declare const takes: unique symbol;
 
 /** The answer to a request, which takes what its line says that it gives. */
-export interface Reply<in T> extends ServerResponse {
+export interface TypedResponse<in T> extends ServerResponse {
   readonly [gives]?: (data: T) => void;
 }
 
 /** A request whose body has the fields of its line, as far as whoever sent it kept to that. */
-export interface Asked<out T> extends IncomingMessage {
+export interface TypedRequest<out T> extends IncomingMessage {
   readonly [takes]?: T;
 }
 

@@ -13,7 +13,7 @@ import type { Autonomy } from './approval-rules.pure';
 import type { Approvals } from './approvals';
 import type { OpenProject } from './project-scope';
 import type { OrgLookup, RequestScope } from './project-scope.pure';
-import type { Asked, Reply } from './terms';
+import type { TypedRequest, TypedResponse } from './terms';
 
 /** What the shell hands the daemon. Read live on every use, so that signing in or out counts at once. */
 export interface QuarnHostContext extends CloudAccess {
@@ -70,8 +70,8 @@ type TermsOf<Of> = [Of] extends [never] ? Unsaid : [Of] extends [DaemonLine] ? T
  * names.
  */
 export type Call<Of extends string = never> = {
-  request: Asked<TermsOf<Of>['takes']>;
-  response: Reply<TermsOf<Of>['gives']>;
+  request: TypedRequest<TermsOf<Of>['takes']>;
+  response: TypedResponse<TermsOf<Of>['gives']>;
   daemon: DaemonParts;
   host: DaemonParts['host'];
   upstream: DaemonParts['upstream'];

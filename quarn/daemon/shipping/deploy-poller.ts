@@ -1,5 +1,5 @@
 import { isFailedStatus, isFinalStatus, isPendingStatus } from '@/common/apps/deploy-status.pure';
-import type { Environment } from '@/common/apps/ship-status';
+import type { ShipEnvironment } from '@/common/apps/ship-status';
 import type { LogProgressEvent } from '@/common/channels/quarn';
 import { AppRecord } from '@/common/records/app';
 import { AppLog, DeploymentList } from '@/common/records/deployment';
@@ -26,7 +26,7 @@ export interface FollowedDeployment {
   deployId: string;
   projectId: string;
   webAppId: string;
-  environment: Environment;
+  environment: ShipEnvironment;
   /** The folder whose code it is. */
   cwd?: string;
 }

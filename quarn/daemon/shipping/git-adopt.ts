@@ -19,7 +19,7 @@ import {
 export const SERVER_REFS = 'refs/remotes/brimlet';
 
 /** Where the server puts what is sent to be published. */
-export const WORKING_BRANCH = 'dev';
+export const PUBLISHED_BRANCH = 'dev';
 
 /** What this folder last sent, also when another version has taken its place there. */
 export const LAST_SENT = 'refs/brimlet/sent';
@@ -55,7 +55,7 @@ export async function layUnder(folder: string, commit: string, branch: string): 
  * Brings code into a folder that has commits but none of an app: setting it up was interrupted after the code had been
  * fetched, or its files are gone. What was committed there stays.
  */
-export async function recoverCachedBaseline(folder: string, preferred = WORKING_BRANCH): Promise<boolean> {
+export async function recoverCachedBaseline(folder: string, preferred = PUBLISHED_BRANCH): Promise<boolean> {
   const [ours, branch] = await Promise.all([headSha(folder), currentBranch(folder)]);
   if (!ours || !branch) return false;
   if (await refHasAppSource(folder, ours)) {

@@ -10,7 +10,7 @@ import {
   gitExecDirIn,
   gitRootFrom,
   gitTemplateDirIn,
-  joinPath,
+  joinSearchPath,
   pathKeyOf,
   type ResolvedGit,
   splitPath,
@@ -125,9 +125,9 @@ export function withGitOnPath(
   const key = pathKeyOf(env);
   const entries = splitPath(env[key]);
   const others = entries.filter((entry) => entry !== binDir);
-  const keepTheirs = !first && workingGitOnPath(joinPath(others)) !== null;
-  if (!keepTheirs) result[key] = joinPath([binDir, ...others]);
-  else if (!entries.includes(binDir)) result[key] = joinPath([...entries, binDir]);
+  const keepTheirs = !first && workingGitOnPath(joinSearchPath(others)) !== null;
+  if (!keepTheirs) result[key] = joinSearchPath([binDir, ...others]);
+  else if (!entries.includes(binDir)) result[key] = joinSearchPath([...entries, binDir]);
   return result;
 }
 

@@ -5,7 +5,7 @@ import { type UpstreamLike, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { devOnlyEnv } from '@/system/dev-only-env';
 import { withFolderLock } from '@/system/folder-lock';
-import { LAST_SENT, SERVER_REFS, WORKING_BRANCH } from './git-adopt';
+import { LAST_SENT, PUBLISHED_BRANCH, SERVER_REFS } from './git-adopt';
 import { materializeLocalGit } from './git-source';
 import { secretFiles } from './own-files';
 import { commitAt, GitSourceError, git, gitDo, gitWords, headSha, isPartOf, joinCommits } from './repository';
@@ -167,7 +167,7 @@ export async function uploadLocalGitSource(
     onPhase('committing');
     const { repoPath, ref } = await materializeLocalGit(cwd);
     onPhase('packaging');
-    const served = await commitAt(repoPath, `${SERVER_REFS}/${WORKING_BRANCH}`);
+    const served = await commitAt(repoPath, `${SERVER_REFS}/${PUBLISHED_BRANCH}`);
     const isKnown = served && (await isPartOf(repoPath, served));
     return { ref, bundle: await createBundle(repoPath, ref, undefined, isKnown ? served : undefined) };
   });

@@ -127,5 +127,5 @@ export const pathKeyOf = (env: NodeJS.Dict<string>) =>
 export const splitPath = (path: string | undefined, platform: string = process.platform) =>
   (path ?? '').split(platform === 'win32' ? ';' : ':').filter(Boolean);
 
-export const joinPath = (entries: string[], platform: string = process.platform) =>
+export const joinSearchPath = (entries: string[], platform: string = process.platform) =>
   entries.join(platform === 'win32' ? ';' : ':');

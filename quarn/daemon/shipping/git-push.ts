@@ -63,7 +63,7 @@ async function hasMet(folder: string, commit: string): Promise<boolean> {
 }
 
 /** Whether the folder still is what came from the server, or went there. */
-export const isUntouched = (folder: string): Promise<boolean> =>
+export const isAsSent = (folder: string): Promise<boolean> =>
   untilTouched(folder, 'sent', async () => {
     const [changes, sent] = await Promise.all([
       git(folder, ['status', '--porcelain', '--ignore-submodules=dirty']),

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { UpstreamClient } from '@/quarn/daemon/cloud/upstream';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
-import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
+import { signUpComputer, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { uploadLocalGitSource } from './git-bundle';
 import { seedAppFolder } from './git-seed';
 import { localStatus, switchBranch, syncBoth, syncChanges, syncPull, syncPush } from './git-sync';
@@ -19,7 +19,7 @@ let upstream: UpstreamClient;
 
 beforeAll(async () => {
   cloud = await startCloud({ port: 0, dataFolder: join(root, 'cloud'), testing: true, env: {} });
-  account = await signUp(cloud.url, 'ada@example.com');
+  account = await signUpComputer(cloud.url, 'ada@example.com');
   upstream = new UpstreamClient({
     getBridgeJwt: () => account.bridgeToken,
     getCoreApiUrl: () => cloud.url,

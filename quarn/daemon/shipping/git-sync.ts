@@ -13,7 +13,7 @@ import { sharedQueue } from '@/system/shared-queue';
 import { layUnder, OWN_BRANCHES, SERVER_REFS } from './git-adopt';
 import { uploadLocalGitSource } from './git-bundle';
 import { fetchBranch, type ServerCopy, syncPullRaw } from './git-pull';
-import { isUntouched, syncPushRaw } from './git-push';
+import { isAsSent, syncPushRaw } from './git-push';
 import { keepLocalFilesOut } from './own-files';
 import {
   commitAt,
@@ -62,7 +62,7 @@ export const syncPush = (request: SyncRequest): Promise<{ ref: string }> =>
 
 /** Sends what has changed. A folder that nobody touched may be behind another computer's by now, so it is left alone. */
 export const syncChanges = async (request: SyncRequest): Promise<{ ref: string } | undefined> =>
-  (await isUntouched(request.cwd)) ? undefined : syncPush(request);
+  (await isAsSent(request.cwd)) ? undefined : syncPush(request);
 
 export const syncBoth = (request: SyncRequest): Promise<SyncResult> =>
   exchange(request, 'sync', async (copy, branch) => {

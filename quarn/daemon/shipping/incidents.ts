@@ -1,5 +1,5 @@
 import { recordOf } from '@/common/daemon/json.pure';
-import { write } from '@/quarn/daemon/cloud/lasting';
+import { writeToCloud } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
@@ -29,7 +29,7 @@ export async function openIncident(outbox: Outbox, incident: Incident): Promise<
   if (filed.has(name)) return false;
   // Before the call: on a slow network a second report of the same problem may come while it runs.
   filed.add(name);
-  const task = write(outbox, `incidents of ${projectId}`, {
+  const task = writeToCloud(outbox, `incidents of ${projectId}`, {
     path: '/project-tasks',
     method: 'POST',
     // The computer may be linked to another project by the time a build of this one fails.

@@ -7,7 +7,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { CloudParts } from '@/quarn/daemon/server/types';
 import { begin, finish, isAlreadyDeployed, type PublishRequest, refusalNow } from './deploy-budget';
 import { startDeployPoller } from './deploy-poller';
-import { WORKING_BRANCH } from './git-adopt';
+import { PUBLISHED_BRANCH } from './git-adopt';
 import { syncPublish, syncPull } from './git-sync';
 import { emitDeployFailed, emitDeployPhase, emitDeployProgress, type PublishSubject } from './progress';
 import { writePublishRecord } from './publish-record';
@@ -27,7 +27,7 @@ export interface Publish extends PublishSubject {
   cwd?: string;
 }
 
-export type PublishResult =
+export type PublishOutcome =
   | { ok: true; data: Partial<Deployment> & { id: string; warn?: string; skipped?: true } }
   | { ok: false; code: QuarnErrorCode; message: string; status: number; details?: unknown };
 
@@ -36,7 +36,7 @@ export async function publishApp(
   cloud: CloudParts,
   publish: Publish,
   isAllowed: () => Promise<boolean>,
-): Promise<PublishResult | undefined> {
+): Promise<PublishOutcome | undefined> {
   const { upstream } = cloud;
   const { prod, cwd, name: _, ...subject } = publish;
   const { projectId, webAppId } = subject;
@@ -51,7 +51,7 @@ export async function publishApp(
   }
 
   let deploymentId: string | undefined;
-  const fail = (code: QuarnErrorCode, message: string, status: number): PublishResult => {
+  const fail = (code: QuarnErrorCode, message: string, status: number): PublishOutcome => {
     emitDeployFailed({ ...subject, message });
     return { ok: false, code, message, status };
   };
@@ -112,7 +112,7 @@ async function sendSource(
   const { projectId, webAppId } = subject;
   // What another computer has sent since would otherwise be replaced, and be missing online.
   const pulled = hasAppSource(cwd)
-    ? await syncPull({ upstream, projectId, cwd, branch: WORKING_BRANCH, target: webAppId })
+    ? await syncPull({ upstream, projectId, cwd, branch: PUBLISHED_BRANCH, target: webAppId })
     : undefined;
   if (pulled?.state === 'error') throw new GitSourceError(pulled.message);
   const uploaded = await syncPublish(cwd, upstream, projectId, webAppId, (phase, detail) =>

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Environment } from '@/common/apps/ship-status';
+import type { ShipEnvironment } from '@/common/apps/ship-status';
 import { recordOf } from '@/common/daemon/json.pure';
 import { PublishRecord } from '@/common/records/deployment';
 import { readAs } from '@/common/records/schema';
@@ -18,13 +18,13 @@ function fileIn(folder: string | undefined): string | undefined {
   return git && existsSync(git) ? join(git, 'brimlet-publish.json') : undefined;
 }
 
-const recordIn = (file: unknown, webAppId: string, environment: Environment): PublishRecord | null =>
+const recordIn = (file: unknown, webAppId: string, environment: ShipEnvironment): PublishRecord | null =>
   readAs(PublishRecord, recordOf(recordOf(file)[webAppId])[environment]) ?? null;
 
 export async function readPublishRecord(
   folder: string | undefined,
   webAppId: string,
-  environment: Environment,
+  environment: ShipEnvironment,
 ): Promise<PublishRecord | null> {
   const file = fileIn(folder);
   return file ? recordIn(await readJsonFile(file), webAppId, environment) : null;
@@ -34,7 +34,7 @@ export async function readPublishRecord(
 async function change(
   folder: string | undefined,
   webAppId: string,
-  environment: Environment,
+  environment: ShipEnvironment,
   next: (current: PublishRecord | null) => PublishRecord | null,
 ): Promise<void> {
   const file = fileIn(folder);
@@ -53,7 +53,7 @@ async function change(
 export async function writePublishRecord(
   folder: string | undefined,
   webAppId: string,
-  environment: Environment,
+  environment: ShipEnvironment,
   record: Omit<PublishRecord, 'at'> & { at?: string },
 ): Promise<void> {
   if (!record.localRef) return;
@@ -67,7 +67,7 @@ export async function writePublishRecord(
 export async function markPublishStatus(
   folder: string | undefined,
   webAppId: string,
-  environment: Environment,
+  environment: ShipEnvironment,
   deploymentId: string,
   { status, url }: { status: string; url?: string },
 ): Promise<void> {

@@ -1,5 +1,5 @@
 import { isPendingStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
-import type { DeployedRef, Environment, LocalRef, ShipStatus } from '@/common/apps/ship-status';
+import type { DeployedRef, LocalRef, ShipEnvironment, ShipStatus } from '@/common/apps/ship-status';
 import type { DeployProgressEvent } from '@/common/channels/quarn';
 import { Deployment, DeploymentList, type PublishRecord } from '@/common/records/deployment';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
@@ -160,7 +160,7 @@ async function countAhead(folder: string | undefined, base?: string, head?: stri
 export async function listDeployments(
   upstream: UpstreamLike,
   { projectId, webAppId }: ShippedApp,
-  environment: Environment,
+  environment: ShipEnvironment,
 ): Promise<Deployment[] | undefined> {
   const { data } = await upstream.call({
     path: upstreamPath('projects', projectId, 'deployments'),
@@ -174,7 +174,7 @@ export async function listDeployments(
 export async function latestReady(
   upstream: UpstreamLike,
   app: ShippedApp,
-  environment: Environment,
+  environment: ShipEnvironment,
 ): Promise<DeployedRef | null | undefined> {
   const rows = await listDeployments(upstream, app, environment);
   if (!rows) return undefined;
@@ -213,7 +213,7 @@ export async function readDeployment(
 export async function settledRecord(
   upstream: UpstreamLike,
   { cwd, webAppId }: ShippedApp,
-  environment: Environment,
+  environment: ShipEnvironment,
 ): Promise<PublishRecord | null> {
   const record = await readPublishRecord(cwd, webAppId, environment);
   if (!record?.deploymentId || isReadyStatus(record.status)) return record;

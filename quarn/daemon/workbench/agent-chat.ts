@@ -32,7 +32,7 @@ export async function resolveAgentTarget(
 }
 
 /** Asks the public route: a working agent may refuse strangers on every other. */
-export async function checkAgentHealth({ baseUrl, where }: AgentTarget): Promise<AgentLook['health']> {
+export async function lookAtAgentApp({ baseUrl, where }: AgentTarget): Promise<AgentLook['health']> {
   const read = await readHttp(baseUrl + EVE_HEALTH_ROUTE, { timeoutMs: HEALTH_TIMEOUT_MS });
   if (!read.answered) {
     const message =

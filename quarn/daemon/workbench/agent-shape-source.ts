@@ -1,4 +1,4 @@
-import type { AgentApproval, AgentConnection, AgentMemoryBackend } from '@/common/apps/agent-shape';
+import type { AgentApproval, AgentMemoryBackend, AgentShapeConnection } from '@/common/apps/agent-shape';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { parseSkillFrontmatter, splitFrontmatter } from '@/common/workspace/front-matter.pure';
 
@@ -59,12 +59,12 @@ export function approvalFrom(source: Source): AgentApproval | null {
   return (known as AgentApproval | undefined) ?? 'custom';
 }
 
-export function connectionKindFrom(source: Source): AgentConnection['kind'] {
+export function connectionKindFrom(source: Source): AgentShapeConnection['kind'] {
   if (calls(source, 'defineMcpClientConnection')) return 'mcp';
   return calls(source, 'defineOpenAPIConnection') ? 'openapi' : 'unknown';
 }
 
-export function connectionAuthFrom(source: Source): AgentConnection['auth'] {
+export function connectionAuthFrom(source: Source): AgentShapeConnection['auth'] {
   const code = codeOf(source);
   // It may fetch its token in the same file.
   if (/\bdefineInteractiveAuthorization\b/.test(code)) return 'interactive';

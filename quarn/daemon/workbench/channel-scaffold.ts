@@ -22,7 +22,7 @@ export interface ChannelPlan {
 }
 
 /** Nothing for a channel that needs no file. */
-export function planOf(channel: unknown): ChannelPlan | undefined {
+export function channelPlanOf(channel: unknown): ChannelPlan | undefined {
   const { produces, copyFrom, command } = recordOf(recordOf(channel).scaffold);
   const path = textOf(produces);
   return path === undefined
@@ -48,7 +48,7 @@ export async function scaffoldChannel(folder: string, plan: ChannelPlan): Promis
     await mkdir(dirname(target), { recursive: true });
     if (!(await isNew(copyFile(source, target, constants.COPYFILE_EXCL)))) return present;
   } else if (command) {
-    const { ok, output } = await runCommand(command, folder);
+    const { ok, output } = await runInAppFolder(command, folder);
     if (!ok) return { path, written: false, detail: output.slice(-MAX_DETAIL) };
   }
   // A generator can end well and have written somewhere else.
@@ -68,7 +68,7 @@ const MAX_OUTPUT = 100_000;
  * Runs a command line in an app's folder, where the programs of its packages are at hand. One that asks something fails at
  * once, since nobody could answer.
  */
-export async function runCommand(
+export async function runInAppFolder(
   command: string,
   cwd: string,
   timeoutMs = COMMAND_TIMEOUT_MS,

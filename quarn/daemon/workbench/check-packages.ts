@@ -14,7 +14,7 @@ import { checkedFolders, nameOfCheck } from './verify';
 export async function installMissing(cwd: string, signal: AbortSignal): Promise<VerifyResult | undefined> {
   for (const folder of checkedFolders(cwd)) {
     const failed = await installPackages(folder, signal);
-    if (failed === 'offline') return notDownloaded(cwd);
+    if (failed === 'offline') return uncheckedFolder(cwd);
     if (!failed) continue;
     const check = { ...failed, name: nameOfCheck(cwd, folder, failed.name) };
     return { ok: false, cwd, checks: [check], ran: true };
@@ -50,7 +50,7 @@ function needsOf(app: string): string {
 }
 
 /** That is no fault of the change, and no agent can put it right. */
-export const notDownloaded = (cwd: string): VerifyResult => ({
+export const uncheckedFolder = (cwd: string): VerifyResult => ({
   ok: true,
   cwd,
   checks: [],

@@ -11,7 +11,7 @@ export class CodeReader {
   protected readonly tree: Tree;
   protected readonly isPython: boolean;
   /** What the names of this file stand for. */
-  protected readonly meanings = new Map<string, Meaning[]>();
+  protected readonly meanings = new Map<string, NameMeaning[]>();
 
   constructor(
     path: string,
@@ -44,7 +44,7 @@ export class CodeReader {
 
   protected learn(definition: SyntaxNode): void {
     const { parent } = definition;
-    let meaning: Meaning = 'other';
+    let meaning: NameMeaning = 'other';
     const type = definition.nextSibling?.name === 'TypeAnnotation' ? this.text(definition.nextSibling) : '';
     if (parent?.name === 'ParamList') meaning = ROUTER_TYPE.test(type) ? 'router' : 'parameter';
     else if (parent?.name === 'VariableDeclaration') {
@@ -57,7 +57,7 @@ export class CodeReader {
     this.remember(definition, meaning);
   }
 
-  protected remember(named: SyntaxNode, meaning: Meaning): void {
+  protected remember(named: SyntaxNode, meaning: NameMeaning): void {
     const name = this.text(named);
     this.meanings.set(name, [...(this.meanings.get(name) ?? []), meaning]);
   }
@@ -88,7 +88,7 @@ export class CodeReader {
   }
 }
 
-export type Meaning = SyntaxNode | 'parameter' | 'router' | 'environment' | 'other';
+export type NameMeaning = SyntaxNode | 'parameter' | 'router' | 'environment' | 'other';
 
 const ENVIRONMENTS =
   /from\s*['"](?:(?:node:)?process|bun|cloudflare:workers|std-env|hono\/adapter|\$env\/[\w/]+)['"]/;

@@ -22,7 +22,7 @@ export class RouteReader extends CodeReader {
   );
 
   /** The paths that it has a server answer by one of these methods, which are in upper case. */
-  routes(methods: readonly string[]): Route[] {
+  routes(methods: readonly string[]): ServedRoute[] {
     const verbs = new Set([...methods.map((method) => method.toLowerCase()), 'all']);
     const declared = this.nodes('CallExpression').flatMap((call) =>
       this.isPython
@@ -40,7 +40,7 @@ export class RouteReader extends CodeReader {
     ];
   }
 
-  private routeOf(call: SyntaxNode, verbs: ReadonlySet<string>): Route[] {
+  private routeOf(call: SyntaxNode, verbs: ReadonlySet<string>): ServedRoute[] {
     const callee = unwrapped(call.firstChild);
     const on = callee?.name === 'MemberExpression' ? callee.firstChild : null;
     const [first, ...others] = this.argumentsOf(call);
@@ -85,7 +85,11 @@ export class RouteReader extends CodeReader {
   }
 
   /** `app.add_api_route('/orders', answer)`, `app.router.add_get('/orders', answer)` */
-  private addedRoute(call: SyntaxNode, methods: readonly string[], verbs: ReadonlySet<string>): Route[] {
+  private addedRoute(
+    call: SyntaxNode,
+    methods: readonly string[],
+    verbs: ReadonlySet<string>,
+  ): ServedRoute[] {
     const callee = call.firstChild!;
     const [, way = ''] = /^add_(\w+)$/.exec(this.nameOf(callee) ?? '') ?? [];
     const isFor = /^(?:url_rule|api_route)$/.test(way) ? this.listsMethod(call, methods) : verbs.has(way);
@@ -97,7 +101,11 @@ export class RouteReader extends CodeReader {
    * What stands in a list: `path('orders/', answer)`, `Route('/orders', answer)`, `web.get('/orders', answer)`; or is
    * answered by a whole class: `router.register('orders', OrderViewSet)`.
    */
-  private listedRoute(call: SyntaxNode, methods: readonly string[], verbs: ReadonlySet<string>): Route[] {
+  private listedRoute(
+    call: SyntaxNode,
+    methods: readonly string[],
+    verbs: ReadonlySet<string>,
+  ): ServedRoute[] {
     const callee = call.firstChild!;
     const name = this.nameOf(callee) ?? '';
     const [at, answer] = this.argumentsOf(call);
@@ -148,7 +156,11 @@ export class RouteReader extends CodeReader {
     return methods.some((method) => new RegExp(`['"]${method}['"]`, 'i').test(listed));
   }
 
-  private markedRoute(mark: SyntaxNode, methods: readonly string[], verbs: ReadonlySet<string>): Route[] {
+  private markedRoute(
+    mark: SyntaxNode,
+    methods: readonly string[],
+    verbs: ReadonlySet<string>,
+  ): ServedRoute[] {
     const call = mark.getChild('CallExpression') ?? mark;
     const given = this.argumentsOf(call);
     const names = mark.getChildren('VariableName').map(this.text);
@@ -425,7 +437,7 @@ function originOf(definition: SyntaxNode): SyntaxNode | null {
   return value?.name === 'Equals' ? value.nextSibling : null;
 }
 
-export interface Route {
+export interface ServedRoute {
   /** Without the slashes around it. */
   path: string;
   /** The variable of the router that has it, where that is known. */

@@ -8,7 +8,7 @@ import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream'
 import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { isInside } from '@/system/safe-path';
-import { hasPackages, installPackages, notDownloaded } from './check-packages';
+import { hasPackages, installPackages, uncheckedFolder } from './check-packages';
 import { failedBefore, notePassed } from './failed-before';
 import {
   checkedFolders,
@@ -62,7 +62,7 @@ export async function verifyTurn(
   const apps = touched.flatMap((place) => appsIn(place, cwd).map((app) => ({ place, app })));
   for (const { place, app } of apps) {
     const check = await installPackages(app, signal);
-    if (check === 'offline') return notDownloaded(cwd);
+    if (check === 'offline') return uncheckedFolder(cwd);
     const run = async (at: string) => {
       const failed = await installPackages(at, signal);
       return failed === 'offline' ? undefined : failed;

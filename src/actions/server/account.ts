@@ -2,7 +2,7 @@ import { type Account, BrimletUser, Organization } from '@/common/records/accoun
 import { Project, ProjectPage } from '@/common/records/project';
 import { listOf } from '@/common/records/schema';
 import { CloudError } from '@/src/actions/cloud-error';
-import { cloudRequest, segment } from './core-api';
+import { cloudRequest, pathSegment } from './core-api';
 
 /**
  * Everything the frame needs to stand: the user, where they are, and what they last worked on. A project
@@ -27,14 +27,14 @@ async function firstProject(
   for (const id of wanted) {
     if (!id) continue;
     try {
-      return await cloudRequest(`/projects/${segment(id)}`, { reads: Project });
+      return await cloudRequest(`/projects/${pathSegment(id)}`, { reads: Project });
     } catch (error) {
       // It may have been deleted from another computer.
       if (!(error instanceof CloudError) || error.status !== 404) throw error;
     }
   }
   if (!organization) return null;
-  const path = `/organizations/${segment(organization.id)}/projects`;
+  const path = `/organizations/${pathSegment(organization.id)}/projects`;
   return (await cloudRequest(path, { reads: ProjectPage, query: { limit: 1 } })).data[0] ?? null;
 }
 

@@ -2,12 +2,12 @@ import { AiAgentTask } from '@/common/records/ai-agent-task';
 import { SubAgentCopy } from '@/common/records/hosted-agent';
 import { listOf } from '@/common/records/schema';
 import { messageOf } from '@/common/text/error-message.pure';
-import { cloudRequest, segment } from './core-api';
+import { cloudRequest, pathSegment } from './core-api';
 
 type Fields = Record<string, unknown>;
 
 const EMPLOYEES = '/employee-ai-agents';
-const employee = (id: string) => `${EMPLOYEES}/${segment(id)}`;
+const employee = (id: string) => `${EMPLOYEES}/${pathSegment(id)}`;
 
 export function createEmployeeAiAgent(agent: Fields): Promise<unknown> {
   return cloudRequest(EMPLOYEES, { method: 'POST', body: agent });
@@ -48,7 +48,7 @@ export function saveEmployeeAiAgentEnv(agentId: string, env: Fields): Promise<un
 }
 
 export function deleteEmployeeAiAgentEnv(agentId: string, envKey: string): Promise<unknown> {
-  return cloudRequest(`${employee(agentId)}/envs/${segment(envKey)}`, { method: 'DELETE' });
+  return cloudRequest(`${employee(agentId)}/envs/${pathSegment(envKey)}`, { method: 'DELETE' });
 }
 
 export function createEmployeeAiAgentTask(agentId: string, task: Fields): Promise<unknown> {
@@ -73,12 +73,12 @@ export function createCoreApiSubAgent(agent: Fields) {
 
 export function updateCoreApiSubAgent(id: string, changes: Fields) {
   return attempt(() =>
-    cloudRequest(`${SUB_AGENTS}/${segment(id)}`, { reads: SubAgentCopy, method: 'PATCH', body: changes }),
+    cloudRequest(`${SUB_AGENTS}/${pathSegment(id)}`, { reads: SubAgentCopy, method: 'PATCH', body: changes }),
   );
 }
 
 export async function deleteCoreApiSubAgent(id: string): Promise<{ success: boolean; error?: string }> {
-  const outcome = await attempt(() => cloudRequest(`${SUB_AGENTS}/${segment(id)}`, { method: 'DELETE' }));
+  const outcome = await attempt(() => cloudRequest(`${SUB_AGENTS}/${pathSegment(id)}`, { method: 'DELETE' }));
   return outcome.success ? { success: true } : outcome;
 }
 

@@ -11,11 +11,11 @@ import { asThreads } from '@/common/tasks/thread-status.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { CloudError } from '@/src/actions/cloud-error';
-import { cloudRequest, segment } from './core-api';
+import { cloudRequest, pathSegment } from './core-api';
 import { readWebFile } from './web-file';
 
 const ROOT = '/v1/ai-agent-tasks';
-const one = (taskId: string) => `${ROOT}/${segment(taskId)}`;
+const one = (taskId: string) => `${ROOT}/${pathSegment(taskId)}`;
 const artifacts = (taskId: string) => `${one(taskId)}/artifacts`;
 
 type Fields = Record<string, unknown>;
@@ -34,7 +34,7 @@ export async function getAiAgentTasksByProjectId(
   } = {},
 ): Promise<AiAgentTask[]> {
   const read = (query: Record<string, string | number | boolean | undefined>) =>
-    cloudRequest(`${ROOT}/project/${segment(projectId)}`, { query, reads: listOf(AiAgentTask) });
+    cloudRequest(`${ROOT}/project/${pathSegment(projectId)}`, { query, reads: listOf(AiAgentTask) });
   if (!primaryOnly) return read(options);
   const [tasks, followUps] = await Promise.all([
     read({ is_primary: true, ...options }),
@@ -64,7 +64,9 @@ export async function getTaskHeads(
 }
 
 export function getAiAgentTasksByWorkflowExecution(executionId: string): Promise<AiAgentTask[]> {
-  return cloudRequest(`${ROOT}/workflow-execution/${segment(executionId)}`, { reads: listOf(AiAgentTask) });
+  return cloudRequest(`${ROOT}/workflow-execution/${pathSegment(executionId)}`, {
+    reads: listOf(AiAgentTask),
+  });
 }
 
 export function getAiAgentTaskById(taskId: string): Promise<AiAgentTask> {
@@ -107,7 +109,7 @@ export function getAiAgentTaskArtifacts(taskId: string): Promise<TaskArtifact[]>
 }
 
 export function getAiAgentTaskArtifact(taskId: string, artifactId: string): Promise<TaskArtifact> {
-  return cloudRequest(`${artifacts(taskId)}/${segment(artifactId)}`, { reads: TaskArtifact });
+  return cloudRequest(`${artifacts(taskId)}/${pathSegment(artifactId)}`, { reads: TaskArtifact });
 }
 
 export function updateAiAgentTaskArtifact(
@@ -115,7 +117,7 @@ export function updateAiAgentTaskArtifact(
   artifactId: string,
   changes: Fields,
 ): Promise<TaskArtifact> {
-  return cloudRequest(`${artifacts(taskId)}/${segment(artifactId)}`, {
+  return cloudRequest(`${artifacts(taskId)}/${pathSegment(artifactId)}`, {
     method: 'PUT',
     body: changes,
     reads: TaskArtifact,
@@ -123,7 +125,7 @@ export function updateAiAgentTaskArtifact(
 }
 
 export function deleteAiAgentTaskArtifact(taskId: string, artifactId: string): Promise<unknown> {
-  return cloudRequest(`${artifacts(taskId)}/${segment(artifactId)}`, { method: 'DELETE' });
+  return cloudRequest(`${artifacts(taskId)}/${pathSegment(artifactId)}`, { method: 'DELETE' });
 }
 
 export function getAiAgentTaskHistory(taskId: string): Promise<TaskHistory> {

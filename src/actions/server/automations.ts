@@ -1,11 +1,11 @@
 import { AiAgentTask } from '@/common/records/ai-agent-task';
 import { AiAutomation, ChatWebhookTrigger, TriggerEvent } from '@/common/records/automation';
 import { listOf } from '@/common/records/schema';
-import { cloudRequest, segment } from './core-api';
+import { cloudRequest, pathSegment } from './core-api';
 
 const ROOT = '/v1/ai-automations';
 const TRIGGERS = `${ROOT}/triggers`;
-const one = (automationId: string) => `${ROOT}/${segment(automationId)}`;
+const one = (automationId: string) => `${ROOT}/${pathSegment(automationId)}`;
 
 export function getAiAutomationsByProjectId(projectId: string): Promise<AiAutomation[]> {
   return cloudRequest(ROOT, { reads: listOf(AiAutomation), query: { project_id: projectId } });
@@ -42,7 +42,7 @@ export function updateAiAutomationTrigger(
   triggerId: string,
   changes: Pick<ChatWebhookTrigger, 'chat_webhook_config'>,
 ): Promise<ChatWebhookTrigger> {
-  return cloudRequest(`${TRIGGERS}/${segment(triggerId)}`, {
+  return cloudRequest(`${TRIGGERS}/${pathSegment(triggerId)}`, {
     reads: ChatWebhookTrigger,
     method: 'PATCH',
     body: changes,
@@ -50,13 +50,13 @@ export function updateAiAutomationTrigger(
 }
 
 export function deleteAiAutomationTrigger(triggerId: string): Promise<unknown> {
-  return cloudRequest(`${TRIGGERS}/${segment(triggerId)}`, { method: 'DELETE' });
+  return cloudRequest(`${TRIGGERS}/${pathSegment(triggerId)}`, { method: 'DELETE' });
 }
 
 export function getTriggerTasks(triggerId: string): Promise<AiAgentTask[]> {
-  return cloudRequest(`${TRIGGERS}/${segment(triggerId)}/tasks`, { reads: listOf(AiAgentTask) });
+  return cloudRequest(`${TRIGGERS}/${pathSegment(triggerId)}/tasks`, { reads: listOf(AiAgentTask) });
 }
 
 export function getTriggerEvents(triggerId: string): Promise<TriggerEvent[]> {
-  return cloudRequest(`${TRIGGERS}/${segment(triggerId)}/events`, { reads: listOf(TriggerEvent) });
+  return cloudRequest(`${TRIGGERS}/${pathSegment(triggerId)}/events`, { reads: listOf(TriggerEvent) });
 }

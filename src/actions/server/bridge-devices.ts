@@ -1,7 +1,7 @@
 import { BridgeDevice, BridgeReach, DeviceTools } from '@/common/records/bridge-device';
 import { either, listOf, shaped } from '@/common/records/schema';
 import { unlessMissing } from '@/src/actions/cloud-error';
-import { cloudRequest, segment } from './core-api';
+import { cloudRequest, pathSegment } from './core-api';
 
 const ROOT = '/bridge/devices';
 
@@ -16,7 +16,7 @@ export async function getUserBridgeDevice(
   projectId: string,
   deviceId?: string,
 ): Promise<BridgeDevice | null> {
-  const path = `${ROOT}/user/${segment(userId)}/project/${segment(projectId)}`;
+  const path = `${ROOT}/user/${pathSegment(userId)}/project/${pathSegment(projectId)}`;
   const devices = (await cloudRequest(path, { reads: DEVICES }).catch(unlessMissing)) ?? [];
   return devices.find((device) => deviceId && device.deviceId === deviceId) ?? devices[0] ?? null;
 }
@@ -29,16 +29,16 @@ export async function updateBridgeDevice(
     ...(deviceName === undefined ? {} : { deviceName, device_name: deviceName }),
     ...(platform === undefined ? {} : { platform }),
   };
-  return cloudRequest(`${ROOT}/${segment(deviceId)}`, { reads: BridgeDevice, method: 'PATCH', body });
+  return cloudRequest(`${ROOT}/${pathSegment(deviceId)}`, { reads: BridgeDevice, method: 'PATCH', body });
 }
 
 export function getBridgeStatus(userId: string, deviceId: string): Promise<BridgeReach | null> {
-  const path = `/bridge/status/${segment(userId)}/${segment(deviceId)}`;
+  const path = `/bridge/status/${pathSegment(userId)}/${pathSegment(deviceId)}`;
   return cloudRequest(path, { reads: BridgeReach }).catch(unlessMissing);
 }
 
 export function getDeviceTools(deviceId: string): Promise<DeviceTools> {
-  return cloudRequest(`${ROOT}/${segment(deviceId)}/tools`, { reads: DeviceTools });
+  return cloudRequest(`${ROOT}/${pathSegment(deviceId)}/tools`, { reads: DeviceTools });
 }
 
 export function setDeviceTool(
@@ -47,6 +47,6 @@ export function setDeviceTool(
   toolId: string,
   enabled: boolean,
 ): Promise<unknown> {
-  const path = `${ROOT}/${segment(deviceId)}/tools/${segment(categoryId)}/${segment(toolId)}`;
+  const path = `${ROOT}/${pathSegment(deviceId)}/tools/${pathSegment(categoryId)}/${pathSegment(toolId)}`;
   return cloudRequest(path, { method: 'PUT', body: { enabled } });
 }

@@ -11,7 +11,7 @@ import {
 } from '@/common/records/connection';
 import { listOf, orNull, record, shaped, text } from '@/common/records/schema';
 import { CloudError, unlessMissing } from '@/src/actions/cloud-error';
-import { cloudRequest, segment } from './core-api';
+import { cloudRequest, pathSegment } from './core-api';
 
 /** Connections to other companies' apps. A project's accounts are kept under the project's id. */
 const ROOT = '/proxy/composio';
@@ -26,7 +26,7 @@ interface ToolkitOfProject {
 }
 
 export async function getBrimletConfig(key: string): Promise<string> {
-  const setting = await cloudRequest(`/brimlet-config/${segment(key)}`, { reads: Setting });
+  const setting = await cloudRequest(`/brimlet-config/${pathSegment(key)}`, { reads: Setting });
   if (!setting?.value) throw new CloudError(`Config ${key} not found`, 404);
   return setting.value;
 }
@@ -39,7 +39,7 @@ async function authConfig(slug: string): Promise<AuthConfig> {
       404,
     );
   }
-  return cloudRequest(`${ROOT}/auth-configs/${segment(id)}`, { reads: AuthConfig });
+  return cloudRequest(`${ROOT}/auth-configs/${pathSegment(id)}`, { reads: AuthConfig });
 }
 
 export async function getAllUserConnections(projectId: string): Promise<ConnectedAccount[]> {
@@ -48,7 +48,7 @@ export async function getAllUserConnections(projectId: string): Promise<Connecte
 }
 
 export function getConnectedAccount(connectionId: string): Promise<ConnectedAccount> {
-  return cloudRequest(`${ACCOUNTS}/${segment(connectionId)}`, { reads: ConnectedAccount });
+  return cloudRequest(`${ACCOUNTS}/${pathSegment(connectionId)}`, { reads: ConnectedAccount });
 }
 
 async function accountsOf({ projectId, toolkit }: ToolkitOfProject): Promise<ConnectedAccount[]> {
@@ -144,7 +144,7 @@ export async function deleteComposioConnectedAccount({
 }: {
   connectionId: string;
 }): Promise<unknown> {
-  return cloudRequest(`${ACCOUNTS}/${segment(connectionId)}`, { method: 'DELETE' });
+  return cloudRequest(`${ACCOUNTS}/${pathSegment(connectionId)}`, { method: 'DELETE' });
 }
 
 /** What agents can do in an app. */
@@ -164,7 +164,7 @@ export function getToolkitEvents(toolkit: string): Promise<ToolkitEvent[]> {
 }
 
 export function getRawToolsByToolSlug(toolSlug: string): Promise<ActionVersions> {
-  return cloudRequest(`${ROOT}/tools/${segment(toolSlug)}`, { reads: ActionVersions });
+  return cloudRequest(`${ROOT}/tools/${pathSegment(toolSlug)}`, { reads: ActionVersions });
 }
 
 /** Does it for real, in the project's account. */
@@ -182,5 +182,5 @@ export function executeComposioTool({
   toolkitVersion: string;
 }): Promise<unknown> {
   const body = { userId: projectId, arguments: payload, toolkitSlug, toolkitVersion };
-  return cloudRequest(`${ROOT}/tools/${segment(toolSlug)}/execute`, { method: 'POST', body });
+  return cloudRequest(`${ROOT}/tools/${pathSegment(toolSlug)}/execute`, { method: 'POST', body });
 }

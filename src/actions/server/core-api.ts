@@ -3,14 +3,14 @@ import { CloudError } from '@/src/actions/cloud-error';
 import { getCoreApiHeaders } from '@/src/auth/session';
 import { coreApiUrl } from './core-api-url';
 
-export type Query = Record<string, string | number | boolean | null | undefined>;
+export type CloudQuery = Record<string, string | number | boolean | null | undefined>;
 
 export interface CloudRequest<T = unknown> {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   /** Sent as JSON, except form data and texts, which go as they are. */
   body?: unknown;
   /** Values that are absent are left out. */
-  query?: Query;
+  query?: CloudQuery;
   /** Another service of the account than the core API. */
   base?: string;
   timeoutMs?: number;
@@ -20,14 +20,14 @@ export interface CloudRequest<T = unknown> {
   reads?: Schema<T>;
 }
 
-export function queryText(query: Query = {}): string {
+export function queryText(query: CloudQuery = {}): string {
   const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== null);
   const text = new URLSearchParams(given.map(([key, value]) => [key, String(value)])).toString();
   return text && `?${text}`;
 }
 
 /** Joins path segments that come from outside; none of them can leave its place. */
-export function segment(value: string): string {
+export function pathSegment(value: string): string {
   const text = encodeURIComponent(value);
   if (!text || text === '.' || text === '..') throw new CloudError('This address is not complete.', 400);
   return text;

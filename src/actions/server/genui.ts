@@ -4,7 +4,7 @@ import { TaskStep } from '@/common/records/ai-agent-task';
 import { maybe, optionalText, readAs, record } from '@/common/records/schema';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { CloudError } from '@/src/actions/cloud-error';
-import { cloudRequest, segment } from './core-api';
+import { cloudRequest, pathSegment } from './core-api';
 import { coreApiUrl } from './core-api-url';
 
 /** Where an agent of the cloud waits for the answer to its card, and what opens that place. */
@@ -49,7 +49,7 @@ export async function submitGenUIAction(
   if (secret && !waitpoint?.public_access_token) return { success: false, error: NOBODY };
   let updatedStep: TaskStep | undefined;
   try {
-    const path = `/v1/ai-agent-tasks/${segment(taskId)}/steps/${segment(stepId)}/genui-action`;
+    const path = `/v1/ai-agent-tasks/${pathSegment(taskId)}/steps/${pathSegment(stepId)}/genui-action`;
     const body = { action_type: actionType, action_data: recorded };
     updatedStep = (await cloudRequest(path, { reads: maybe(TaskStep), method: 'POST', body })) ?? undefined;
   } catch (error) {

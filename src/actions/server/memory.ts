@@ -18,9 +18,13 @@ interface Search {
   rerank?: boolean;
 }
 
-export type Found<T> = { success: true; results: T[] } | { success: false; error: string };
+export type FoundMemories<T> = { success: true; results: T[] } | { success: false; error: string };
 
-async function find<T>(path: string, reads: Schema<{ results: T[] }>, body: object): Promise<Found<T>> {
+async function find<T>(
+  path: string,
+  reads: Schema<{ results: T[] }>,
+  body: object,
+): Promise<FoundMemories<T>> {
   try {
     const { results } = await cloudRequest(path, { reads, method: 'POST', body });
     return { success: true, results };
@@ -31,11 +35,11 @@ async function find<T>(path: string, reads: Schema<{ results: T[] }>, body: obje
 
 export const searchMemories = async (
   search: Search & { searchMode?: 'hybrid'; includeFullDetails?: boolean },
-): Promise<Found<FoundNote>> => find('/v1/memories/search', FoundNotes, search);
+): Promise<FoundMemories<FoundNote>> => find('/v1/memories/search', FoundNotes, search);
 
 export const searchDocuments = async (
   search: Search & { includeSummary?: boolean },
-): Promise<Found<FoundDocument>> => find('/v1/documents/search', FoundDocuments, search);
+): Promise<FoundMemories<FoundDocument>> => find('/v1/documents/search', FoundDocuments, search);
 
 export async function addMemory(memory: {
   content: string;

@@ -1,6 +1,6 @@
 import { Organization, Questionnaire, type QuestionnaireAnswers } from '@/common/records/account';
 import { listOf } from '@/common/records/schema';
-import { cloudRequest, segment } from './core-api';
+import { cloudRequest, pathSegment } from './core-api';
 
 export function getAllUserOrganizations(userId: string): Promise<Organization[]> {
   return cloudRequest('/organizations', { reads: listOf(Organization), query: { user_id: userId } });
@@ -18,7 +18,7 @@ export function updateOrganization(
   organizationId: string,
   changes: Partial<Pick<Organization, 'name' | 'description' | 'logo_url'>>,
 ): Promise<Organization> {
-  return cloudRequest(`/organizations/${segment(organizationId)}`, {
+  return cloudRequest(`/organizations/${pathSegment(organizationId)}`, {
     reads: Organization,
     method: 'PATCH',
     body: changes,
@@ -26,10 +26,11 @@ export function updateOrganization(
 }
 
 export function deleteOrganization(organizationId: string): Promise<unknown> {
-  return cloudRequest(`/organizations/${segment(organizationId)}`, { method: 'DELETE' });
+  return cloudRequest(`/organizations/${pathSegment(organizationId)}`, { method: 'DELETE' });
 }
 
-const questionnaire = (organizationId: string) => `/organizations/${segment(organizationId)}/questionnaire`;
+const questionnaire = (organizationId: string) =>
+  `/organizations/${pathSegment(organizationId)}/questionnaire`;
 
 export function getQuestionnaire(organizationId: string): Promise<Questionnaire> {
   return cloudRequest(questionnaire(organizationId), { reads: Questionnaire });

@@ -10,7 +10,7 @@ import { ConversationStep } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import { failureInWords } from '@/common/text/error-message.pure';
 import { CloudError } from '@/src/actions/cloud-error';
-import { type CloudRequest, cloudRequest, segment } from './core-api';
+import { type CloudRequest, cloudRequest, pathSegment } from './core-api';
 
 /** Channel requests never throw: a page shows `error` where the data would stand. */
 export type ChannelResult<T> =
@@ -20,10 +20,10 @@ export class ChannelApiError extends CloudError {
   override name = 'ChannelApiError';
 }
 
-const root = (projectId: string) => `/projects/${segment(projectId)}/channels`;
-const one = (projectId: string, channelId: string) => `${root(projectId)}/${segment(channelId)}`;
+const root = (projectId: string) => `/projects/${pathSegment(projectId)}/channels`;
+const one = (projectId: string, channelId: string) => `${root(projectId)}/${pathSegment(channelId)}`;
 const message = (projectId: string, channelId: string, messageId: string) =>
-  `${one(projectId, channelId)}/messages/${segment(messageId)}`;
+  `${one(projectId, channelId)}/messages/${pathSegment(messageId)}`;
 
 async function send<T>(path: string, options: CloudRequest<T>): Promise<NoInfer<T>> {
   try {
@@ -162,7 +162,9 @@ export function getChannelMessageSteps(
 }
 
 export function getChannelMessageStepDetail(projectId: string, channelId: string, stepId: string) {
-  return result(() => `${one(projectId, channelId)}/steps/${segment(stepId)}`, { reads: ConversationStep });
+  return result(() => `${one(projectId, channelId)}/steps/${pathSegment(stepId)}`, {
+    reads: ConversationStep,
+  });
 }
 
 export function attachTaskToMessage(projectId: string, channelId: string, messageId: string, taskId: string) {
@@ -178,7 +180,10 @@ export function removeMessageAttachment(
   messageId: string,
   attachmentId: string,
 ) {
-  return result(() => `${message(projectId, channelId, messageId)}/attachments/${segment(attachmentId)}`, {
-    method: 'DELETE',
-  });
+  return result(
+    () => `${message(projectId, channelId, messageId)}/attachments/${pathSegment(attachmentId)}`,
+    {
+      method: 'DELETE',
+    },
+  );
 }

@@ -1,19 +1,19 @@
 import { Project, ProjectPage } from '@/common/records/project';
 import { messageOf } from '@/common/text/error-message.pure';
 import { assertUserCanAccessProject } from '@/src/auth/project-access';
-import { cloudRequest, segment } from './core-api';
+import { cloudRequest, pathSegment } from './core-api';
 
 type Fields = Record<string, unknown>;
 
 export function getProject(projectId: string): Promise<Project> {
-  return cloudRequest(`/projects/${segment(projectId)}`, { reads: Project });
+  return cloudRequest(`/projects/${pathSegment(projectId)}`, { reads: Project });
 }
 
 export function getProjectsByOrganizationId(
   organizationId: string,
   { page = 1, limit = 50, search }: { page?: number; limit?: number; search?: string } = {},
 ): Promise<ProjectPage> {
-  return cloudRequest(`/organizations/${segment(organizationId)}/projects`, {
+  return cloudRequest(`/organizations/${pathSegment(organizationId)}/projects`, {
     reads: ProjectPage,
     query: { page, limit, search: search || undefined },
   });
@@ -34,11 +34,15 @@ export function updateProjectSettings(
     Pick<Project, 'name' | 'description' | 'image_url' | 'default_provider' | 'default_model'>
   >,
 ): Promise<Project> {
-  return cloudRequest(`/projects/${segment(projectId)}`, { reads: Project, method: 'PATCH', body: changes });
+  return cloudRequest(`/projects/${pathSegment(projectId)}`, {
+    reads: Project,
+    method: 'PATCH',
+    body: changes,
+  });
 }
 
 export function deleteProject(projectId: string): Promise<unknown> {
-  return cloudRequest(`/projects/${segment(projectId)}`, { method: 'DELETE' });
+  return cloudRequest(`/projects/${pathSegment(projectId)}`, { method: 'DELETE' });
 }
 
 /** Empties a project, or one section of it. */
@@ -48,7 +52,7 @@ export async function resetProject(
   { section, platform }: { section?: string; platform?: string } = {},
 ): Promise<unknown> {
   await assertUserCanAccessProject(userId, projectId);
-  return cloudRequest(`/projects/${segment(projectId)}/reset`, {
+  return cloudRequest(`/projects/${pathSegment(projectId)}/reset`, {
     method: 'POST',
     body: {},
     query: { section, platform },
@@ -65,7 +69,10 @@ export async function createAppRecord({
   payload: Fields;
 }): Promise<unknown> {
   try {
-    return await cloudRequest(`/projects/${segment(projectId)}/web-apps`, { method: 'POST', body: payload });
+    return await cloudRequest(`/projects/${pathSegment(projectId)}/web-apps`, {
+      method: 'POST',
+      body: payload,
+    });
   } catch (error) {
     return { error: { message: messageOf(error) } };
   }

@@ -2,7 +2,7 @@ import { NextRequest } from 'next/server';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { failureInWords } from '@/common/text/error-message.pure';
 import { getAuthConfigByToolkitSlug, reauthorizeComposioToolkit } from './composio';
-import { cloudRequest, segment } from './core-api';
+import { cloudRequest, pathSegment } from './core-api';
 import { submitGenUIAction } from './genui';
 import { deleteProjectChannel, listProjectChannels, postChannelMessage } from './project-channels';
 import { runAction } from './run-action';
@@ -45,8 +45,8 @@ test('a body of form data keeps its own type, and an id can’t leave its place 
   fetch.mockImplementation(async () => reply({}));
   await cloudRequest('/x', { method: 'POST', body: new FormData() });
   expect(fetch.mock.calls[0]![1].headers).toEqual({ Authorization: 'Bearer token' });
-  expect(() => segment('..')).toThrow();
-  expect(segment('a/../b')).toBe('a%2F..%2Fb');
+  expect(() => pathSegment('..')).toThrow();
+  expect(pathSegment('a/../b')).toBe('a%2F..%2Fb');
   expect(await deleteProjectChannel('p', 'c')).toEqual({ data: null, error: null, status: null });
 });
 

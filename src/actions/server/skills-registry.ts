@@ -6,7 +6,7 @@ import {
 } from '@/common/records/registry-skill';
 import { listOf, readAs, texts } from '@/common/records/schema';
 import { CloudError } from '@/src/actions/cloud-error';
-import { cloudRequest, queryText, segment } from './core-api';
+import { cloudRequest, pathSegment, queryText } from './core-api';
 
 const ROOT = '/v1/skills-registry';
 const timeoutMs = 10_000;
@@ -32,7 +32,7 @@ export function searchRegistrySkills({
 }
 
 export function getRegistrySkill(id: string): Promise<RegistrySkill> {
-  return cloudRequest(`${ROOT}/${segment(id)}`, { reads: RegistrySkill, timeoutMs });
+  return cloudRequest(`${ROOT}/${pathSegment(id)}`, { reads: RegistrySkill, timeoutMs });
 }
 
 export function getRegistryCategories(): Promise<string[]> {

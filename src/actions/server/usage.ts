@@ -1,8 +1,8 @@
 import { AiUsageExploreResult, AiUsageLog, AiUsageSummary } from '@/common/records/ai-usage';
 import { CreditBalance, CreditPage, TaskCharges } from '@/common/records/credit';
-import { cloudRequest, segment } from './core-api';
+import { cloudRequest, pathSegment } from './core-api';
 
-const credit = (organizationId: string, rest = '') => `/credit/${segment(organizationId)}${rest}`;
+const credit = (organizationId: string, rest = '') => `/credit/${pathSegment(organizationId)}${rest}`;
 
 /** What the organization's agents can still spend. Only told, never changed from here. */
 export function getOrganizationCredit(organizationId: string): Promise<CreditBalance> {
@@ -32,7 +32,9 @@ export function getCreditTopupHistory({
 }
 
 export function getCreditUsageDetail(organizationId: string, taskId: string): Promise<TaskCharges> {
-  return cloudRequest(credit(organizationId, `/usage/${segment(taskId)}/details`), { reads: TaskCharges });
+  return cloudRequest(credit(organizationId, `/usage/${pathSegment(taskId)}/details`), {
+    reads: TaskCharges,
+  });
 }
 
 export function getCreditStats(organizationId: string): Promise<unknown> {

@@ -1,11 +1,11 @@
 import { listOf } from '@/common/records/schema';
 import { VoiceConversation } from '@/common/records/voice-conversation';
-import { cloudRequest, segment } from './core-api';
+import { cloudRequest, pathSegment } from './core-api';
 
 /** Talks with the voice assistant, as the account keeps them. */
 
 const ROOT = '/v1/voice-conversations';
-const one = (id: string) => `${ROOT}/${segment(id)}`;
+const one = (id: string) => `${ROOT}/${pathSegment(id)}`;
 
 export function getVoiceConversation(id: string): Promise<VoiceConversation> {
   return cloudRequest(one(id), { reads: VoiceConversation });

@@ -9,12 +9,12 @@ import {
   WorkflowNode,
 } from '@/common/records/workflow';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
-import { type CloudRequest, cloudRequest, segment } from './core-api';
+import { type CloudRequest, cloudRequest, pathSegment } from './core-api';
 
 type Fields = Record<string, unknown>;
 
 const ROOT = '/workflow';
-const one = (workflowId: string) => `${ROOT}/${segment(workflowId)}`;
+const one = (workflowId: string) => `${ROOT}/${pathSegment(workflowId)}`;
 
 async function send<T>(path: string, options: CloudRequest<T> = {}): Promise<NoInfer<T>> {
   // Names only: the parameters of a node hold passwords and keys.
@@ -31,7 +31,7 @@ export function getWorkflowsByProjectId({
   includeDetails?: boolean;
 }): Promise<Workflow[]> {
   const query = { includeDetails: includeDetails || undefined };
-  return send(`${ROOT}/project/${segment(projectId)}`, { query, reads: listOf(Workflow) });
+  return send(`${ROOT}/project/${pathSegment(projectId)}`, { query, reads: listOf(Workflow) });
 }
 
 export function getWorkflow(workflowId: string): Promise<Workflow> {
@@ -39,12 +39,12 @@ export function getWorkflow(workflowId: string): Promise<Workflow> {
 }
 
 export function getWorkflowExecution(executionId: string): Promise<WorkflowExecution> {
-  return send(`${ROOT}/executions/${segment(executionId)}`, { reads: WorkflowExecution });
+  return send(`${ROOT}/executions/${pathSegment(executionId)}`, { reads: WorkflowExecution });
 }
 
 /** The nodes of a run that worked so far, in their order. */
 export function getWorkflowNodeRuns(executionId: string): Promise<NodeRun[]> {
-  return send(`${ROOT}/executions/${segment(executionId)}`, {
+  return send(`${ROOT}/executions/${pathSegment(executionId)}`, {
     query: { includeNodes: true },
     reads: listOf(NodeRun),
   });
@@ -55,7 +55,7 @@ export function getWorkflowNodes(workflowId: string): Promise<WorkflowNode[]> {
 }
 
 export function getWorkflowNode(nodeId: string): Promise<WorkflowNode> {
-  return send(`${ROOT}/nodes/${segment(nodeId)}`, { reads: WorkflowNode });
+  return send(`${ROOT}/nodes/${pathSegment(nodeId)}`, { reads: WorkflowNode });
 }
 
 export function createWorkflowNode(workflowId: string, node: Fields): Promise<WorkflowNode> {
@@ -63,11 +63,15 @@ export function createWorkflowNode(workflowId: string, node: Fields): Promise<Wo
 }
 
 export function updateWorkflowNode(nodeId: string, changes: Fields): Promise<WorkflowNode> {
-  return send(`${ROOT}/nodes/${segment(nodeId)}`, { reads: WorkflowNode, method: 'PATCH', body: changes });
+  return send(`${ROOT}/nodes/${pathSegment(nodeId)}`, {
+    reads: WorkflowNode,
+    method: 'PATCH',
+    body: changes,
+  });
 }
 
 export function deleteWorkflowNode(nodeId: string): Promise<unknown> {
-  return send(`${ROOT}/nodes/${segment(nodeId)}`, { method: 'DELETE' });
+  return send(`${ROOT}/nodes/${pathSegment(nodeId)}`, { method: 'DELETE' });
 }
 
 export function getWorkflowConnections(workflowId: string): Promise<WorkflowConnection[]> {
@@ -86,7 +90,7 @@ export function createWorkflowConnection(
 }
 
 export function deleteWorkflowConnection(connectionId: string): Promise<unknown> {
-  return send(`${ROOT}/connections/${segment(connectionId)}`, { method: 'DELETE' });
+  return send(`${ROOT}/connections/${pathSegment(connectionId)}`, { method: 'DELETE' });
 }
 
 export function getAllNodeTypes(
@@ -107,7 +111,7 @@ export function getAllNodeTypesByProvider(provider: string): Promise<NodeType[]>
 }
 
 export function getNodeType(type: string): Promise<NodeType> {
-  return send(`${ROOT}/node-types/${segment(type)}`, { reads: NodeType });
+  return send(`${ROOT}/node-types/${pathSegment(type)}`, { reads: NodeType });
 }
 
 /** Where calls from outside reach webhooks; the path of one follows. */

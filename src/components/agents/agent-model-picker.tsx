@@ -7,7 +7,7 @@ import {
   getProviderImageFromGatewayModelId,
   getProviderSlugFromGatewayModelId,
 } from '@/common/agents/model-names.pure';
-import type { ModelOption } from '@/common/agents/tools/agent-tool';
+import type { ToolModel } from '@/common/agents/tools/agent-tool';
 import { Button, Field, Input, Select, type SelectOption, StatusPill } from '@/src/components/kit';
 import { CUSTOM_MODEL, effortsForModel, modelListNote, modelRow } from '@/src/constants/model-options';
 import type { ModelChoice } from './own-team.pure';
@@ -96,7 +96,7 @@ export function AgentModelPicker({
   );
 }
 
-function modelOption(agent: RoleAgent, model: AgentModelOption & ModelOption): SelectOption {
+function modelOption(agent: RoleAgent, model: AgentModelOption & ToolModel): SelectOption {
   const { label, free, note } = modelRow(model.label, model.description);
   return {
     value: model.value,

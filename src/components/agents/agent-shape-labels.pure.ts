@@ -1,8 +1,8 @@
 import type {
   AgentApproval,
-  AgentConnection,
   AgentMemoryBackend,
   AgentShape,
+  AgentShapeConnection,
 } from '@/common/apps/agent-shape';
 import { plural } from '@/common/text/title-case.pure';
 
@@ -31,7 +31,7 @@ export const channelLabel = (id: string): string => {
 };
 
 const CONNECTION_KINDS = { mcp: 'MCP server', openapi: 'API', unknown: 'Connection' };
-export const connectionKindLabel = (kind: AgentConnection['kind']) => CONNECTION_KINDS[kind];
+export const connectionKindLabel = (kind: AgentShapeConnection['kind']) => CONNECTION_KINDS[kind];
 
 const CONNECTION_AUTHS = {
   none: 'No sign-in needed',
@@ -40,7 +40,7 @@ const CONNECTION_AUTHS = {
   'per-caller': 'Signed in per user',
   unknown: 'Sign-in unclear',
 };
-export const connectionAuthLabel = (auth: AgentConnection['auth']) => CONNECTION_AUTHS[auth];
+export const connectionAuthLabel = (auth: AgentShapeConnection['auth']) => CONNECTION_AUTHS[auth];
 
 const APPROVALS = {
   never: 'No approval needed',

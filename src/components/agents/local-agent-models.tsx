@@ -34,7 +34,7 @@ import {
 import { AgentMark } from './agent-mark';
 import { useAgentSetup } from './use-agent-setup';
 import { FALLBACK_MODEL, useResolvedAgents } from './use-default-model';
-import { isConnected, useAgentModels, useLocalAgents } from './use-local-agents';
+import { isAgentReady, useAgentModels, useLocalAgents } from './use-local-agents';
 
 export { isLocalAgentModel, localAgentIdFromModel, localEffortFromModel, localModelFromModel };
 
@@ -191,7 +191,7 @@ function AgentRow({
   const { resolved, get } = useLocalAgents();
   const found = get(agent);
   const installed = found?.installed ?? false;
-  const connected = isConnected(found);
+  const connected = isAgentReady(found);
   const isSelected = localAgentIdFromModel(selected) === agent;
   const expandable = modelsFor(agent).length > 0 || effortsFor(agent).length > 0;
   const hint = !resolved ? null : !installed ? 'Set up' : !connected ? 'Connect' : null;

@@ -14,7 +14,7 @@ import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** It can take work: it is here and signed in, whether or not the account was ever told of it. */
-export const isConnected = (agent: LocalAgent | undefined): boolean =>
+export const isAgentReady = (agent: LocalAgent | undefined): boolean =>
   Boolean(agent?.installed && (agent.status === 'connected' || agent.authed !== false));
 
 export function useLocalAgents({ enabled = true }: { enabled?: boolean } = {}) {
@@ -26,7 +26,7 @@ export function useLocalAgents({ enabled = true }: { enabled?: boolean } = {}) {
       resolved: data !== null,
       accountKnown: data !== null && !data.registryUnavailable,
       get: (agentId: string) => agents.find((agent) => agent.agentId === agentId),
-      connected: agents.filter(isConnected),
+      connected: agents.filter(isAgentReady),
       defaultAgent: data?.defaultAgent ?? null,
       hasConnectedAgent: data?.hasConnectedAgent ?? false,
     };

@@ -12,9 +12,9 @@ import { KeepsState } from '@/src/components/common/kept-state';
 import type { ComposerHandle } from '@/src/components/composer/composer-field';
 import { ProjectChatSkeleton } from '@/src/components/conversation/thread/chat-message-row';
 import {
-  Conversation,
   ConversationContent,
   ProjectChatNewActivityButton,
+  TalkLog,
 } from '@/src/components/conversation/thread/conversation';
 import { ErrorNote, StatusPill, type Tone } from '@/src/components/kit';
 import { AiTaskComposer, type AiTaskComposerProps, threadDraft } from './ai-task-composer';
@@ -123,7 +123,7 @@ export function AIAgentTaskView({
           </div>
         ) : null}
       </header>
-      <Conversation label="What happened">
+      <TalkLog label="What happened">
         <ConversationContent sent={sent} className="space-y-8 pt-6">
           {task && !isLoadingSteps && !isLoadingFollowUps ? (
             <KeepsState>
@@ -146,7 +146,7 @@ export function AIAgentTaskView({
           )}
         </ConversationContent>
         <ProjectChatNewActivityButton />
-      </Conversation>
+      </TalkLog>
       <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
         <AiTaskComposer
           key={first}

@@ -5,7 +5,7 @@ import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
-import type { AttachedFile } from '@/common/tasks/ai-task-record.pure';
+import type { CloudAttachment } from '@/common/tasks/ai-task-record.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { trackTaskCreated } from '@/src/analytics/analytics';
 import { useModelToSend, useOnceKnown } from '@/src/components/agents/use-default-model';
@@ -72,7 +72,7 @@ export function AiTaskComposer({
 
   const upload = useUpload('subtask_file', 'Failed to upload');
 
-  const start = (text: string, files: AttachedFile[], model: string): Promise<AiAgentTask> => {
+  const start = (text: string, files: CloudAttachment[], model: string): Promise<AiAgentTask> => {
     const request = {
       ...promptOf(text, tags),
       projectId,

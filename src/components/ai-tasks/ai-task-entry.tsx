@@ -31,11 +31,11 @@ import { Button, cn, ErrorNote, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AiTaskSteps, isNote } from './ai-task-steps';
 import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
-import type { PreviewedFile } from './file-preview-drawer';
+import type { DrawerFile } from './file-preview-drawer';
 import { isRecording, RecordingCard } from './recording-card';
 import { namesModel, RunsOn } from './runs-on';
 import { AskAgain } from './task-talk';
-import { WorkflowNodeCard } from './workflow-node-card';
+import { WorkflowOriginCard } from './workflow-node-card';
 
 export interface TaskRecords {
   task: AiAgentTask;
@@ -47,7 +47,7 @@ export interface AiTaskEntryProps extends TaskRecords {
   requests: readonly AiRequest[];
   onRespondToRequest?: AiRequestCardProps['onRespond'];
   onCancelRequest?: AiRequestCardProps['onCancel'];
-  onOpenArtifact?: (artifact: PreviewedFile) => void;
+  onOpenArtifact?: (artifact: DrawerFile) => void;
   activeArtifactId?: string | null;
   /** An answer to an agent's card was recorded. */
   onAnswered?: () => void;
@@ -81,7 +81,7 @@ export function AiTaskEntry({
     onOpenArtifact && ((artifact: TaskArtifact, copy?: string) => onOpenArtifact({ ...artifact, copy }));
   return (
     <section aria-label={taskTitle(task)} className="space-y-4">
-      {task.workflow_execution_id ? <WorkflowNodeCard executionId={task.workflow_execution_id} /> : null}
+      {task.workflow_execution_id ? <WorkflowOriginCard executionId={task.workflow_execution_id} /> : null}
       <div className="space-y-2 rounded-lg bg-muted px-4 py-3">
         {task.metadata?.ask_replies ? (
           <MessageText byAgent={false} content={task.task} />
@@ -208,7 +208,7 @@ function WaitingForAgent() {
 }
 
 /** What came with the request. */
-function GivenFiles({ task, onOpen }: { task: AiAgentTask; onOpen?: (file: PreviewedFile) => void }) {
+function GivenFiles({ task, onOpen }: { task: AiAgentTask; onOpen?: (file: DrawerFile) => void }) {
   const { files } = task;
   if (files.length === 0) return null;
   const showsWorkflow = isLive(task) && /\bworkflow/i.test(task.task);
@@ -233,7 +233,7 @@ function GivenFile({
   onOpen,
 }: {
   file: NonNullable<AiAgentTask['files']>[number];
-  onOpen?: (file: PreviewedFile) => void;
+  onOpen?: (file: DrawerFile) => void;
 }) {
   const [broken, setBroken] = useState(false);
   const title = name || description || fileNameOf(url) || 'File';

@@ -4,7 +4,7 @@ import { ChevronRight, FileText } from 'lucide-react';
 import Link from 'next/link';
 import { trackContinueOpened } from '@/src/analytics/analytics';
 import { type RecentItem, useRecentWork } from '@/src/components/common/recent-work';
-import { Section } from '@/src/components/common/section';
+import { ProjectSection } from '@/src/components/common/section';
 import { Skeleton, StatusDot } from '@/src/components/kit';
 
 export const LIST = 'rounded-lg border bg-raised';
@@ -21,7 +21,7 @@ export function ContinueList() {
   const work = items.filter(({ kind }) => kind === 'work').slice(0, MOST_WORK);
   if (work.length === 0 && !loading) return null;
   return (
-    <Section title="Continue">
+    <ProjectSection title="Continue">
       {work.length === 0 ? (
         <div className="space-y-1.5">
           <Skeleton className="h-11" />
@@ -36,7 +36,7 @@ export function ContinueList() {
           ))}
         </ul>
       )}
-    </Section>
+    </ProjectSection>
   );
 }
 

@@ -24,12 +24,12 @@ import { InsteadOfPreview } from '@/src/components/files/preview-state';
 import { Button, cn, IconButton, OverlayDrawer } from '@/src/components/kit';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 
-export type PreviewedFile = Pick<TaskArtifact, 'id' | 'name' | 'url'> &
+export type DrawerFile = Pick<TaskArtifact, 'id' | 'name' | 'url'> &
   Partial<Pick<TaskArtifact, 'kind' | 'type'>> &
   Pick<PreviewContent, 'copy'>;
 
 /** Which of the viewers shows a file; what a task calls "other" is told by its name. */
-export function viewerOf({ name, url, kind, type }: PreviewedFile): ArtifactViewer {
+export function viewerOf({ name, url, kind, type }: DrawerFile): ArtifactViewer {
   const said = [kind, type].find((word) => word && word !== 'other' && word !== 'url');
   const byAddress = artifactViewer(said, url);
   const byName = viewerRenders(byAddress) ? byAddress : artifactViewer(said, name);
@@ -38,7 +38,7 @@ export function viewerOf({ name, url, kind, type }: PreviewedFile): ArtifactView
   return viewerRenders(viewer) && /\.md$/i.test(name) ? 'text' : viewer;
 }
 
-const previewed = (file: PreviewedFile): PreviewContent => ({
+const previewed = (file: DrawerFile): PreviewContent => ({
   name: file.name,
   url: file.url,
   copy: file.copy,
@@ -46,7 +46,7 @@ const previewed = (file: PreviewedFile): PreviewContent => ({
 });
 
 /** Whether a press on it leads out of the app: there is nothing of it to show here. */
-const isLink = (file: PreviewedFile) =>
+const isLink = (file: DrawerFile) =>
   pathOfFileAddress(file.url) === null &&
   !viewerRenders(viewerOf(file)) &&
   previewKindOf({ name: file.name }) !== 'pptx';
@@ -59,12 +59,12 @@ export function FilePreviews({
 }: {
   task: Pick<AiAgentTask, 'project_id' | 'directory'> | null | undefined;
   within?: HTMLElement | null;
-  children: (open: (file: PreviewedFile) => void, activeId: string | undefined) => ReactNode;
+  children: (open: (file: DrawerFile) => void, activeId: string | undefined) => ReactNode;
 }) {
   const { path: projectFolder } = useEnsureProjectFolder(task?.directory ? null : task?.project_id);
   const folder = task?.directory ?? projectFolder;
-  const [file, setFile] = useState<PreviewedFile | null>(null);
-  const open = (chosen: PreviewedFile) => (isLink(chosen) ? openExternalUrl(chosen.url) : setFile(chosen));
+  const [file, setFile] = useState<DrawerFile | null>(null);
+  const open = (chosen: DrawerFile) => (isLink(chosen) ? openExternalUrl(chosen.url) : setFile(chosen));
   const openLinked = useCallback(
     (linked: string) => {
       const path = localArtifactPath(linked, folder);
@@ -88,7 +88,7 @@ function FilePreviewDrawer({
   onClose,
   within,
 }: {
-  file: PreviewedFile;
+  file: DrawerFile;
   onClose: () => void;
   within?: HTMLElement | null;
 }) {

@@ -2,7 +2,7 @@
 
 import type { ComponentProps } from 'react';
 import { KeepsState } from '@/src/components/common/kept-state';
-import { Conversation, ConversationContent } from '@/src/components/conversation/thread/conversation';
+import { ConversationContent, TalkLog } from '@/src/components/conversation/thread/conversation';
 import type { useAiTask } from '@/src/components/conversation/use-ai-task';
 import { ErrorNote } from '@/src/components/kit';
 import { AiTaskEntry } from './ai-task-entry';
@@ -11,7 +11,7 @@ import { TaskTalk } from './task-talk';
 import { useThreadActions } from './use-thread-actions';
 
 /** All that happened in a thread, for a chat beside other work. What it made opens over the page, or `within` a card. */
-export function ThreadLog({
+export function TaskThreadLog({
   thread: { task, entries, requests, stepsError, reload, sent, onSent },
   composer,
   within,
@@ -26,7 +26,7 @@ export function ThreadLog({
   return (
     <FilePreviews task={task} within={within}>
       {(open, activeId) => (
-        <Conversation label="What happened">
+        <TalkLog label="What happened">
           <ConversationContent sent={sent} className={className}>
             <KeepsState>
               <TaskTalk entries={entries} composer={composer} onSent={onSent} onBegun={reload}>
@@ -47,7 +47,7 @@ export function ThreadLog({
             </KeepsState>
             {stepsError ? <ErrorNote reason={stepsError} onRetry={reload} /> : null}
           </ConversationContent>
-        </Conversation>
+        </TalkLog>
       )}
     </FilePreviews>
   );

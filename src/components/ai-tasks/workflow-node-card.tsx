@@ -50,7 +50,7 @@ async function readRun(executionId: string) {
 }
 
 /** The workflow that gave a task to its agent, and what it was started with. */
-export function WorkflowNodeCard({ executionId }: { executionId: string }) {
+export function WorkflowOriginCard({ executionId }: { executionId: string }) {
   const { data } = useCloudRead(`workflow-service/executions/${executionId}`, () => readRun(executionId), {
     about: { kind: 'executions', of: { executionId } },
   });

@@ -22,7 +22,7 @@ function freeId(wanted: string, taken: readonly { id: string }[]): string {
   }
 }
 
-export function addStep(draft: AnalysisDraft, script: string): AnalysisDraft {
+export function addAnalysisStep(draft: AnalysisDraft, script: string): AnalysisDraft {
   const { steps } = draft;
   const words = stemOf(script)
     .replace(/[^A-Za-z0-9]+/g, '-')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import {
+  addAnalysisStep,
   addInput,
-  addStep,
   BLANK,
   changeStep,
   missingInput,
@@ -11,7 +11,7 @@ import {
 } from './analysis-draft.pure';
 
 test('steps and inputs get names and ids that nothing else has', () => {
-  const draft = ['analysis/Clean Data.py', 'analysis/Clean Data.py', 'x/.py'].reduce(addStep, BLANK);
+  const draft = ['analysis/Clean Data.py', 'analysis/Clean Data.py', 'x/.py'].reduce(addAnalysisStep, BLANK);
   expect(draft.steps.map(({ id, name, outputName }) => [id, name, outputName])).toEqual([
     ['clean-data', 'Clean data', 'clean-data'],
     ['clean-data-2', 'Clean data', 'clean-data-2'],

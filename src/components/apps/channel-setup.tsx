@@ -3,7 +3,7 @@
 import { Check, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { to } from '@/common/daemon/routes';
-import { type ChannelCredential, ChannelNeeds, SetupStep } from '@/common/records/app-channel';
+import { type ChannelCredential, ChannelNeeds, ChannelSetupStep } from '@/common/records/app-channel';
 import {
   Button,
   CopyButton,
@@ -138,7 +138,7 @@ function ChannelSetupSteps({
   steps,
   hasDeployUrl,
   ...place
-}: StepPlace & { steps: readonly SetupStep[]; hasDeployUrl: boolean }) {
+}: StepPlace & { steps: readonly ChannelSetupStep[]; hasDeployUrl: boolean }) {
   if (steps.length === 0) return null;
   return (
     <div>
@@ -164,7 +164,7 @@ function StepRow({
   number,
   deployUrl,
   onChanged,
-}: StepPlace & { step: SetupStep; number: number }) {
+}: StepPlace & { step: ChannelSetupStep; number: number }) {
   const call = useQuarnAction();
   const done = step.status === 'done';
   const [checking, check, problem] = useTry(step.title, async () => {
@@ -173,7 +173,7 @@ function StepRow({
       channelId,
       step: step.id,
     });
-    const reply = await call({ reads: SetupStep, path, method: 'POST', body: { deployUrl } });
+    const reply = await call({ reads: ChannelSetupStep, path, method: 'POST', body: { deployUrl } });
     if (!reply.ok) return reply.error.message || 'That couldn’t be checked. Try again.';
     if (reply.data.status !== 'done') return 'This isn’t done yet, as far as can be seen from here.';
     onChanged();

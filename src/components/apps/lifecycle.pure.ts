@@ -92,7 +92,7 @@ export interface StudioPlace {
 }
 
 /** The part with that panel, which an address can name. */
-export function placeOf(panel: string | undefined): StudioPlace | undefined {
+export function placeOfPanel(panel: string | undefined): StudioPlace | undefined {
   const found = ALL_PANELS.find(({ id }) => id === panel);
   return found && { area: found.area, panel: found.id };
 }

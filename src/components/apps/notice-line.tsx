@@ -5,7 +5,7 @@ import { toast } from 'sonner';
 import { type ApiFetchResult, isAwaitingApproval } from '@/common/daemon/envelope';
 import { cn, useIsHere } from '@/src/components/kit';
 
-export interface Notice {
+export interface LineNotice {
   /** `approval` asks for something; it is no failure. */
   tone: 'success' | 'error' | 'approval';
   text: string;
@@ -13,9 +13,9 @@ export interface Notice {
 
 /** What came of the last thing that was done here. Whoever has left meanwhile hears why it failed, too, and what it was `about`. */
 export function useNotice(about: string) {
-  const [notice, setNotice] = useState<Notice | null>(null);
+  const [notice, setNotice] = useState<LineNotice | null>(null);
   const isHere = useIsHere();
-  const tell = (next: Notice | null) => {
+  const tell = (next: LineNotice | null) => {
     if (isHere()) setNotice(next);
     else if (next?.tone === 'error') toast.error(about, { description: next.text });
     else if (next?.tone === 'approval') toast.warning(about, { description: next.text });
@@ -28,14 +28,14 @@ export function refusalNotice(
   reply: Extract<ApiFetchResult, { ok: false }>,
   awaiting: string,
   failed: string,
-): Notice {
+): LineNotice {
   if (isAwaitingApproval(reply)) return { tone: 'approval', text: awaiting };
   return { tone: 'error', text: reply.error.message || failed };
 }
 
 const TONE = { success: 'text-success', error: 'text-danger', approval: 'text-warning' };
 
-export function NoticeLine({ notice }: { notice: Notice | null }) {
+export function NoticeLine({ notice }: { notice: LineNotice | null }) {
   return (
     <p role="status" className={cn('mt-2 text-sm empty:hidden', notice && TONE[notice.tone])}>
       {notice?.text}

@@ -3,7 +3,7 @@
 import { Check, Link2 } from 'lucide-react';
 import { useState } from 'react';
 import { isFailedStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
-import type { Environment } from '@/common/apps/ship-status';
+import type { ShipEnvironment } from '@/common/apps/ship-status';
 import { to } from '@/common/daemon/routes';
 import { AppAddresses, GivenAddress } from '@/common/records/deployment';
 import { Button, Input, SegmentedTabs, StatusPill, useBusy } from '@/src/components/kit';
@@ -23,7 +23,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
     reads: AppAddresses,
   });
   const { data } = useDeployments(projectId, appId);
-  const [environment, setEnvironment] = useState<Environment>('production');
+  const [environment, setEnvironment] = useState<ShipEnvironment>('production');
   const [typed, setTyped] = useState<string | null>(null);
   const [notice, setNotice] = useNotice('Publishing');
   const hostname = typed ?? (environment === 'production' ? info.data?.hostname : '') ?? '';

@@ -14,7 +14,7 @@ import { useDeployProgress } from '@/src/quarn-client/use-progress';
 import { useProjectDeployments } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useMakeLive } from './published/use-make-live';
-import { previewOf, shortRef, versionTitle, wasPublished } from './versions.pure';
+import { previewBuildOf, shortRef, versionTitle, wasPublished } from './versions.pure';
 
 /** Among as many saved ones, those that were published are looked for. */
 const READ = 200;
@@ -61,7 +61,7 @@ export function VersionsPanel({
             <VersionEntry
               key={`${version.ref} ${version.createdAt}`}
               version={version}
-              build={previewOf(version, builds)}
+              build={previewBuildOf(version, builds)}
               live={live || undefined}
               asking={asking?.version}
               onMakeLive={({ version }) => makeLive({ webAppId: appId ?? '', version })}

@@ -3,7 +3,7 @@ import type { AppVersion } from '@/common/records/app-version';
 import type { Deployment } from '@/common/records/deployment';
 
 /** The build that shows a version on the test site: only what was seen there can go live. */
-export const previewOf = ({ ref, url }: AppVersion, deployments: readonly Deployment[]) =>
+export const previewBuildOf = ({ ref, url }: AppVersion, deployments: readonly Deployment[]) =>
   deployments.find(
     (row) =>
       row.environment === 'preview' &&
@@ -13,7 +13,7 @@ export const previewOf = ({ ref, url }: AppVersion, deployments: readonly Deploy
 
 /** An agent's turns save versions, too. Only some of them were ever put online. */
 export const wasPublished = (version: AppVersion, deployments: readonly Deployment[]): boolean =>
-  Boolean(version.deployed || version.url || previewOf(version, deployments));
+  Boolean(version.deployed || version.url || previewBuildOf(version, deployments));
 
 /** What the app itself writes when it saves a version to publish it. */
 const SAVED_TO_PUBLISH = /^Brimlet Quarn deploy\b/;

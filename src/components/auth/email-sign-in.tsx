@@ -8,12 +8,12 @@ import { Spinner } from '@/src/components/kit/spinner';
 import { LEAVING, useBusy } from '@/src/components/kit/use-busy';
 import { enterApp } from './enter-app';
 import {
+  AuthField,
   BackToEmail,
   checkEmail,
   checkPassword,
   EmailField,
   FormError,
-  FormField,
   LinkButton,
   SubmitButton,
 } from './form-parts';
@@ -96,7 +96,7 @@ export function EmailSignIn({
           {resetting ? (
             <Spinner label="Sending reset email..." className="h-10" />
           ) : (
-            <FormField
+            <AuthField
               id="sign-in-password"
               label="Password"
               type="password"

@@ -7,12 +7,12 @@ import { signUp } from '@/src/actions/auth';
 import { trackUserSignedUp } from '@/src/analytics/analytics';
 import { useBusy } from '@/src/components/kit';
 import {
+  AuthField,
   BackToEmail,
   checkEmail,
   checkPassword,
   EmailField,
   FormError,
-  FormField,
   SubmitButton,
 } from './form-parts';
 
@@ -76,7 +76,7 @@ export function EmailSignUp({
               setStep('email');
             }}
           />
-          <FormField
+          <AuthField
             id="sign-up-name"
             label="Full Name"
             autoComplete="name"
@@ -85,7 +85,7 @@ export function EmailSignUp({
             value={fullName}
             onChange={(event) => setFullName(event.target.value)}
           />
-          <FormField
+          <AuthField
             id="sign-up-password"
             label="Password"
             type="password"
@@ -94,7 +94,7 @@ export function EmailSignUp({
             value={password}
             onChange={(event) => setPassword(event.target.value)}
           />
-          <FormField
+          <AuthField
             id="sign-up-again"
             label="Confirm Password"
             type="password"

@@ -15,7 +15,7 @@ export function checkPassword(password: string): string | null {
   return password.length < 6 ? 'Password must be at least 6 characters' : null;
 }
 
-export function FormField({
+export function AuthField({
   id,
   label,
   aside,
@@ -38,7 +38,7 @@ const isOnTabs = () =>
 /** With it both forms begin; only one of them is on the page. */
 export function EmailField({ email, onEmail }: { email: string; onEmail: (email: string) => void }) {
   return (
-    <FormField
+    <AuthField
       id="email"
       label="Email"
       type="email"

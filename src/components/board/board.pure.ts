@@ -6,7 +6,7 @@ export const AWAITING = 'awaiting';
 export const COLUMNS = [AWAITING, ...BOARD_COLUMNS] as const;
 export type ColumnId = (typeof COLUMNS)[number];
 
-export const columnLabel = (id: ColumnId) => (id === AWAITING ? 'Awaiting approval' : STATUS_LABEL[id]);
+export const boardColumnLabel = (id: ColumnId) => (id === AWAITING ? 'Awaiting approval' : STATUS_LABEL[id]);
 
 export interface Priority {
   label: string;

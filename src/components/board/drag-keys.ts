@@ -5,7 +5,7 @@ import {
   type KeyboardCoordinateGetter,
   pointerWithin,
 } from '@dnd-kit/core';
-import { type ColumnId, columnLabel } from './board.pure';
+import { boardColumnLabel, type ColumnId } from './board.pure';
 
 /** Space picks a card up and puts it down; Enter stays with the link that opens the task. */
 export const KEYS = { start: ['Space'], cancel: ['Escape'], end: ['Space', 'Enter'] };
@@ -31,7 +31,7 @@ export const columnByColumn: KeyboardCoordinateGetter = (event, { context, curre
 export const columnUnder: CollisionDetection = (args) =>
   args.pointerCoordinates ? pointerWithin(args) : closestCenter(args);
 
-const name = (id: string | number | undefined) => (id ? columnLabel(id as ColumnId) : 'no column');
+const name = (id: string | number | undefined) => (id ? boardColumnLabel(id as ColumnId) : 'no column');
 
 export const INSTRUCTIONS = {
   draggable:

@@ -35,7 +35,7 @@ import {
   useScrolledTo,
 } from '@/src/components/kit';
 import { countWithEarlier, EarlierTasks } from '@/src/components/tasks/earlier-tasks';
-import { AWAITING, COLUMNS, type ColumnId, columnLabel } from './board.pure';
+import { AWAITING, boardColumnLabel, COLUMNS, type ColumnId } from './board.pure';
 import { ANNOUNCEMENTS, columnByColumn, columnUnder, INSTRUCTIONS, KEYS } from './drag-keys';
 import { NewTaskDialog } from './new-task-dialog';
 import { TaskCard } from './task-card';
@@ -142,7 +142,7 @@ function Column({ id, tasks, projectId, carried, earlier, onEarlier }: ColumnPro
   const [shown, end] = useScrolledTo(tasks, CARDS);
   const { setNodeRef, isOver } = useDroppable({ id, disabled: id === AWAITING });
   const [Icon, colour] = LOOK[id];
-  const label = columnLabel(id);
+  const label = boardColumnLabel(id);
   const empty = tasks.length === 0;
   return (
     <section

@@ -4,7 +4,7 @@ import { ImageIcon, Upload } from 'lucide-react';
 import { type DragEvent, useId, useRef, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { SentFile } from '@/common/records/stored-object';
-import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { fileAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, cn, ErrorNote, Input, Spinner } from '@/src/components/kit';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
@@ -52,7 +52,7 @@ export function ImageUploadField({
     if (file.size > MAX_BYTES) return refuse('Image must be smaller than 8MB.');
     onUploads?.(1);
     await write(async () => {
-      const address = await readAsDataUrl(file).catch(() => null);
+      const address = await fileAsDataUrl(file).catch(() => null);
       if (!address) return { ok: false, error: { message: 'Couldn’t read the selected file.' } };
       const dataBase64 = address.slice(address.indexOf(',') + 1);
       const sent = await call({

@@ -6,7 +6,7 @@ import { SegmentedTabs } from '@/src/components/kit';
 import { inWords } from '@/src/components/records/cell-format.pure';
 import { type FieldSpec, withJsonBody } from '@/src/components/records/record-body.pure';
 import type { ColumnSpec } from '@/src/components/records/record-list';
-import { type RecordKind, RecordTab } from '@/src/components/records/record-tab';
+import { type BusinessRecordKind, RecordTab } from '@/src/components/records/record-tab';
 import { statusColumn } from '@/src/components/records/status-badge';
 
 /** What a business says to the world: eight kinds of records, each of them data for the same table and editor. */
@@ -21,11 +21,11 @@ const slug: FieldSpec = { key: 'slug', placeholder: 'about-us' };
 const body: FieldSpec = { key: 'body', type: 'textarea', placeholder: '{"text": "Hello world"}' };
 
 /** They are shown and edited field by field, so one schema reads them all. */
-type FieldsAlone = Omit<RecordKind, 'reads'>;
+type FieldsAlone = Omit<BusinessRecordKind, 'reads'>;
 const ROW = openRecord({ id: id() });
 
 /** Pages and posts: their content is JSON, and they go online by a verb of their own. */
-const PUBLISHED: Pick<RecordKind, 'toForm' | 'toSend' | 'verbs'> = {
+const PUBLISHED: Pick<BusinessRecordKind, 'toForm' | 'toSend' | 'verbs'> = {
   toForm: (row) => ({ ...row, body: row.body ? JSON.stringify(row.body, null, 2) : null }),
   toSend: withJsonBody,
   verbs: {

@@ -20,7 +20,7 @@ import type { TaskThreadHandle } from '@/src/components/conversation/thread/type
 import { useProjectTabs } from '@/src/components/conversation/thread/use-project-tabs';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { EmptyState, ErrorNote, IconButton, SidePane, useResizablePane } from '@/src/components/kit';
-import { TaskPage } from '@/src/components/task-page/task-page';
+import { TaskPageView } from '@/src/components/task-page/task-page';
 import { TaskAgentStatus } from '@/src/components/tasks/task-agent-status';
 import { TryAgainOffer } from '@/src/components/tasks/try-again';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
@@ -28,7 +28,7 @@ import { useTeammates } from '@/src/components/tasks/use-teammates';
 import { useViewer } from '@/src/components/tasks/use-viewer';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { ChannelGoals, GoalStanding, useChannelGoals } from './channel-goals';
-import { ChannelSearch } from './channel-search';
+import { ChannelSearchPanel } from './channel-search';
 import { ChannelTaskCard } from './channel-task-card';
 import { ChannelThread } from './channel-thread';
 import { useChannel } from './use-channel';
@@ -43,7 +43,7 @@ export interface ChannelPageProps {
 }
 
 /** A room of the project, or one of its tasks. */
-export function ChannelPage({ projectId, channelId, task, goalId }: ChannelPageProps) {
+export function ChannelRoom({ projectId, channelId, task, goalId }: ChannelPageProps) {
   const { channels } = useProjectChannels(projectId);
   const name = channels.find(({ id }) => id === channelId)?.name ?? '';
   if (!task)
@@ -51,7 +51,7 @@ export function ChannelPage({ projectId, channelId, task, goalId }: ChannelPageP
       <ChannelView key={channelId} projectId={projectId} channelId={channelId} name={name} goalId={goalId} />
     );
   const from = { href: channelHref(projectId, channelId), label: name ? `# ${name}` : 'Channel' };
-  return <TaskPage projectId={projectId} taskId={task.id} title={task.title} from={from} />;
+  return <TaskPageView projectId={projectId} taskId={task.id} title={task.title} from={from} />;
 }
 
 function ChannelView({
@@ -114,7 +114,7 @@ function ChannelView({
           <GoalStanding goals={goals.list} named={!goals.shown} />
           <span className="flex-1" />
           <TaskAgentStatus />
-          <ChannelSearch projectId={projectId} channelId={channelId} onOpen={open} />
+          <ChannelSearchPanel projectId={projectId} channelId={channelId} onOpen={open} />
           {goals.list.length > 0 ? (
             <IconButton
               size="sm"

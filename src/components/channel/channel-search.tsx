@@ -22,7 +22,7 @@ import {
 } from '@/src/components/kit';
 
 /** Finds what was said in a channel, or what was pinned there. */
-export function ChannelSearch({
+export function ChannelSearchPanel({
   projectId,
   channelId,
   onOpen,
@@ -53,7 +53,7 @@ export function ChannelSearch({
   );
 }
 
-function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSearch>[0]) {
+function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSearchPanel>[0]) {
   const [text, setText] = useState('');
   const [scope, setScope] = useState<'all' | 'pinned'>('all');
   const query = useDeferredValue(text.trim());

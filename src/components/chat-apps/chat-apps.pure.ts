@@ -19,7 +19,7 @@ export function hasCredential(
   return Boolean(config?.app_config?.[key] || app_event_config?.trigger_config?.[key] || fixed);
 }
 
-export const isComplete = (
+export const isChatAppComplete = (
   { allowSkipSecret, secretFields }: ChatAppDefinition,
   values: Readonly<Record<string, string>>,
 ): boolean => allowSkipSecret || secretFields.every(({ key, required }) => !required || values[key]?.trim());

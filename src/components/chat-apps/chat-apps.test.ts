@@ -2,14 +2,20 @@ import { expect, test } from 'vitest';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { ChatWebhookTrigger, TriggerEvent } from '@/common/records/automation';
 import { CHAT_APPS, chatAppOf } from './chat-app-catalogue';
-import { eventsWithoutTask, hasCredential, isComplete, newConfig, withCredential } from './chat-apps.pure';
+import {
+  eventsWithoutTask,
+  hasCredential,
+  isChatAppComplete,
+  newConfig,
+  withCredential,
+} from './chat-apps.pure';
 
 test('credentials are found again where they were put', () => {
   for (const app of CHAT_APPS) {
     const values = Object.fromEntries(app.secretFields.map(({ key }) => [key, ` ${key}! `]));
     const trigger = { chat_webhook_config: newConfig(app, values) } as ChatWebhookTrigger;
     expect(app.secretFields.every(({ key }) => hasCredential(trigger, key))).toBe(true);
-    expect([isComplete(app, values), isComplete(app, {})]).toEqual([true, false]);
+    expect([isChatAppComplete(app, values), isChatAppComplete(app, {})]).toEqual([true, false]);
   }
   const discord = newConfig(chatAppOf('discord')!, { public_key: ' ab ', bot_token: ' ' });
   expect(discord).toEqual({ app_type: 'discord', app_config: { public_key: 'ab' } });

@@ -5,7 +5,7 @@ import { createAiAutomationTrigger } from '@/src/actions/automations';
 import { Button, ErrorNote, Field, Modal, useTry, ValueInput } from '@/src/components/kit';
 import { CHAT_APPS, type ChatAppDefinition } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
-import { isComplete, newConfig } from './chat-apps.pure';
+import { isChatAppComplete, newConfig } from './chat-apps.pure';
 
 /** Connects a chat app to an automation: which one, then its credentials. */
 export function AddWebhookDialog({
@@ -30,7 +30,7 @@ export function AddWebhookDialog({
     onCreated();
     onClose();
   });
-  const ready = app !== null && !busy && isComplete(app, values);
+  const ready = app !== null && !busy && isChatAppComplete(app, values);
 
   return (
     <Modal

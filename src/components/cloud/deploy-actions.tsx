@@ -2,10 +2,10 @@
 
 import { Rocket, Upload } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { Environment } from '@/common/apps/ship-status';
+import type { ShipEnvironment } from '@/common/apps/ship-status';
 import { AppFolder } from '@/common/records/app-folder';
 import { listOf } from '@/common/records/schema';
-import { type Notice, NoticeLine, refusalNotice } from '@/src/components/apps/notice-line';
+import { type LineNotice, NoticeLine, refusalNotice } from '@/src/components/apps/notice-line';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { Button, Card } from '@/src/components/kit';
@@ -25,7 +25,7 @@ export function DeployActions({
 }: {
   projectId: string;
   webAppId: string;
-  onDeployStarted?: (environment: Environment) => void;
+  onDeployStarted?: (environment: ShipEnvironment) => void;
 }) {
   const { data: folders } = useQuarnFetch('/app-folders', {
     reads: listOf(AppFolder),
@@ -36,14 +36,14 @@ export function DeployActions({
   const cwd = folder?.local_path ?? null;
   const { sending, send, forget } = usePublish(projectId, webAppId, cwd, NOTHING);
   const underWay = sending && !sending.error ? sending.environment : null;
-  const [notice, setNotice] = useState<Notice | null>(null);
+  const [notice, setNotice] = useState<LineNotice | null>(null);
   const openApp = useOpenApp(projectId);
   const { terminal: hasEnded = false, message: told } = useDeployProgress(projectId, webAppId) ?? {};
   useEffect(() => {
     if (hasEnded) setNotice(null);
   }, [hasEnded]);
 
-  const deploy = async (environment: Environment) => {
+  const deploy = async (environment: ShipEnvironment) => {
     setNotice(null);
     const reply = await send(environment);
     if (!reply) return;
@@ -59,7 +59,7 @@ export function DeployActions({
       setNotice(refusalNotice(reply, awaiting, 'Deploy failed.'));
     }
   };
-  const button = (environment: Environment, disabled = false) => {
+  const button = (environment: ShipEnvironment, disabled = false) => {
     const Icon = environment === 'production' ? Rocket : Upload;
     return (
       <Button

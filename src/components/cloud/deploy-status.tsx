@@ -2,7 +2,7 @@
 
 import { ExternalLink, Eye, Rocket } from 'lucide-react';
 import { isReadyStatus, toStage } from '@/common/apps/deploy-status.pure';
-import type { Environment } from '@/common/apps/ship-status';
+import type { ShipEnvironment } from '@/common/apps/ship-status';
 import { BuildLogPanel, DeployStageBar } from '@/src/components/apps/published/build-status';
 import { NoAddress } from '@/src/components/apps/published/no-address';
 import { openExternalUrl } from '@/src/components/common/open-links';
@@ -23,7 +23,7 @@ export function DeployStatus({
 }: {
   projectId: string;
   webAppId?: string;
-  environment?: Environment;
+  environment?: ShipEnvironment;
 }) {
   const { apps, loading: findingApp, ...search } = useProjectApps(projectId);
   const app = webAppId ? apps.find(({ id }) => id === webAppId) : apps[0];

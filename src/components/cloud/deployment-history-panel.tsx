@@ -2,7 +2,7 @@
 
 import { Check, ExternalLink, History } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
-import type { Environment } from '@/common/apps/ship-status';
+import type { ShipEnvironment } from '@/common/apps/ship-status';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { FilterDropdown } from '@/src/components/apps/published/filter-dropdown';
 import {
@@ -52,7 +52,7 @@ export function DeploymentHistoryPanel({
   useEffect(() => {
     if (webAppId) setAppId(webAppId);
   }, [webAppId]);
-  const [chosen, setEnvironment] = useState<Environment | typeof ALL>(ALL);
+  const [chosen, setEnvironment] = useState<ShipEnvironment | typeof ALL>(ALL);
   const environment = advanced && chosen !== ALL ? chosen : undefined;
   const only = appId === ALL ? undefined : appId;
   const list = useProjectDeployments(projectId || null, { webAppId: only, environment });

@@ -1,10 +1,10 @@
-import type { Environment } from '@/common/apps/ship-status';
+import type { ShipEnvironment } from '@/common/apps/ship-status';
 import type { AppRecord } from '@/common/records/app';
 
 /** An app's address in one environment, or the one its customers know when none is meant. */
 export function resolvePublicUrl(
   app: Pick<AppRecord, 'previewUrl' | 'productionUrl'> | null | undefined,
-  environment?: Environment,
+  environment?: ShipEnvironment,
 ): string | null {
   const { previewUrl, productionUrl } = app ?? {};
   if (environment) return (environment === 'production' ? productionUrl : previewUrl) || null;

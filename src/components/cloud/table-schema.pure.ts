@@ -10,7 +10,7 @@ import { inWords, textForm } from '@/src/components/records/cell-format.pure';
 
 /** What the pages know about a project's tables: their columns, and what is sent to change them. */
 
-export type ViewMode = 'simple' | 'advanced';
+export type TableViewMode = 'simple' | 'advanced';
 
 export type TableRow = Record<string, unknown>;
 
@@ -23,7 +23,7 @@ export const isKey = ({ column_name }: TableColumn) => column_name === 'id';
 export const rowIdOf = ({ id }: TableRow): string | undefined =>
   id === null || id === undefined ? undefined : String(id);
 
-export const columnLabel = ({ column_name }: TableColumn, mode: ViewMode) =>
+export const tableColumnLabel = ({ column_name }: TableColumn, mode: TableViewMode) =>
   mode === 'simple'
     ? inWords(column_name.replace(/(?<=[a-z])[A-Z]/g, (start) => ` ${start.toLowerCase()}`))
     : column_name;
@@ -43,7 +43,11 @@ const NAMES_A_TIME = /_at$/i;
  * What is asked for in the form of a row. The database fills in keys and times, which are asked for all the same when a
  * new row can't do without them.
  */
-export function formColumns(columns: readonly TableColumn[], mode: ViewMode, isNew: boolean): TableColumn[] {
+export function formColumns(
+  columns: readonly TableColumn[],
+  mode: TableViewMode,
+  isNew: boolean,
+): TableColumn[] {
   return columns.filter((column) => {
     if (isNew && !isNullable(column) && !column.column_default) return true;
     if (isKey(column)) return false;

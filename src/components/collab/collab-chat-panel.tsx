@@ -6,7 +6,7 @@ import { toast } from 'sonner';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { modelOfTask } from '@/src/components/ai-tasks/start-ai-task';
-import { ThreadLog } from '@/src/components/ai-tasks/thread-log';
+import { TaskThreadLog } from '@/src/components/ai-tasks/thread-log';
 import { useThreadActions } from '@/src/components/ai-tasks/use-thread-actions';
 import type { ComposerHandle } from '@/src/components/composer/composer-field';
 import { PromptInputProvider } from '@/src/components/composer/prompt-input';
@@ -100,7 +100,7 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
   return (
     <div className="flex h-full flex-col">
       <Header title={taskTitle(task)} />
-      <ThreadLog
+      <TaskThreadLog
         thread={thread}
         composer={field}
         className="mx-auto w-full max-w-[46rem] space-y-6 px-4 pt-4"

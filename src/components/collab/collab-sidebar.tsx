@@ -3,7 +3,7 @@
 import { FolderOpen } from 'lucide-react';
 import { useEffect } from 'react';
 import { chooseFolder } from '@/src/components/folders/choose-folder';
-import { renameEntry, useOpenCollabFile } from '@/src/components/folders/collab-files';
+import { renameInFolder, useOpenCollabFile } from '@/src/components/folders/collab-files';
 import { activeFile, useCollabStore } from '@/src/components/folders/collab-store';
 import { useOpenFolder } from '@/src/components/folders/folder-reads';
 import { FolderTree } from '@/src/components/folders/folder-tree';
@@ -53,7 +53,7 @@ function OpenFolder({ rootPath }: { rootPath: string }) {
       folder={folder}
       selectedPath={selectedPath}
       onOpen={openFile}
-      onRename={(from, to) => renameEntry(rootPath, from, to)}
+      onRename={(from, to) => renameInFolder(rootPath, from, to)}
       onDeleted={closeWithin}
       empty="Ask for something beside, or right-click here to make a file."
     />

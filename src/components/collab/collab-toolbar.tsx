@@ -7,7 +7,7 @@ import { closeTerminal } from '@/src/components/common/terminal-view';
 import { FolderGlyph } from '@/src/components/files/file-icons';
 import { chooseFolder } from '@/src/components/folders/choose-folder';
 import { type CollabTab, useCollabStore } from '@/src/components/folders/collab-store';
-import { closeFolder, switchFolder, unsavedIn } from '@/src/components/folders/folders';
+import { closeCollabFolder, switchFolder, unsavedIn } from '@/src/components/folders/folders';
 import { ToolButton } from '@/src/components/folders/tool-button';
 import { ConfirmDialog, cn, SegmentedTabs } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
@@ -82,7 +82,7 @@ function CollabFolderTab({ tab }: { tab: CollabTab }) {
   const current = useCollabStore(({ activeCollabTabId }) => activeCollabTabId === tab.id);
   const [asking, setAsking] = useState(false);
   const close = () => {
-    for (const { id } of closeFolder(tab.id)) closeTerminal(id);
+    for (const { id } of closeCollabFolder(tab.id)) closeTerminal(id);
   };
   const unsaved = asking ? unsavedIn(tab.rootPath).length : 0;
   return (

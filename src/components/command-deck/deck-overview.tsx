@@ -4,10 +4,10 @@ import type { ReactNode } from 'react';
 import type { ConsolePayload } from '@/common/daemon/console';
 import { plural } from '@/common/text/title-case.pure';
 import {
+  type ConsoleSession,
   isLiveActivity,
   needsYouCount,
   recentHandovers,
-  type Session,
 } from '@/src/components/console/guidance.pure';
 import { SectionLabel } from '@/src/components/console/rows/marks';
 import { Button, Card } from '@/src/components/kit';
@@ -28,7 +28,7 @@ export function DeckOverview({
   children,
 }: {
   feed: ConsolePayload | null;
-  sessions: readonly Session[];
+  sessions: readonly ConsoleSession[];
   now: number;
   /** Questions of the daemon, which wait beside those of the project. */
   decisions?: number;

@@ -25,7 +25,7 @@ import { useStops } from '@/src/components/console/use-stops';
 import { IconButton, Tabs, TabsList, TabsTrigger } from '@/src/components/kit';
 import { BrimletMark } from '@/src/components/kit/brand';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
-import { SpokenWords } from '@/src/components/kit/speak';
+import { SpeakRegion } from '@/src/components/kit/speak';
 import { useApprovalRequests } from '@/src/quarn-client/use-approvals';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { DeckOverview } from './deck-overview';
@@ -229,7 +229,7 @@ export function DeckPanel({
               <X />
             </IconButton>
           </div>
-          <SpokenWords />
+          <SpeakRegion />
           <Tabs value={view} onValueChange={(next) => onView(next as DeckView)}>
             <TabsList aria-label="Views" className="gap-4 border-b-0 px-4">
               {Object.entries(VIEWS).map(([id, label]) => (

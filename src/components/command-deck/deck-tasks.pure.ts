@@ -1,6 +1,6 @@
 import type { ProjectTask } from '@/common/records/project-task';
 import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
-import { isPutOff, statusWord } from '@/common/tasks/task-vocabulary.pure';
+import { isPutOff, taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { searchText } from '@/common/text/search-text.pure';
 
@@ -36,7 +36,7 @@ const bucketOf = (task: Row): TaskBucket | undefined => {
   return isUndecided || isOpenAutomaticIncident(task) ? 'waiting' : OF_STATUS[status];
 };
 
-export const standing = (task: ProjectTask): string => statusWord(task) || 'Task';
+export const standing = (task: ProjectTask): string => taskStatusWord(task) || 'Task';
 
 export const countTasks = (tasks: readonly Row[], filter: TaskBucket | 'all') =>
   filter === 'all' ? tasks.length : tasks.filter((task) => bucketOf(task) === filter).length;

@@ -7,7 +7,7 @@ export function saveAppIcon(name: string, icon: string): void {
   icons.set(name, icon);
 }
 
-export const getAppIcon = (name: string): string | undefined => icons.get(name);
+export const cachedAppIcon = (name: string): string | undefined => icons.get(name);
 
 /** The icons that the mentions of a text carry, by label, for the task's record; the pages here know them from now on. */
 export function extractMentionIcons(text: string): Record<string, string> | undefined {

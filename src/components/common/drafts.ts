@@ -1,9 +1,9 @@
-import { plainText, recall, remember, rememberedKeys } from '@/src/quarn-client/remembered';
+import { recall, remember, rememberedKeys, rememberedText } from '@/src/quarn-client/remembered';
 
 /** What was written and not sent yet, by the place it was written in. It outlives the page, and the app. */
 const PREFIX = 'brimlet-draft:';
 
-export const readDraft = (place: string | undefined) => (place ? recall(PREFIX + place, plainText) : '');
+export const readDraft = (place: string | undefined) => (place ? recall(PREFIX + place, rememberedText) : '');
 
 /** Of all places whose names begin so. */
 export function forgetDrafts(places: string): void {

@@ -1,7 +1,7 @@
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 /** A file's whole content as a data address. Fails for one that was moved or changed since it was picked. */
-export const readAsDataUrl = (file: File) =>
+export const fileAsDataUrl = (file: File) =>
   new Promise<string>((done, fail) => {
     const reader = new FileReader();
     reader.onload = () => done(String(reader.result));

@@ -3,7 +3,7 @@ import Link from 'next/link';
 import type { ReactNode } from 'react';
 
 /** A part of the project's home page, with the ways to more about it. */
-export function Section({
+export function ProjectSection({
   title,
   links = [],
   action,

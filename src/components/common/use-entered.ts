@@ -1,6 +1,6 @@
 import { useLayoutEffect } from 'react';
 import { create } from 'zustand';
-import type { Unsaved } from '@/common/channels/shell';
+import type { UnsavedKind } from '@/common/channels/shell';
 import { parseJson } from '@/common/daemon/json.pure';
 import { whenPersonLeaves } from '@/src/quarn-client/remembered-person';
 import { unsavedHolder } from '@/src/quarn-client/unsaved';
@@ -56,7 +56,7 @@ whenPersonLeaves(() => {
 });
 
 /** For changes that wait to be saved and may hold secrets: whoever ends the application is asked about them. */
-export function useUnsavedEdits<T>(what: Unsaved, key: string, initial: T): [T, Change<T>] {
+export function useUnsavedEdits<T>(what: UnsavedKind, key: string, initial: T): [T, Change<T>] {
   const [value, set] = useWindowState(key, initial);
   const hold: Change<T> = (next) => {
     set(next);

@@ -17,7 +17,7 @@ import { Button, ErrorNote, IconButton, useBusy, useIsHere, useTry } from '@/src
 import type { WorkElsewhere } from '@/src/quarn-client/turns';
 import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
 import { contextItem } from './mention/mention-filter.pure';
-import { isPosted, sendAgain, takeBackMessage, type WaitingMessage } from './message-queue';
+import { isPosted, sendMessageAgain, takeBackMessage, type WaitingMessage } from './message-queue';
 import type { ComposedMessage } from './send-target.pure';
 
 /** Above the text field: what waits for the owner, and what waits to be sent. */
@@ -258,7 +258,7 @@ function Unanswered({ messages }: { messages: readonly WaitingMessage[] }) {
           {waiting.error ? (
             <>
               <ErrorNote compact reason={waiting.error} className="min-w-0" />
-              <Button variant="ghost" size="xs" onClick={() => sendAgain(waiting)}>
+              <Button variant="ghost" size="xs" onClick={() => sendMessageAgain(waiting)}>
                 Ask again
               </Button>
             </>
@@ -300,7 +300,7 @@ function Unsent({
           {waiting.error ? (
             <>
               <ErrorNote compact reason={waiting.error} className="min-w-0" />
-              <Button variant="ghost" size="xs" onClick={() => sendAgain(waiting)}>
+              <Button variant="ghost" size="xs" onClick={() => sendMessageAgain(waiting)}>
                 Send again
               </Button>
             </>

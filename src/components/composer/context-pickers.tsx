@@ -3,7 +3,7 @@
 import { Fragment, useState } from 'react';
 import { Input, Spinner, StatusPill } from '@/src/components/kit';
 import { filterMentions, type MentionItem } from './mention/mention-filter.pure';
-import { mentionIcon } from './mention/mention-look';
+import { mentionPicture } from './mention/mention-look';
 import { useMentionSources } from './mention/mention-sources';
 
 /** Whether this system lets programs ask browsers for their tabs. */
@@ -105,7 +105,7 @@ function Entry({ item, onPick }: { item: MentionItem; onPick: (item: PickedItem)
         onClick={() => onPick({ type, label, value, url, icon })}
         className="flex w-full items-center gap-2 rounded-sm px-2 py-1.5 text-left outline-none hover:bg-accent focus-visible:bg-accent"
       >
-        {mentionIcon({ type, label, value, icon }, 18)}
+        {mentionPicture({ type, label, value, icon }, 18)}
         <span className="min-w-0 flex-1">
           <span className="block truncate text-sm">{label}</span>
           <span className="block truncate text-faint text-xs">{description}</span>

@@ -4,7 +4,7 @@ import { AppWindow, FolderOpen, Globe, type LucideIcon, Plus, X, Zap } from 'luc
 import { useState } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ContextTag, ContextTagType } from '@/common/mentions/context-block.pure';
-import { getAppIcon, saveAppIcon } from '@/src/components/common/app-icon-cache';
+import { cachedAppIcon, saveAppIcon } from '@/src/components/common/app-icon-cache';
 import { cn, IconButton, Popover, PopoverContent, PopoverTrigger } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { ContextPicker, type ContextSource } from './context-pickers';
@@ -71,7 +71,7 @@ export function AddContext({
   };
   const add = (tag: ContextTag) => {
     setOpen(false);
-    if (tag.icon && !getAppIcon(tag.label)) saveAppIcon(tag.label, tag.icon);
+    if (tag.icon && !cachedAppIcon(tag.label)) saveAppIcon(tag.label, tag.icon);
     if (!tags.some(({ type, value }) => type === tag.type && value === tag.value))
       onTagsChange([...tags, tag]);
   };

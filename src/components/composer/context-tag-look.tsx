@@ -1,6 +1,6 @@
 import type { ContextTag, ContextTagType } from '@/common/mentions/context-block.pure';
-import { getAppIcon } from '@/src/components/common/app-icon-cache';
-import { mentionIcon } from './mention/mention-look';
+import { cachedAppIcon } from '@/src/components/common/app-icon-cache';
+import { mentionPicture } from './mention/mention-look';
 
 const LOOKS: Readonly<Record<ContextTagType, [name: string, like: string]>> = {
   folder: ['Folder', 'folder'],
@@ -16,5 +16,5 @@ const LOOKS: Readonly<Record<ContextTagType, [name: string, like: string]>> = {
 /** "Folder", "App": what kind of thing a tag points at. */
 export const contextTagKind = (type: ContextTagType) => LOOKS[type][0];
 
-export const contextTagIcon = ({ type, label, value, icon = getAppIcon(label) }: ContextTag) =>
-  mentionIcon({ type: LOOKS[type][1], label, value, icon });
+export const contextTagIcon = ({ type, label, value, icon = cachedAppIcon(label) }: ContextTag) =>
+  mentionPicture({ type: LOOKS[type][1], label, value, icon });

@@ -104,7 +104,7 @@ test('a refused message keeps its place and its reason until the owner sends it 
   expect(stored()[1].error).toBeUndefined();
 
   refusal = undefined;
-  page.sendAgain(stored()[0]);
+  page.sendMessageAgain(stored()[0]);
   await vi.advanceTimersByTimeAsync(3000);
   expect(sent).toEqual(['first']);
 });

@@ -3,7 +3,7 @@
 import { useSyncExternalStore } from 'react';
 import { parseJson } from '@/common/daemon/json.pure';
 import { id, listOf, optionalText, type Read, readAs, record } from '@/common/records/schema';
-import { plainText, recall, remember, rememberedKeys } from '@/src/quarn-client/remembered';
+import { recall, remember, rememberedKeys, rememberedText } from '@/src/quarn-client/remembered';
 import { isArriving } from '@/src/quarn-client/remembered-person';
 import { type TalkPlace, turnPathOf } from '@/src/quarn-client/talk-place.pure';
 import { readTurn, watchTurn } from '@/src/quarn-client/turns';
@@ -36,7 +36,7 @@ const listeners = new Set<() => void>();
 const known = new Map<string, { text: string; list: readonly WaitingMessage[] }>();
 
 function read(place: string): readonly WaitingMessage[] {
-  const text = recall(PREFIX + place, plainText);
+  const text = recall(PREFIX + place, rememberedText);
   const last = known.get(place);
   if (last?.text === text) return last.list;
   const list = readAs(listOf(WaitingMessage), parseJson(text)) ?? EMPTY;
@@ -81,7 +81,7 @@ export function takeBackMessage({ id, message }: WaitingMessage): void {
   );
 }
 
-export function sendAgain({ id, message }: WaitingMessage): void {
+export function sendMessageAgain({ id, message }: WaitingMessage): void {
   change(turnPathOf(message), id, { error: undefined });
   watch();
 }

@@ -20,7 +20,7 @@ import {
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { keepDraft, readDraft, returnToDraft, showDraft } from '@/src/components/common/drafts';
-import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { fileAsDataUrl } from '@/src/components/common/file-upload';
 import { cn, IconButton, useIsHere } from '@/src/components/kit';
 import { useEarlyFiles } from './early-files';
 import { splitDropped } from './mention/dropped-files';
@@ -145,7 +145,7 @@ export function usePromptInput(): PromptInputScope {
 
 /** A file that can't be read stops the send: its address means nothing outside this page. */
 async function withContent({ file, ...attachment }: AttachedFile): Promise<PromptFile> {
-  return { ...attachment, url: await readAsDataUrl(file) };
+  return { ...attachment, url: await fileAsDataUrl(file) };
 }
 
 export type PromptInputProps<F extends PromptFile = PromptFile> = Omit<

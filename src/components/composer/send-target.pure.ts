@@ -11,7 +11,7 @@ import { roleMeta } from '@/common/tasks/roles.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 
 /** The one a message is addressed to; without a target it goes to the task's manager. */
-export type SendTarget =
+export type MessageTarget =
   | {
       kind: 'project_role';
       roleId: string;
@@ -32,7 +32,7 @@ export type SendTarget =
       identity: Partial<MessageMention> & { id: string; name: string; role: 'Employee'; handle: string };
     };
 
-type Resolution = { target?: SendTarget; error?: undefined } | { target?: undefined; error: string };
+type Resolution = { target?: MessageTarget; error?: undefined } | { target?: undefined; error: string };
 
 export interface Teammates {
   roles: readonly RoleConfig[];
@@ -80,7 +80,7 @@ function resolveTarget(mentions: readonly Mention[], { roles, cloudAgents }: Tea
   };
 }
 
-function employeeTarget(agent: HostedAgent): SendTarget {
+function employeeTarget(agent: HostedAgent): MessageTarget {
   const name = agent.name.trim();
   const details = (['description', 'imageUrl', 'provider', 'model'] as const).flatMap((key) => {
     const value = agent[key]?.trim();
@@ -129,7 +129,7 @@ export interface AttachedFile {
 export interface ComposedMessage {
   text: string;
   mentions: MessageMention[];
-  target?: SendTarget;
+  target?: MessageTarget;
 }
 
 export function composeMessage(
@@ -159,7 +159,7 @@ export function composeMessage(
 }
 
 /** Later readers of the message show the hosted agent's face without asking for it. */
-function enriched(mention: Mention, target: SendTarget | undefined): MessageMention {
+function enriched(mention: Mention, target: MessageTarget | undefined): MessageMention {
   if (mention.type !== 'cloud_agent' || target?.kind !== 'agent_cloud_employee') return mention;
   const { id: _, name, ...identity } = target.identity;
   return { ...mention, label: name, ...identity };

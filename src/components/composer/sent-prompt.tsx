@@ -8,7 +8,7 @@ import {
   readMentionElements,
 } from '@/common/mentions/context-block.pure';
 import { textPieces } from '@/common/mentions/mention-tokens.pure';
-import { getAppIcon } from '@/src/components/common/app-icon-cache';
+import { cachedAppIcon } from '@/src/components/common/app-icon-cache';
 import { cn } from '@/src/components/kit';
 import { contextTagIcon, contextTagKind } from './context-tag-look';
 import { InlineMentionChip } from './mention/mention-chip';
@@ -28,7 +28,7 @@ export function SentPrompt({
   const { tags, userText } = parseSystemContext(content);
   const iconOf = (name: string) => {
     const kept = isRecord(icons) && Object.hasOwn(icons, name) ? icons[name] : undefined;
-    return typeof kept === 'string' ? kept : getAppIcon(name);
+    return typeof kept === 'string' ? kept : cachedAppIcon(name);
   };
   const pieces = textPieces(readMentionElements(userText)).map(({ text, mention }, at): ReactNode => {
     if (!mention) return text;

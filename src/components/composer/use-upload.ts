@@ -1,5 +1,5 @@
 import { uploadFileMultipart } from '@/src/actions/storage';
-import { pathOnThisComputer, readAsDataUrl } from '@/src/components/common/file-upload';
+import { fileAsDataUrl, pathOnThisComputer } from '@/src/components/common/file-upload';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import type { PromptFile } from './prompt-files.pure';
@@ -16,7 +16,7 @@ export function useUpload(tag: string, failure: string) {
   return async ({ file, ...attached }: PromptFile & { file: File }): Promise<UploadedFile> => {
     const { filename, mediaType } = attached;
     const { url } = await uploadFileMultipart({
-      file: await readAsDataUrl(file),
+      file: await fileAsDataUrl(file),
       file_name: filename,
       file_type: mediaType,
       prefix: 'project-files',

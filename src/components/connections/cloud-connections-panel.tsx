@@ -3,7 +3,7 @@
 import { Check, Clock, ExternalLink, Plug, RefreshCw, Zap } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
-import { isConnected } from '@/common/connections/toolkits.pure';
+import { isConnectedStatus } from '@/common/connections/toolkits.pure';
 import { to } from '@/common/daemon/routes';
 import {
   type Connection,
@@ -27,7 +27,13 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AccountCard, CARD_GRID } from './account-card';
 import { AppPicker, useToolkits } from './app-picker';
 import { ConnectionActionsDialog } from './connection-actions-dialog';
-import { accountsRefreshMs, connectedApps, isWaiting, slugOf, statusWord } from './connections.pure';
+import {
+  accountsRefreshMs,
+  connectedApps,
+  connectionStatusWord,
+  isWaiting,
+  slugOf,
+} from './connections.pure';
 import { followSignIn } from './follow-sign-in';
 
 interface Notice {
@@ -195,11 +201,11 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
 }
 
 function badgeOf(status: Connection['status']) {
-  if (isConnected(status)) return { tone: 'success', label: labelled(<Check />, 'Connected') } as const;
+  if (isConnectedStatus(status)) return { tone: 'success', label: labelled(<Check />, 'Connected') } as const;
   const waits = isWaiting(status);
   return {
     tone: waits ? 'warning' : 'danger',
-    label: labelled(<Clock />, waits ? 'Waiting for sign in' : statusWord(status)),
+    label: labelled(<Clock />, waits ? 'Waiting for sign in' : connectionStatusWord(status)),
   } as const;
 }
 

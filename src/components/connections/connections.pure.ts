@@ -1,4 +1,4 @@
-import { connectionName, curatedToolkitName, isConnected } from '@/common/connections/toolkits.pure';
+import { connectionName, curatedToolkitName, isConnectedStatus } from '@/common/connections/toolkits.pure';
 import type { Connection } from '@/common/records/connection';
 
 const word = (status: string | null | undefined) => (status ?? '').trim().toLowerCase();
@@ -11,7 +11,7 @@ export const accountsRefreshMs = (accounts: readonly { status?: string | null }[
   accounts?.some(({ status }) => isWaiting(status)) ? 4_000 : undefined;
 
 /** "EXPIRED" as a person would write it. */
-export function statusWord(status: string | null | undefined): string {
+export function connectionStatusWord(status: string | null | undefined): string {
   const text = word(status).replace(/[_-]+/g, ' ');
   return text ? text[0]!.toUpperCase() + text.slice(1) : 'Unknown';
 }
@@ -23,7 +23,7 @@ export function connectedApps(connections: readonly Connection[]): { slug: strin
   const apps = new Map<string, string>();
   for (const connection of connections) {
     const slug = slugOf(connection);
-    if (!slug || apps.has(slug) || !isConnected(connection.status)) continue;
+    if (!slug || apps.has(slug) || !isConnectedStatus(connection.status)) continue;
     const given = connection.name?.trim();
     const named = given && given.toLowerCase() !== slug ? given : connectionName(slug);
     apps.set(slug, curatedToolkitName(slug) ?? named);

@@ -8,7 +8,7 @@ import { readTime } from '@/common/text/relative-time.pure';
 import { Button } from '@/src/components/kit';
 import { AccountCard } from './account-card';
 import { ConnectionActionsDialog } from './connection-actions-dialog';
-import { statusWord } from './connections.pure';
+import { connectionStatusWord } from './connections.pure';
 
 const TIME = new Intl.DateTimeFormat('en-US', {
   month: 'short',
@@ -49,7 +49,7 @@ export function CredentialCard({
         label: (
           <>
             {active ? <Check /> : <X />}
-            {active ? 'Active' : statusWord(connection.status)}
+            {active ? 'Active' : connectionStatusWord(connection.status)}
           </>
         ),
       }}

@@ -1,4 +1,4 @@
-import { isConnected } from '@/common/connections/toolkits.pure';
+import { isConnectedStatus } from '@/common/connections/toolkits.pure';
 import {
   deleteComposioConnectedAccount,
   finishReauthorization,
@@ -24,7 +24,7 @@ export async function followSignIn(
       status === 404 ? 'removed' : null,
     );
     if (account === 'removed') return 'unanswered';
-    if (account && isConnected(account.status)) {
+    if (account && isConnectedStatus(account.status)) {
       await finishReauthorization({ connectionId, replaces }).catch(() => {});
       return 'connected';
     }

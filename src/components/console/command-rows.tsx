@@ -4,7 +4,7 @@ import { type ReactNode, type RefObject, useEffect } from 'react';
 import type { CommandActivity, ConsoleAsk, ConsolePayload, HandoverItem } from '@/common/daemon/console';
 import { useFirstRows } from '@/src/components/kit';
 import { AskAnswerCard } from './ask-answer-card';
-import { recentHandovers, type Session, type WorkPlace } from './guidance.pure';
+import { type ConsoleSession, recentHandovers, type WorkPlace } from './guidance.pure';
 import { ActiveTaskRow } from './rows/active-task-row';
 import { ActivityRow } from './rows/activity-row';
 import { AskRow } from './rows/ask-row';
@@ -38,14 +38,14 @@ export function CommandRows({
 }: {
   projectId: string;
   data: ConsolePayload | null;
-  sessions: Session[];
+  sessions: ConsoleSession[];
   now: number;
   reload: () => void;
   /** The task to which the way is being made. */
   routing: string | null;
   /** The run that is being stopped. */
   stopping: string | null;
-  onStop: (session: Session) => void;
+  onStop: (session: ConsoleSession) => void;
   onOpenAsk: (ask: ConsoleAsk) => void;
   onOpenWork: (work: WorkPlace) => void;
   onOpenActivity: (activity: CommandActivity) => void;

@@ -15,10 +15,10 @@ import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 
 /** A live run as the command center shows it. */
-export type Session = ConsoleAgent & { appName?: string };
+export type ConsoleSession = ConsoleAgent & { appName?: string };
 
 /** Every live run of the project, those on an app with its name. */
-export function sessionsOf(feed: ConsolePayload | null): Session[] {
+export function sessionsOf(feed: ConsolePayload | null): ConsoleSession[] {
   if (!feed) return [];
   const onApps = feed.apps.flatMap(({ agent, name }) => (agent ? [{ ...agent, appName: name }] : []));
   return [...onApps, ...feed.unattached];
@@ -51,7 +51,7 @@ export function hudElapsed(since: number | string, now: number): string {
 }
 
 /** What a run is about, in the words that are there. */
-export function sessionWorkLabel(session: Session): string {
+export function sessionWorkLabel(session: ConsoleSession): string {
   const { taskTitle, appName, channelName, headline } = session;
   return taskTitle || appName || (channelName ? `#${channelName}` : '') || headline || 'Working';
 }
@@ -61,12 +61,12 @@ export function attentionTitle(count: number): string {
 }
 
 export type HudSummary =
-  | { kind: 'one'; label: string; attention: number; session: Session }
-  | { kind: 'many'; label: string; attention: number; sessions: Session[] }
+  | { kind: 'one'; label: string; attention: number; session: ConsoleSession }
+  | { kind: 'many'; label: string; attention: number; sessions: ConsoleSession[] }
   | { kind: 'attention' | 'idle'; label: string; attention: number };
 
 /** The whole command center in one line. */
-export function hudSummary(sessions: Session[], waiting: number, apps = 0): HudSummary {
+export function hudSummary(sessions: ConsoleSession[], waiting: number, apps = 0): HudSummary {
   const [first] = sessions;
   if (first && sessions.length === 1) {
     return { kind: 'one', label: sessionWorkLabel(first), attention: waiting, session: first };
@@ -109,7 +109,7 @@ interface FeedState {
 
 function advise(
   feed: ConsolePayload | null,
-  sessions: Session[],
+  sessions: ConsoleSession[],
   { error, loading, decisions = 0 }: FeedState,
 ): Advice {
   if (error) {
@@ -231,7 +231,7 @@ export const runningApps = (feed: ConsolePayload | null): number =>
 /** The one thing to know, and to do, about the project now. */
 export function commandCenterGuidance(
   feed: ConsolePayload | null,
-  sessions: Session[],
+  sessions: ConsoleSession[],
   state: FeedState,
 ): DeckGuidance {
   const tasks = feed?.activeTasks ?? [];

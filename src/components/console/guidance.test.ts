@@ -10,7 +10,13 @@ import {
   shortWindow,
 } from '@/src/components/agents/usage-labels.pure';
 import { stripSummary } from '@/src/components/shell/command-strip';
-import { actOnGuidance, commandCenterGuidance, hudSummary, type Session, sessionsOf } from './guidance.pure';
+import {
+  actOnGuidance,
+  type ConsoleSession,
+  commandCenterGuidance,
+  hudSummary,
+  sessionsOf,
+} from './guidance.pure';
 import { spendLine } from './spend-line.pure';
 
 const EMPTY: ConsolePayload = {
@@ -25,7 +31,7 @@ const EMPTY: ConsolePayload = {
   unattached: [],
   note: null,
 };
-const run = (runKey: string): Session => ({ runKey, startedAt: 0, taskTitle: `Task ${runKey}` });
+const run = (runKey: string): ConsoleSession => ({ runKey, startedAt: 0, taskTitle: `Task ${runKey}` });
 const fine = { error: false, loading: false };
 
 test('the strip tells runs, then what waits, then what goes on in the background', () => {

@@ -6,14 +6,14 @@ import { track } from '@/src/analytics/analytics';
 import { useBusy, useBusyWith } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { stopPath } from './console.pure';
-import type { Session } from './guidance.pure';
+import type { ConsoleSession } from './guidance.pure';
 
 /** Stopping one run, or every run of the project. `surface`: where it is pressed; only analytics reads it. */
 export function useStops(projectId: string | null, running: number, reload: () => void, surface = 'in-app') {
   const call = useQuarnAction();
   const [stopping, during] = useBusyWith();
 
-  const stop = async (session: Session) => {
+  const stop = async (session: ConsoleSession) => {
     const path = stopPath(session);
     if (!path) return;
     const reply = await during(session.runKey, call({ path, method: 'POST' }));

@@ -13,7 +13,7 @@ import { plural } from '@/common/text/title-case.pure';
 import { brimletAreaOf } from '@/src/components/conversation/steps/brimlet-steps.pure';
 import { stepFilePaths } from '@/src/components/conversation/steps/step-files.pure';
 import { readStep } from '@/src/components/conversation/steps/step-reading.pure';
-import { StepRow } from '@/src/components/conversation/steps/step-row';
+import { StepLine } from '@/src/components/conversation/steps/step-row';
 import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
 import { Button, cn, useBusy } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -101,7 +101,7 @@ export function WatchedAgentPanel({
                   {clockOf(step.created_at)}
                 </time>
                 <div className="min-w-0 flex-1">
-                  <StepRow step={step} />
+                  <StepLine step={step} />
                   <StepTool step={step} />
                 </div>
               </div>

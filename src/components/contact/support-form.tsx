@@ -59,13 +59,17 @@ export function SupportForm() {
             />
           )}
         </Field>
-        <SendButton sending={sending} label="Send message" disabled={!email.trim() || !message.trim()} />
+        <SendRequestButton
+          sending={sending}
+          label="Send message"
+          disabled={!email.trim() || !message.trim()}
+        />
       </form>
     </Card>
   );
 }
 
-export function SendButton({
+export function SendRequestButton({
   sending,
   label,
   disabled,

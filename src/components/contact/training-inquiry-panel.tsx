@@ -6,7 +6,7 @@ import { contactSales } from '@/src/actions/contact';
 import { useEntered } from '@/src/components/common/use-entered';
 import { Card, Field, Input, Textarea, useBusy } from '@/src/components/kit';
 import { type Inquiry, inquiryMessage, inquiryProblem } from './inquiry.pure';
-import { SendButton } from './support-form';
+import { SendRequestButton } from './support-form';
 
 const EMPTY: Inquiry = { name: '', email: '', company: '', teamSize: '', details: '' };
 
@@ -86,7 +86,7 @@ export function TrainingInquiryPanel({ shown }: { shown: boolean }) {
                 />
               )}
             </Field>
-            <SendButton sending={sending} label="Submit" />
+            <SendRequestButton sending={sending} label="Submit" />
           </form>
         )}
       </Card>

@@ -4,7 +4,7 @@ import { useCallback, useState } from 'react';
 import { AppRecord, type AppWish } from '@/common/records/app';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
-import type { NewApp } from './thread/types';
+import type { ProposedApp } from './thread/types';
 
 export interface CreateAppInput extends AppWish {
   projectId: string;
@@ -28,7 +28,7 @@ interface AppToPrepare {
  * Makes the app's folder on this computer, or finds the one it has, and brings the app's code into it. An app that has none
  * yet is only a failure where `needsCode` says so.
  */
-export async function prepareAppFolder(
+export async function prepareFolderOf(
   { projectId, webAppId, appName }: AppToPrepare,
   needsCode = false,
 ): Promise<{ localPath: string } | { error: string }> {
@@ -79,7 +79,7 @@ export async function createApp(
   }
   onProgress({ phase: 'code', appId });
   const { projectId, name: appName } = input;
-  const folder = await prepareAppFolder({ projectId, webAppId: appId, appName }, true);
+  const folder = await prepareFolderOf({ projectId, webAppId: appId, appName }, true);
   if ('error' in folder) return end({ phase: 'error', appId, message: folder.error });
   return end({ phase: 'done', appId, ...folder });
 }
@@ -93,7 +93,7 @@ export function useCreateApp() {
 /** Makes the apps that agents ask for in a conversation. Fails with the reason when none came of it. */
 export function useCreateAskedApp(projectId: string) {
   const { reload } = useProjectApps(projectId);
-  return async (app: NewApp): Promise<void> => {
+  return async (app: ProposedApp): Promise<void> => {
     const end = await createApp({ projectId, ...app });
     // Its folder is made at the latest when an agent starts to work in it.
     if (!('appId' in end) || !end.appId) throw new Error(end.phase === 'error' ? end.message : undefined);

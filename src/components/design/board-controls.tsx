@@ -78,7 +78,7 @@ export function PagePicker({
 const TONE = { ok: 'text-success', warn: 'text-warning', error: 'text-danger' };
 
 /** What the files don't have yet, and how the last save went. */
-export function SaveBar({
+export function BoardSaveBar({
   projectId,
   pages,
   inUse,

@@ -34,7 +34,7 @@ export const toBoard = ({ x, y, zoom }: View, at: Point): Point => ({
 /** How far a way on the screen leads on the board. */
 export const wayOnBoard = ({ zoom }: View, { x, y }: Point): Point => ({ x: x / zoom, y: y / zoom });
 
-export function boundsOf(places: readonly BoardPlace[]): BoardPlace | undefined {
+export function boundsOfPlaces(places: readonly BoardPlace[]): BoardPlace | undefined {
   if (places.length === 0) return undefined;
   const x = Math.min(...places.map((place) => place.x));
   const y = Math.min(...places.map((place) => place.y));
@@ -59,14 +59,14 @@ export function viewOf({ x, y, width, height }: BoardPlace, window: Size): View 
 
 /** What one sees first: all pages, or as many of the first ones as can still be read. */
 export function firstView(places: readonly BoardPlace[], window: Size): View {
-  const all = boundsOf(places);
+  const all = boundsOfPlaces(places);
   if (!all) return { x: window.width / 2, y: window.height / 2, zoom: 1 };
   const view = viewOf(all, window);
   if (view.zoom >= LEGIBLE) return view;
   const inOrder = [...places].sort((one, other) => one.y - other.y || one.x - other.x);
   let shown = viewOf(inOrder[0]!, window);
   for (let count = 2; count <= inOrder.length; count++) {
-    const next = viewOf(boundsOf(inOrder.slice(0, count))!, window);
+    const next = viewOf(boundsOfPlaces(inOrder.slice(0, count))!, window);
     if (next.zoom < LEGIBLE) break;
     shown = next;
   }

@@ -8,18 +8,18 @@ import { assign, suggested } from './brand-import.pure';
 import { linkGeometry, strokesAt } from './canvasAnnotations.pure';
 import {
   addChange,
+  addToHistory,
   changeBetween,
   findAgain,
   historyAt,
   NO_HISTORY,
-  record,
-  type Unsaved,
+  type UnsavedEdits,
 } from './edit-history.pure';
 import { pageForLink } from './flow-match.pure';
 import { handedOverAgo } from './hand-over.pure';
 import { readFrameNews } from './inspector.pure';
 import { layerRows, withAncestors } from './layers.pure';
-import { appsOf, saveStatus } from './save-status.pure';
+import { appsOfPages, saveStatus } from './save-status.pure';
 import { describeSelection, parseStyle, pictureOf, stylePatch } from './style-fields.pure';
 
 const box = (x: number, y: number, width = 100, height = 100) => ({ x, y, width, height });
@@ -113,10 +113,10 @@ test('a change that is taken back is none, and others are found again in a page 
   expect(changed.shop!['1.0']!.after.text).toBe('Old cakes');
   expect(addChange(changed, changeBetween('shop', blue, element)!, name)).toEqual({});
 
-  const again = (places: [string, string][]) => findAgain((changed as Unsaved).shop!, new Map(places));
+  const again = (places: [string, string][]) => findAgain((changed as UnsavedEdits).shop!, new Map(places));
   expect(Object.keys(again([['1.0', '1.1']]).found)).toEqual(['1.1']);
   expect(again([['1.1', '1.0']])).toMatchObject({ found: {}, lost: [{ label: 'Fresh cakes' }] });
-  const history = record(record(NO_HISTORY, change), { ...change, nodeId: '1.5' });
+  const history = addToHistory(addToHistory(NO_HISTORY, change), { ...change, nodeId: '1.5' });
   expect(historyAt(history, 'shop', new Map([['1.5', '1.6']]))).toMatchObject({
     entries: [{ nodeId: '1.6' }],
     index: 1,
@@ -145,7 +145,7 @@ test('only pages of apps are sent on after a save', () => {
   const home = { manifestPath: '', home: 'shop', appId: 'a', syncs: true };
   const read: PagesRead = { root: '/p', pages: [], source: 'folder', homes: [{ ...home, home: '' }, home] };
   const own = page('shop/cart.html', { home: 'shop', syncs: true });
-  expect(appsOf(read, [own, page('plan.html')])).toEqual([{ webAppId: 'a', cwd: '/p/shop' }]);
+  expect(appsOfPages(read, [own, page('plan.html')])).toEqual([{ webAppId: 'a', cwd: '/p/shop' }]);
 });
 
 test('the style as text: only what it says differently is changed', () => {

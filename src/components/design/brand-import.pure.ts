@@ -2,7 +2,7 @@ import { BRAND_ROLES } from '@/common/design/brand.pure';
 import type { ColorCandidate } from '@/common/design/design-records';
 
 /** What a colour can be chosen for. */
-export const ROLES: readonly string[] = [...BRAND_ROLES, 'accent'];
+export const COLOUR_ROLES: readonly string[] = [...BRAND_ROLES, 'accent'];
 
 /** One colour for each role, one role for each colour. */
 export type Assignment = Readonly<Record<string, string>>;

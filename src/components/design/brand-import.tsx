@@ -9,14 +9,14 @@ import { plural } from '@/common/text/title-case.pure';
 import { Button, Card, Mono, Select, useBusy, useFailure } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { type Assignment, assign, ROLES, roleOf, suggested } from './brand-import.pure';
-import { Notice } from './notice';
+import { type Assignment, assign, COLOUR_ROLES, roleOf, suggested } from './brand-import.pure';
+import { DesignNotice } from './notice';
 
 /** A select has no empty value. */
 const NO_ROLE = '-';
 const OPTIONS = [
   { value: NO_ROLE, label: '—' },
-  ...ROLES.map((role) => ({ value: role, label: role[0]!.toUpperCase() + role.slice(1) })),
+  ...COLOUR_ROLES.map((role) => ({ value: role, label: role[0]!.toUpperCase() + role.slice(1) })),
 ];
 
 /** Takes the brand's colours from a design file of this computer. Nothing changes until they are saved. */
@@ -75,8 +75,8 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
           {reading ? 'Reading…' : 'Choose a design file'}
         </Button>
       </div>
-      {error ? <Notice kind="error">{error}</Notice> : null}
-      {detail && colors.length === 0 ? <Notice kind="warn">{detail}</Notice> : null}
+      {error ? <DesignNotice kind="error">{error}</DesignNotice> : null}
+      {detail && colors.length === 0 ? <DesignNotice kind="warn">{detail}</DesignNotice> : null}
       {colors.length > 0 ? (
         <>
           <div>
@@ -124,7 +124,7 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
           {saving ? 'Saving…' : 'Save to my brand'}
         </Button>
       ) : null}
-      {saved ? <Notice kind="ok">Saved. Apply it to your apps from the Brand tab.</Notice> : null}
+      {saved ? <DesignNotice kind="ok">Saved. Apply it to your apps from the Brand tab.</DesignNotice> : null}
     </Card>
   );
 }

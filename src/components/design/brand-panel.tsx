@@ -10,7 +10,7 @@ import { BusinessSettingsForm } from '@/src/components/business/business-setting
 import { Button, Card, EmptyState, ErrorNote, Spinner, useTry } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { BrandColourImport } from './brand-import';
-import { Notice } from './notice';
+import { DesignNotice } from './notice';
 import { useBrand } from './use-brand';
 
 /** The brand as all apps of the project follow it, and the way into their code. */
@@ -68,7 +68,7 @@ export function BrandPanel({ projectId }: { projectId: string }) {
             ))}
           </ul>
           {result ? <BrandApplyNotice result={result} /> : null}
-          {failure ? <Notice kind="error">{failure}</Notice> : null}
+          {failure ? <DesignNotice kind="error">{failure}</DesignNotice> : null}
         </Card>
       ) : (
         <BrandEmptyState reason={files.data?.reason} onEdit={() => setEditing(true)} />
@@ -91,20 +91,24 @@ export function BrandPanel({ projectId }: { projectId: string }) {
 
 /** What writing the brand into the apps came to. */
 function BrandApplyNotice({ result: { skipped, detail, folders } }: { result: DesignSyncResult }) {
-  if (skipped === 'no-folders') return <Notice kind="warn">{detail}</Notice>;
+  if (skipped === 'no-folders') return <DesignNotice kind="warn">{detail}</DesignNotice>;
   if (skipped) {
-    return <Notice kind="warn">No brand to apply yet — set your colours in Brand & contact first.</Notice>;
+    return (
+      <DesignNotice kind="warn">
+        No brand to apply yet — set your colours in Brand & contact first.
+      </DesignNotice>
+    );
   }
   const refused = folders.flatMap((folder) => folder.refused);
   return (
     <>
-      <Notice kind="ok">
+      <DesignNotice kind="ok">
         {folders.some(({ written }) => written.length > 0)
           ? `Applied to ${plural(folders.length, 'folder')}.`
           : 'Already up to date — nothing changed.'}
-      </Notice>
+      </DesignNotice>
       {refused.length > 0 ? (
-        <Notice kind="error">Refused to write outside design/: {refused.join(', ')}</Notice>
+        <DesignNotice kind="error">Refused to write outside design/: {refused.join(', ')}</DesignNotice>
       ) : null}
     </>
   );

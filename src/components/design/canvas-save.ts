@@ -17,7 +17,7 @@ interface Told {
   asked: number;
 }
 
-export interface SaveOutcome {
+export interface PagesSaveOutcome {
   status: SaveStatus;
   /** By page: the elements whose changes are in the file now, or were none after all. */
   saved: Record<string, string[] | 'all'>;
@@ -28,7 +28,7 @@ export interface SaveOutcome {
 }
 
 /** Asks pages for their changes and has them written into their files. The pages themselves hold the changes. */
-export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'post'>) {
+export function usePagesSave(projectId: string, { post }: Pick<PageFrames, 'post'>) {
   const call = useQuarnAction();
   const waiting = useRef<{ pages: Map<string, number>; told: Map<string, Told>; finish: () => void }>(
     undefined,
@@ -58,7 +58,7 @@ export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'pos
     async (
       pages: readonly DesignPage[],
       outlinesNow: () => Readonly<Record<string, PageOutline>>,
-    ): Promise<SaveOutcome> => {
+    ): Promise<PagesSaveOutcome> => {
       const told = new Map<string, Told>();
       await new Promise<void>((finish) => {
         waiting.current = { pages: new Map(pages.map(({ id }) => [id, 0])), told, finish };
@@ -68,7 +68,7 @@ export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'pos
       waiting.current = undefined;
       const outlines = outlinesNow();
 
-      const saved: SaveOutcome['saved'] = {};
+      const saved: PagesSaveOutcome['saved'] = {};
       const files = pages.flatMap(({ id, file }) => {
         const { edits = [], left = 1 } = told.get(id) ?? {};
         if (edits.length === 0 && left === 0) saved[id] = 'all';
@@ -107,7 +107,7 @@ export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'pos
         return { saved, changed: [], left: {}, status: { tone: 'error', message, reasons: [] } };
       }
       const { reports } = answer.data;
-      const left: SaveOutcome['left'] = {};
+      const left: PagesSaveOutcome['left'] = {};
       for (const { id, file, edits } of files) {
         const report = reports.find((one) => one.file === file);
         if (report?.left) left[id] = report.left;

@@ -10,7 +10,7 @@ import { useBrand } from './use-brand';
 const COLUMN = 'mx-auto w-full max-w-[56rem] px-8 pt-6 pb-12';
 
 /** How a project looks: its pages, the brand they follow, and pictures for them. */
-export function DesignPage({ projectId }: { projectId: string }) {
+export function DesignSections({ projectId }: { projectId: string }) {
   return <Sections key={projectId} projectId={projectId} />;
 }
 

@@ -4,14 +4,14 @@ import { LayoutGrid } from 'lucide-react';
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import type { CanvasMode } from '@/common/design/frame-messages';
 import { Button, ConfirmDialog, cn, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
-import { PagePicker, SaveBar, ZoomControls } from './board-controls';
+import { BoardSaveBar, PagePicker, ZoomControls } from './board-controls';
 import { BoardStage } from './board-stage';
 import { ModeToolbar, useTools } from './canvas-tools';
 import { PageInspector } from './page-inspector';
 import { PageList } from './page-list';
 import { ShareButton } from './share-button';
 import { useArtboards } from './use-artboards';
-import { useBoard } from './use-board';
+import { useDesignBoard } from './use-board';
 import { useBoardKeys } from './use-board-keys';
 import { useBoardView } from './use-board-view';
 import { useGestures } from './use-gestures';
@@ -22,7 +22,7 @@ import { usePagesInView } from './use-pages-in-view';
 
 /** The design board of a project: all its pages side by side, live, to look at, to use, to change and to mark. */
 export function DesignSurface({ projectId }: { projectId: string }) {
-  const board = useBoard(projectId);
+  const board = useDesignBoard(projectId);
   const { pages } = board;
   const frame = useRef<HTMLElement>(null);
   const world = useRef<HTMLDivElement>(null);
@@ -180,7 +180,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
               <span />
             )}
             {board.isRead ? (
-              <SaveBar projectId={projectId} pages={pages} inUse={mode === 'use'} edits={edits} />
+              <BoardSaveBar projectId={projectId} pages={pages} inUse={mode === 'use'} edits={edits} />
             ) : null}
             {pages.length > 0 ? <ShareButton projectId={projectId} /> : <span />}
           </div>

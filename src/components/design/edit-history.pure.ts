@@ -50,13 +50,13 @@ function differing(one: Record<string, string>, other: Record<string, string>) {
   return [pick(one), pick(other)] as const;
 }
 
-export function record({ entries, index }: EditHistory, change: ElementChange): EditHistory {
+export function addToHistory({ entries, index }: EditHistory, change: ElementChange): EditHistory {
   const kept = [...entries.slice(0, index), change].slice(-MOST_ENTRIES);
   return { entries: kept, index: kept.length };
 }
 
 /** The next change on the way back or forth again, and where the history stands once it is made. */
-export function stepIn({ entries, index }: EditHistory, by: 1 | -1) {
+export function stepInHistory({ entries, index }: EditHistory, by: 1 | -1) {
   const entry = entries[by < 0 ? index - 1 : index];
   if (!entry) return undefined;
   const change: ElementChange = by < 0 ? { ...entry, before: entry.after, after: entry.before } : entry;
@@ -80,18 +80,18 @@ export interface UnsavedElement {
 }
 
 /** By page, then by element. */
-export type Unsaved = Readonly<Record<string, Readonly<Record<string, UnsavedElement>>>>;
+export type UnsavedEdits = Readonly<Record<string, Readonly<Record<string, UnsavedElement>>>>;
 
 /** Of the pages on the board: others can't be saved. */
-export const countUnsaved = (unsaved: Unsaved, pages: readonly { id: string }[]): number =>
+export const countUnsaved = (unsaved: UnsavedEdits, pages: readonly { id: string }[]): number =>
   pages.reduce((count, { id }) => count + Object.keys(unsaved[id] ?? {}).length, 0);
 
 /** Adds a change to what is unsaved. One that puts the first state back takes the element out again. */
 export function addChange(
-  unsaved: Unsaved,
+  unsaved: UnsavedEdits,
   { pageId, nodeId, before, after }: ElementChange,
   { tag, label }: Pick<UnsavedElement, 'tag' | 'label'>,
-): Unsaved {
+): UnsavedEdits {
   const known = unsaved[pageId]?.[nodeId];
   const first: ElementPatch = merge(before, known?.before);
   const now = merge(known?.after, after);
@@ -112,13 +112,21 @@ function merge(one: ElementPatch = {}, other: ElementPatch = {}): ElementPatch {
   };
 }
 
-function withPage(unsaved: Unsaved, pageId: string, elements: Record<string, UnsavedElement>): Unsaved {
+function withPage(
+  unsaved: UnsavedEdits,
+  pageId: string,
+  elements: Record<string, UnsavedElement>,
+): UnsavedEdits {
   const { [pageId]: _, ...others } = unsaved;
   return Object.keys(elements).length > 0 ? { ...others, [pageId]: elements } : others;
 }
 
 /** What is left of a page's changes once some of its elements are in the file. */
-export function dropElements(unsaved: Unsaved, pageId: string, nodeIds: readonly string[]): Unsaved {
+export function dropElements(
+  unsaved: UnsavedEdits,
+  pageId: string,
+  nodeIds: readonly string[],
+): UnsavedEdits {
   const left = Object.entries(unsaved[pageId] ?? {}).filter(([id]) => !nodeIds.includes(id));
   return withPage(unsaved, pageId, Object.fromEntries(left));
 }

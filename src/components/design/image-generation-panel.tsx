@@ -9,7 +9,7 @@ import { type ImageBrand, promptWithBrand } from '@/src/components/common/image-
 import { useWindowState } from '@/src/components/common/use-entered';
 import { Button, Card, Checkbox, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { Notice } from './notice';
+import { DesignNotice } from './notice';
 
 /** Makes pictures from a description, in the look of the brand. */
 export function ImageGenerationPanel({ projectId, brand }: { projectId: string; brand: ImageBrand | null }) {
@@ -91,8 +91,8 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
         {matching && brand && prompt.trim() ? (
           <p className="font-mono text-2xs text-muted-foreground">{sent}</p>
         ) : null}
-        {error ? <Notice kind="error">{error}</Notice> : null}
-        {note ? <Notice kind="warn">{note}</Notice> : null}
+        {error ? <DesignNotice kind="error">{error}</DesignNotice> : null}
+        {note ? <DesignNotice kind="warn">{note}</DesignNotice> : null}
       </Card>
       {images.length > 0 ? (
         <ul className="grid grid-cols-2 gap-4 xl:grid-cols-3">

@@ -9,7 +9,7 @@ const LOOK = {
 };
 
 /** How something went, in a line of its own. */
-export function Notice({ kind, children }: { kind: keyof typeof LOOK; children: ReactNode }) {
+export function DesignNotice({ kind, children }: { kind: keyof typeof LOOK; children: ReactNode }) {
   const Icon = kind === 'ok' ? CircleCheck : CircleAlert;
   return (
     <p

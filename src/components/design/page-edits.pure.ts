@@ -3,14 +3,14 @@ import { type PageOutline, sameElements } from '@/common/design/page-outline.pur
 import type { ChangeMade } from './changes-underway';
 import {
   addChange,
+  addToHistory,
   dropElements,
   type EditHistory,
   findAgain,
   historyAt,
   NO_HISTORY,
   type Places,
-  record,
-  type Unsaved,
+  type UnsavedEdits,
   type UnsavedElement,
   withoutPage,
 } from './edit-history.pure';
@@ -34,13 +34,13 @@ export interface PageEdits {
   /** What pages consisted of when their frames were loaded. All addresses here are those of that time. */
   outlines: Outlines;
   selection: SelectedElement | null;
-  unsaved: Unsaved;
+  unsaved: UnsavedEdits;
   history: EditHistory;
   saving: boolean;
   status: SaveStatus | null;
 }
 
-export const editsFrom = (unsaved: Unsaved, outlines: Outlines): PageEdits => ({
+export const editsFrom = (unsaved: UnsavedEdits, outlines: Outlines): PageEdits => ({
   trees: {},
   outlines,
   selection: null,
@@ -93,7 +93,7 @@ const lossOf = ({ tag, label, after }: LostChange): string =>
  * because a page may come back.
  */
 export const changesWithoutPage = (
-  unsaved: Unsaved,
+  unsaved: UnsavedEdits,
   pages: readonly { id: string }[],
 ): { pageId: string; reasons: string[] }[] =>
   Object.entries(unsaved)
@@ -133,7 +133,7 @@ export function withChange(edits: PageEdits, made: ChangeMade): PageEdits {
     ...next,
     trees: change.after.text === undefined ? trees : withLabel(trees, pageId, node),
     unsaved: addChange(unsaved, change, { tag: node.tag, label: made.label }),
-    history: kind === 'edit' ? record(history, change) : history,
+    history: kind === 'edit' ? addToHistory(history, change) : history,
   };
 }
 

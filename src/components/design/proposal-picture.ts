@@ -1,5 +1,5 @@
 import type { BoardPlace } from '@/common/design/design-records';
-import { boundsOf } from './board-view.pure';
+import { boundsOfPlaces } from './board-view.pure';
 import type { ProposalCanvas } from './proposal.pure';
 
 /** The proposed screens as one picture, for people without Brimlet. */
@@ -12,7 +12,7 @@ export interface Mockup {
   isPage: boolean;
 }
 
-export const NOTE_SIZE = { width: 190, height: 90 };
+export const PROPOSAL_NOTE_SIZE = { width: 190, height: 90 };
 
 const MARGIN = 40;
 /** More than a browser draws. */
@@ -22,9 +22,9 @@ export async function pictureOfProposal(
   { items, notes = [] }: ProposalCanvas,
   mockups: ReadonlyMap<string, Mockup>,
 ): Promise<Blob> {
-  const cards = notes.map((note) => ({ ...note, ...NOTE_SIZE }));
+  const cards = notes.map((note) => ({ ...note, ...PROPOSAL_NOTE_SIZE }));
   const screens = items.filter(({ id }) => mockups.has(id));
-  const bounds = boundsOf([...screens, ...cards]);
+  const bounds = boundsOfPlaces([...screens, ...cards]);
   if (!bounds) throw new Error('There is nothing to save yet.');
   const [width, height] = [bounds.width + 2 * MARGIN, bounds.height + 2 * MARGIN];
   const scale = Math.min(1, MOST_PIXELS / width, MOST_PIXELS / height);

@@ -9,7 +9,7 @@ import { fileAddressOf } from '@/common/files/path-text.pure';
 import { ConversationArtifact } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import { buildPreviewArtifact } from '@/src/components/files/preview-builders';
-import { readText } from '@/src/components/files/preview-content';
+import { readPreviewText } from '@/src/components/files/preview-content';
 import { Card, Chip, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import {
@@ -108,7 +108,7 @@ function useProposalFile<T>(
     if (!path) return;
     let left = false;
     const take = (value: unknown) => left || setRead({ path, content: isOne(value) ? value : null });
-    readText({ name: '', url: fileAddressOf(path) }, MOST_READ)
+    readPreviewText({ name: '', url: fileAddressOf(path) }, MOST_READ)
       .then((file) => take(parseJson(file?.text ?? '')))
       .catch(() => take(null));
     return () => {

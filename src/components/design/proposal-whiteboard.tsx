@@ -7,9 +7,9 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { saveAsFile } from '@/src/components/common/open-links';
 import { Button, useBusy } from '@/src/components/kit';
 import { ZoomControls } from './board-controls';
-import { boundsOf, viewOf } from './board-view.pure';
+import { boundsOfPlaces, viewOf } from './board-view.pure';
 import type { ProposalCanvas } from './proposal.pure';
-import { type Mockup, NOTE_SIZE, pictureOfProposal } from './proposal-picture';
+import { type Mockup, PROPOSAL_NOTE_SIZE, pictureOfProposal } from './proposal-picture';
 import { useBoardView } from './use-board-view';
 
 /** The proposed screens where the designer put them, to look at. */
@@ -32,7 +32,7 @@ export function ProposalWhiteboard({
   const drag = useRef<{ x: number; y: number } | null>(null);
   const view = useBoardView(frame, world);
   const shown = items.filter(({ id }) => mockups.has(id));
-  const bounds = boundsOf([...shown, ...notes.map((note) => ({ ...note, ...NOTE_SIZE }))]);
+  const bounds = boundsOfPlaces([...shown, ...notes.map((note) => ({ ...note, ...PROPOSAL_NOTE_SIZE }))]);
   const showAll = () => bounds && view.set(viewOf(bounds, view.size()));
   const place = JSON.stringify(bounds);
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is shown whole whenever something else stands on it
@@ -94,7 +94,7 @@ export function ProposalWhiteboard({
           <p
             key={id}
             className="absolute overflow-hidden rounded-sm bg-[#fff5c2] p-2.5 text-[#3b3416] text-xs shadow-md"
-            style={{ left: x, top: y, ...NOTE_SIZE }}
+            style={{ left: x, top: y, ...PROPOSAL_NOTE_SIZE }}
           >
             {text}
           </p>

@@ -20,7 +20,7 @@ export interface ChangedApp {
 }
 
 /** The apps that these pages belong to. Pages outside of all apps stay on this computer. */
-export function appsOf({ root, homes }: PagesRead, pages: readonly DesignPage[]): ChangedApp[] {
+export function appsOfPages({ root, homes }: PagesRead, pages: readonly DesignPage[]): ChangedApp[] {
   return homes.flatMap(({ home, appId, syncs }) =>
     appId && syncs && pages.some((page) => page.syncs && page.home === home)
       ? [{ webAppId: appId, cwd: joinPath(root, home) }]

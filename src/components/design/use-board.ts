@@ -55,7 +55,7 @@ export interface Board {
 }
 
 /** The pages and marks of a project's design board, as they lie in its files. */
-export function useBoard(projectId: string): Board {
+export function useDesignBoard(projectId: string): Board {
   const call = useQuarnAction();
   const query = useMemo(() => ({ projectId }), [projectId]);
   const { data, error, reload } = useQuarnFetch('/design-pages', { query, refreshMs: REFRESH_MS });

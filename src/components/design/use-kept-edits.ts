@@ -13,7 +13,7 @@ import {
   withDefault,
 } from '@/common/records/schema';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
-import type { Unsaved } from './edit-history.pure';
+import type { UnsavedEdits } from './edit-history.pure';
 import { editsFrom, type Outlines, type PageEdits } from './page-edits.pure';
 
 export interface KeptEdits {
@@ -51,7 +51,7 @@ const Kept = withDefault(dictionary(dictionary(Element)), {});
 
 const KeptOutlines = withDefault(dictionary(texts()), {});
 
-const readUnsaved = (projectId: string): Unsaved => recall(keyOf(projectId), jsonOf(Kept));
+const readUnsaved = (projectId: string): UnsavedEdits => recall(keyOf(projectId), jsonOf(Kept));
 
 const readOutlines = (projectId: string): Outlines => recall(outlinesOf(projectId), jsonOf(KeptOutlines));
 

@@ -3,9 +3,9 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { DesignPage } from '@/common/design/design-records';
 import type { CanvasMode, ElementPatch, InspectedNode } from '@/common/design/frame-messages';
-import { useCanvasSave } from './canvas-save';
+import { usePagesSave } from './canvas-save';
 import { ChangesUnderway, type SentChange } from './changes-underway';
-import { stepIn } from './edit-history.pure';
+import { stepInHistory } from './edit-history.pure';
 import { pageForLink } from './flow-match.pure';
 import type { FrameNews } from './inspector.pure';
 import {
@@ -17,7 +17,7 @@ import {
   withPageDeleted,
   withSaved,
 } from './page-edits.pure';
-import { appsOf, type SaveStatus } from './save-status.pure';
+import { appsOfPages, type SaveStatus } from './save-status.pure';
 import type { Artboards } from './use-artboards';
 import type { Board } from './use-board';
 import type { KeptEdits } from './use-kept-edits';
@@ -61,7 +61,7 @@ export function usePageEdits({
   const picked = useRef<{ pageId: string; nodeId: string } | null>(null);
   const stopTyping = useRef<() => void>(undefined);
   const frames = usePageFrames(frame, artboards, hear);
-  const { save: write, onEdits, ask } = useCanvasSave(projectId, frames);
+  const { save: write, onEdits, ask } = usePagesSave(projectId, frames);
   /** Pages in use neither show changes nor answer. */
   const isInUse = mode === 'use';
 
@@ -159,7 +159,7 @@ export function usePageEdits({
   }
 
   function step(by: 1 | -1): void {
-    const next = stepIn(now().history, by);
+    const next = stepInHistory(now().history, by);
     if (!next || now().saving || isInUse) return;
     const { pageId, nodeId, after } = next.change;
     if (!send({ pageId, nodeId, kind: 'step', patch: after, change: next.change })) return;
@@ -177,7 +177,7 @@ export function usePageEdits({
     const read = await readNow();
     const shown = Object.entries(left);
     const outlines = Object.fromEntries(shown.map(([pageId, { outline }]) => [pageId, outline]));
-    const apps = read ? appsOf(read, changed) : undefined;
+    const apps = read ? appsOfPages(read, changed) : undefined;
     change((before) => withSaved(before, landed, outlines, { ...status, apps }));
     // A file that somebody else has written meanwhile is shown anew.
     release(

@@ -3,7 +3,7 @@
 import { useEffect, useRef } from 'react';
 import type { DesignPage } from '@/common/design/design-records';
 import { useSteady } from '@/src/components/common/use-steady';
-import { boundsOf, firstView, viewOf, visibleIn } from './board-view.pure';
+import { boundsOfPlaces, firstView, viewOf, visibleIn } from './board-view.pure';
 import type { BoardView } from './use-board-view';
 
 /** Brings pages into view. The board opens with as many of them as can be made out. */
@@ -26,7 +26,7 @@ export function usePagesInView(pages: readonly DesignPage[], view: BoardView) {
       if (!visibleIn(pages, view.current(), view.size(), -0.1).includes(id)) show(id);
     },
     showAll() {
-      const all = boundsOf(pages);
+      const all = boundsOfPlaces(pages);
       if (all) view.fly(viewOf(all, view.size()));
     },
   });

@@ -7,7 +7,7 @@ import type { DesignPage } from '@/common/design/design-records';
 import { MOST_PICTURE_BYTES, PICTURE_TOO_LARGE } from '@/common/design/picture-limit';
 import { GeneratedImages } from '@/common/records/generated-images';
 import { messageOf } from '@/common/text/error-message.pure';
-import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { fileAsDataUrl } from '@/src/components/common/file-upload';
 import { useBusy, useIsHere } from '@/src/components/kit';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -54,7 +54,7 @@ export function usePictureTools(
   const keep = async (picture: File) => {
     if (!page) throw new Error('Select something on a page first.');
     if (picture.size > MOST_PICTURE_BYTES) throw new Error(PICTURE_TOO_LARGE);
-    const dataBase64 = await readAsDataUrl(picture);
+    const dataBase64 = await fileAsDataUrl(picture);
     const body = { projectId, file: page.file, name: picture.name, dataBase64 };
     const answer = await call({ path: '/design-pages/asset', method: 'POST', body });
     if (!answer.ok) throw new Error(answer.error.message || 'That picture could not be stored.');

@@ -30,7 +30,7 @@ const isPresentation = ({ name, mime_type }: PreviewedFile) =>
   /\.pptx$/i.test(name) || /presentationml/i.test(mime_type ?? '');
 
 /** What shows a file; nothing for one that only its own program can open. */
-export function previewOf(file: PreviewedFile): ComponentType<PreviewProps> | undefined {
+export function previewFor(file: PreviewedFile): ComponentType<PreviewProps> | undefined {
   const kind = previewKindOf(file);
   // Old Word files and workbooks are no text and no packed folder either.
   if (/\.(?:doc|xls|ppt)$/i.test(file.name)) return undefined;
@@ -45,6 +45,6 @@ export function previewOf(file: PreviewedFile): ComponentType<PreviewProps> | un
 
 /** A file by what is in it, in the space it is given. */
 export function ArtifactContent(props: PreviewProps) {
-  const Preview = previewOf(props.artifact);
+  const Preview = previewFor(props.artifact);
   return Preview ? <Preview {...props} /> : <Unshown reason={NOT_SHOWN} />;
 }

@@ -10,7 +10,7 @@ import type { ConversationArtifact } from '@/common/records/conversation';
 import { formatArtifactSize } from '@/common/text/byte-size.pure';
 import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';
 import { cn, IconButton } from '@/src/components/kit';
-import { ArtifactContent, previewOf } from './artifact-content';
+import { ArtifactContent, previewFor } from './artifact-content';
 import { artifactGlyph } from './artifact-glyph';
 import { openArtifact } from './artifact-open';
 import { getFileIcon } from './file-icons';
@@ -48,7 +48,7 @@ export function ArtifactItem({
     return <Place artifact={artifact} viewMode={viewMode} className={className} />;
   }
   if (embedded) return <Embedded artifact={artifact} height={height} className={className} />;
-  if (!previewOf(artifact)) return <GenericFileRow artifact={artifact} className={className} />;
+  if (!previewFor(artifact)) return <GenericFileRow artifact={artifact} className={className} />;
   return <Opening artifact={artifact} viewMode={viewMode} className={className} />;
 }
 

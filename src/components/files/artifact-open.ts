@@ -35,7 +35,7 @@ export async function revealArtifact({ href, local }: Place, cwd?: string | null
 export type ArtifactOpeners = Pick<Openers, 'onOpenTab' | 'onOpenPage' | 'onOpenArtifactSet'>;
 
 /** What shows a thing inside Brimlet, and where. A tab that the panel beside the conversation doesn't have is no place. */
-export function placeOf(
+export function placeOfArtifact(
   card: Pick<Deliverable, 'kind' | 'href' | 'title'>,
   hasAppTab: boolean,
 ): {

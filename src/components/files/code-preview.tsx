@@ -3,8 +3,8 @@
 import { extensionOf } from '@/common/files/extensions.pure';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { cn } from '@/src/components/kit';
-import { EMPTY, readText } from './preview-content';
-import { PreviewNote, type PreviewProps, Read, usePreview } from './preview-state';
+import { EMPTY, readPreviewText } from './preview-content';
+import { PreviewNote, type PreviewProps, PreviewRead, usePreview } from './preview-state';
 
 /** Colouring more than this would hold up the page for nothing: nobody reads it here. */
 const MOST_COLOURED = 60_000;
@@ -14,9 +14,9 @@ const BRIEF_LINES = 14;
 /** A text or program with its colours. */
 export function CodePreview({ maxHeight, ...props }: PreviewProps & { maxHeight?: string }) {
   const { artifact, brief, asked, className } = props;
-  const reading = usePreview(props, () => readText(artifact, brief ? 4_000 : MOST_READ, { asked }));
+  const reading = usePreview(props, () => readPreviewText(artifact, brief ? 4_000 : MOST_READ, { asked }));
   return (
-    <Read reading={reading}>
+    <PreviewRead reading={reading}>
       {({ text, whole }) => {
         if (!text.trim()) return <PreviewNote>{EMPTY}</PreviewNote>;
         const shown = brief ? text.split('\n', BRIEF_LINES).join('\n') : text;
@@ -40,7 +40,7 @@ export function CodePreview({ maxHeight, ...props }: PreviewProps & { maxHeight?
           </div>
         );
       }}
-    </Read>
+    </PreviewRead>
   );
 }
 

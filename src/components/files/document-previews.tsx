@@ -7,15 +7,15 @@ import { LinkedFiles, MarkdownView } from '@/src/components/common/markdown-view
 import { Button, CopyButton, cn, Spinner } from '@/src/components/kit';
 import { openArtifact } from './artifact-open';
 import { PdfPages } from './pdf-pages';
-import { EMPTY, localPathOf, mediaAddress, readText, readWhole } from './preview-content';
-import { PreviewNote, type PreviewProps, Read, Unshown, usePreview } from './preview-state';
+import { EMPTY, localPathOf, mediaAddress, readPreviewText, readWhole } from './preview-content';
+import { PreviewNote, type PreviewProps, PreviewRead, Unshown, usePreview } from './preview-state';
 
 export function ImagePreview(props: PreviewProps) {
   const { artifact, brief, asked, className } = props;
   const reading = usePreview(props, () => mediaAddress(artifact, { asked }));
   const [broken, setBroken] = useState<string | null>(null);
   return (
-    <Read reading={reading}>
+    <PreviewRead reading={reading}>
       {(address) =>
         address === broken ? (
           <Unshown reason="This picture can’t be shown here. Open it in its own app instead." />
@@ -33,7 +33,7 @@ export function ImagePreview(props: PreviewProps) {
           />
         )
       }
-    </Read>
+    </PreviewRead>
   );
 }
 
@@ -41,15 +41,15 @@ export function PdfPreview(props: PreviewProps) {
   const { artifact, brief, asked, className } = props;
   const reading = usePreview(props, () => readWhole(artifact, { asked }));
   return (
-    <Read reading={reading}>
+    <PreviewRead reading={reading}>
       {(bytes) => <PdfPages bytes={bytes} title={artifact.name} firstOnly={brief} className={className} />}
-    </Read>
+    </PreviewRead>
   );
 }
 
 export function MarkdownPreview(props: PreviewProps) {
   const { artifact, brief, asked, className } = props;
-  const reading = usePreview(props, () => readText(artifact, brief ? 2_000 : 150_000, { asked }));
+  const reading = usePreview(props, () => readPreviewText(artifact, brief ? 2_000 : 150_000, { asked }));
   const openHere = use(LinkedFiles);
   const ownPath = localPathOf(artifact.url);
   const open = (link: string) => {
@@ -58,7 +58,7 @@ export function MarkdownPreview(props: PreviewProps) {
     else void openArtifact({ href: path, local: true });
   };
   return (
-    <Read reading={reading}>
+    <PreviewRead reading={reading}>
       {({ text, whole }) => (
         <div className={cn('relative', brief && 'px-5 py-4', className)}>
           {brief ? null : <CopyButton text={text} className="absolute top-0 right-0" />}
@@ -76,7 +76,7 @@ export function MarkdownPreview(props: PreviewProps) {
           )}
         </div>
       )}
-    </Read>
+    </PreviewRead>
   );
 }
 
@@ -106,7 +106,7 @@ function SlideTexts(props: PreviewProps) {
     return bytes && (await import('./office-files')).readSlides(bytes);
   });
   return (
-    <Read reading={reading}>
+    <PreviewRead reading={reading}>
       {(slides) => (
         <ol className={cn('grid gap-3 p-4 sm:grid-cols-2', className)}>
           {slides.slice(0, brief ? 2 : undefined).map(([title, ...lines], index) => (
@@ -123,7 +123,7 @@ function SlideTexts(props: PreviewProps) {
           ))}
         </ol>
       )}
-    </Read>
+    </PreviewRead>
   );
 }
 

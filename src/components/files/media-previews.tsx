@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { cn } from '@/src/components/kit';
 import { AudioPlayer, VideoPlayer } from './media-players';
 import { mediaAddress } from './preview-content';
-import { type PreviewProps, Read, Unshown, usePreview } from './preview-state';
+import { type PreviewProps, PreviewRead, Unshown, usePreview } from './preview-state';
 
 const UNPLAYABLE = 'This recording can’t be played here. Open it in its own app instead.';
 
@@ -19,7 +19,7 @@ export function VideoPreview(props: PreviewProps) {
   const { brief, onEnlarge, className } = props;
   const { reading, broken, setBroken } = useMedia(props);
   return (
-    <Read reading={reading}>
+    <PreviewRead reading={reading}>
       {(address) =>
         address === broken ? (
           <Unshown reason={UNPLAYABLE} />
@@ -33,7 +33,7 @@ export function VideoPreview(props: PreviewProps) {
           />
         )
       }
-    </Read>
+    </PreviewRead>
   );
 }
 
@@ -41,7 +41,7 @@ export function AudioPreview(props: PreviewProps) {
   const { artifact, brief, className } = props;
   const { reading, broken, setBroken } = useMedia(props);
   return (
-    <Read reading={reading}>
+    <PreviewRead reading={reading}>
       {(address) =>
         address === broken ? (
           <Unshown reason={UNPLAYABLE} />
@@ -55,6 +55,6 @@ export function AudioPreview(props: PreviewProps) {
           />
         )
       }
-    </Read>
+    </PreviewRead>
   );
 }

@@ -6,8 +6,8 @@ import { extensionOf } from '@/common/files/extensions.pure';
 import { cn } from '@/src/components/kit';
 import type { WordBlock } from './office-files';
 import { selfContainedPage } from './preview-builders';
-import { EMPTY, localPathOf, readText, readWhole, type Sheet } from './preview-content';
-import { PreviewNote, type PreviewProps, Read, usePreview } from './preview-state';
+import { EMPTY, localPathOf, readPreviewText, readWhole, type Sheet } from './preview-content';
+import { PreviewNote, type PreviewProps, PreviewRead, usePreview } from './preview-state';
 import { SheetTable } from './sheet-table';
 
 /** Few conversations need it. */
@@ -28,13 +28,13 @@ export function SpreadsheetPreview(props: PreviewProps) {
         const bytes = await readWhole(artifact, { asked });
         return bytes && (await officeFiles()).openWorkbook(bytes, most + 1, chosen);
       }
-      const read = await readText(artifact, brief ? 64 * 1024 : 8 * MB, { asked });
+      const read = await readPreviewText(artifact, brief ? 64 * 1024 : 8 * MB, { asked });
       return read && { names: [], name: '', rows: parseCsv(read.text, most + 1) };
     },
     chosen,
   );
   return (
-    <Read reading={reading}>
+    <PreviewRead reading={reading}>
       {({ names, name, rows }) => (
         <div className={cn('flex flex-col', brief ? 'h-full' : 'max-h-[70vh]', className)}>
           {!brief && names.length > 1 ? (
@@ -59,7 +59,7 @@ export function SpreadsheetPreview(props: PreviewProps) {
           </div>
         </div>
       )}
-    </Read>
+    </PreviewRead>
   );
 }
 
@@ -71,7 +71,7 @@ export function DocumentPreview(props: PreviewProps) {
     return bytes && (await officeFiles()).readWordDocument(bytes);
   });
   return (
-    <Read reading={reading}>
+    <PreviewRead reading={reading}>
       {(blocks) => (
         <div className={cn('space-y-2.5', brief && 'px-5 py-4', className)}>
           {blocks.slice(0, brief ? 12 : 5_000).map((block, index) => (
@@ -81,7 +81,7 @@ export function DocumentPreview(props: PreviewProps) {
           {blocks.length === 0 ? <PreviewNote>This document is empty.</PreviewNote> : null}
         </div>
       )}
-    </Read>
+    </PreviewRead>
   );
 }
 
@@ -133,12 +133,12 @@ export function HtmlPreview(props: PreviewProps) {
     const path = localPathOf(artifact.url);
     const most = brief ? MB : 4 * MB;
     const own = path === null ? null : await selfContainedPage(path, most).catch(() => null);
-    const html = own ?? (await readText(artifact, most, { asked }))?.text;
+    const html = own ?? (await readPreviewText(artifact, most, { asked }))?.text;
     if (html?.trim() === '') throw new Error(EMPTY);
     return html === undefined ? null : { html: stillLife(html) };
   });
   return (
-    <Read reading={reading}>
+    <PreviewRead reading={reading}>
       {({ html }) =>
         html === null ? (
           <PreviewNote>This page shows itself only while it runs. Open it to see it.</PreviewNote>
@@ -161,6 +161,6 @@ export function HtmlPreview(props: PreviewProps) {
           </div>
         )
       }
-    </Read>
+    </PreviewRead>
   );
 }

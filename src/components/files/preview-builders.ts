@@ -2,7 +2,7 @@ import { fileAddressOf, fileNameOf } from '@/common/files/path-text.pure';
 import type { TaskArtifact } from '@/common/records/ai-agent-task';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { readText } from './preview-content';
+import { readPreviewText } from './preview-content';
 import { inlineReferences, MOST_INLINED, referencesOf, resolveReference } from './self-contained-page.pure';
 
 /** Files that exist only here, in the shape that the previews of stored files take: the content is in the address. */
@@ -103,7 +103,7 @@ export async function selfContainedPage(path: string, most = MOST_INLINED): Prom
 }
 
 async function textOf(path: string, most: number): Promise<string> {
-  const read = await readText({ name: '', url: fileAddressOf(path) }, most);
+  const read = await readPreviewText({ name: '', url: fileAddressOf(path) }, most);
   if (!read?.whole) throw new Error('This page is too large to show here. Open it in your browser instead.');
   return read.text;
 }

@@ -3,7 +3,7 @@
 import type { ReactNode } from 'react';
 import { previewKindOf } from '@/common/files/preview-kind.pure';
 import { cn } from '@/src/components/kit';
-import { previewOf } from './artifact-content';
+import { previewFor } from './artifact-content';
 import { getFileIcon } from './file-icons';
 import type { PreviewedFile } from './preview-content';
 
@@ -22,7 +22,7 @@ export function PreviewPicture({
   onOpen: () => void;
   className?: string;
 }) {
-  const Preview = previewOf(file);
+  const Preview = previewFor(file);
   const frame = cn('relative h-36 overflow-hidden bg-surface', className);
   if (Preview && PLAYS.includes(previewKindOf(file))) {
     return (

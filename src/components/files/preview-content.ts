@@ -23,7 +23,7 @@ export interface Sheet {
   rows: string[][];
 }
 
-export interface Asked {
+export interface AskedPreview {
   /** Somebody opened it. Until then it only stands in a list, and strangers aren't asked for it. */
   asked?: boolean;
 }
@@ -56,7 +56,7 @@ export const localPathOf = (url: string) => pathOfFileAddress(url) ?? (url.start
 export async function readBeginning(
   { url, copy }: PreviewedFile,
   most: number,
-  { asked = false }: Asked = {},
+  { asked = false }: AskedPreview = {},
 ): Promise<{ bytes: Uint8Array<ArrayBuffer>; whole: boolean } | null> {
   const path = localPathOf(url);
   if (path !== null) {
@@ -84,7 +84,7 @@ const bytesOf = async (address: string) => new Uint8Array(await (await fetch(add
 /** All of a file, for what can't be told from its beginning. Null for one that is too much to read unasked. */
 export async function readWhole(
   file: PreviewedFile,
-  { asked = false }: Asked = {},
+  { asked = false }: AskedPreview = {},
 ): Promise<Uint8Array<ArrayBuffer> | null> {
   const read = await readBeginning(file, asked ? MOST_BYTES.asked : MOST_BYTES.unasked, { asked });
   if (read && !read.whole) {
@@ -100,10 +100,10 @@ export interface PreviewText {
   whole: boolean;
 }
 
-export async function readText(
+export async function readPreviewText(
   file: PreviewedFile,
   most: number,
-  options?: Asked,
+  options?: AskedPreview,
 ): Promise<PreviewText | null> {
   const read = await readBeginning(file, most, options);
   if (!read) return null;
@@ -118,7 +118,7 @@ export async function readText(
  */
 export async function mediaAddress(
   { url, copy }: PreviewedFile,
-  options: Asked = {},
+  options: AskedPreview = {},
 ): Promise<string | null> {
   const path = localPathOf(url);
   if (path === null) return webAddress(url, options);
@@ -129,7 +129,7 @@ export async function mediaAddress(
   return webAddress(copy, options);
 }
 
-async function webAddress(url: string, { asked = false }: Asked): Promise<string | null> {
+async function webAddress(url: string, { asked = false }: AskedPreview): Promise<string | null> {
   if (asked || !/^http/i.test(url)) return url;
   return (await readStoredFile(url, 1, { asked })) && url;
 }

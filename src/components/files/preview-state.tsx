@@ -82,7 +82,7 @@ function Held() {
 }
 
 /** What was read, as soon as it is there, or why it isn't. */
-export function Read<T>({
+export function PreviewRead<T>({
   reading,
   children,
 }: {

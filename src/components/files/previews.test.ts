@@ -8,7 +8,7 @@ import {
   openLocalArtifact,
 } from './local-artifacts';
 import { buildPreviewArtifact, isPreviewableArtifact } from './preview-builders';
-import { mediaAddress, readText } from './preview-content';
+import { mediaAddress, readPreviewText } from './preview-content';
 
 vi.mock('@/src/actions/storage', () => ({
   readStoredFile: async (url: string, _: number, { asked }: { asked: boolean }) =>
@@ -60,7 +60,7 @@ it('tells what can be looked at by its name, and by its kind where it has no end
 
 it('reads the beginning of a text in whatever letters it was written, and its copy once it is gone', async () => {
   desktop({ '/old.csv': 'x', '/half.txt': 'aä' });
-  const read = (url: string, most: number, copy?: string) => readText({ name: 'a', url, copy }, most);
+  const read = (url: string, most: number, copy?: string) => readPreviewText({ name: 'a', url, copy }, most);
   expect(await read('file:///half.txt', 2)).toEqual({ text: 'a', whole: false });
   expect(await read('data:;base64,5GI=', 9)).toEqual({ text: 'äb', whole: true });
   expect(await read('file:///gone.txt', 9, 'data:,kept')).toEqual({ text: 'kept', whole: true });

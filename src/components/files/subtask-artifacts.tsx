@@ -6,7 +6,7 @@ import { fileNameOf, localArtifactPath, parentPathOf } from '@/common/files/path
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { cn } from '@/src/components/kit';
 import { useHasAppTab } from './app-tab';
-import { type ArtifactOpeners, openTogether, placeOf } from './artifact-open';
+import { type ArtifactOpeners, openTogether, placeOfArtifact } from './artifact-open';
 import {
   type Deliverable,
   dedupeArtifacts,
@@ -117,7 +117,7 @@ function ArtifactChip({
   wide: boolean;
   onClick: () => void;
 }) {
-  const leaves = placeOf(card, useHasAppTab()).place.where === 'tab';
+  const leaves = placeOfArtifact(card, useHasAppTab()).place.where === 'tab';
   return (
     <button
       type="button"

@@ -10,7 +10,7 @@ import {
   type ArtifactOpeners,
   openArtifact,
   openArtifactRow,
-  placeOf,
+  placeOfArtifact,
   revealArtifact,
 } from './artifact-open';
 import { ArtifactOpenDialog } from './artifact-open-dialog';
@@ -40,7 +40,8 @@ export function useArtifactChoice({
 
   const card = chosen && toDeliverable(chosen);
   // What is only words lies nowhere else: there is nothing to choose.
-  const words = card?.href === null && placeOf(card, hasAppTab).place.where === 'dialog' ? card : null;
+  const words =
+    card?.href === null && placeOfArtifact(card, hasAppTab).place.where === 'dialog' ? card : null;
   const dialogs = (
     <>
       {chosen && !words ? (
@@ -92,7 +93,7 @@ export function openingOf(
 ) {
   const card = toDeliverable(artifact);
   const { href, local } = card;
-  const { viewer, place } = placeOf(card, hasAppTab);
+  const { viewer, place } = placeOfArtifact(card, hasAppTab);
   const shows =
     // A page of the cloud has no folder to run in; a dialog shows how it looks.
     (viewer === 'page' && !local && href !== null) ||

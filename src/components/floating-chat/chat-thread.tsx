@@ -7,7 +7,7 @@ import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { modelOfTask } from '@/src/components/ai-tasks/start-ai-task';
-import { ThreadLog } from '@/src/components/ai-tasks/thread-log';
+import { TaskThreadLog } from '@/src/components/ai-tasks/thread-log';
 import { useThreadActions } from '@/src/components/ai-tasks/use-thread-actions';
 import type { ComposerHandle } from '@/src/components/composer/composer-field';
 import { isWorking, type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
@@ -85,7 +85,7 @@ export function ChatThread({
         <StatusPill label={label} tone={tone} />
         <Notifications entries={entries} card={card} />
       </ChatHeader>
-      <ThreadLog thread={thread} composer={field} within={card} className="space-y-6 px-3 pt-3" />
+      <TaskThreadLog thread={thread} composer={field} within={card} className="space-y-6 px-3 pt-3" />
       <ChatComposer
         {...composer}
         ref={field}

@@ -5,7 +5,7 @@ import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { uploadImage } from '@/src/actions/storage';
 import { useAuth } from '@/src/auth/auth-context';
-import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { fileAsDataUrl } from '@/src/components/common/file-upload';
 
 /** A file that goes with the next request. */
 interface TaskFileUpload {
@@ -50,7 +50,7 @@ export function useTaskFiles(organizationId: string | null, tag = 'task_file'): 
   const upload = async ({ id, file, name, type }: TaskFileUpload) => {
     try {
       const { url } = await uploadImage({
-        file: (await readAsDataUrl(file)).split(',')[1] ?? '',
+        file: (await fileAsDataUrl(file)).split(',')[1] ?? '',
         file_name: name,
         file_type: type,
         prefix: 'project-files',

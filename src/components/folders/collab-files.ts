@@ -7,7 +7,7 @@ import { getFilePreviewType, isBinaryPreviewFile } from '@/common/files/preview-
 import { messageOf } from '@/common/text/error-message.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type CollabOpenFile, useCollabStore } from './collab-store';
-import { moveEntry, type SaveOutcome, writeText } from './disk-files';
+import { type FileSaveOutcome, moveEntry, saveFileText } from './disk-files';
 
 /** How the files of the open folder get into the workspace and back to the disk. */
 
@@ -87,11 +87,11 @@ export async function refreshOpenFiles(changes?: readonly FolderChange[]): Promi
 }
 
 /** Writes a file, unless somebody else changed it since it was read; `overwrite` says that this doesn't matter. */
-export async function saveFile(id: string, overwrite = false): Promise<SaveOutcome> {
+export async function saveFile(id: string, overwrite = false): Promise<FileSaveOutcome> {
   const file = fileWith(id);
   if (!file?.isDirty || file.isUnreadable) return { saved: true };
   const { absolutePath, content, savedContent } = file;
-  const outcome = await writeText(absolutePath, content, savedContent, overwrite);
+  const outcome = await saveFileText(absolutePath, content, savedContent, overwrite);
   // Not what was typed while it was being written.
   if (outcome.saved) useCollabStore.getState().markFileSaved(id, content);
   return outcome;
@@ -103,7 +103,7 @@ export async function reloadFile({ id, absolutePath }: CollabOpenFile): Promise<
 }
 
 /** Gives an entry of the folder another name or place, also where it is open. */
-export async function renameEntry(rootPath: string, from: string, to: string): Promise<void> {
+export async function renameInFolder(rootPath: string, from: string, to: string): Promise<void> {
   await moveEntry(rootPath, from, to);
   useCollabStore.getState().moveOpenFiles(from, to);
 }

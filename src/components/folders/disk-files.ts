@@ -5,16 +5,16 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 /** Changes to files that others, agents above all, write to as well. */
 
-export type SaveOutcome =
+export type FileSaveOutcome =
   { saved: true } | { saved: false; changedOnDisk: true } | { saved: false; reason: string };
 
 /** Writes a text, unless the file holds something else by now than what was read; `overwrite` says that this doesn't matter. */
-export async function writeText(
+export async function saveFileText(
   path: string,
   text: string,
   read: string,
   overwrite = false,
-): Promise<SaveOutcome> {
+): Promise<FileSaveOutcome> {
   const desktop = desktopApi();
   if (!desktop) return { saved: true };
   try {

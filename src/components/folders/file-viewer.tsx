@@ -6,17 +6,17 @@ import type { FilePreviewType } from '@/common/files/preview-kind.pure';
 import { EmptyState, Spinner } from '@/src/components/kit';
 import { activeFile, type CollabOpenFile, useCollabStore } from './collab-store';
 import { AudioFileViewer, ImageFileViewer, VideoFileViewer } from './viewers/media-viewers';
-import { CsvPreview, SpreadsheetPreview } from './viewers/table-viewers';
-import { CodePreview, GenericFilePreview, MarkdownPreview } from './viewers/text-viewers';
+import { CsvPreview, SpreadsheetViewer } from './viewers/table-viewers';
+import { CodeViewer, GenericFilePreview, MarkdownViewer } from './viewers/text-viewers';
 
 const VIEWERS: Record<FilePreviewType, ComponentType<{ file: CollabOpenFile }>> = {
   image: ImageFileViewer,
   video: VideoFileViewer,
   audio: AudioFileViewer,
   csv: CsvPreview,
-  spreadsheet: SpreadsheetPreview,
-  markdown: MarkdownPreview,
-  code: CodePreview,
+  spreadsheet: SpreadsheetViewer,
+  markdown: MarkdownViewer,
+  code: CodeViewer,
   generic: GenericFilePreview,
 };
 
@@ -39,6 +39,6 @@ export function CollabFileViewer() {
     );
   }
   // What couldn't be read is told in its place, whatever it was to be.
-  const Viewer = file.isUnreadable ? CodePreview : VIEWERS[file.fileType];
+  const Viewer = file.isUnreadable ? CodeViewer : VIEWERS[file.fileType];
   return <Viewer key={file.id} file={file} />;
 }

@@ -2,16 +2,16 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { FileTreeEntry } from '@/common/channels/files';
 import type { DesktopApi } from '@/common/channels/window-api';
-import { keepDraft, useCodeDrafts } from '@/src/components/apps/code-panel/code-drafts';
+import { keepCodeDraft, useCodeDrafts } from '@/src/components/apps/code-panel/code-drafts';
 import { draggedRight, fitPanels } from '@/src/components/collab/panel-sizes.pure';
 import { reads } from '@/src/quarn-client/reads';
 import { belongTo } from '@/src/quarn-client/remembered-person';
 import { keptData } from '@/src/quarn-client/shared-read';
-import { refreshOpenFiles, renameEntry, saveFile } from './collab-files';
+import { refreshOpenFiles, renameInFolder, saveFile } from './collab-files';
 import { type CollabOpenFile, useCollabStore } from './collab-store';
 import { findFiles } from './find-files.pure';
 import { folderChanged } from './folder-reads';
-import { closeFolder, hasUnsavedFiles, openFolder, switchFolder, unsavedIn } from './folders';
+import { closeCollabFolder, hasUnsavedFiles, openCollabFolder, switchFolder, unsavedIn } from './folders';
 import { detectProjectType } from './project-type.pure';
 
 const store = () => useCollabStore.getState();
@@ -80,36 +80,36 @@ test('The neighbour follows what is closed, and each folder has one tab', () => 
 });
 
 test('Unsaved text and running shells are back when their folder is', () => {
-  openFolder('/a', 'a');
+  openCollabFolder('/a', 'a');
   for (const name of ['clean', 'written']) store().addOpenFile(file(name));
   store().updateFileContent('written', 'new');
   store().addTerminal({ id: 't', name: 'Terminal 1' });
   store().setShowTerminal(false);
   const [a] = store().collabTabs;
 
-  openFolder('/b', 'b');
+  openCollabFolder('/b', 'b');
   expect(store()).toMatchObject({ openFiles: [], terminals: [] });
   expect(hasUnsavedFiles()).toBe(true);
   switchFolder(a!.id);
   expect(store().openFiles).toMatchObject([{ id: 'written', content: 'new', isDirty: true }]);
   expect(store()).toMatchObject({ terminals: [{ id: 't' }], showTerminal: false });
 
-  openFolder('/b', 'b');
+  openCollabFolder('/b', 'b');
   store().addTerminal({ id: 'u', name: 'Terminal 1' });
   expect(unsavedIn('/a')).toHaveLength(1);
-  expect(closeFolder(a!.id)).toMatchObject([{ id: 't' }]);
+  expect(closeCollabFolder(a!.id)).toMatchObject([{ id: 't' }]);
   expect(hasUnsavedFiles()).toBe(false);
   expect(store().terminals.map(({ id }) => id)).toEqual(['u']);
 });
 
 test('Whoever signs in next finds none of it, and who comes back finds theirs', () => {
   belongTo('ada');
-  openFolder('/a', 'a');
+  openCollabFolder('/a', 'a');
   store().addOpenFile(file('written'));
   store().updateFileContent('written', 'new');
   store().addTerminal({ id: 't', name: 'Terminal 1' });
-  openFolder('/b', 'b');
-  keepDraft('/app/x', 'typed', 'read');
+  openCollabFolder('/b', 'b');
+  keepCodeDraft('/app/x', 'typed', 'read');
   for (const somebodyElse of [null, 'bob']) {
     belongTo(somebodyElse);
     expect(store()).toMatchObject({ rootPath: null, collabTabs: [], openFiles: [], terminals: [] });
@@ -117,7 +117,7 @@ test('Whoever signs in next finds none of it, and who comes back finds theirs', 
     // The window still holds it.
     expect(hasUnsavedFiles()).toBe(true);
   }
-  openFolder('/c', 'c');
+  openCollabFolder('/c', 'c');
 
   belongTo('ada');
   expect(store()).toMatchObject({ rootPath: '/b', collabTabs: [{ rootPath: '/a' }, { rootPath: '/b' }] });
@@ -165,8 +165,8 @@ test('A new name replaces no other file, and open files go along', async () => {
   const files = disk({ '/a/x': '1', '/a/y': '2' });
   store().setRootPath('/a', 'a');
   store().addOpenFile(file('x'));
-  await expect(renameEntry('/a', 'x', 'Y')).rejects.toThrow('already something called Y');
-  await renameEntry('/a', 'x', 'z.md');
+  await expect(renameInFolder('/a', 'x', 'Y')).rejects.toThrow('already something called Y');
+  await renameInFolder('/a', 'x', 'z.md');
   expect(files).toEqual({ '/a/z.md': '1', '/a/y': '2' });
   expect(store().openFiles).toMatchObject([{ absolutePath: '/a/z.md', fileType: 'markdown' }]);
 });

@@ -17,7 +17,7 @@ const asideOfOthers = waitForPerson(
   },
 );
 
-export const openFolder = (path: string, name: string) =>
+export const openCollabFolder = (path: string, name: string) =>
   leaveFor(() => useCollabStore.getState().setRootPath(path, name));
 
 export function switchFolder(tabId: string): void {
@@ -26,7 +26,7 @@ export function switchFolder(tabId: string): void {
 }
 
 /** Forgets what was put aside of the folder. Answers the shells that are to be ended. */
-export function closeFolder(tabId: string): readonly CollabTerminal[] {
+export function closeCollabFolder(tabId: string): readonly CollabTerminal[] {
   const { collabTabs, activeCollabTabId, removeCollabTab } = useCollabStore.getState();
   const folder = collabTabs.find(({ id }) => id === tabId)?.rootPath;
   const { terminals } = workIn(folder);

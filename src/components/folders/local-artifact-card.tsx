@@ -31,7 +31,7 @@ import {
   useBusy,
 } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { openFolder } from './folders';
+import { openCollabFolder } from './folders';
 
 interface CardProps {
   artifact: LocalArtifact;
@@ -183,7 +183,7 @@ function OpenInCollab({ artifact }: { artifact: LocalArtifact }) {
       ?.collabApproveDirectory(folder)
       .catch(() => ({ success: false }));
     if (answer?.success === false) return;
-    openFolder(folder, fileNameOf(folder));
+    openCollabFolder(folder, fileNameOf(folder));
     router.push('/collab');
   };
   return (

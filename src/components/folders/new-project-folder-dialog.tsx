@@ -6,7 +6,7 @@ import { joinPath } from '@/common/files/path-text.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { Button, ErrorNote, Input, Modal, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { openFolder } from './folders';
+import { openCollabFolder } from './folders';
 
 const FAILED = 'Failed to create folder';
 
@@ -28,7 +28,7 @@ export function NewProjectFolderDialog({ open, onClose }: { open: boolean; onClo
     const made = await desktop.collabCreateDirectory(folder);
     if (!made.success) throw new Error(made.error);
     await desktop.collabApproveDirectory(folder);
-    openFolder(folder, wanted);
+    openCollabFolder(folder, wanted);
     setName('');
     onClose();
   };

@@ -26,7 +26,7 @@ import { DestinationPicker } from './destination-picker';
 import { HOME_MODES, type HomeMode, isOffered, modeFor } from './home-modes';
 import { type AppChoice, submitHomePrompt } from './home-send';
 import { homeEntries } from './returned-request';
-import { AppPicker, ProjectPicker } from './scope-pickers';
+import { ProjectPicker, ScopeAppPicker } from './scope-pickers';
 import { DESTINATION_EXPLANATION, DESTINATION_LABEL, homeDraft, type WorkDestination } from './work-intent';
 
 const runnerModel = (runner: TaskRunner | undefined) =>
@@ -188,7 +188,7 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
           />
           <ProjectPicker open={choosingProject} onOpenChange={setChoosingProject} onClosed={onClosed} />
           {destination === 'quarn' && projectId ? (
-            <AppPicker choice={app} onChoose={setApp} onClosed={onClosed} />
+            <ScopeAppPicker choice={app} onChoose={setApp} onClosed={onClosed} />
           ) : null}
         </div>
         <ContextTags tags={tags} onTagsChange={setTags} className="px-3.5 pt-2.5" />

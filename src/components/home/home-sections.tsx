@@ -13,7 +13,7 @@ import { AppCard } from '@/src/components/apps/app-preview-card';
 import { NewApp } from '@/src/components/apps/new-app';
 import { projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
 import { useRecentWork } from '@/src/components/common/recent-work';
-import { Section } from '@/src/components/common/section';
+import { ProjectSection } from '@/src/components/common/section';
 import { Button, ErrorNote, Skeleton } from '@/src/components/kit';
 import { useOpenProject, useOrganizationProjects } from '@/src/components/organization/project-switcher';
 import { AttentionCards } from '@/src/components/projects/home/attention-cards';
@@ -83,9 +83,9 @@ function WaitingForYou() {
   const { data } = useConsoleFeed(projectId);
   if (!data || data.asks.length + data.attention.length === 0) return null;
   return (
-    <Section title="Waiting for you">
+    <ProjectSection title="Waiting for you">
       <AttentionCards projectId={projectId} feed={data} />
-    </Section>
+    </ProjectSection>
   );
 }
 
@@ -102,9 +102,9 @@ function UnderWay() {
   const tasks = data.activeTasks.toSorted((a, b) => Number(hasBegun(b)) - Number(hasBegun(a)));
   const more = { href: projectHref(projectId, 'tasks'), label: 'All tasks' };
   return (
-    <Section title="In progress" links={tasks.length > MOST_TASKS ? [more] : []}>
+    <ProjectSection title="In progress" links={tasks.length > MOST_TASKS ? [more] : []}>
       <TaskRows projectId={projectId} tasks={tasks.slice(0, MOST_TASKS)} />
-    </Section>
+    </ProjectSection>
   );
 }
 
@@ -119,15 +119,15 @@ function HomeAppsPanel({ heading }: { heading: string }) {
   const [adding, setAdding] = useState(false);
   if (!quarnAvailable)
     return (
-      <Section title={heading}>
+      <ProjectSection title={heading}>
         <p className="text-muted-foreground">
           Brimlet Code isn't connected on this computer yet. Sending your first request will walk you through
           setting it up.
         </p>
-      </Section>
+      </ProjectSection>
     );
   return (
-    <Section
+    <ProjectSection
       title={heading}
       action={
         <Button size="sm" variant="ghost" onClick={() => setAdding(true)}>
@@ -159,7 +159,7 @@ function HomeAppsPanel({ heading }: { heading: string }) {
         </div>
       )}
       {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
-    </Section>
+    </ProjectSection>
   );
 }
 
@@ -176,7 +176,7 @@ function ActiveGoalsSection() {
   const { data, loading } = useActiveGoals();
   if (!data?.length && !loading) return null;
   return (
-    <Section title="What you're building">
+    <ProjectSection title="What you're building">
       {data?.length ? (
         <div className={`${LIST} p-1.5`}>
           {data.map((goal) => (
@@ -191,7 +191,7 @@ function ActiveGoalsSection() {
       ) : (
         <Skeleton className="h-14" />
       )}
-    </Section>
+    </ProjectSection>
   );
 }
 
@@ -203,7 +203,7 @@ function ProjectsSection() {
   const openProject = useOpenProject();
   if (projects.length < 2) return null;
   return (
-    <Section title="Projects" links={[{ href: '/projects', label: 'All projects' }]}>
+    <ProjectSection title="Projects" links={[{ href: '/projects', label: 'All projects' }]}>
       <ul className="grid grid-cols-2 gap-2.5">
         {projects.slice(0, MOST_PROJECTS).map((project) => (
           <li key={project.id}>
@@ -219,6 +219,6 @@ function ProjectsSection() {
           </li>
         ))}
       </ul>
-    </Section>
+    </ProjectSection>
   );
 }

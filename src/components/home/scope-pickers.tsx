@@ -65,7 +65,7 @@ export function ProjectPicker({
 }
 
 /** The app that software work is about. Without one the team finds out, or proposes to make it. */
-export function AppPicker({
+export function ScopeAppPicker({
   choice,
   onChoose,
   onClosed,

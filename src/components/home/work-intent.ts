@@ -1,7 +1,7 @@
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { AppWish } from '@/common/records/app';
 import { anyRecord, texts } from '@/common/records/schema';
-import type { AttachedFile } from '@/common/tasks/ai-task-record.pure';
+import type { CloudAttachment } from '@/common/tasks/ai-task-record.pure';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
 
 /**
@@ -23,7 +23,7 @@ export const DESTINATION_EXPLANATION: Readonly<Record<WorkDestination, string>> 
   automation: 'Sets up work that runs on a schedule or a trigger.',
 };
 
-export interface IntentFile extends AttachedFile {
+export interface IntentFile extends CloudAttachment {
   name: string;
 }
 

@@ -16,7 +16,7 @@ export function speak(text: string): void {
 const KEPT = 4;
 
 /** Where it is told. The main window's frame has one, and so has the command center's own window. */
-export function SpokenWords() {
+export function SpeakRegion() {
   const [told, setTold] = useState<{ number: number; text: string }[]>([]);
   useEffect(() => {
     const speaker = (text: string) =>

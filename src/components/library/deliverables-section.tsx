@@ -17,7 +17,7 @@ import {
   SegmentedTabs,
 } from '@/src/components/kit';
 import { deliverableSize, groupDate, type LibraryFile, narrowGroups } from './deliverables.pure';
-import type { Deliverables } from './use-deliverable-groups';
+import type { LibraryDeliverables } from './use-deliverable-groups';
 
 const CATEGORIES: { id: TaskArtifactFilter; label: string }[] = [
   { id: 'all', label: 'All files' },
@@ -26,7 +26,7 @@ const CATEGORIES: { id: TaskArtifactFilter; label: string }[] = [
 const HELD_BACK_FROM = 3;
 
 /** The files that tasks made, by task: to leaf through, and to find one again. */
-export function DeliverablesSection({ groups, loading, failed, partial, readEarlier }: Deliverables) {
+export function DeliverablesSection({ groups, loading, failed, partial, readEarlier }: LibraryDeliverables) {
   const [category, setCategory] = useState<TaskArtifactFilter>('all');
   const [query, setQuery] = useState('');
   const [view, setView] = useState<'grid' | 'list'>('grid');

@@ -19,7 +19,7 @@ import { type DeliverableGroup, filesOfProjectTask, mergedGroups } from './deliv
 
 const PAGE = 20;
 
-export interface Deliverables {
+export interface LibraryDeliverables {
   groups: readonly DeliverableGroup[];
   loading: boolean;
   failed: boolean;
@@ -42,7 +42,7 @@ interface Known {
 const NOTHING: readonly never[] = [];
 
 /** What the tasks of one project made, the newest first: those of agents in the cloud and of agents on this computer. */
-export function useDeliverableGroups(projectId: string | null): Deliverables {
+export function useDeliverableGroups(projectId: string | null): LibraryDeliverables {
   const log = useMemo(() => (projectId === null ? null : deliverablesOf(projectId)), [projectId]);
   const key = projectId && `artifacts?project=${encodeURIComponent(projectId)}`;
   const { data, error, loading, reload, loadEarlier } = useLog(key, log, {

@@ -11,7 +11,7 @@ import { to } from '@/common/daemon/routes';
 import { DOC_KIND_OPTIONS } from '@/common/memory/doc-kinds';
 import type { DocumentRow } from '@/common/records/project-memory';
 import { uploadFileMultipart } from '@/src/actions/storage';
-import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { fileAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, Chip, ErrorNote, labelChipStyle, labelColor, Select } from '@/src/components/kit';
 import { useIsDark } from '@/src/components/kit/theme';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -19,7 +19,7 @@ import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { showBlocks, textOfRow } from './document-blocks';
 import { DocumentSaveStatus } from './document-save-status';
-import { createDocumentSaver, recoverDrafts, type SaveStatus } from './document-saver';
+import { createDocumentSaver, type DocumentSavePhase, recoverDrafts } from './document-saver';
 import type { DocumentText } from './document-text.pure';
 
 const NO_KIND = 'none';
@@ -54,7 +54,7 @@ export function DocumentEditor({
   });
   const { blocks: _, ...written } = start;
   const [fields, setFields] = useState<Fields>(written);
-  const [status, setStatus] = useState<SaveStatus>('idle');
+  const [status, setStatus] = useState<DocumentSavePhase>('idle');
   const [reason, setReason] = useState<string>();
   const current = useRef(fields);
   const leaves = useRef(false);
@@ -220,7 +220,7 @@ function useUpload() {
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
   return async (file: File): Promise<string> => {
     const { url } = await uploadFileMultipart({
-      file: await readAsDataUrl(file),
+      file: await fileAsDataUrl(file),
       file_name: file.name,
       file_type: file.type,
       prefix: 'project-files',

@@ -1,7 +1,7 @@
 import { Spinner } from '@/src/components/kit';
-import type { SaveStatus } from './document-saver';
+import type { DocumentSavePhase } from './document-saver';
 
-export function DocumentSaveStatus({ status }: { status: SaveStatus }) {
+export function DocumentSaveStatus({ status }: { status: DocumentSavePhase }) {
   if (status === 'idle') return null;
   return (
     <span role="status" className="shrink-0 text-faint text-xs">

@@ -17,7 +17,7 @@ import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { jsonOf, recall, remember, rememberedKeys } from '@/src/quarn-client/remembered';
 import { type DocumentText, isSameText, mergeTexts } from './document-text.pure';
 
-export type SaveStatus = 'idle' | 'saving' | 'saved' | 'error';
+export type DocumentSavePhase = 'idle' | 'saving' | 'saved' | 'error';
 
 const TYPING_MS = 800;
 const AGAIN_MS = 2_000;
@@ -56,7 +56,7 @@ export interface SaverPorts {
   /** What stands in the editor. */
   read: () => DocumentText;
   show: (text: DocumentText) => void;
-  onStatus: (status: SaveStatus, reason?: string) => void;
+  onStatus: (status: DocumentSavePhase, reason?: string) => void;
 }
 
 /**
@@ -77,14 +77,14 @@ export function createDocumentSaver(ports: SaverPorts) {
   const versions = new Set([version]);
   /** What was sent since the last good answer. It may have arrived although no answer said so. */
   let sent: DocumentText[] = [];
-  let status: SaveStatus = 'idle';
+  let status: DocumentSavePhase = 'idle';
   let recovered = ports.recovered;
   let busy = false;
   let open = true;
   let again = AGAIN_MS;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const tell = (next: SaveStatus, reason?: string) => {
+  const tell = (next: DocumentSavePhase, reason?: string) => {
     status = next;
     ports.onStatus(next, reason);
   };

@@ -12,7 +12,7 @@ const VIEWS = [
 ] as const;
 
 /** What a project's team works by. */
-export function ProjectMemory({ projectId, ...first }: MemoryPlace & { projectId: string }) {
+export function ProjectMemoryView({ projectId, ...first }: MemoryPlace & { projectId: string }) {
   const [at, setAt] = useState(first);
   const view = at.document || at.view === 'documents' ? 'documents' : 'decisions';
   // Whoever loads the page anew is where they were.

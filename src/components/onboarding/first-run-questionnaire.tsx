@@ -10,7 +10,12 @@ import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { Button, Input, Modal, Textarea, useBusy } from '@/src/components/kit';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
-import { type ChoiceStep, isComplete, OTHER, QUESTIONNAIRE } from './questionnaire-steps';
+import {
+  type ChoiceStep,
+  isQuestionnaireComplete,
+  QUESTIONNAIRE,
+  SOMETHING_ELSE,
+} from './questionnaire-steps';
 
 const REQUESTED = 'brimlet-questionnaire';
 /** They stand on the home page, which may still have to open. */
@@ -124,7 +129,7 @@ function Questions({
             {again ? 'Cancel' : 'Skip for now'}
           </Button>
           {step ? null : (
-            <Button size="sm" disabled={busy || !isComplete(answers)} onClick={save}>
+            <Button size="sm" disabled={busy || !isQuestionnaireComplete(answers)} onClick={save}>
               Save answers
             </Button>
           )}
@@ -198,7 +203,7 @@ function Choices({
           onChoose={() => onAnswer(label)}
         />
       ))}
-      <Choice {...OTHER} chosen={writing} onChoose={() => setWriting(true)} />
+      <Choice {...SOMETHING_ELSE} chosen={writing} onChoose={() => setWriting(true)} />
       {writing ? (
         <form
           className="mt-1 flex gap-2"

@@ -2,7 +2,7 @@
 
 import type { AgentInstallStatus } from '@/common/agents/detection';
 import { desktopApi, quarnApi } from '@/src/quarn-client/desktop-api';
-import { plainText, recall, remember } from '@/src/quarn-client/remembered';
+import { recall, remember, rememberedText } from '@/src/quarn-client/remembered';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 
@@ -13,14 +13,14 @@ const CHOSEN_AGENTS = ['claude', 'codex', 'opencode'] as const;
 export type WorkType = 'general' | 'app-builder';
 
 export const getChosenAgent = () =>
-  CHOSEN_AGENTS.find((agent) => agent === recall('quarn.agent', plainText)) ?? null;
+  CHOSEN_AGENTS.find((agent) => agent === recall('quarn.agent', rememberedText)) ?? null;
 export const setChosenAgent = (agent: string) => remember('quarn.agent', agent);
 
 const workTypeOf = (stored: string | null): WorkType => (stored === 'general' ? 'general' : 'app-builder');
 export const getWorkType = () => recall('quarn.workType', workTypeOf);
 export const setWorkType = (type: WorkType) => remember('quarn.workType', type);
 
-export const getProjectDir = () => recall('quarn.projectDir', plainText) || null;
+export const getProjectDir = () => recall('quarn.projectDir', rememberedText) || null;
 export const setProjectDir = (path: string | null) => remember('quarn.projectDir', path);
 
 const AUTONOMY = ['ask', 'plan', 'auto'] as const;
@@ -32,8 +32,10 @@ export const getDefaultAutonomy = () => recall('quarn.autonomyDefault', autonomy
 export const setDefaultAutonomy = (mode: string) => remember('quarn.autonomyDefault', mode);
 
 /** Whether agents here can reach the account. */
-export const isConnected = (status: AgentInstallStatus | null | undefined, isSignedIn: boolean): boolean =>
-  Boolean(status?.cliInstalled && status.sessionPresent && isSignedIn);
+export const isToolConnected = (
+  status: AgentInstallStatus | null | undefined,
+  isSignedIn: boolean,
+): boolean => Boolean(status?.cliInstalled && status.sessionPresent && isSignedIn);
 
 /** What the app has put on this computer for the agents. */
 export function useAgentInstallStatus() {

@@ -10,7 +10,7 @@ export interface ChoiceStep {
   placeholder?: string;
 }
 
-export const OTHER = { label: 'Something else', hint: 'Tell us in your own words' };
+export const SOMETHING_ELSE = { label: 'Something else', hint: 'Tell us in your own words' };
 
 const choices = (...rows: [label: string, hint: string][]) => rows.map(([label, hint]) => ({ label, hint }));
 
@@ -82,6 +82,6 @@ export const QUESTIONNAIRE: ChoiceStep[] = [
   },
 ];
 
-export function isComplete(answers: QuestionnaireAnswers): boolean {
+export function isQuestionnaireComplete(answers: QuestionnaireAnswers): boolean {
   return QUESTIONNAIRE.every(({ key }) => answers[key]?.trim());
 }

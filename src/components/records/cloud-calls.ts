@@ -1,6 +1,6 @@
 import { toast } from 'sonner';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import { problemOf, tellInNotice } from './use-write';
+import { tellInNotice, writeProblemOf } from './use-write';
 
 export const RETRY_NOTE = 'Approval requested — approve the prompt, then retry.';
 
@@ -14,7 +14,9 @@ export async function toldChange<T>(
 ): Promise<{ reply: ApiFetchResult<T>; problem: string | null }> {
   const reply = await change;
   const problem =
-    reply.ok && isDone && !isDone(reply.data) ? { reason: failed } : problemOf(reply, failed, RETRY_NOTE);
+    reply.ok && isDone && !isDone(reply.data)
+      ? { reason: failed }
+      : writeProblemOf(reply, failed, RETRY_NOTE);
   if (!problem) {
     if (done) toast.success(done);
     return { reply, problem: null };

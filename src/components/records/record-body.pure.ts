@@ -27,7 +27,7 @@ export const fieldLabel = ({ key, label }: FieldSpec) => label ?? inWords(key);
 export const shownFields = (fields: readonly FieldSpec[], existing: BusinessRecord | null) =>
   existing ? fields : fields.filter(({ hideOnCreate }) => !hideOnCreate);
 
-export const initialValues = (fields: readonly FieldSpec[], existing: BusinessRecord | null): Values =>
+export const initialRecordValues = (fields: readonly FieldSpec[], existing: BusinessRecord | null): Values =>
   Object.fromEntries(fields.map(({ key }) => [key, textForm(existing?.[key])]));
 
 /** What is sent: of a new record all that was filled in, of an existing one all that changed. */

@@ -7,7 +7,7 @@ import { EditorDialog } from './editor-dialog';
 import {
   type BusinessRecord,
   type FieldSpec,
-  initialValues,
+  initialRecordValues,
   recordBody,
   shownFields,
 } from './record-body.pure';
@@ -33,7 +33,7 @@ export function BusinessRecordEditor({
   submitLabel?: string;
 }) {
   const shown = shownFields(fields, existing);
-  const { shown: values, set } = useChanges(initialValues(shown, existing));
+  const { shown: values, set } = useChanges(initialRecordValues(shown, existing));
   const { busy, problem, write } = useWrite();
   const isHere = useIsHere();
   const save = async () => {

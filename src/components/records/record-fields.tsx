@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { cn, Field, Input, Select, Textarea } from '@/src/components/kit';
 import { type FieldSpec, fieldLabel, fromLocalTime, toLocalTime, type Values } from './record-body.pure';
 
-export interface Choice {
+export interface FieldChoice {
   value: string;
   label: ReactNode;
 }
@@ -21,7 +21,7 @@ export function ChoiceField({
 }: {
   value: string;
   onChange: (value: string) => void;
-  options: readonly Choice[];
+  options: readonly FieldChoice[];
   disabled?: boolean;
   className?: string;
   id?: string;

@@ -4,7 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { id, openRecord } from '@/common/records/schema';
 import { clearSharedReads } from '@/src/quarn-client/reads';
-import { type RecordKind, RecordTab } from './record-tab';
+import { type BusinessRecordKind, RecordTab } from './record-tab';
 
 interface Request {
   path: string;
@@ -12,7 +12,7 @@ interface Request {
   body?: unknown;
 }
 
-const CUPS: RecordKind = {
+const CUPS: BusinessRecordKind = {
   reads: openRecord({ id: id() }),
   path: 'products',
   title: 'Cups',

@@ -10,7 +10,7 @@ import type { BusinessRecord, FieldSpec } from './record-body.pure';
 import { BusinessRecordEditor } from './record-editor';
 import { BusinessRecordList, type ColumnSpec } from './record-list';
 import { type RecordList, saveRecord, usePage, useRecords } from './use-records';
-import { APPROVAL_NOTE, problemOf, type WriteReply } from './use-write';
+import { APPROVAL_NOTE, type WriteReply, writeProblemOf } from './use-write';
 
 export type StoredRecord = BusinessRecord & { id: string };
 
@@ -22,7 +22,7 @@ interface RecordVerb {
 }
 
 /** Everything that tells one kind of business record from another. */
-export interface RecordKind<Row extends StoredRecord = StoredRecord> {
+export interface BusinessRecordKind<Row extends StoredRecord = StoredRecord> {
   /** What one of them is. */
   reads: Schema<Row>;
   path: RecordList;
@@ -51,7 +51,7 @@ export function RecordTab<Row extends StoredRecord>({
   editor,
 }: {
   projectId: string;
-  kind: RecordKind<Row>;
+  kind: BusinessRecordKind<Row>;
   /** For records that hold more than fields. */
   editor?: (row: Row | null, events: { onClose: () => void; onSaved: () => void }) => ReactNode;
 }) {
@@ -126,7 +126,7 @@ export function RecordTab<Row extends StoredRecord>({
           onConfirm={async () => {
             const path = to(`/projects/:projectId/${kind.path}/:recordId`, { projectId, recordId: asked.id });
             const reply = await call({ path, method: 'DELETE' });
-            const problem = problemOf(reply, 'It couldn’t be deleted. Try again.');
+            const problem = writeProblemOf(reply, 'It couldn’t be deleted. Try again.');
             if (problem) return 'reason' in problem ? problem.reason : APPROVAL_NOTE;
             reload();
             return null;

@@ -1,7 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { formatCellValue, inWords } from './cell-format.pure';
 import { amountText, formatMoney, toMinorUnits } from './money.pure';
-import { fromLocalTime, initialValues, recordBody, toLocalTime, withJsonBody } from './record-body.pure';
+import {
+  fromLocalTime,
+  initialRecordValues,
+  recordBody,
+  toLocalTime,
+  withJsonBody,
+} from './record-body.pure';
 
 test.each<[string, number | null, string?]>([
   ['1.15', 115, '1.15'],
@@ -55,14 +61,14 @@ test('a cell shows what a value means and keeps the whole of it', () => {
 
 test('an editor sends what was filled in, or what changed', () => {
   const fields = [{ key: 'name' }, { key: 'count', type: 'number' }, { key: 'on', type: 'boolean' }] as const;
-  expect(recordBody(fields, initialValues(fields, null), null)).toEqual({ on: false });
+  expect(recordBody(fields, initialRecordValues(fields, null), null)).toEqual({ on: false });
   expect(recordBody(fields, { name: 'A', count: '3', on: '' }, null)).toEqual({
     name: 'A',
     count: '3',
     on: false,
   });
   const existing = { name: 'A', count: 3, on: true };
-  const values = initialValues(fields, existing);
+  const values = initialRecordValues(fields, existing);
   expect(recordBody(fields, values, existing)).toEqual({});
   expect(recordBody(fields, { ...values, name: '', on: 'false' }, existing)).toEqual({ name: '', on: false });
   expect(fromLocalTime(toLocalTime('2026-03-05T09:30:00.000Z'))).toBe('2026-03-05T09:30:00.000Z');

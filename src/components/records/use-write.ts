@@ -20,7 +20,11 @@ export type WriteProblem = { reason: string } | { awaiting: string };
 export const APPROVAL_NOTE = 'Approval requested — approve the prompt, then try again.';
 
 /** The problem of a reply; null when it was done. `otherwise` is said when the reply gives no reason. */
-export function problemOf(reply: WriteReply, otherwise: string, note = APPROVAL_NOTE): WriteProblem | null {
+export function writeProblemOf(
+  reply: WriteReply,
+  otherwise: string,
+  note = APPROVAL_NOTE,
+): WriteProblem | null {
   if (reply.ok) return null;
   return isAwaitingApproval(reply) ? { awaiting: note } : { reason: reply.error?.message || otherwise };
 }
@@ -45,7 +49,7 @@ export function useWrite(note?: string) {
       setProblem(null);
       try {
         const reply = await send();
-        tell(problemOf(reply, otherwise, note), otherwise);
+        tell(writeProblemOf(reply, otherwise, note), otherwise);
         return reply.ok ? reply : null;
       } catch (thrown) {
         tell({ reason: messageOf(thrown) || otherwise }, otherwise);

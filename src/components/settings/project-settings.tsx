@@ -23,7 +23,7 @@ import { type ProjectState, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { SettingsGroup, SettingsPage, SettingsRow } from './settings-frame';
 
-export function ProjectSettings() {
+export function ProjectSettingsPage() {
   const project = useProjectStore();
   if (!project.id) {
     return <EmptyState title="No project is open">Choose one above to change its settings.</EmptyState>;

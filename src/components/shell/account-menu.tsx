@@ -3,7 +3,7 @@
 import { Activity, BookOpen, Coins, LogOut, MessageCircle, RotateCw, Settings } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
-import type { Unsaved } from '@/common/channels/shell';
+import type { UnsavedKind } from '@/common/channels/shell';
 import { textOf } from '@/common/daemon/json.pure';
 import { leaveQuestion } from '@/common/text/leave-question.pure';
 import { initialsFor } from '@/common/text/title-case.pure';
@@ -38,7 +38,7 @@ export function AccountMenu({ collapsed }: { collapsed: boolean }) {
   const name = stored.full_name || textOf(user?.user_metadata.full_name) || 'You';
   const email = stored.email || user?.email || '';
   const go = (href: string) => () => router.push(href);
-  const [unsaved, setUnsaved] = useState<readonly Unsaved[]>([]);
+  const [unsaved, setUnsaved] = useState<readonly UnsavedKind[]>([]);
   const [leaving, logOut] = useBusy(async () => {
     // Files that are being written wait in this window until their owner is back.
     const left = (await saveHeld()).filter((what) => what !== 'files');
@@ -120,7 +120,7 @@ export function AccountMenu({ collapsed }: { collapsed: boolean }) {
   );
 }
 
-function LeaveDialog({ unsaved, onClose }: { unsaved: readonly Unsaved[]; onClose: () => void }) {
+function LeaveDialog({ unsaved, onClose }: { unsaved: readonly UnsavedKind[]; onClose: () => void }) {
   const { message, detail } = leaveQuestion(unsaved);
   const leave = async () => {
     await signOut();

@@ -19,7 +19,7 @@ import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import { RecentWorkProvider } from '@/src/components/common/recent-work';
 import { cn } from '@/src/components/kit';
 import { isApple, shortcutKey, shortcutLabel } from '@/src/components/kit/shortcut';
-import { SpokenWords } from '@/src/components/kit/speak';
+import { SpeakRegion } from '@/src/components/kit/speak';
 import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { FirstRunQuestionnaire } from '@/src/components/onboarding/first-run-questionnaire';
 import { ProjectSwitcher } from '@/src/components/organization/project-switcher';
@@ -114,7 +114,7 @@ export function BrimletShell({
           <CommandPalette tab={palette} onTab={setPalette} onClose={() => setPalette(null)} />
         ) : null}
         <ApprovalFallback />
-        <SpokenWords />
+        <SpeakRegion />
         <Suspense>
           <SpokenNews />
           <PageTitle />

@@ -17,7 +17,7 @@ import { Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit/p
 import { NavItem } from './nav-item';
 
 /** One channel in a sidebar, with what can be done to it. */
-export function ChannelRow({
+export function ChannelInMenu({
   name,
   href,
   active,

@@ -12,9 +12,9 @@ import { AgentUsageSection } from '@/src/components/console/agent-usage-section'
 import { CommandRows, useFocusAfterRows } from '@/src/components/console/command-rows';
 import {
   actOnGuidance,
+  type ConsoleSession,
   commandCenterGuidance,
   type GuidanceTarget,
-  type Session,
   type WorkPlace,
 } from '@/src/components/console/guidance.pure';
 import { FlowGuidance } from '@/src/components/console/rows/flow-guidance';
@@ -37,7 +37,7 @@ export function CommandCenterPanel({
 }: {
   projectId: string;
   feed: ConsoleFeed;
-  sessions: Session[];
+  sessions: ConsoleSession[];
   now: number;
   onClose: () => void;
   /** Shows all agents at work, where work has no task of its own to open. */

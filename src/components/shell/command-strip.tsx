@@ -10,6 +10,7 @@ import { COMMAND_CENTER } from '@/src/components/common/page-links.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import {
   attentionTitle,
+  type ConsoleSession,
   commandCenterGuidance,
   type HudSummary,
   hudElapsed,
@@ -17,11 +18,10 @@ import {
   isLiveActivity,
   needsYouCount,
   runningApps,
-  type Session,
   sessionsOf,
   sessionWorkLabel,
 } from '@/src/components/console/guidance.pure';
-import { type DeckTone, SessionMarks, StatusDot } from '@/src/components/console/rows/marks';
+import { DeckDot, type DeckTone, SessionMarks } from '@/src/components/console/rows/marks';
 import { cn } from '@/src/components/kit';
 import { Popover, PopoverContent, PopoverTrigger } from '@/src/components/kit/popover';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
@@ -34,7 +34,7 @@ import { CommandCenterPanel } from './command-center-panel';
 /** The strip's words: the runs, else what the status card would say about an idle project. */
 export function stripSummary(
   feed: ConsolePayload | null,
-  sessions: Session[],
+  sessions: ConsoleSession[],
   state: { error: boolean; loading: boolean },
 ): HudSummary {
   const summary = hudSummary(sessions, needsYouCount(feed), runningApps(feed));
@@ -198,7 +198,7 @@ function StripButton({
 
 function StripIcon({ summary, tone }: { summary: HudSummary; tone: DeckTone }) {
   if (summary.kind === 'one') return <SessionMarks session={summary.session} />;
-  if (summary.kind !== 'many') return <StatusDot tone={tone} />;
+  if (summary.kind !== 'many') return <DeckDot tone={tone} />;
   const more = summary.sessions.length - MOST_MARKS;
   return (
     <span className="flex shrink-0 items-center gap-1">

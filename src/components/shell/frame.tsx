@@ -25,7 +25,7 @@ const areaOf = (path: string) => path.split('/')[1] ?? '';
 if (typeof window !== 'undefined' && !FRAMELESS.includes(areaOf(location.pathname))) prepareFrame();
 
 /** Puts the signed-in frame around every page but those. */
-export function Frame({ children }: { children: ReactNode }) {
+export function PageFrame({ children }: { children: ReactNode }) {
   const area = areaOf(usePathname());
   const { hideHeader, hideBloom } = useShellLookStore();
   if (FRAMELESS.includes(area)) return children;

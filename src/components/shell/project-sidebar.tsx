@@ -15,7 +15,7 @@ import { isFocusFree } from '@/src/components/kit/use-return-focus';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useProjectStore } from '@/src/stores/project';
 import { AccountMenu } from './account-menu';
-import { ChannelDialog, ChannelRow, DeleteChannelDialog } from './channel-dialogs';
+import { ChannelDialog, ChannelInMenu, DeleteChannelDialog } from './channel-dialogs';
 import { itemActivity } from './item-activity.pure';
 import { FADING_LIST, NavHeading, NavItem } from './nav-item';
 import { ShellIcon } from './shell-icon';
@@ -112,7 +112,7 @@ function Channels({ projectId, collapsed }: { projectId: string; collapsed: bool
         </NavHeading>
       )}
       {[...first, ...current].map((channel) => (
-        <ChannelRow
+        <ChannelInMenu
           key={channel.id}
           name={channel.name}
           href={channelHref(projectId, channel.id)}

@@ -1,6 +1,6 @@
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { BROKEN_OFF, type ConsoleAsk, type ConsolePayload } from '@/common/daemon/console';
-import { attentionWords, isNews } from '@/common/tasks/attention-words.pure';
+import { attentionWords, isNewToOwner } from '@/common/tasks/attention-words.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { sessionsOf } from '@/src/components/console/guidance.pure';
 
@@ -56,7 +56,7 @@ export function teamNews(before: Feed, now: Feed): News[] {
       // A plan that was being made is news again once it waits.
       ({ id, proposal }) => `${id} ${proposal}`,
     )
-      .filter(isNews)
+      .filter(isNewToOwner)
       .map((item) => ofTask(`${attentionWords(item).title}: ${item.title}`, item.taskId)),
     ...added(
       ({ handedOver }) => handedOver,

@@ -7,7 +7,7 @@ import { getTaskHeads } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { underWay } from '@/src/components/common/under-way.pure';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
-import type { ReadOptions } from '@/src/quarn-client/shared-read';
+import type { SharedReadOptions } from '@/src/quarn-client/shared-read';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { workEntries } from './palette.pure';
@@ -52,7 +52,7 @@ export function useProjectWork(projectId: string) {
 function useLongList<T extends { id: string }>(
   key: string,
   read: (offset: number) => Promise<T[]>,
-  about: ReadOptions<T>['about'],
+  about: SharedReadOptions<T>['about'],
 ) {
   const first = useCloudRead(key || null, () => read(0), { about, refreshMs: POLL_MS });
   const more = first.data?.length === PAGE;

@@ -1,6 +1,6 @@
 import { statusBadge } from '@/common/apps/app-types.pure';
 import { isFailedStatus, isFinalStatus, isReadyStatus, toStage } from '@/common/apps/deploy-status.pure';
-import type { Environment, ShipStatus } from '@/common/apps/ship-status';
+import type { ShipEnvironment, ShipStatus } from '@/common/apps/ship-status';
 import type { AppRecord } from '@/common/records/app';
 import type { Deployment } from '@/common/records/deployment';
 import type { Status } from '@/src/components/kit';
@@ -10,7 +10,7 @@ import type { Publishing } from '@/src/quarn-client/use-publishing';
 export type PublishStep = 'publish' | 'release' | 'repair';
 
 interface PublishFailure {
-  environment: Environment;
+  environment: ShipEnvironment;
   reason: string;
   /** Absent when the cloud never had a build of it. */
   deployment?: Deployment;
@@ -21,7 +21,7 @@ export interface PublishState {
   label: string;
   detail?: string;
   /** Where something is being sent right now. */
-  moving: Environment | null;
+  moving: ShipEnvironment | null;
   /** The build that is on its way, once there is one. */
   build: Deployment | null;
   failure: PublishFailure | null;
@@ -47,7 +47,7 @@ const DOT: Readonly<Record<string, Status>> = {
 
 export function readPublishState({ app, hasCode, ...online }: Facts): PublishState {
   const { ship, deployments, sending, error } = online;
-  const newest = (environment: Environment) =>
+  const newest = (environment: ShipEnvironment) =>
     // One that was replaced or called off says nothing of how the app stands.
     deployments?.find((row) => row.environment === environment && toStage(row.status) !== 'cancelled');
   const [preview, production] = [newest('preview'), newest('production')];
@@ -57,7 +57,7 @@ export function readPublishState({ app, hasCode, ...online }: Facts): PublishSta
   const build = [production, preview].find((row) => row && !isFinalStatus(row.status)) ?? null;
   const moving = sending && !sending.error ? sending.environment : (build?.environment ?? null);
   const failure = moving ? null : failureOf(sending, preview, production);
-  const shown = (environment: Environment) =>
+  const shown = (environment: ShipEnvironment) =>
     String(deployments?.find((row) => row.environment === environment && isReadyStatus(row.status))?.version);
   // While the cloud can't be asked, nothing can be sent there either; until it has told, what comes next may change.
   const isFree = !moving && !error && deployments !== null;

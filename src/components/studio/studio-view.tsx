@@ -4,7 +4,7 @@ import { AppWindow } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useEffect, useState } from 'react';
 import { track } from '@/src/analytics/analytics';
-import { placeOf, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
+import { placeOfPanel, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { NewApp } from '@/src/components/apps/new-app';
 import { useAppFolder } from '@/src/components/apps/running/use-app-folder';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
@@ -67,7 +67,7 @@ function StudioView({
   const [place, setPlace] = useState<StudioPlace>({ area: 'build', panel: 'preview' });
   // biome-ignore lint/correctness/useExhaustiveDependencies: a link to another app names its panel anew
   useEffect(() => {
-    const named = placeOf(panel);
+    const named = placeOfPanel(panel);
     if (named) setPlace(named);
   }, [panel, webAppId]);
   useEffect(() => {

@@ -6,7 +6,7 @@ import { AppFolder } from '@/common/records/app-folder';
 import type { MessageMention } from '@/common/records/mention';
 import { listOf, record } from '@/common/records/schema';
 import { VideoWorkspace } from '@/common/records/video-workspace';
-import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
+import { prepareFolderOf } from '@/src/components/conversation/use-create-app';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { SendTarget } from './send-target.pure';
 import { findWorkspaceRefs } from './workspace-refs.pure';
@@ -25,7 +25,7 @@ export function useMessageFolders(projectId: string) {
   const folderOf = async ({ id, name }: AppRecord, latest?: AppFolder | null): Promise<string> => {
     const known = latest ?? data?.find(({ web_app_id }) => web_app_id === id);
     if (known?.exists && known.local_path) return known.local_path;
-    const made = await prepareAppFolder({ projectId, webAppId: id, appName: name });
+    const made = await prepareFolderOf({ projectId, webAppId: id, appName: name });
     if ('error' in made) throw new Error(made.error);
     reload();
     return made.localPath;

@@ -9,7 +9,7 @@ import { AppAddresses, type Deployment } from '@/common/records/deployment';
 import { Domain } from '@/common/records/domain';
 import { listOf } from '@/common/records/schema';
 import { isLiveDomain, writtenDomain } from '@/src/components/apps/domains.pure';
-import { previewOf } from '@/src/components/apps/versions.pure';
+import { previewBuildOf } from '@/src/components/apps/versions.pure';
 import type { Publishing } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -51,7 +51,7 @@ export function useReleaseReview({
   const saved = versions.data ?? [];
   const pending = Math.max(
     0,
-    saved.findIndex((version) => preview && previewOf(version, [preview])),
+    saved.findIndex((version) => preview && previewBuildOf(version, [preview])),
   );
   const live = saved.findIndex(({ deployed }) => deployed);
   const brandedUrl = info.data?.production_url ?? undefined;

@@ -10,7 +10,7 @@ import {
 import { TaskComposer } from '@/src/components/composer/task-composer';
 import { keepUnsent } from '@/src/components/composer/unsent';
 import { ErrorNote, Spinner } from '@/src/components/kit';
-import { isUntouched } from '@/src/components/tasks/task-presentation.pure';
+import { isUnfoughtProblem } from '@/src/components/tasks/task-presentation.pure';
 import { TryAgain } from '@/src/components/tasks/try-again';
 import { ReviewBox } from './review-box';
 import { TaskSuggestions } from './task-suggestions';
@@ -38,7 +38,7 @@ export function TaskFoot({
         begin={talk.begin}
       />
       {talk.missed ? <ErrorNote reason={talk.missed.reason} onRetry={talk.missed.retry} /> : null}
-      {task && waiting.length === 0 && !isUntouched(task) ? (
+      {task && waiting.length === 0 && !isUnfoughtProblem(task) ? (
         // What lies further right fades out: the row scrolls.
         <div className="-m-1 overflow-x-auto p-1 [mask-image:linear-gradient(to_left,transparent,black_2rem)] [scrollbar-width:none] [&>div]:w-max [&>div]:flex-nowrap [&>div]:pr-8 [&_button]:shrink-0">
           <TaskSuggestions

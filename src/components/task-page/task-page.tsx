@@ -29,7 +29,7 @@ export interface TaskPageProps extends TaskHeaderProps {
 }
 
 /** A task: what is said about it on the left, its plan and what it makes on the right. Its own project counts, not the open one. */
-export function TaskPage(props: TaskPageProps) {
+export function TaskPageView(props: TaskPageProps) {
   const { data, error, isGone, reload } = useTaskDetail(props.taskId);
   if (isGone || (error && !data)) {
     return (

@@ -2,12 +2,10 @@ import type { ConversationMessage } from '@/common/records/conversation';
 import type { TaskWork } from '@/common/records/task-work';
 import { addresseeOf, isFromUser } from '@/common/steps/talk.pure';
 import type { ThreadSubtask } from '@/src/components/conversation/thread/types';
-import type { Attempt } from '@/src/components/tasks/delivery-evidence.pure';
+import type { StepTry } from '@/src/components/tasks/delivery-evidence.pure';
 
 /** When the last attempt at a step began, and who had failed before. */
-export function lastAttempt(
-  attempts: readonly Attempt[] = [],
-): Pick<ThreadSubtask, 'resumedAt' | 'failedOn'> {
+export function lastTry(attempts: readonly StepTry[] = []): Pick<ThreadSubtask, 'resumedAt' | 'failedOn'> {
   const [before, last] = attempts.length > 1 ? attempts.slice(-2) : [undefined, attempts[0]];
   const hasFailed = before?.status === 'failed' || before?.status === 'interrupted';
   return { resumedAt: last?.started_at, ...(hasFailed && { failedOn: before.agent_type ?? null }) };

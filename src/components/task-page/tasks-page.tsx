@@ -10,7 +10,7 @@ import { ContinueList } from '@/src/components/ai-tasks/continue-list';
 import { Ago } from '@/src/components/common/ago';
 import { aiTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
 import { useRecentWork } from '@/src/components/common/recent-work';
-import { Section } from '@/src/components/common/section';
+import { ProjectSection } from '@/src/components/common/section';
 import {
   EmptyState,
   InlineStatus,
@@ -24,13 +24,13 @@ import { EarlierTasks } from '@/src/components/tasks/earlier-tasks';
 import { presentTask } from '@/src/components/tasks/task-presentation.pure';
 import { STATE_DOT } from '@/src/components/tasks/task-state-dot';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
-import { TaskPage } from './task-page';
+import { TaskPageView } from './task-page';
 
 /** A task of the project, or all of them to choose from. */
 export function TasksPage({ projectId, taskId }: { projectId: string; taskId?: string }) {
   if (!taskId) return <TaskList projectId={projectId} />;
   return (
-    <TaskPage
+    <TaskPageView
       projectId={projectId}
       taskId={taskId}
       from={{ href: projectHref(projectId, 'tasks'), label: 'Tasks' }}
@@ -57,7 +57,7 @@ function TaskList({ projectId }: { projectId: string }) {
         />
       </div>
       <ContinueList />
-      <Section title="Your team">
+      <ProjectSection title="Your team">
         {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
         {loading ? <Skeleton className="h-40" /> : null}
         {!loading && !failure && tasks.length === 0 ? (
@@ -74,7 +74,7 @@ function TaskList({ projectId }: { projectId: string }) {
         </ul>
         {end}
         {end || earlier === 0 ? null : <EarlierTasks onClick={readEarlier} />}
-      </Section>
+      </ProjectSection>
     </div>
   );
 }

@@ -1,7 +1,7 @@
 'use client';
 
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
+import { prepareFolderOf } from '@/src/components/conversation/use-create-app';
 
 export interface WorkspaceApp {
   appId: string;
@@ -49,7 +49,7 @@ export function useAppWorkspaces(
           () => setState({ ready: false, preparing: `Getting the folder of ${appName} ready…` }),
           GRACE_MS,
         );
-        const made = await prepareAppFolder({ projectId, webAppId, appName });
+        const made = await prepareFolderOf({ projectId, webAppId, appName });
         clearTimeout(slow);
         if (left) return;
         if ('error' in made) {

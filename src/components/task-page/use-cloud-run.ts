@@ -7,11 +7,11 @@ import { HostedRun, isHostedRunLive } from '@/common/records/hosted-agent';
 import { listOf } from '@/common/records/schema';
 import { addresseeOf, isFromUser } from '@/common/steps/talk.pure';
 import { readTime } from '@/common/text/relative-time.pure';
-import type { ComposedMessage, SendTarget } from '@/src/components/composer/send-target.pure';
+import type { ComposedMessage, MessageTarget } from '@/src/components/composer/send-target.pure';
 import { useUntilAnswered } from '@/src/components/tasks/use-turn-watch';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
-export type Employee = Extract<SendTarget, { kind: 'agent_cloud_employee' }>;
+export type Employee = Extract<MessageTarget, { kind: 'agent_cloud_employee' }>;
 
 /** What a hosted agent is asked, and who it is. */
 interface Asked {

@@ -26,7 +26,7 @@ export interface TaskPlace {
   onChange: () => void;
 }
 
-export type TaskTalk = ReturnType<typeof useTaskConversation>;
+export type TaskConversation = ReturnType<typeof useTaskConversation>;
 
 /** A task's talk with its team: what was said, who answers now, and where the next message goes. */
 export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: TaskPlace) {

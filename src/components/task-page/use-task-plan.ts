@@ -2,7 +2,7 @@
 
 import type { TaskDetail } from '@/common/records/project-task';
 import { planningRequest } from '@/common/tasks/planning-request.pure';
-import { appsOf } from '@/common/tasks/project-task';
+import { appsOfTask } from '@/common/tasks/project-task';
 import { tellOutcome } from '@/src/components/composer/composer-notices';
 import type { DispatchOutcome } from '@/src/components/composer/dispatch-outcome.pure';
 import type { TurnOptions } from '@/src/components/composer/task-send';
@@ -36,7 +36,7 @@ export function useTaskPlan({
   onDispatched: () => void;
 }) {
   const actions = useTaskActions();
-  const workspaces = useAppWorkspaces(projectId, task ? appsOf(task) : NO_APPS);
+  const workspaces = useAppWorkspaces(projectId, task ? appsOfTask(task) : NO_APPS);
   const dispatch = useTaskDispatch(task, {
     projectId,
     conversationId: task?.conversationId,

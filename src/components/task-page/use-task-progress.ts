@@ -6,19 +6,23 @@ import { NO_WORK } from '@/common/records/task-work';
 import { isBeingPlanned } from '@/common/tasks/task-work';
 import { planIsOverUnannounced } from '@/src/components/conversation/thread/manager-rules.pure';
 import { useTaskAttempts } from '@/src/components/tasks/use-task-records';
-import { lastAttempt, withTalk } from './task-progress.pure';
-import type { TaskTalk } from './use-task-conversation';
+import { lastTry, withTalk } from './task-progress.pure';
+import type { TaskConversation } from './use-task-conversation';
 
 const NO_SUBTASKS: readonly ProjectTask[] = [];
 
 export type TaskProgress = ReturnType<typeof useTaskProgress>;
 
 /** How far a task is: its steps, who works on which of them, and whether it is finished. */
-export function useTaskProgress(taskId: string, task: TaskDetail | null, { running, messages }: TaskTalk) {
+export function useTaskProgress(
+  taskId: string,
+  task: TaskDetail | null,
+  { running, messages }: TaskConversation,
+) {
   const planned = task?.subtasks ?? NO_SUBTASKS;
   const attempts = useTaskAttempts(taskId);
   const subtasks = useMemo(
-    () => planned.map((step) => ({ ...step, ...lastAttempt(attempts.get(step.id)) })),
+    () => planned.map((step) => ({ ...step, ...lastTry(attempts.get(step.id)) })),
     [planned, attempts],
   );
   const work = useMemo(

@@ -11,7 +11,7 @@ import { showQuestion } from '@/src/components/conversation/thread/show-question
 import { stepAsks } from '@/src/components/conversation/thread/turns.pure';
 import type { TaskThreadHandle } from '@/src/components/conversation/thread/types';
 import type { useTeammates } from '@/src/components/tasks/use-teammates';
-import type { TaskTalk } from './use-task-conversation';
+import type { TaskConversation } from './use-task-conversation';
 import type { TaskProgress } from './use-task-progress';
 
 /** What a task's team wants to know: the questions that agents wait with, and those that stand in what they wrote. */
@@ -25,7 +25,7 @@ export function useTaskQuestions({
 }: {
   projectId: string;
   task: TaskDetail | null;
-  talk: TaskTalk;
+  talk: TaskConversation;
   progress: TaskProgress;
   teammates: ReturnType<typeof useTeammates>;
   thread: RefObject<TaskThreadHandle | null>;

@@ -167,7 +167,7 @@ const NOUNS: Readonly<Record<string, string>> = {
 
 export const artifactLabel = (kind: string, count: number) => plural(count, NOUNS[kind] ?? kind);
 
-export type Attempt = Omit<StepAttempt, 'id' | 'subtask_id'>;
+export type StepTry = Omit<StepAttempt, 'id' | 'subtask_id'>;
 
 const SETTLED = ['passed', 'completed', 'accepted', 'ready'];
 
@@ -177,7 +177,7 @@ const ordinal = (count: number) => {
 };
 
 /** How a step of the plan got where it is. */
-export function attemptHistory(attempts: readonly Attempt[]) {
+export function attemptHistory(attempts: readonly StepTry[]) {
   const sorted = [...attempts].sort((a, b) => a.attempt - b.attempt);
   const statuses = sorted.map(({ status }) => status.toLowerCase());
   const latest = statuses.at(-1);
@@ -211,7 +211,7 @@ export interface StaleStep {
 
 export function staleSteps(
   subtasks: readonly PlanStep[],
-  attempts: ReadonlyMap<string, readonly Attempt[]>,
+  attempts: ReadonlyMap<string, readonly StepTry[]>,
 ): StaleStep[] {
   const times = (id: string, key: 'started_at' | 'ended_at') =>
     (attempts.get(id) ?? []).map((attempt) => readTime(attempt[key]));

@@ -141,7 +141,7 @@ export function presentTask(task: Presented, more: TaskPresentationInput = {}): 
   if (isWaiting && isPutOff(task)) return { ...presented, ...PARKED };
   // A request for a plan that broke off is tried again where it stands, in the talk.
   if (!isWaiting || !lacksPlan(task) || proposal === 'stopped') return presented;
-  return { ...presented, ...(isUntouched(task) ? OPEN_PROBLEM : NO_PLAN) };
+  return { ...presented, ...(isUnfoughtProblem(task) ? OPEN_PROBLEM : NO_PLAN) };
 }
 
 /** While somebody works, only what they work on is named. */
@@ -153,8 +153,12 @@ export const lacksPlan = ({ subtaskTotal, status, work }: Presented) =>
   subtaskTotal === 0 && work.workers.length === 0 && work.questions.length === 0 && !isFinished(status);
 
 /** A problem that was noticed by itself, and against which nobody has planned anything. */
-export const isUntouched = ({ subtaskTotal, status, category = null, createdByKind = null }: Presented) =>
-  subtaskTotal === 0 && isOpenAutomaticIncident({ status, category, createdByKind });
+export const isUnfoughtProblem = ({
+  subtaskTotal,
+  status,
+  category = null,
+  createdByKind = null,
+}: Presented) => subtaskTotal === 0 && isOpenAutomaticIncident({ status, category, createdByKind });
 
 const OPEN_PROBLEM = {
   state: 'needs_attention',

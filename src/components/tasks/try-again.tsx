@@ -2,7 +2,7 @@
 
 import { to } from '@/common/daemon/routes';
 import type { ConversationMessage } from '@/common/records/conversation';
-import { isNews } from '@/common/steps/talk.pure';
+import { isStatusMessage } from '@/common/steps/talk.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { Button, ErrorNote, useFailure } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -25,7 +25,7 @@ export function TryAgain({
   const last = messages.at(-1);
   // How a run ended is the last that is said of it.
   const mayHaveFailed =
-    !running && last !== undefined && (isBrokenOff || (last.role === 'system' && isNews(last)));
+    !running && last !== undefined && (isBrokenOff || (last.role === 'system' && isStatusMessage(last)));
   const { data } = useQuarnFetch(mayHaveFailed && '/jobs');
   const job = data?.jobs.find(({ runKey }) => runKey === conversationId);
   if (!mayHaveFailed || !job) return null;

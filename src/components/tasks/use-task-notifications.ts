@@ -7,7 +7,7 @@ import { beginningOf } from '@/common/text/text-clamp.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { isRecent } from '@/common/time-limit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { plainText, recall, remember } from '@/src/quarn-client/remembered';
+import { recall, remember, rememberedText } from '@/src/quarn-client/remembered';
 
 /** Notices of this computer for work that waits for its owner. Outside the desktop app there are none. */
 
@@ -48,7 +48,7 @@ const MOST_KEPT = 500;
 
 /** Whether nobody was told of a request yet, in any window or before a restart. From then on somebody was. */
 function isNews(id: string): boolean {
-  const told = recall(KEY, plainText).split(' ');
+  const told = recall(KEY, rememberedText).split(' ');
   if (told.includes(id)) return false;
   remember(KEY, [...told, id].slice(-MOST_KEPT).join(' '));
   return true;

@@ -12,14 +12,14 @@ import { brimletAreaOf } from '@/src/components/conversation/steps/brimlet-steps
 import { isResult } from '@/src/components/files/deliverables.pure';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import type { Attempt } from './delivery-evidence.pure';
+import type { StepTry } from './delivery-evidence.pure';
 
 export { useSharedTaskDetail as useTaskDetail } from './task-detail-store';
 
 const NONE: readonly never[] = [];
 
 /** The entries by what `nameOf` says of each, both in the order given. */
-export function grouped<T>(entries: readonly T[], nameOf: (entry: T) => string): Map<string, T[]> {
+export function groupedByName<T>(entries: readonly T[], nameOf: (entry: T) => string): Map<string, T[]> {
   const groups = new Map<string, T[]>();
   for (const entry of entries) groups.set(nameOf(entry), [...(groups.get(nameOf(entry)) ?? []), entry]);
   return groups;
@@ -35,11 +35,11 @@ export function useTaskArtifacts(taskId: string | null | undefined) {
 }
 
 /** Every attempt at the steps of a task, by step. */
-export function useTaskAttempts(taskId: string | null | undefined): ReadonlyMap<string, readonly Attempt[]> {
+export function useTaskAttempts(taskId: string | null | undefined): ReadonlyMap<string, readonly StepTry[]> {
   const { data } = useQuarnFetch(taskId && to('/project-tasks/:taskId/runs', { taskId }), {
     reads: listOf(StepAttempt),
   });
-  return useMemo(() => grouped(data ?? [], ({ subtask_id }) => subtask_id), [data]);
+  return useMemo(() => groupedByName(data ?? [], ({ subtask_id }) => subtask_id), [data]);
 }
 
 /** The steps that the owner stopped. */

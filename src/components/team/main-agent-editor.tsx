@@ -12,7 +12,7 @@ import { PlanUsagePanel } from '@/src/components/agents/usage-meters';
 import { useAgentUsage } from '@/src/components/agents/use-agent-usage';
 import { Field, Input, StatusPill, Textarea } from '@/src/components/kit';
 import { McpEditor } from './mcp-editor';
-import { type InstalledSkills, Section, SkillsSection } from './skills-section';
+import { type InstalledSkills, SkillsSection, TeamSection } from './skills-section';
 import { wiresMcp } from './teamSettings.pure';
 
 interface EditorProps {
@@ -86,7 +86,7 @@ export function MainAgentEditor({ team, presenceOf, standsIn, installed, onChang
         </Field>
       </div>
 
-      <Section title="Primary CLI">
+      <TeamSection title="Primary CLI">
         <ul className={CARDS}>
           {ROLE_AGENTS.map((agent) =>
             card(agent, agent === mainAgent, () => onChange(withMainAgent(team, agent))),
@@ -100,7 +100,7 @@ export function MainAgentEditor({ team, presenceOf, standsIn, installed, onChang
             </Link>
           </p>
         )}
-      </Section>
+      </TeamSection>
       {mainAgent ? (
         <>
           {plan(mainAgent)}
@@ -112,7 +112,7 @@ export function MainAgentEditor({ team, presenceOf, standsIn, installed, onChang
         </>
       ) : null}
 
-      <Section title="Backup CLI (failover)">
+      <TeamSection title="Backup CLI (failover)">
         <ul className={CARDS}>
           <NoBackupCard active={!backupAgent} onChoose={() => onChange(withBackupAgent(team, null))} />
           {ROLE_AGENTS.filter((agent) => agent !== mainAgent).map((agent) =>
@@ -125,7 +125,7 @@ export function MainAgentEditor({ team, presenceOf, standsIn, installed, onChang
             the backup ({roleAgentName(standsIn.agent)}).
           </p>
         ) : null}
-      </Section>
+      </TeamSection>
       {backupAgent ? (
         <>
           {plan(backupAgent)}
@@ -165,7 +165,7 @@ function AgentSettingsEditor({
 }) {
   return (
     <>
-      <Section title="System prompt">
+      <TeamSection title="System prompt">
         <Textarea
           aria-label="System prompt"
           rows={3}
@@ -174,8 +174,8 @@ function AgentSettingsEditor({
           value={settings.instructions ?? ''}
           onChange={({ target }) => onChange({ instructions: target.value })}
         />
-      </Section>
-      <Section
+      </TeamSection>
+      <TeamSection
         title="MCP connections"
         hint={
           !agent || wiresMcp(agent)
@@ -184,7 +184,7 @@ function AgentSettingsEditor({
         }
       >
         <McpEditor servers={settings.mcp ?? []} onChange={(mcp) => onChange({ mcp })} />
-      </Section>
+      </TeamSection>
       {installed ? (
         <SkillsSection
           label="the manager"

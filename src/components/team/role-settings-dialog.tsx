@@ -18,7 +18,7 @@ import { EnvEditor } from './env-editor';
 import { ArgumentsInput, McpEditor } from './mcp-editor';
 import { ReferenceEditor } from './reference-editor';
 import { RoleSwitch } from './role-switch';
-import { type InstalledSkills, Section, SkillsSection } from './skills-section';
+import { type InstalledSkills, SkillsSection, TeamSection } from './skills-section';
 import { type TeamMember, wiresMcp } from './teamSettings.pure';
 
 /** Everything about one teammate. Changes go into the team at once, and are sent when that is saved. */
@@ -78,17 +78,17 @@ export function RoleSettingsDialog({
     >
       <div className="space-y-6">
         {named ? (
-          <Section title="Name" hint="The manager calls it by this name.">
+          <TeamSection title="Name" hint="The manager calls it by this name.">
             <Input
               aria-label="Name"
               placeholder="e.g. Translator"
               value={role}
               onChange={({ target }) => onChange({ role: target.value })}
             />
-          </Section>
+          </TeamSection>
         ) : null}
         <RunsOn member={member} onChange={onChange} />
-        <Section title="Briefing" hint="What it should always know, whatever the task is.">
+        <TeamSection title="Briefing" hint="What it should always know, whatever the task is.">
           <Textarea
             aria-label="Briefing"
             className="max-h-72"
@@ -96,10 +96,10 @@ export function RoleSettingsDialog({
             value={instructions}
             onChange={({ target }) => onChange({ instructions: target.value || undefined })}
           />
-        </Section>
-        <Section title="References" hint="What it should look at first.">
+        </TeamSection>
+        <TeamSection title="References" hint="What it should look at first.">
           <ReferenceEditor references={references} onChange={(next) => onChange({ references: next })} />
-        </Section>
+        </TeamSection>
         {installed ? (
           <SkillsSection
             label={label}
@@ -108,7 +108,7 @@ export function RoleSettingsDialog({
             onChange={(skills) => onChange({ skills })}
           />
         ) : null}
-        <Section
+        <TeamSection
           title="MCP servers"
           hint={
             wiresMcp(agent)
@@ -117,7 +117,7 @@ export function RoleSettingsDialog({
           }
         >
           <McpEditor servers={mcp} onChange={(next) => onChange({ mcp: next })} />
-        </Section>
+        </TeamSection>
         <Apps member={member} projectId={projectId} onChange={onChange} />
         <Advanced member={member} onChange={onChange} />
       </div>
@@ -136,7 +136,7 @@ function RunsOn({ member, onChange }: PartProps) {
   const { role, agent, model, effort, backupAgent, backupModel } = member;
   return (
     <div className="grid gap-4 sm:grid-cols-2">
-      <Section
+      <TeamSection
         title="Runs on"
         hint={
           role === 'pm'
@@ -157,8 +157,8 @@ function RunsOn({ member, onChange }: PartProps) {
             })
           }
         />
-      </Section>
-      <Section
+      </TeamSection>
+      <TeamSection
         title="Steps in for it"
         hint={
           backupAgent
@@ -190,7 +190,7 @@ function RunsOn({ member, onChange }: PartProps) {
             </IconButton>
           ) : null}
         </span>
-      </Section>
+      </TeamSection>
     </div>
   );
 }
@@ -204,9 +204,9 @@ function Apps({ member, projectId, onChange }: PartProps & { projectId: string }
   );
   if (!data) {
     return error ? (
-      <Section title="Connected apps">
+      <TeamSection title="Connected apps">
         <ErrorNote reason="The connected apps couldn’t be read." onRetry={reload} />
-      </Section>
+      </TeamSection>
     ) : null;
   }
   const slugs = data.flatMap(({ status, toolkit }) =>
@@ -220,7 +220,7 @@ function Apps({ member, projectId, onChange }: PartProps & { projectId: string }
     onChange({ apps: connected.every((each) => next.includes(each)) ? undefined : next });
   };
   return (
-    <Section title="Connected apps" hint="Other companies’ apps that it may use.">
+    <TeamSection title="Connected apps" hint="Other companies’ apps that it may use.">
       <div className="flex flex-wrap gap-x-5 gap-y-1.5">
         {connected.map((slug) => (
           // biome-ignore lint/a11y/noLabelWithoutControl: the tick box is inside
@@ -230,7 +230,7 @@ function Apps({ member, projectId, onChange }: PartProps & { projectId: string }
           </label>
         ))}
       </div>
-    </Section>
+    </TeamSection>
   );
 }
 
@@ -247,7 +247,7 @@ function Advanced({ member: { advanced }, onChange }: PartProps) {
         Advanced
       </summary>
       <div className="mt-3 space-y-4 pl-4.5">
-        <Section title="Arguments" hint="Added to the command line of its agent.">
+        <TeamSection title="Arguments" hint="Added to the command line of its agent.">
           <ArgumentsInput
             label="Arguments"
             placeholder="--verbose"
@@ -256,10 +256,10 @@ function Advanced({ member: { advanced }, onChange }: PartProps) {
               change({ ...advanced, extraArgs: extraArgs.length > 0 ? extraArgs : undefined })
             }
           />
-        </Section>
-        <Section title="Environment" hint="Variables that its agent is started with.">
+        </TeamSection>
+        <TeamSection title="Environment" hint="Variables that its agent is started with.">
           <EnvEditor env={advanced?.env} onChange={(env) => change({ ...advanced, env })} />
-        </Section>
+        </TeamSection>
       </div>
     </details>
   );

@@ -22,7 +22,7 @@ export function useInstalledSkills(projectId: string): InstalledSkills | null {
   return path && data ? { names: data.skills, projectDir: path, reload } : null;
 }
 
-export const Section = ({
+export const TeamSection = ({
   title,
   hint,
   children,
@@ -68,7 +68,7 @@ export function SkillsSection({
     setOpen(null);
   };
   return (
-    <Section title="Skills" hint="Guides that it can read when a task calls for one.">
+    <TeamSection title="Skills" hint="Guides that it can read when a task calls for one.">
       <div className={cn('flex flex-wrap items-center gap-1.5', skills.length === 0 && '-ml-2')}>
         {skills.map((skill) => (
           <Chip key={skill} className="h-6 pr-0.5 text-foreground">
@@ -110,6 +110,6 @@ export function SkillsSection({
         <InstallSkillDialog projectDir={projectDir} onInstalled={offer} onClose={close} />
       ) : null}
       {shown ? <SkillPreview name={shown} projectDir={projectDir} onClose={() => setShown(null)} /> : null}
-    </Section>
+    </TeamSection>
   );
 }

@@ -15,7 +15,7 @@ import {
   formatCredits,
   formatRate,
   productLabel,
-  rangeOf,
+  usageRange,
   WINDOWS,
 } from './usage-words.pure';
 import { useUsageRead } from './use-usage-read';
@@ -39,7 +39,7 @@ export function AiCallLogPanel({ organizationId }: { organizationId: string }) {
     open && organizationId ? `logs ${organizationId} ${window} ${filter} ${cursor}` : null,
     () =>
       getAiUsageLogs(organizationId, {
-        ...rangeOf(window, 7),
+        ...usageRange(window, 7),
         cursor,
         finish_reason: filter === EVERY ? undefined : filter,
       }),

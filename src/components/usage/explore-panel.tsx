@@ -13,8 +13,8 @@ import {
   formatShare,
   keyLabel,
   labelOf,
-  METRICS,
-  rangeOf,
+  METRIC_CHOICES,
+  usageRange,
   WINDOWS,
 } from './usage-words.pure';
 import { useUsageRead } from './use-usage-read';
@@ -31,7 +31,7 @@ export function ExplorePanel({ organizationId }: { organizationId: string }) {
   const subgroup = split === NO_SPLIT ? undefined : split;
   const { data, loading, failed, retry } = useUsageRead(
     open && organizationId ? `explore ${organizationId} ${metric} ${group} ${split} ${window}` : null,
-    () => getAiUsageExplore(organizationId, { ...rangeOf(window, 30), metric, group, subgroup }),
+    () => getAiUsageExplore(organizationId, { ...usageRange(window, 30), metric, group, subgroup }),
   );
 
   const chooseGroup = (chosen: string) => {
@@ -50,7 +50,7 @@ export function ExplorePanel({ organizationId }: { organizationId: string }) {
       onToggle={() => setOpen(!open)}
     >
       <div className="flex flex-wrap items-center gap-x-2 gap-y-2.5">
-        <InlineSelect label="Show" value={metric} onChange={setMetric} options={METRICS} />
+        <InlineSelect label="Show" value={metric} onChange={setMetric} options={METRIC_CHOICES} />
         <InlineSelect label="by" value={group} onChange={chooseGroup} options={DIMENSIONS} />
         <InlineSelect label="split by" value={split} onChange={setSplit} options={splits} />
         <InlineSelect label="over" value={window} onChange={setWindow} options={WINDOWS} />
@@ -89,7 +89,7 @@ function InlineSelect({
 
 function PivotTable({ metric, group, subgroup, window: { interval }, rows }: AiUsageExploreResult) {
   const peak = Math.max(0, ...rows.flatMap(({ series }) => series.map(({ value }) => value)));
-  const isCount = METRICS.find(({ value }) => value === metric)?.kind === 'count';
+  const isCount = METRIC_CHOICES.find(({ value }) => value === metric)?.kind === 'count';
   const format = isCount ? formatCount : formatCredits;
   const groupLabel = labelOf(DIMENSIONS, group);
   const and = subgroup ? ` and ${labelOf(DIMENSIONS, subgroup).toLowerCase()}` : '';
@@ -101,7 +101,7 @@ function PivotTable({ metric, group, subgroup, window: { interval }, rows }: AiU
     <div className="overflow-x-auto">
       <table className={cn(TABLE, 'min-w-180')}>
         <caption className="mb-3 text-left text-muted-foreground text-xs">
-          {labelOf(METRICS, metric, 'Credits')} by {groupLabel.toLowerCase()}
+          {labelOf(METRIC_CHOICES, metric, 'Credits')} by {groupLabel.toLowerCase()}
           {and} · per {interval}, all rows on one scale
         </caption>
         <thead>

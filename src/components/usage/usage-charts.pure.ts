@@ -2,8 +2,8 @@ import type { AiUsageExploreResult, AiUsageSummary } from '@/common/records/ai-u
 
 /** What the charts of the usage page are drawn from. */
 
-export type Tone = 'good' | 'bad' | 'flat';
-export type Meaning = 'up-bad' | 'up-good' | 'neutral';
+export type ChartTone = 'good' | 'bad' | 'flat';
+export type ChangeMeaning = 'up-bad' | 'up-good' | 'neutral';
 
 export interface Stack {
   buckets: string[];
@@ -12,7 +12,7 @@ export interface Stack {
 }
 
 const OWN_SERIES = 6;
-export const OTHER = 'Other';
+export const OTHER_SERIES = 'Other';
 
 /** One layer for each row, the largest first; past the sixth they are one. */
 export function buildStack(
@@ -34,7 +34,7 @@ export function buildStack(
   const rest = series.splice(OWN_SERIES);
   if (rest.length > 0) {
     const values = buckets.map((_, index) => sum(rest.map((layer) => layer.values[index]!)));
-    series.push({ key: OTHER, values, total: sum(values) });
+    series.push({ key: OTHER_SERIES, values, total: sum(values) });
   }
   const peak = Math.max(...buckets.map((_, index) => sum(series.map(({ values }) => values[index]!))));
   return { buckets, series, peak: peak > 0 ? peak : 1 };
@@ -68,7 +68,7 @@ export function changeText(change: number): string {
   return `${percent > 0 ? '+' : ''}${text}%`;
 }
 
-export function toneOf(change: number | null, meaning: Meaning): Tone {
+export function toneOf(change: number | null, meaning: ChangeMeaning): ChartTone {
   if (!change || meaning === 'neutral') return 'flat';
   return change > 0 === (meaning === 'up-good') ? 'good' : 'bad';
 }
@@ -79,7 +79,7 @@ export interface Tile {
   kind: 'credits' | 'count' | 'rate';
   trend: number[];
   change: number | null;
-  meaning: Meaning;
+  meaning: ChangeMeaning;
 }
 
 type Bucket = AiUsageSummary['series'][number];

@@ -20,7 +20,7 @@ import {
   buildStack,
   changeText,
   linePoints,
-  OTHER,
+  OTHER_SERIES,
   type Stack,
   type Tile,
   tilesOf,
@@ -35,7 +35,7 @@ import {
   formatShare,
   keyLabel,
   labelOf,
-  rangeOf,
+  usageRange,
   WINDOWS,
 } from './usage-words.pure';
 import { useUsageRead } from './use-usage-read';
@@ -58,11 +58,11 @@ export function UsageStatsPanel({
     failed,
     retry,
   } = useUsageRead(key || null, () =>
-    getAiUsageSummary(organizationId, { ...rangeOf(window, 30), group_by: grouping }),
+    getAiUsageSummary(organizationId, { ...usageRange(window, 30), group_by: grouping }),
   );
   // The page also does without it.
   const { data: stack } = useUsageRead(key ? `${key} stacked` : null, async () => {
-    const asked = { ...rangeOf(window, 30), metric: 'credits', group: grouping };
+    const asked = { ...usageRange(window, 30), metric: 'credits', group: grouping };
     return buildStack((await getAiUsageExplore(organizationId, asked)).rows);
   });
 
@@ -119,7 +119,7 @@ function Stats({
   const by = labelOf(DIMENSIONS, grouping).toLowerCase();
   const values = (key: 'creditsSpent' | 'requests' | 'inputTokens' | 'outputTokens' | 'cachedInputTokens') =>
     summary.series.map((bucket) => bucket[key] ?? 0);
-  const nameOf = (key: string) => (key === OTHER ? OTHER : keyLabel(key, grouping));
+  const nameOf = (key: string) => (key === OTHER_SERIES ? OTHER_SERIES : keyLabel(key, grouping));
   return (
     <div className="space-y-8">
       <dl className="grid grid-cols-[repeat(auto-fit,minmax(9rem,1fr))] overflow-hidden rounded-lg border">
@@ -137,7 +137,11 @@ function Stats({
           format={formatCredits}
           labelFor={nameOf}
           legend={(key) =>
-            grouping === 'model' && key !== OTHER ? <ModelLabel model={key} icon={false} /> : nameOf(key)
+            grouping === 'model' && key !== OTHER_SERIES ? (
+              <ModelLabel model={key} icon={false} />
+            ) : (
+              nameOf(key)
+            )
           }
           height={176}
         />

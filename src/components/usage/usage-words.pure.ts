@@ -19,7 +19,7 @@ export const DIMENSIONS = [
   { value: 'finish_reason', label: 'Ending' },
 ];
 
-export const METRICS = [
+export const METRIC_CHOICES = [
   { value: 'credits', label: 'Credits', kind: 'credits' },
   { value: 'requests', label: 'Requests', kind: 'count' },
   { value: 'input_tokens', label: 'Input tokens', kind: 'count' },
@@ -33,7 +33,11 @@ export const labelOf = (
 ): string => options.find((option) => option.value === value)?.label ?? otherwise;
 
 /** The window that ends now. */
-export function rangeOf(window: string, otherwise: number, now = Date.now()): { from: string; to: string } {
+export function usageRange(
+  window: string,
+  otherwise: number,
+  now = Date.now(),
+): { from: string; to: string } {
   const days = WINDOWS.find(({ value }) => value === window)?.days ?? otherwise;
   return { from: new Date(now - days * DAY).toISOString(), to: new Date(now).toISOString() };
 }

@@ -1,13 +1,13 @@
 'use client';
 
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import type { ReadOptions } from '@/src/quarn-client/shared-read';
+import type { SharedReadOptions } from '@/src/quarn-client/shared-read';
 
 /** What an organization's AI work costs. */
 export function useUsageRead<T>(
   key: string | null,
   read: () => Promise<T>,
-  options?: Pick<ReadOptions<T>, 'keepsLast'>,
+  options?: Pick<SharedReadOptions<T>, 'keepsLast'>,
 ) {
   const { data, loading, reload } = useCloudRead(key && `usage/${key}`, read, {
     about: { kind: 'usage' },

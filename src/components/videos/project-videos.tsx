@@ -8,7 +8,7 @@ import { CanvasSelectionProvider } from '@/src/components/composer/canvas-select
 import { Button, EmptyState, ErrorNote, PageSkeleton, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { VideoPreview } from './video-preview';
+import { FolderVideo } from './video-preview';
 
 const KIND = 'video-editings';
 
@@ -45,7 +45,7 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
   if (folder.chosen && folder.path) {
     return (
       <CanvasSelectionProvider key={folder.path}>
-        <VideoPreview projectId={projectId} kind={KIND} folder={folder.path} onMove={choose} />
+        <FolderVideo projectId={projectId} kind={KIND} folder={folder.path} onMove={choose} />
       </CanvasSelectionProvider>
     );
   }

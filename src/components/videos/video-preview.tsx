@@ -17,7 +17,7 @@ import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 const FOR_AGENTS = 'Made with `npx hyperframes`; its `docs` command says how.';
 
 /** What lies in the folder, as a film; below it one asks for changes. */
-export function VideoPreview({
+export function FolderVideo({
   projectId,
   kind,
   folder,

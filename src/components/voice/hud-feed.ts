@@ -116,7 +116,7 @@ export function createHudFeed(show: Show) {
       for (const { id, name, type, mime_type, url, description } of artifacts) {
         if (shown.has(id)) continue;
         shown.add(id);
-        const artifactType = classifyArtifactKind({ name, type, mime_type });
+        const artifactType = hudArtifactKind({ name, type, mime_type });
         show({
           type: 'artifact',
           artifactType,
@@ -151,7 +151,7 @@ const RULES: readonly Rule[] = [
 ];
 
 /** What a result looks like in the bar; the first rule that its type, media type or name fits. */
-export function classifyArtifactKind({ name, type, mime_type }: Named): VoiceHudArtifactType {
+export function hudArtifactKind({ name, type, mime_type }: Named): VoiceHudArtifactType {
   const extension = /\.([^.]+)$/.exec(name?.toLowerCase() ?? '')?.[1] ?? '';
   const media = mime_type?.toLowerCase() ?? '';
   const among = (list: string, value: string) => value !== '' && list.split(' ').includes(value);

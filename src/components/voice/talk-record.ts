@@ -1,12 +1,12 @@
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
-import type { KeptTalk, NewTalk, SpokenWords } from '@/common/daemon/routes/conversations';
+import type { KeptTalk, NewTalk, SpokenMessage } from '@/common/daemon/routes/conversations';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 /** A talk as the account keeps it, in the order in which things were said. */
 export interface TalkRecord {
-  addMessage(message: SpokenWords): void;
+  addMessage(message: SpokenMessage): void;
   addTask(taskId: string): void;
   end(): void;
 }

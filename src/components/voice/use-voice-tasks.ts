@@ -16,7 +16,7 @@ const MOST_STEPS = 300;
 const NONE: readonly VoiceTask[] = [];
 
 /** Nothing for a task that was deleted, or is another account's. Any other failure leaves what was read before. */
-export async function readTask(id: string): Promise<VoiceTask | null> {
+export async function readVoiceTask(id: string): Promise<VoiceTask | null> {
   try {
     // First whether it is over: then its last words are there, too, and nobody looks again.
     const task = await getAiAgentTaskById(id);
@@ -38,7 +38,7 @@ export async function readTask(id: string): Promise<VoiceTask | null> {
 export function useVoiceTasks(ids: readonly string[]): readonly VoiceTask[] {
   const key = ids.length > 0 ? `ai-agent-tasks/voice ${ids.join(' ')}` : null;
   const read = async () => {
-    const tasks = await Promise.all(ids.map(readTask));
+    const tasks = await Promise.all(ids.map(readVoiceTask));
     return tasks.filter((task) => task !== null);
   };
   const refreshMs = (tasks: readonly VoiceTask[] | null) =>

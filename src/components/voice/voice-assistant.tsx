@@ -30,7 +30,7 @@ import { describeAiRequest, describeTaskStatus } from './spoken.pure';
 import type { VoiceTask } from './task-card';
 import type { VoiceHost } from './tool-host';
 import { useVoiceSession } from './use-voice-session';
-import { readTask, useVoiceTasks } from './use-voice-tasks';
+import { readVoiceTask, useVoiceTasks } from './use-voice-tasks';
 import { VoiceConversationView } from './voice-conversation-view';
 import { VoiceHistory } from './voice-history';
 import { ELEVENLABS_SUPPORTED_LANGUAGES } from './voice-orb';
@@ -200,7 +200,7 @@ function useVoiceHost(tasks: readonly VoiceTask[], taskIds: readonly string[]): 
     task: latest?.task ?? null,
     steps: latest?.steps ?? [],
     artifacts: latest?.artifacts ?? [],
-    readTask,
+    readTask: readVoiceTask,
     readRequests: () => readPending(projectId, taskIds),
     respond: (id, response) => respondToRequest(id, response),
     startTask: (request, onCreated) => startAiTask(request, onCreated),

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
 import type { VoiceHudContent } from '@/common/records/voice-hud-content';
-import { classifyArtifactKind, createHudFeed } from './hud-feed';
+import { createHudFeed, hudArtifactKind } from './hud-feed';
 import { ELEVENLABS_SUPPORTED_LANGUAGES } from './languages';
 import { describeAiRequest, describeArtifacts, spokenResponse } from './spoken.pure';
 import { verdictOf } from './spoken-answer.pure';
@@ -283,7 +283,7 @@ test.each([
   [{ name: 'page.html', type: 'code' }, 'html'],
   [{ name: 'x', mime_type: 'IMAGE/png' }, 'image'],
   [{ name: 'notes' }, 'file'],
-])('%j is shown as %s', (artifact, kind) => expect(classifyArtifactKind(artifact)).toBe(kind));
+])('%j is shown as %s', (artifact, kind) => expect(hudArtifactKind(artifact)).toBe(kind));
 
 test('every language has its code, name and flag', () => {
   expect(ELEVENLABS_SUPPORTED_LANGUAGES).toHaveLength(72);

@@ -6,7 +6,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { Button, Input, Spinner, StatusPill } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
-import type { SaveStatus } from './use-canvas-save';
+import type { CanvasSaveStatus } from './use-canvas-save';
 import { VariableReferenceDialog } from './variable-menu';
 import { isActive, workflowStatusBadge } from './workflow-badges.pure';
 import { activateWorkflow, deactivateWorkflow, updateWorkflow } from './workflow-daemon-client';
@@ -33,7 +33,7 @@ export function EditorHeader({
   onRename: (name: string) => void;
   status: string;
   onStatusChange: (status: string) => void;
-  saveStatus: SaveStatus;
+  saveStatus: CanvasSaveStatus;
   pane: Pane;
   onPaneChange: (pane: Pane) => void;
   onAdd: () => void;
@@ -106,7 +106,7 @@ export function EditorHeader({
   );
 }
 
-function SaveState({ status }: { status: SaveStatus }) {
+function SaveState({ status }: { status: CanvasSaveStatus }) {
   return (
     <span role="status" className="text-faint text-xs">
       {status === 'saving' ? <Spinner label="Saving..." className="text-xs [&_svg]:size-3" /> : null}

@@ -31,7 +31,7 @@ import {
 } from '@/src/components/kit';
 import { inFront } from '@/src/components/kit/front-dialog';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { isLive } from './workflow-badges.pure';
+import { isExecutionLive } from './workflow-badges.pure';
 
 const POLL_MS = 3_000;
 const MOST = 50;
@@ -78,7 +78,7 @@ export function ExecutionHistory({
     to('/workflows/:workflowId/executions', { workflowId }),
     {
       reads: listOf(WorkflowExecution),
-      refreshMs: (runs) => (runs?.some(isLive) ? POLL_MS : undefined),
+      refreshMs: (runs) => (runs?.some(isExecutionLive) ? POLL_MS : undefined),
     },
   );
   useEffect(() => {
@@ -149,9 +149,9 @@ export function ExecutionOverlay({ executionId, onClose }: { executionId: string
     reload,
   } = useQuarnFetch(to('/executions/:executionId', { executionId }), {
     reads: WorkflowExecution,
-    refreshMs: (run) => (run && isLive(run) ? POLL_MS : undefined),
+    refreshMs: (run) => (run && isExecutionLive(run) ? POLL_MS : undefined),
   });
-  const live = execution ? isLive(execution) : false;
+  const live = execution ? isExecutionLive(execution) : false;
   return (
     <Primitive.Root open onOpenChange={(open) => !open && onClose()}>
       <Primitive.Portal>
@@ -214,7 +214,7 @@ export function ExecutionOverlay({ executionId, onClose }: { executionId: string
 /** What a run was started with, what each of its nodes did, and what came out of it. */
 export function ExecutionDetail({ execution }: { execution: WorkflowExecution }) {
   const { id, error, input, output } = execution;
-  const live = isLive(execution);
+  const live = isExecutionLive(execution);
   const {
     data,
     error: unread,

@@ -12,7 +12,7 @@ import {
   MenuTrigger,
 } from '@/src/components/kit';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
-import { isConnected, outputsOf } from './workflow-graph.pure';
+import { isLinked, outputsOf } from './workflow-graph.pure';
 
 export interface NodeLinks {
   edges: readonly CanvasEdge[];
@@ -61,7 +61,7 @@ function Output({
     ({ id, type }) =>
       type === 'workflowNode' &&
       id !== node.id &&
-      !isConnected(edges, { source: node.id, target: id, sourceHandle: output, targetHandle: 'main' }),
+      !isLinked(edges, { source: node.id, target: id, sourceHandle: output, targetHandle: 'main' }),
   );
   const labelOf = (id: string) => nodes.find((one) => one.id === id)?.data.label ?? '';
   return (

@@ -4,7 +4,7 @@ import { useId } from 'react';
 import { Button, Field, Input, Select, Switch } from '@/src/components/kit';
 import {
   CRON_PRESETS,
-  describeCron,
+  describeTriggerSchedule,
   INTERVALS,
   ownTimeZone,
   type ScheduleChoice,
@@ -23,7 +23,7 @@ export function CronField({ cron, onChange }: { cron: string; onChange: (cron: s
     <div className="space-y-2">
       <Field
         label="Cron Expression"
-        hint={describeCron(cron)}
+        hint={describeTriggerSchedule(cron)}
         error={cron.trim() ? scheduleProblem(cron) : null}
       >
         {(control) => (

@@ -51,7 +51,7 @@ const isNumber = (part: string) => /^\d+$/.test(part);
 const stepOf = (part: string) => Number(/^\*\/(\d+)$/.exec(part)?.[1] ?? 0);
 
 /** A schedule in words, where they say all of it; any other stands as it is written. */
-export function describeCron(cron: string | undefined): string {
+export function describeTriggerSchedule(cron: string | undefined): string {
   const parts = cron?.trim().split(/\s+/) ?? [];
   if (!cron?.trim()) return 'No schedule set';
   const [minute = '', hour = '', day = '', month, weekday = ''] = parts;
@@ -84,7 +84,7 @@ export function scheduleSummary(trigger: WorkflowTrigger): string | undefined {
   if (!cron) return undefined;
   const [minute = '', hour = '', day = '', month, weekday, ...more] = cron.trim().split(/\s+/);
   // A day of the week or a month has no place in these words, and leaving it out would promise more runs than there are.
-  if (more.length > 0 || month !== '*' || weekday !== '*') return describeCron(cron);
+  if (more.length > 0 || month !== '*' || weekday !== '*') return describeTriggerSchedule(cron);
   const [minutes, hours, days] = [stepOf(minute), stepOf(hour), stepOf(day)];
   if (minutes && hour === '*' && day === '*') return minutes === 1 ? 'Every minute' : `Every ${minutes} min`;
   if (!isNumber(minute)) return cron;
@@ -98,7 +98,7 @@ export function scheduleSummary(trigger: WorkflowTrigger): string | undefined {
 
 export function describeSchedule(trigger: Pick<WorkflowTrigger, 'configuration'>): string {
   const { cron, timezone: zone } = scheduleOf(trigger);
-  const words = describeCron(cron);
+  const words = describeTriggerSchedule(cron);
   const elsewhere = zone && zone !== ownTimeZone() && /\d:\d\d$/.test(words);
   return elsewhere ? `${words} (${zone})` : words;
 }
@@ -109,7 +109,7 @@ export function scheduleName(choice: ScheduleChoice): string {
   if (custom && cron.trim()) return `Schedule (${cron.trim()})`;
   if (unit === 'minutes') return `Every ${plural(interval, 'minute')}`;
   if (unit === 'hours') return `Every ${plural(interval, 'hour')} at :${two(String(minute))}`;
-  return describeCron(scheduleCron(choice));
+  return describeTriggerSchedule(scheduleCron(choice));
 }
 
 /** Why a schedule would never start anything; null when it will. */

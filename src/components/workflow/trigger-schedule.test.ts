@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import {
-  describeCron,
+  describeTriggerSchedule,
   FIRST_CHOICE,
   type ScheduleChoice,
   scheduleCron,
@@ -22,7 +22,7 @@ test.each([
   ...['*/15 * * * 1-5', '0 9 * 6 *', '0 9 1 * 1', '0,30 9 * * *', '0 9 * *'].map((cron) => [cron, cron]),
   ['  ', 'No schedule set'],
 ])('the schedule %s is told as "%s"', (cron, words) => {
-  expect(describeCron(cron)).toBe(words);
+  expect(describeTriggerSchedule(cron)).toBe(words);
 });
 
 test.each<[Partial<ScheduleChoice>, string, string]>([

@@ -3,7 +3,7 @@
 import { getViewportForBounds, useReactFlow } from '@xyflow/react';
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
-import { boundsOf, CARD_SIZE } from './workflow-graph.pure';
+import { boundsOfNodes, CARD_SIZE } from './workflow-graph.pure';
 
 export const MIN_ZOOM = 0.2;
 /** Below it, the names of nodes can't be read. */
@@ -20,7 +20,7 @@ export function useCanvasLook(area: RefObject<HTMLElement | null>, node: CanvasN
     const [shown, place] = [getNodes(), area.current];
     if (shown.length === 0 || !place) return true;
     const { clientWidth, clientHeight } = place;
-    const view = getViewportForBounds(boundsOf(shown), clientWidth, clientHeight, MIN_ZOOM, 1, 0.05);
+    const view = getViewportForBounds(boundsOfNodes(shown), clientWidth, clientHeight, MIN_ZOOM, 1, 0.05);
     if (view.zoom < smallest) return false;
     void setViewport(view, options);
     return true;

@@ -7,13 +7,13 @@ import { type CanvasOperation, CanvasSaveQueue } from './canvas-save-queue';
 import { keepSaving } from './unsaved-work';
 
 /** Why it failed stays until a later save has worked. */
-export type SaveStatus = 'idle' | 'saving' | 'saved' | { failed: string };
+export type CanvasSaveStatus = 'idle' | 'saving' | 'saved' | { failed: string };
 
 const SAVED_MS = 2_000;
 
 /** "saved" is shown for a moment. */
 export function useSaveStatus() {
-  const [status, setStatus] = useState<SaveStatus>('idle');
+  const [status, setStatus] = useState<CanvasSaveStatus>('idle');
   useEffect(() => {
     if (status !== 'saved') return;
     const timer = setTimeout(() => setStatus('idle'), SAVED_MS);
@@ -41,7 +41,7 @@ export function useCanvasSave(
     if (!workflowId) return null;
     if (!current.current) {
       const queue = new CanvasSaveQueue(workflowId, latest.current.clientVersion);
-      const show = (status: SaveStatus) => current.current === queue && setSaveStatus(status);
+      const show = (status: CanvasSaveStatus) => current.current === queue && setSaveStatus(status);
       queue.onSaveStart = () => show('saving');
       queue.onSaveComplete = () => show('saved');
       queue.onSaveError = (error) => show({ failed: messageOf(error) });

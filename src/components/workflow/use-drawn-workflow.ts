@@ -19,7 +19,7 @@ import {
   freeName,
   freeOutput,
   freePlace,
-  isConnected,
+  isLinked,
   renamedOutput,
   toCanvas,
   triggerNodes,
@@ -74,7 +74,7 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
       targetHandle: targetHandle ?? 'main',
     };
     // Drawn twice it would be stored twice, and only one of them could be deleted.
-    if (isConnected(getEdges(), link)) return;
+    if (isLinked(getEdges(), link)) return;
     const id = `new-${crypto.randomUUID()}`;
     saving.createConnection(id, source, target, link.sourceHandle, link.targetHandle);
     const edge = canvasEdge({ id, ...link }, triggers.current.has(source));

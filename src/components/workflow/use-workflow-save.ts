@@ -5,7 +5,7 @@ import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
 import type { Workflow } from '@/common/records/workflow';
 import { syncSchedules } from './add-trigger';
 import type { NodeChanges } from './canvas-records';
-import { type SaveStatus, useCanvasSave } from './use-canvas-save';
+import { type CanvasSaveStatus, useCanvasSave } from './use-canvas-save';
 import { useNodeChanges } from './use-node-changes';
 import {
   getWorkflowById,
@@ -16,9 +16,9 @@ import {
 import { settingsIn } from './workflow-graph.pure';
 
 const GRAVITY = ['idle', 'saved', 'saving'];
-const weight = (status: SaveStatus) =>
+const weight = (status: CanvasSaveStatus) =>
   typeof status === 'string' ? GRAVITY.indexOf(status) : GRAVITY.length;
-const worse = (a: SaveStatus, b: SaveStatus) => (weight(a) > weight(b) ? a : b);
+const worse = (a: CanvasSaveStatus, b: CanvasSaveStatus) => (weight(a) > weight(b) ? a : b);
 
 /**
  * Saves what is drawn and typed in the editor. The canvas keeps the ids that it gave; the service is told the real ones.

@@ -1,18 +1,18 @@
 import { isResting, type WorkflowExecution } from '@/common/records/workflow';
 import type { Tone } from '@/src/components/kit';
 
-export interface Badge {
+export interface WorkflowBadge {
   label: string;
   tone: Tone;
 }
 
-const WORKFLOW: Record<string, Badge> = {
+const WORKFLOW: Record<string, WorkflowBadge> = {
   ACTIVE: { label: 'Active', tone: 'success' },
   INACTIVE: { label: 'Inactive', tone: 'neutral' },
   ARCHIVED: { label: 'Archived', tone: 'danger' },
 };
 
-export const workflowStatusBadge = (status?: string | null): Badge =>
+export const workflowStatusBadge = (status?: string | null): WorkflowBadge =>
   WORKFLOW[(status ?? 'DRAFT').toUpperCase()] ?? { label: 'Draft', tone: 'warning' };
 
 export const isActive = (status: string) => status.toUpperCase() === 'ACTIVE';
@@ -21,7 +21,7 @@ export const isActive = (status: string) => status.toUpperCase() === 'ACTIVE';
 export const isWatched = (type: string, status: string) =>
   type === 'schedule' ? !isResting({ status }) : isActive(status);
 
-const EXECUTION: Record<string, Badge> = {
+const EXECUTION: Record<string, WorkflowBadge> = {
   success: { label: 'Success', tone: 'success' },
   error: { label: 'Failed', tone: 'danger' },
   running: { label: 'Running', tone: 'warning' },
@@ -29,13 +29,13 @@ const EXECUTION: Record<string, Badge> = {
   timeout: { label: 'Timed out', tone: 'danger' },
 };
 
-export const executionStatusBadge = (status?: string | null): Badge =>
+export const executionStatusBadge = (status?: string | null): WorkflowBadge =>
   EXECUTION[status ?? ''] ?? { label: 'Pending', tone: 'neutral' };
 
 const OVER = ['success', 'error', 'cancelled', 'timeout'];
 
 /** Whether an execution can still change. */
-export const isLive = ({ status }: Pick<WorkflowExecution, 'status'>) => !OVER.includes(status);
+export const isExecutionLive = ({ status }: Pick<WorkflowExecution, 'status'>) => !OVER.includes(status);
 
 export function latestExecution(
   executions: readonly WorkflowExecution[],

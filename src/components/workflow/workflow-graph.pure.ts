@@ -97,7 +97,7 @@ export const canvasEdge = (link: Link & { id: string }, isTriggerConnection: boo
   data: { isTriggerConnection },
 });
 
-export const isConnected = (edges: readonly CanvasEdge[], link: Link): boolean =>
+export const isLinked = (edges: readonly CanvasEdge[], link: Link): boolean =>
   edges.some(
     (edge) =>
       edge.source === link.source &&
@@ -168,7 +168,7 @@ export function renamedOutput(
 }
 
 /** What all nodes take up together, with the words below them. */
-export function boundsOf(nodes: readonly CanvasNode[]) {
+export function boundsOfNodes(nodes: readonly CanvasNode[]) {
   const [xs, ys] = [nodes.map(({ position }) => position.x), nodes.map(({ position }) => position.y)];
   const [x, y] = [Math.min(...xs) - 60, Math.min(...ys) - 20];
   return { x, y, width: Math.max(...xs) + 154 - x, height: Math.max(...ys) + 160 - y };

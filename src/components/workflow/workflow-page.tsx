@@ -50,7 +50,7 @@ import { RunDialog } from './run-dialog';
 import {
   executionStatusBadge,
   isActive,
-  isLive,
+  isExecutionLive,
   latestExecution,
   workflowStatusBadge,
 } from './workflow-badges.pure';
@@ -75,7 +75,7 @@ export function WorkflowPage() {
   });
   const executions = useQuarnFetch(projectId && to('/projects/:projectId/executions', { projectId }), {
     reads: listOf(WorkflowExecution),
-    refreshMs: (runs) => (runs?.some(isLive) ? LIVE_MS : undefined),
+    refreshMs: (runs) => (runs?.some(isExecutionLive) ? LIVE_MS : undefined),
   });
   const { reload } = executions;
 

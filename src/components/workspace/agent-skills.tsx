@@ -14,7 +14,7 @@ import {
 import { CustomSkillForm } from './custom-skill-form';
 import { NodeRequiredBanner } from './node-required-banner';
 import { SkillRegistryBrowser } from './skill-registry-browser';
-import { listSkills, type SkillTarget, uninstallSkill } from './skill-target';
+import { listSkills, type SkillTarget, uninstallTargetSkill } from './skill-target';
 import { useWorkspaceRead } from './use-workspace-read';
 
 /** The installer knows a skill by its folder; the name that it gives itself can be any text. */
@@ -43,7 +43,7 @@ export function AgentSkills({ projectId, agentId, name }: SkillTarget & { name: 
   const remove = async (installed: WorkspaceSkill) => {
     setError(null);
     try {
-      const result = await uninstallSkill({ projectId, agentId }, folderName(installed));
+      const result = await uninstallTargetSkill({ projectId, agentId }, folderName(installed));
       if (!result.success) setError(result.error || `${installed.name} couldn’t be removed. Try again.`);
     } catch (failure) {
       console.error('Failed to remove skill:', failure);

@@ -3,7 +3,7 @@ import type { WorkspaceCronJob } from '@/common/records/workspace-agent';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { Field, Input, Select, Textarea } from '@/src/components/kit';
 import { ModelField } from './model-field';
-import { type CronJobDraft, nextTurnOf, saveCronJob, turnLabel } from './standing-work';
+import { type CronJobDraft, nextTurnOf, saveStandingJob, turnLabel } from './standing-work';
 import { WorkDialog } from './work-dialog';
 
 const BLANK: CronJobDraft = { name: '', agentMessage: '', intervalValue: 1, intervalUnit: 'hours' };
@@ -33,7 +33,7 @@ export function CronJobDialog({
       ready={Boolean(name.trim() && agentMessage.trim() && intervalValue > 0 && model)}
       onClose={onClose}
       onSubmit={async () => {
-        await saveCronJob(projectId, { ...job, ...draft, model });
+        await saveStandingJob(projectId, { ...job, ...draft, model });
         await onSaved();
       }}
     >

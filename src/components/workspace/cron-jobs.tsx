@@ -6,16 +6,8 @@ import { agoLabel } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { ConfirmDialog, Switch, useBusy } from '@/src/components/kit';
 import { CronJobDialog } from './cron-job-dialog';
-import { nextTurnOf, saveCronJob, turnLabel, useCronJobs, workspace } from './standing-work';
-import {
-  CardAction,
-  Detail,
-  MessageText,
-  PastTurns,
-  WorkCard,
-  WorkList,
-  type WorkListProps,
-} from './work-list';
+import { nextTurnOf, saveStandingJob, turnLabel, useCronJobs, workspace } from './standing-work';
+import { CardAction, Detail, PastTurns, RunText, WorkCard, WorkList, type WorkListProps } from './work-list';
 
 export function CronJobs({ projectId, children }: WorkListProps) {
   const { items, error, reload } = useCronJobs(projectId);
@@ -119,7 +111,7 @@ function JobCard({
             className="mr-1.5"
             checked={enabled}
             onCheckedChange={(on) =>
-              attempt(saveCronJob(projectId, { ...job, enabled: on }), `${name} couldn’t be changed.`)
+              attempt(saveStandingJob(projectId, { ...job, enabled: on }), `${name} couldn’t be changed.`)
             }
           />
           <CardAction title="Run now" icon={<Play />} disabled={running} onClick={runNow} />
@@ -129,7 +121,7 @@ function JobCard({
       }
     >
       <Detail title="Instructions">
-        <MessageText>{job.agentMessage}</MessageText>
+        <RunText>{job.agentMessage}</RunText>
       </Detail>
       <Detail title="Runs">
         {runHistory.length === 0 ? (

@@ -8,7 +8,7 @@ import {
 } from '@/common/workspace/skill-source.pure';
 import { withoutSent } from '@/src/components/common/drafts';
 import { Button, ErrorNote, Field, Input, Mono, useBusy, useFailure } from '@/src/components/kit';
-import { installSkill, type SkillTarget } from './skill-target';
+import { installTargetSkill, type SkillTarget } from './skill-target';
 
 /**
  * Installs from any repository. Skill sites tell their readers a whole command; of one that is pasted here only the
@@ -37,7 +37,7 @@ export function CustomSkillForm({
     setInstalled(false);
     setError(null);
     try {
-      const result = await installSkill(target, source.repo, source.skill ?? '');
+      const result = await installTargetSkill(target, source.repo, source.skill ?? '');
       if (result.success) {
         setRepository(withoutSent(repository));
         setSkill(withoutSent(skill));

@@ -7,7 +7,7 @@ import ModelPicker, {
   isLocalAgentModel,
   localAgentIdFromModel,
 } from '@/src/components/agents/local-agent-models';
-import { isConnected, useLocalAgents } from '@/src/components/agents/use-local-agents';
+import { isAgentReady, useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { Button, ErrorNote, Mono, Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 import { AgentSkills } from './agent-skills';
@@ -125,7 +125,7 @@ function useDroppedDefault(projectId: string): void {
   const { default_model: model, updateProjectStore } = useProjectStore();
   const { accountKnown, get } = useLocalAgents({ enabled: isLocalAgentModel(model) });
   const agent = isLocalAgentModel(model) ? get(localAgentIdFromModel(model) ?? '') : undefined;
-  const lost = accountKnown && agent !== undefined && agent.status !== 'connected' && !isConnected(agent);
+  const lost = accountKnown && agent !== undefined && agent.status !== 'connected' && !isAgentReady(agent);
   useEffect(() => {
     if (!lost) return;
     const none = { default_provider: null, default_model: null };

@@ -8,12 +8,12 @@ import { plural } from '@/common/text/title-case.pure';
 import { aiTaskHref } from '@/src/components/common/page-links.pure';
 import { ConfirmDialog, StatusDot, StatusPill } from '@/src/components/kit';
 import { NewGoalDialog } from './new-goal-dialog';
-import { deleteGoal, setGoalStatus, useGoals } from './standing-work';
+import { deleteStandingGoal, setGoalStatus, useGoals } from './standing-work';
 import {
   CardAction,
   Detail,
-  MessageText,
   PastTurns,
+  RunText,
   TaskLink,
   WorkCard,
   WorkList,
@@ -65,7 +65,7 @@ export function Goals({ projectId, children }: WorkListProps) {
           action="Delete goal"
           onClose={() => setDeleting(null)}
           onConfirm={async () => {
-            await deleteGoal(deleting);
+            await deleteStandingGoal(deleting);
             await reload();
             return null;
           }}
@@ -151,7 +151,7 @@ function GoalCard({
         </Detail>
       ) : null}
       <Detail title="Agent Message">
-        <MessageText>{goal.agentMessage}</MessageText>
+        <RunText>{goal.agentMessage}</RunText>
       </Detail>
       <Detail title="Heartbeat History">
         {history.length === 0 ? (

@@ -22,7 +22,7 @@ import {
 } from '@/src/components/kit';
 import { SkillConfigurationDialog } from './skill-configuration-dialog';
 import { pageNumbers, skillSlug } from './skill-registry.pure';
-import { addVariables, installSkill, type SkillTarget } from './skill-target';
+import { addVariables, installTargetSkill, type SkillTarget } from './skill-target';
 
 const PAGE = 20;
 const TYPING_MS = 400;
@@ -197,7 +197,7 @@ async function installFromRegistry(
   if (!source)
     return `Cannot parse install command for "${skill.name}". Try installing from the Custom Skills tab using the command: ${command}`;
   if (Object.keys(values).length > 0) await addVariables(target, values);
-  const result = await installSkill(target, source.repo, source.skill ?? skillSlug(skill.name));
+  const result = await installTargetSkill(target, source.repo, source.skill ?? skillSlug(skill.name));
   return result.success ? null : result.error || 'Installation failed';
 }
 

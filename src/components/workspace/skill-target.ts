@@ -21,7 +21,7 @@ export const listSkills = async ({ projectId, agentId }: SkillTarget): Promise<W
     ? desktop().workspaceListSubAgentInstalledSkills(projectId, agentId)
     : desktop().workspaceListInstalledSkills(projectId);
 
-export const installSkill = async (
+export const installTargetSkill = async (
   { projectId, agentId }: SkillTarget,
   repository: string,
   skill: string,
@@ -30,7 +30,7 @@ export const installSkill = async (
     ? desktop().workspaceInstallSubAgentSkill(projectId, agentId, repository, skill)
     : desktop().workspaceInstallSkill(projectId, repository, skill);
 
-export const uninstallSkill = async (
+export const uninstallTargetSkill = async (
   { projectId, agentId }: SkillTarget,
   skill: string,
 ): Promise<SkillCommandResult> =>

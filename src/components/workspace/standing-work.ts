@@ -108,7 +108,7 @@ export function newGoal(projectId: string) {
 export const setGoalStatus = async ({ projectId, id }: WorkspaceGoal, status: GoalStatus) =>
   workspace().workspaceUpdateGoalStatus(projectId, id, status);
 
-export async function deleteGoal({ projectId, id }: WorkspaceGoal): Promise<void> {
+export async function deleteStandingGoal({ projectId, id }: WorkspaceGoal): Promise<void> {
   await workspace().workspaceUnscheduleGoal(projectId, id);
   await workspace().workspaceDeleteGoal(projectId, id);
 }
@@ -118,7 +118,7 @@ export type CronJobDraft = Pick<
   'name' | 'agentMessage' | 'model' | 'intervalValue' | 'intervalUnit'
 >;
 
-export async function saveCronJob(
+export async function saveStandingJob(
   projectId: string,
   draft: CronJobDraft & Partial<WorkspaceCronJob>,
 ): Promise<void> {

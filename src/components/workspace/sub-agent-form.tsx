@@ -19,7 +19,7 @@ import {
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { domainIcon } from './domains.pure';
 import { ImageButton, SubAgentAvatar, SubAgentFields } from './sub-agent-fields';
-import { changeSubAgentImage, saveSubAgent } from './sub-agents';
+import { changeSubAgentImage, saveWorkspaceAgent } from './sub-agents';
 
 type Edits = Partial<
   Pick<
@@ -63,7 +63,7 @@ export function SubAgentForm({
     });
   };
   const saveEdits = async () => {
-    await saveSubAgent(agent, edits);
+    await saveWorkspaceAgent(agent, edits);
     await onSaved();
     // What was typed meanwhile is still to be saved.
     setEdits((current) => changesTo(edits, current));

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorkspaceSubAgent } from '@/common/records/workspace-agent';
-import { createSubAgent, deleteSubAgent, saveSubAgent } from './sub-agents';
+import { createSubAgent, deleteWorkspaceAgent, saveWorkspaceAgent } from './sub-agents';
 
 const cloud = vi.hoisted(() => ({
   createCoreApiSubAgent: vi.fn(),
@@ -35,14 +35,14 @@ test('an agent made while the cloud can’t be reached works, and stays without 
   cloud.createCoreApiSubAgent.mockRejectedValue(new Error('offline'));
   const agent = await create();
   await vi.waitFor(() => expect(console.warn).toHaveBeenCalled());
-  await saveSubAgent(agent, { name: 'Ranger' });
+  await saveWorkspaceAgent(agent, { name: 'Ranger' });
   expect(stored.get(agent.id)).toMatchObject({
     name: 'Ranger',
     category: 'computer',
     coreApiAgentId: null,
     syncedAt: null,
   });
-  await deleteSubAgent(agent);
+  await deleteWorkspaceAgent(agent);
   expect(cloud.updateCoreApiSubAgent).not.toHaveBeenCalled();
   expect(cloud.deleteCoreApiSubAgent).not.toHaveBeenCalled();
 });
@@ -53,7 +53,7 @@ test('a late answer of the cloud neither undoes an edit nor brings a deleted age
 
   const edited = await create();
   await new Promise((done) => setTimeout(done, 2));
-  await saveSubAgent(edited, { name: 'Ranger' });
+  await saveWorkspaceAgent(edited, { name: 'Ranger' });
   answer({ success: true, data: { id: 'copy-1' } });
   await vi.waitFor(() =>
     expect(cloud.updateCoreApiSubAgent).toHaveBeenCalledWith(
@@ -64,7 +64,7 @@ test('a late answer of the cloud neither undoes an edit nor brings a deleted age
   expect(stored.get(edited.id)).toMatchObject({ name: 'Ranger', coreApiAgentId: 'copy-1' });
 
   const deleted = await create();
-  await deleteSubAgent(deleted);
+  await deleteWorkspaceAgent(deleted);
   answer({ success: true, data: { id: 'copy-2' } });
   await vi.waitFor(() => expect(cloud.deleteCoreApiSubAgent).toHaveBeenCalledWith('copy-2'));
   expect(stored.has(deleted.id)).toBe(false);

@@ -6,7 +6,7 @@ import type { WorkspaceSubAgent } from '@/common/records/workspace-agent';
 import { messageOf } from '@/common/text/error-message.pure';
 import { createCoreApiSubAgent, deleteCoreApiSubAgent, updateCoreApiSubAgent } from '@/src/actions/agents';
 import { uploadFileMultipart } from '@/src/actions/storage';
-import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { fileAsDataUrl } from '@/src/components/common/file-upload';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useSubAgentStore } from '@/src/stores/sub-agents';
@@ -25,7 +25,7 @@ function workspace() {
 
 const now = () => new Date().toISOString();
 
-export const listSubAgents = async (projectId: string) => workspace().workspaceListSubAgents(projectId);
+export const readWorkspaceAgents = async (projectId: string) => workspace().workspaceListSubAgents(projectId);
 
 let lastWrite: Promise<unknown> = Promise.resolve();
 
@@ -51,7 +51,7 @@ function change(
 }
 
 /** Saves what a person changed. The cloud hears of it when its copy has one of those fields. */
-export async function saveSubAgent(
+export async function saveWorkspaceAgent(
   agent: WorkspaceSubAgent,
   changes: Partial<WorkspaceSubAgent>,
 ): Promise<void> {
@@ -96,11 +96,11 @@ export async function createSubAgent(
 }
 
 export async function changeSubAgentImage(agent: WorkspaceSubAgent, image: File): Promise<void> {
-  await saveSubAgent(agent, { imageUrl: await uploadImage(image) });
+  await saveWorkspaceAgent(agent, { imageUrl: await uploadImage(image) });
 }
 
 /** Removes the agent's whole folder, then its copy in the cloud. */
-export async function deleteSubAgent({ projectId, id }: WorkspaceSubAgent): Promise<void> {
+export async function deleteWorkspaceAgent({ projectId, id }: WorkspaceSubAgent): Promise<void> {
   const stored = await inTurn(async () => {
     const record = await workspace().workspaceGetSubAgent(projectId, id);
     await workspace().workspaceDeleteSubAgent(projectId, id);
@@ -111,7 +111,7 @@ export async function deleteSubAgent({ projectId, id }: WorkspaceSubAgent): Prom
 
 async function uploadImage(image: File): Promise<string> {
   const { url } = await uploadFileMultipart({
-    file: await readAsDataUrl(image),
+    file: await fileAsDataUrl(image),
     file_name: image.name,
     file_type: image.type,
     prefix: 'sub-agents',

@@ -116,7 +116,7 @@ export function Detail({ title, children }: { title: string; children: ReactNode
   );
 }
 
-export const MessageText = ({ children }: { children: string }) => (
+export const RunText = ({ children }: { children: string }) => (
   <pre className="whitespace-pre-wrap break-words font-mono text-xs">{children}</pre>
 );
 

@@ -25,7 +25,7 @@ import { ageText, domainOf } from './domains.pure';
 import { NewSubAgentDialog } from './new-sub-agent-dialog';
 import { SubAgentAvatar } from './sub-agent-fields';
 import { SubAgentForm } from './sub-agent-form';
-import { deleteSubAgent, listSubAgents, saveSubAgent } from './sub-agents';
+import { deleteWorkspaceAgent, readWorkspaceAgents, saveWorkspaceAgent } from './sub-agents';
 import { useWorkspaceRead } from './use-workspace-read';
 import { WorkspaceGate } from './workspace-gate';
 
@@ -45,7 +45,7 @@ function SubAgents({ projectId }: { projectId: string }) {
     error,
     reload,
     change,
-  } = useWorkspaceRead(`agents?projectId=${projectId}`, () => listSubAgents(projectId));
+  } = useWorkspaceRead(`agents?projectId=${projectId}`, () => readWorkspaceAgents(projectId));
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [creating, setCreating] = useState(false);
   const [deleting, setDeleting] = useState<WorkspaceSubAgent | null>(null);
@@ -53,7 +53,7 @@ function SubAgents({ projectId }: { projectId: string }) {
 
   const enable = async (agent: WorkspaceSubAgent, enabled: boolean) => {
     change((known) => known.map((entry) => (entry.id === agent.id ? { ...agent, enabled } : entry)));
-    await saveSubAgent(agent, { enabled }).catch((failure) => {
+    await saveWorkspaceAgent(agent, { enabled }).catch((failure) => {
       console.error('Failed to save agent config:', failure);
       toast.error(`${agent.name} couldn’t be switched ${enabled ? 'on' : 'off'}. Try again.`);
     });
@@ -158,7 +158,7 @@ function SubAgents({ projectId }: { projectId: string }) {
           onClose={() => setDeleting(null)}
           onConfirm={async () => {
             try {
-              await deleteSubAgent(deleting);
+              await deleteWorkspaceAgent(deleting);
             } catch (failure) {
               console.error('Failed to delete sub-agent:', failure);
               return `${deleting.name} couldn’t be deleted. Try again. ${messageOf(failure)}`;

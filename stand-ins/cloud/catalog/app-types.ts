@@ -148,7 +148,7 @@ export function findAppType(named: string, framework?: string | null): AppType |
   );
 }
 
-export function buildPrompt(manifest: Manifest, wish: string | undefined): string {
+export function firstBuildPrompt(manifest: Manifest, wish: string | undefined): string {
   const checks = manifest.verify.map((check) => `- ${check.name}`);
   return [
     `Build a ${manifest.label.toLowerCase()}: ${manifest.description}`,

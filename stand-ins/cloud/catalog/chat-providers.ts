@@ -1,5 +1,5 @@
 /** The chat services that a project or one of its apps can answer on. */
-export interface ChatProvider {
+export interface CatalogChatProvider {
   id: string;
   label: string;
   description: string;
@@ -10,7 +10,7 @@ export interface ChatProvider {
 
 const send = { operation: 'send_message', description: 'Sends a text.', required: ['to', 'text'] };
 
-export const CHAT_PROVIDERS: ChatProvider[] = [
+export const CHAT_PROVIDERS: CatalogChatProvider[] = [
   {
     id: 'line',
     label: 'LINE',

@@ -1,7 +1,7 @@
 import { TOOLKITS } from './toolkits';
 
 /** The kinds of steps a workflow can hold. */
-export interface NodeType {
+export interface CatalogNodeType {
   id: string;
   name: string;
   display_name: string;
@@ -23,7 +23,7 @@ const own = (
   category: string,
   description: string,
   output: Record<string, string> | null = null,
-): NodeType => ({
+): CatalogNodeType => ({
   id: name,
   name,
   display_name,
@@ -43,7 +43,7 @@ const TOOLKIT_NAMES: Record<string, string> = {
   GOOGLEMEET: 'google_meet',
 };
 
-export const NODE_TYPES: NodeType[] = [
+export const NODE_TYPES: CatalogNodeType[] = [
   own('schedule', 'Schedule', 'trigger', 'Starts the workflow at set times.'),
   own('webhook', 'Webhook', 'trigger', 'Starts the workflow when its address is called.', {
     body: 'object',

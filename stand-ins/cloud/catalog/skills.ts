@@ -1,4 +1,4 @@
-export interface RegistrySkill {
+export interface CatalogSkill {
   id: string;
   name: string;
   provider: string;
@@ -64,7 +64,7 @@ const SKILLS: [
   ],
 ];
 
-export const REGISTRY_SKILLS: RegistrySkill[] = SKILLS.flatMap(([repository, provider, skills]) =>
+export const REGISTRY_SKILLS: CatalogSkill[] = SKILLS.flatMap(([repository, provider, skills]) =>
   skills.map(([id, name, category, description]) => ({
     id,
     name,

@@ -15,7 +15,7 @@ interface ToolkitEvent {
   display_name: string;
 }
 
-export interface Toolkit {
+export interface CatalogToolkit {
   slug: string;
   name: string;
   /** How it is connected: on a consent page, or with a key that the person has. */
@@ -43,8 +43,8 @@ const toolkit = (
   name: string,
   actions: string[],
   events: string[] = [],
-  scheme: Toolkit['scheme'] = 'OAUTH2',
-): Toolkit => ({
+  scheme: CatalogToolkit['scheme'] = 'OAUTH2',
+): CatalogToolkit => ({
   slug,
   name,
   scheme,
@@ -55,7 +55,7 @@ const toolkit = (
   })),
 });
 
-export const TOOLKITS: Toolkit[] = [
+export const TOOLKITS: CatalogToolkit[] = [
   toolkit(
     'GMAIL',
     'Gmail',
@@ -159,4 +159,4 @@ export const schemaOf = ({ parameters: properties, required }: ToolkitAction) =>
   required,
 });
 
-export const authConfigId = ({ slug }: Toolkit) => `ac_${slug.toLowerCase()}`;
+export const authConfigId = ({ slug }: CatalogToolkit) => `ac_${slug.toLowerCase()}`;

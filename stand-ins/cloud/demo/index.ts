@@ -1,8 +1,8 @@
 import { AI_TASK_REF } from '@/common/steps/conversation-records';
 import type { Cloud } from '@/stand-ins/cloud/cloud';
 import { settleCharge } from '@/stand-ins/cloud/credits';
-import type { User } from '@/stand-ins/cloud/rows';
-import { type Send, sender } from '@/stand-ins/cloud/sender';
+import type { UserRow } from '@/stand-ins/cloud/rows';
+import { type SendToCloud, sender } from '@/stand-ins/cloud/sender';
 import { openSession } from '@/stand-ins/cloud/sessions';
 import { CARDS, QUESTIONS } from './cards';
 
@@ -11,7 +11,7 @@ import { CARDS, QUESTIONS } from './cards';
  * the app sends, so that it keeps to the same rules.
  */
 
-async function addApps(cloud: Cloud, ask: Send, projectId: string): Promise<string[]> {
+async function addApps(cloud: Cloud, ask: SendToCloud, projectId: string): Promise<string[]> {
   const ids: string[] = [];
   for (const [type, name] of Object.entries({
     web: 'Example shop',
@@ -27,7 +27,7 @@ async function addApps(cloud: Cloud, ask: Send, projectId: string): Promise<stri
 
 const STATUSES = ['backlog', 'todo', 'working', 'checking', 'ready', 'accepted', 'archived', 'failed'];
 
-async function addTasks(ask: Send, projectId: string, app: string): Promise<void> {
+async function addTasks(ask: SendToCloud, projectId: string, app: string): Promise<void> {
   const targets = [{ kind: 'app', appId: app, isPrimary: true }];
   const add = (title: string, more: object = {}) =>
     ask('POST /quarn/project-tasks', { projectId, title: `Example: ${title}`, ...more });
@@ -52,7 +52,7 @@ async function addTasks(ask: Send, projectId: string, app: string): Promise<void
   await addWork(ask, await add('a task with two attempts', { category: 'data_reports', targets }));
 }
 
-async function addWork(ask: Send, task: { id: string }): Promise<void> {
+async function addWork(ask: SendToCloud, task: { id: string }): Promise<void> {
   await ask(`POST /quarn/project-tasks/${task.id}/approval`, { decision: 'approved' });
   const step = await ask('POST /quarn/project-tasks', {
     title: 'Example: write the report',
@@ -89,7 +89,7 @@ async function addWork(ask: Send, task: { id: string }): Promise<void> {
   await ask(`POST /quarn/project-tasks/${task.id}/move`, { status: 'ready' });
 }
 
-async function addGoal(ask: Send, projectId: string): Promise<void> {
+async function addGoal(ask: SendToCloud, projectId: string): Promise<void> {
   const phases = [
     { name: 'Service', criteria: ['Orders are stored'] },
     { name: 'Pages', criteria: ['The cart shows what is in it', 'It works on phones'] },
@@ -108,7 +108,7 @@ async function addGoal(ask: Send, projectId: string): Promise<void> {
   await ask(`POST /quarn/project-tasks/${id}/move`, { status: 'working' });
 }
 
-async function addTalks(ask: Send, projectId: string): Promise<void> {
+async function addTalks(ask: SendToCloud, projectId: string): Promise<void> {
   for (const title of ['Example: a question about the shop', 'Example: a plan for spring']) {
     const { id } = await ask('POST /quarn/conversations', { projectId, title });
     const at = `POST /quarn/conversations/${id}`;
@@ -145,7 +145,7 @@ async function addTalks(ask: Send, projectId: string): Promise<void> {
   await inChannel('steps', { ...step, ref_id: id, message_id });
 }
 
-const addCard = (ask: Send, task: string, genui_type: string) =>
+const addCard = (ask: SendToCloud, task: string, genui_type: string) =>
   ask(`POST /v1/ai-agent-tasks/${task}/steps`, {
     name: String(CARDS[genui_type]!.title),
     type: 'genui',
@@ -154,7 +154,7 @@ const addCard = (ask: Send, task: string, genui_type: string) =>
     metadata: { genui_type, genui_data: CARDS[genui_type] },
   });
 
-async function addComputerTasks(ask: Send, project_id: string): Promise<void> {
+async function addComputerTasks(ask: SendToCloud, project_id: string): Promise<void> {
   const add = (task: string, more: object = {}) =>
     ask('POST /v1/ai-agent-tasks', {
       project_id,
@@ -178,7 +178,7 @@ async function addComputerTasks(ask: Send, project_id: string): Promise<void> {
   await ask(`PUT /v1/ai-agent-tasks/${followUp.id}`, { status: 'completed' });
 }
 
-async function addKnowledge(ask: Send, projectId: string): Promise<void> {
+async function addKnowledge(ask: SendToCloud, projectId: string): Promise<void> {
   const block = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text, styles: {} }] });
   const write = (path: string, fields: object) => ask(`POST /quarn/${path}`, { projectId, ...fields });
   await write('documents', {
@@ -203,7 +203,7 @@ async function addKnowledge(ask: Send, projectId: string): Promise<void> {
   await write(`projects/${projectId}/memory`, { content: 'Example: the owner prefers short letters.' });
 }
 
-async function addConnections(cloud: Cloud, ask: Send, projectId: string): Promise<void> {
+async function addConnections(cloud: Cloud, ask: SendToCloud, projectId: string): Promise<void> {
   for (const [toolkit, status] of [
     ['gmail', 'ACTIVE'],
     ['notion', 'EXPIRED'],
@@ -216,7 +216,7 @@ async function addConnections(cloud: Cloud, ask: Send, projectId: string): Promi
   }
 }
 
-async function addWorkflows(ask: Send, project_id: string): Promise<void> {
+async function addWorkflows(ask: SendToCloud, project_id: string): Promise<void> {
   const schedule = { schedule: { cron: '0 9 * * 1', timezone: 'Europe/Berlin' } };
   for (const [name, configuration] of [
     ['Example: weekly report', schedule],
@@ -244,7 +244,7 @@ async function addWorkflows(ask: Send, project_id: string): Promise<void> {
   }
 }
 
-async function addBusiness({ store }: Cloud, ask: Send, projectId: string): Promise<void> {
+async function addBusiness({ store }: Cloud, ask: SendToCloud, projectId: string): Promise<void> {
   const at = `/quarn/projects/${projectId}`;
   await ask(`PUT ${at}/business-settings`, {
     business_name: 'Example shop',
@@ -331,7 +331,7 @@ const COUNTED = [
   'ai_automation',
 ];
 
-export async function addExamples(cloud: Cloud, user: User): Promise<Record<string, number>> {
+export async function addExamples(cloud: Cloud, user: UserRow): Promise<Record<string, number>> {
   const project = user.active_project_id!;
   const count = () => COUNTED.map((kind) => cloud.store.count(kind, { project }));
   const before = count();
@@ -356,6 +356,6 @@ export async function addExamples(cloud: Cloud, user: User): Promise<Record<stri
 }
 
 /** With its setting on, every new account starts with the examples. */
-export async function welcome(cloud: Cloud, user: User): Promise<void> {
+export async function welcome(cloud: Cloud, user: UserRow): Promise<void> {
   if (cloud.env.BRIMLET_CLOUD_DEMO === '1') await addExamples(cloud, user);
 }

@@ -1,25 +1,25 @@
 import { BrimletUser, Organization as OrganizationRecord } from '@/common/records/account';
 import { openOrganization } from '@/stand-ins/cloud/accounts';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, conflict } from '@/stand-ins/cloud/failure';
 import { fieldsOf, readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { Organization, User } from '@/stand-ins/cloud/rows';
-import { search } from '@/stand-ins/cloud/search';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { OrganizationRow, UserRow } from '@/stand-ins/cloud/rows';
+import { searchRecords } from '@/stand-ins/cloud/search';
 
 /** The signed-in person, their organizations, and who and where a request is. */
 
-function userView({ id, email, full_name, image_url, ...user }: User): BrimletUser {
+function userView({ id, email, full_name, image_url, ...user }: UserRow): BrimletUser {
   const { active_organization_id, active_project_id, created_at } = user;
   return { id, email, full_name, image_url, active_organization_id, active_project_id, created_at };
 }
 
-const brief = ({ id, email, full_name }: User) => ({ id, email, name: full_name ?? email });
+const brief = ({ id, email, full_name }: UserRow) => ({ id, email, name: full_name ?? email });
 
 const USER = fieldsOf(BrimletUser, { email: 'ours' });
 
-function changeMe(call: Call) {
+function changeMe(call: CloudCall) {
   const changes = readChanges(USER, call.body);
   if (changes.active_organization_id) call.need('organization', changes.active_organization_id);
   if (changes.active_project_id) {
@@ -31,10 +31,10 @@ function changeMe(call: Call) {
 
 const ORGANIZATION = fieldsOf(OrganizationRecord, { name: { required: true } });
 
-const organizations = (call: Call): Organization[] =>
+const organizations = (call: CloudCall): OrganizationRow[] =>
   call.organizations.flatMap((id) => call.store.get('organization', id) ?? []);
 
-function removeOrganization(call: Call) {
+function removeOrganization(call: CloudCall) {
   const { id } = call.need('organization', call.param('organization'));
   if (call.store.count('project', { under: id }) > 0)
     throw conflict('This organization still holds projects. Delete them first.');
@@ -42,7 +42,7 @@ function removeOrganization(call: Call) {
   return { deleted: true, id };
 }
 
-function whoami(call: Call) {
+function whoami(call: CloudCall) {
   const project = call.need('project', call.project);
   const organization = call.need('organization', project.organization_id);
   const { device } = call.who;
@@ -54,7 +54,7 @@ function whoami(call: Call) {
   };
 }
 
-function status(call: Call) {
+function status(call: CloudCall) {
   const project = call.need('project', call.project);
   const latest = call.store.first('deployment', { project: project.id, order: 'newest' });
   return {
@@ -73,13 +73,13 @@ function status(call: Call) {
   };
 }
 
-function searchProject(call: Call) {
+function searchProject(call: CloudCall) {
   const words = call.asked('q')?.trim();
   if (!words) throw badRequest('Say what to search for.');
-  return search(call.store, call.project, words, call.askedNumber('maxResults', 20));
+  return searchRecords(call.store, call.project, words, call.askedNumber('maxResults', 20));
 }
 
-export const accountRoutes: Routes = {
+export const cloudAccountRoutes: CloudRoutes = {
   'GET /users/me': (call) => userView(call.user),
   'PATCH /users/me': changeMe,
   'GET /organizations': organizations,

@@ -1,13 +1,13 @@
 import { isRoleAgent } from '@/common/agents/agent-ids.pure';
 import { AnyRow, flag, listIn, oneOf, text, textOr } from '@/common/records/schema';
 import { searchText } from '@/common/text/search-text.pure';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { REGISTRY_SKILLS } from '@/stand-ins/cloud/catalog/skills';
 import { collection } from '@/stand-ins/cloud/collection';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
 import { initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
 import { createAiTask } from './ai-tasks';
 
@@ -16,14 +16,14 @@ import { createAiTask } from './ai-tasks';
 const NO_TEAM = { mainAgent: null, backupAgent: null, roles: [] };
 
 /** The project that a team is for; without one it is the user's own. */
-const teamOwner = (call: Call) => (call.asked('projectId', 'project') ? call.project : call.user.id);
+const teamOwner = (call: CloudCall) => (call.asked('projectId', 'project') ? call.project : call.user.id);
 
-function readTeam(call: Call) {
+function readTeam(call: CloudCall) {
   const team = (owner: string) => call.store.first('team', { under: owner })?.value;
   return team(teamOwner(call)) ?? team(call.user.id) ?? NO_TEAM;
 }
 
-function writeTeam(call: Call) {
+function writeTeam(call: CloudCall) {
   const owner = teamOwner(call);
   const old = call.store.first('team', { under: owner });
   // Kept as sent: absent, null and empty mean different things to those who read it.
@@ -40,7 +40,7 @@ interface FoundAgent {
 }
 
 /** What this computer holds, together with what the account connected on any of its computers. */
-function localAgents(call: Call, found: FoundAgent[]) {
+function localAgents(call: CloudCall, found: FoundAgent[]) {
   const connected = call.store.list('connected_agent', { under: call.user.id });
   const away = connected
     .filter(({ agentId }) => !found.some((agent) => agent.agentId === agentId))
@@ -73,7 +73,7 @@ const FOUND = {
   version: { ...text(), max: 64 },
 };
 
-function report(call: Call) {
+function report(call: CloudCall) {
   const { agents } = readNew({ agents: required(listIn(AnyRow)) }, call.body);
   const found = agents.map((agent) => readNew(FOUND, agent));
   for (const { agentId } of found) knownAgent(agentId);
@@ -81,7 +81,7 @@ function report(call: Call) {
   return localAgents(call, found);
 }
 
-function connectAgent(call: Call) {
+function connectAgent(call: CloudCall) {
   const agentId = knownAgent(call.param('agent'));
   const { store, user } = call;
   const known = store.first('connected_agent', { under: user.id, where: { agentId } });
@@ -92,7 +92,7 @@ function connectAgent(call: Call) {
   return agents.find((agent) => agent.agentId === agentId);
 }
 
-function disconnectAgent(call: Call) {
+function disconnectAgent(call: CloudCall) {
   const agentId = knownAgent(call.param('agent'));
   const known = call.store.first('connected_agent', { under: call.user.id, where: { agentId } });
   if (!known) throw notFound('connected agent');
@@ -102,7 +102,7 @@ function disconnectAgent(call: Call) {
 
 const withImage = (row: Row) => ({ ...row, imageUrl: row.image_url });
 
-function subAgents(call: Call) {
+function subAgents(call: CloudCall) {
   const organization = call.asked('organization_id');
   const projects = organization
     ? call.store.list('project', { under: call.need('organization', organization).id }).map(({ id }) => id)
@@ -110,25 +110,25 @@ function subAgents(call: Call) {
   return projects.flatMap((under) => call.store.list('sub_agent', { under })).map(withImage);
 }
 
-const employee = (call: Call) => call.need('employee_agent', call.param('agent')).id;
+const employee = (call: CloudCall) => call.need('employee_agent', call.param('agent')).id;
 
-function employeeTask(call: Call) {
+function employeeTask(call: CloudCall) {
   const id = employee(call);
   return created(createAiTask(call, call.store.place(id)!.parent, { employee_ai_agent_id: id }));
 }
 
 /** A message to an employee agent goes on in the thread it names. */
-function employeeMessage(call: Call) {
+function employeeMessage(call: CloudCall) {
   const id = employee(call);
   const { content } = readNew({ content: required(text()) }, call.body);
   const more = { employee_ai_agent_id: id, task: content };
   return created(createAiTask(call, call.store.place(id)!.parent, more));
 }
 
-const envs = (call: Call) =>
+const envs = (call: CloudCall) =>
   call.store.list('employee_env', { under: employee(call) }).map(({ key, value }) => ({ key, value }));
 
-function setEnvs(call: Call) {
+function setEnvs(call: CloudCall) {
   const under = employee(call);
   const sent = Array.isArray(call.body) ? call.body : [call.body];
   for (const entry of sent) {
@@ -140,7 +140,7 @@ function setEnvs(call: Call) {
   return envs(call);
 }
 
-function removeEnv(call: Call) {
+function removeEnv(call: CloudCall) {
   const key = call.param('key');
   const known = call.store.first('employee_env', { under: employee(call), where: { key } });
   if (!known) throw notFound('variable');
@@ -148,7 +148,7 @@ function removeEnv(call: Call) {
   return { deleted: true, id: key };
 }
 
-function searchSkills(call: Call) {
+function searchSkills(call: CloudCall) {
   const keyword = searchText(call.asked('keyword') ?? '');
   const category = call.asked('category');
   const found = REGISTRY_SKILLS.filter(
@@ -159,13 +159,13 @@ function searchSkills(call: Call) {
   return call.paged(20, found.length, ({ limit, offset }) => found.slice(offset, offset + limit));
 }
 
-function skill(call: Call) {
+function skill(call: CloudCall) {
   const found = REGISTRY_SKILLS.find(({ id }) => id === call.param('skill'));
   if (!found) throw notFound('skill');
   return found;
 }
 
-export const agentRoutes: Routes = {
+export const cloudAgentRoutes: CloudRoutes = {
   'GET /agent-config': readTeam,
   'PUT /agent-config': writeTeam,
   'POST /local-agents/report': report,

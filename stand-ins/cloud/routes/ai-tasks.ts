@@ -3,7 +3,7 @@ import { recordOf } from '@/common/daemon/json.pure';
 import { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
 import { anyRecord, flag, flagOrNull, oneOf, text } from '@/common/records/schema';
 import { changeAiTask, insertAiTask, TASK_OVER, waitpoint } from '@/stand-ins/cloud/ai-tasks';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { bearer } from '@/stand-ins/cloud/caller';
 import { passOnAnswer } from '@/stand-ins/cloud/cards';
 import { startCloudAgent } from '@/stand-ins/cloud/cloud-agent';
@@ -11,8 +11,8 @@ import { collection } from '@/stand-ins/cloud/collection';
 import { badRequest, conflict, unauthorized } from '@/stand-ins/cloud/failure';
 import { fieldsOf, initially, only, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { AiTask, AiTaskStep, Row } from '@/stand-ins/cloud/rows';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { AiTaskRow, AiTaskStepRow, Row } from '@/stand-ins/cloud/rows';
 import { FINAL } from '@/stand-ins/cloud/trace';
 import { mergeMetadata } from './conversations';
 
@@ -34,17 +34,17 @@ const TASK = {
 const CHANGES = only(fieldsOf(AiAgentTask), 'status', 'error_message', 'name', 'current_step', 'metadata');
 
 /** Creates a task. Unless the desktop does the work and reports it, a cloud agent takes it. */
-export function createAiTask(call: Call, project: string, more: Partial<AiTask> = {}): AiTask {
-  const fields = readNew(TASK, { ...call.body, ...more }) as Partial<AiTask> & { task: string };
+export function createAiTask(call: CloudCall, project: string, more: Partial<AiTaskRow> = {}): AiTaskRow {
+  const fields = readNew(TASK, { ...call.body, ...more }) as Partial<AiTaskRow> & { task: string };
   const followed = fields.primary_task_id ? call.need('ai_task', fields.primary_task_id) : null;
   const task = insertAiTask(call.cloud, { project_id: project, user_id: call.user.id }, fields, followed);
   const { skip_agent_call } = readNew({ skip_agent_call: flag() }, call.body);
   return skip_agent_call || task.provider === 'local' ? task : startCloudAgent(call.cloud, task);
 }
 
-const current = (call: Call) => call.need('ai_task', call.param('task'));
+const current = (call: CloudCall) => call.need('ai_task', call.param('task'));
 
-function ofProject(call: Call) {
+function ofProject(call: CloudCall) {
   const flagOf = (name: string) => {
     const value = call.asked(name);
     return value === undefined ? undefined : value === 'true' || value === '1';
@@ -59,33 +59,33 @@ function ofProject(call: Call) {
   return call.store.list('ai_task', { under: call.project, where, order, ...call.window(20) });
 }
 
-const ofExecution = (call: Call) =>
+const ofExecution = (call: CloudCall) =>
   call.store
     .list('ai_task', { where: { workflow_execution_id: call.param('execution') } })
     .filter((task) => call.maySee(task.id));
 
-function change(call: Call) {
+function change(call: CloudCall) {
   const task = current(call);
   const { metadata, ...changes } = readChanges(CHANGES, call.body);
   const merged = metadata === undefined ? {} : { metadata: mergeMetadata(task.metadata, metadata) };
   return changeAiTask(call.cloud, task, { ...changes, ...merged });
 }
 
-function cancel(call: Call) {
+function cancel(call: CloudCall) {
   const task = current(call);
   if (TASK_OVER.includes(task.status)) throw conflict('This task is already over.');
   return changeAiTask(call.cloud, task, { status: 'cancelled' });
 }
 
 /** The whole thread that a task belongs to: the first task and everything that followed. */
-function history(call: Call) {
+function history(call: CloudCall) {
   const named = current(call);
   const primary = named.primary_task_id ? call.need('ai_task', named.primary_task_id) : named;
   const followUps = call.store.list('ai_task', {
     under: primary.project_id,
     where: { primary_task_id: primary.id },
   });
-  const entry = (task: AiTask) => ({
+  const entry = (task: AiTaskRow) => ({
     task,
     artifacts: call.store.list('ai_task_artifact', { under: task.id }).map(artifactView),
   });
@@ -110,7 +110,7 @@ const STEP = fieldsOf(TaskStep, {
   step_order: 'ours',
 });
 
-const steps = (call: Call) =>
+const steps = (call: CloudCall) =>
   call.store.list('ai_task_step', { under: current(call).id, limit: call.askedNumber('limit', -1) || -1 });
 
 const messageOf = (errors: unknown) => {
@@ -118,7 +118,7 @@ const messageOf = (errors: unknown) => {
   return typeof message === 'string' ? message : null;
 };
 
-function addStep(call: Call) {
+function addStep(call: CloudCall) {
   const { id } = current(call);
   const fields = readNew(STEP, call.body);
   const step = call.store.insert('ai_task_step', id, {
@@ -131,9 +131,9 @@ function addStep(call: Call) {
   return created(waitpoint(call.cloud, step));
 }
 
-const currentStep = (call: Call) => call.needBelow('ai_task_step', current(call).id, call.param('step'));
+const currentStep = (call: CloudCall) => call.needBelow('ai_task_step', current(call).id, call.param('step'));
 
-function changeStep(call: Call) {
+function changeStep(call: CloudCall) {
   const step = currentStep(call);
   const { metadata, ...changes } = readChanges(STEP, call.body);
   const ends = FINAL.includes(changes.status ?? '') && step.duration_ms === null;
@@ -145,7 +145,7 @@ function changeStep(call: Call) {
   });
 }
 
-const withWaitpoint = ({ metadata, ...rest }: AiTaskStep) => ({
+const withWaitpoint = ({ metadata, ...rest }: AiTaskStepRow) => ({
   ...rest,
   metadata,
   waitpoint_token_url: metadata.waitpoint_token_url,
@@ -161,7 +161,7 @@ const ANSWER = {
  * A card is answered once; whoever comes second learns how. Only a form that says so takes changed answers, as long as
  * its task goes on.
  */
-function answerCard(call: Call) {
+function answerCard(call: CloudCall) {
   const step = currentStep(call);
   const { genui_state: given, genui_type, genui_data } = step.metadata;
   const card = { genui_type, genui_data: recordOf(genui_data) };
@@ -186,7 +186,7 @@ function answerCard(call: Call) {
 }
 
 /** Lets the agent that shows a card go on. */
-function completeWaitpoint(call: Call) {
+function completeWaitpoint(call: CloudCall) {
   const step = call.store.recognise('waitpoint', call.param('token'))?.owner;
   const access = call.store.recognise('card', bearer(call.headers.authorization) ?? '')?.owner;
   if (!step || step !== access) throw unauthorized('This waitpoint needs the token of its card.');
@@ -214,7 +214,7 @@ const artifactView = (row: Row) => ({
   size: row.file_size,
 });
 
-export const aiTaskRoutes: Routes = {
+export const cloudAiTaskRoutes: CloudRoutes = {
   'POST /v1/ai-agent-tasks': (call) => created(createAiTask(call, call.project)),
   'GET /v1/ai-agent-tasks/project/:project': ofProject,
   'GET /v1/ai-agent-tasks/workflow-execution/:execution': ofExecution,

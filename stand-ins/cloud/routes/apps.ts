@@ -1,15 +1,15 @@
 import { AppRecord } from '@/common/records/app';
 import { AppFolder } from '@/common/records/app-folder';
 import { flag, text } from '@/common/records/schema';
-import { createApp, makePrimary, removeApp } from '@/stand-ins/cloud/apps';
-import type { Call } from '@/stand-ins/cloud/call';
-import { APP_TYPES, buildPrompt, MANIFESTS } from '@/stand-ins/cloud/catalog/app-types';
+import { addApp, makePrimary, removeApp } from '@/stand-ins/cloud/apps';
+import type { CloudCall } from '@/stand-ins/cloud/call';
+import { APP_TYPES, firstBuildPrompt, MANIFESTS } from '@/stand-ins/cloud/catalog/app-types';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
 import { fieldsOf, initially, only, readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
-import { git, LIVE_BRANCH, WORKING_BRANCH } from '@/stand-ins/cloud/repositories';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { App, SetupStep } from '@/stand-ins/cloud/rows';
+import { gitIn, LIVE_BRANCH, WORKING_BRANCH } from '@/stand-ins/cloud/repositories';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { AppRow, AppSetupStep } from '@/stand-ins/cloud/rows';
 import { findVariable } from '@/stand-ins/cloud/variables';
 
 const APP = only(
@@ -27,15 +27,15 @@ const NEW_APP = {
   is_setup_default_env: initially(flag(), true),
 };
 
-const view = ({ manifest: _, ...app }: App) => app;
+const view = ({ manifest: _, ...app }: AppRow) => app;
 
 /** The app that the path names; where a project stands before it, it must be that project's. */
-export function appOf(call: Call): App {
+export function appOf(call: CloudCall): AppRow {
   const id = call.param('app');
   return call.params.project ? call.needBelow('app', call.project, id) : call.need('app', id);
 }
 
-function list(call: Call) {
+function list(call: CloudCall) {
   const projects = call.asked('project', 'projectId')
     ? [call.project]
     : call.organizations.flatMap((under) => call.store.list('project', { under }).map(({ id }) => id));
@@ -45,34 +45,34 @@ function list(call: Call) {
     .map(view);
 }
 
-async function create(call: Call) {
+async function create(call: CloudCall) {
   const project = call.need('project', call.project);
   const wanted = readNew(NEW_APP, call.body);
-  return created(view(await createApp(call.cloud, project, call.user.id, wanted)));
+  return created(view(await addApp(call.cloud, project, call.user.id, wanted)));
 }
 
-async function remove(call: Call) {
+async function remove(call: CloudCall) {
   const app = appOf(call);
   return { deleted: true, id: app.id, leaked: await removeApp(call.cloud, app) };
 }
 
-function manifest(call: Call) {
+function manifest(call: CloudCall) {
   const found = MANIFESTS.find(({ id }) => id === call.param('manifest'));
   if (!found) throw notFound('manifest');
   return found;
 }
 
 /** The addresses that the app's source serves as pages. */
-async function pages(call: Call) {
+async function pages(call: CloudCall) {
   const app = appOf(call);
   const ref = call.asked('ref') ?? WORKING_BRANCH;
   if (!call.cloud.repositories.isReady(app.id)) return { pages: [], ref };
   const folder = call.cloud.repositories.path(app.id);
-  const commit = await git(folder, 'rev-parse', '--verify', '--end-of-options', `${ref}^{commit}`).catch(
+  const commit = await gitIn(folder, 'rev-parse', '--verify', '--end-of-options', `${ref}^{commit}`).catch(
     () => null,
   );
   if (!commit) throw notFound('version');
-  const files = (await git(folder, 'ls-tree', '-r', '-z', '--name-only', commit)).split('\0');
+  const files = (await gitIn(folder, 'ls-tree', '-r', '-z', '--name-only', commit)).split('\0');
   return { pages: files.flatMap(pageOf).sort((a, b) => a.path.localeCompare(b.path)), ref };
 }
 
@@ -87,7 +87,7 @@ function pageOf(file: string): { path: string; file: string }[] {
 }
 
 /** Calls the app's job with the job's own secret, which never leaves the server. */
-async function runJob(call: Call) {
+async function runJob(call: CloudCall) {
   const app = appOf(call);
   const result = await callJob(call, app);
   const lastTriggeredByBrimlet = {
@@ -107,13 +107,13 @@ interface JobResult {
   error?: string;
 }
 
-async function callJob(call: Call, app: App): Promise<JobResult> {
+async function callJob(call: CloudCall, app: AppRow): Promise<JobResult> {
   const address = app.production_url ?? app.preview_url;
   if (!address)
     return { ok: false, error: 'This app is not published yet. Publish it and run the job again.' };
   const folder = call.cloud.repositories.path(app.id);
   const branch = app.production_url ? LIVE_BRANCH : WORKING_BRANCH;
-  const settings = await git(folder, 'show', `${branch}:vercel.json`).catch(() => '{}');
+  const settings = await gitIn(folder, 'show', `${branch}:vercel.json`).catch(() => '{}');
   const path = (JSON.parse(settings) as { crons?: { path?: string }[] }).crons?.[0]?.path;
   if (!path) return { ok: false, error: 'The file vercel.json names no job.' };
   const secret = findVariable(call.store, app.id, 'CRON_SECRET')?.values;
@@ -130,7 +130,7 @@ async function callJob(call: Call, app: App): Promise<JobResult> {
   }
 }
 
-function setupSteps(app: App): SetupStep[] {
+function setupSteps(app: AppRow): AppSetupStep[] {
   if (!app.deployable) return [];
   return [
     {
@@ -144,13 +144,13 @@ function setupSteps(app: App): SetupStep[] {
   ];
 }
 
-function verifySetup(call: Call) {
+function verifySetup(call: CloudCall) {
   const step = setupSteps(appOf(call)).find(({ id }) => id === call.param('step'));
   if (!step) throw notFound('step');
   return step;
 }
 
-function folders(call: Call) {
+function folders(call: CloudCall) {
   const { device } = call.who;
   if (!device) return [];
   const project = call.asked('project', 'projectId') ? call.project : undefined;
@@ -164,7 +164,7 @@ const FOLDER = fieldsOf(AppFolder, {
   has_source: 'ours',
 });
 
-function linkFolder(call: Call) {
+function linkFolder(call: CloudCall) {
   const { id: device_id } = call.device;
   const project_id = call.project;
   const { web_app_id, local_path } = readNew(FOLDER, call.body);
@@ -177,7 +177,7 @@ function linkFolder(call: Call) {
     : created(call.store.insert('app_folder', device_id, row));
 }
 
-function unlinkFolder(call: Call) {
+function unlinkFolder(call: CloudCall) {
   const [id, web_app_id] = [call.asked('id'), call.asked('webAppId')];
   if (!id && !web_app_id) throw badRequest('Name the folder or the app to unlink.');
   const found = call.store.list('app_folder', { under: call.device.id, where: { id, web_app_id } });
@@ -185,7 +185,7 @@ function unlinkFolder(call: Call) {
   return { deleted: found.length };
 }
 
-export const appRoutes: Routes = {
+export const cloudAppRoutes: CloudRoutes = {
   'GET /apps': list,
   'POST /apps': create,
   'POST /projects/:project/web-apps': create,
@@ -202,7 +202,7 @@ export const appRoutes: Routes = {
   'GET /manifests': () => ({ manifests: MANIFESTS }),
   'GET /manifests/:manifest': manifest,
   'GET /manifests/:manifest/prompt': (call) => ({
-    prompt: buildPrompt(manifest(call), call.asked('userPrompt')),
+    prompt: firstBuildPrompt(manifest(call), call.asked('userPrompt')),
   }),
   'GET /apps/:app/manifest': (call) => ({ manifest: appOf(call).manifest }),
   'POST /apps/:app/run': runJob,

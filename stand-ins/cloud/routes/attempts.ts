@@ -1,16 +1,22 @@
 import { flag, oneOf, text } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { initially, readNew, required } from '@/stand-ins/cloud/fields';
-import { findTask, lastAttempt, moveTask, stepsOf } from '@/stand-ins/cloud/project-tasks';
+import { findTask, lastStoredAttempt, moveStoredTask, stepsOfTask } from '@/stand-ins/cloud/project-tasks';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { Artifact, Attempt, Step } from '@/stand-ins/cloud/rows';
-import { addArtifact, addStep, cursorWindow, settleStep, stepInList } from '@/stand-ins/cloud/trace';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { ArtifactRow, AttemptRow, StepRow } from '@/stand-ins/cloud/rows';
+import {
+  addArtifact,
+  addTraceStep,
+  cursorWindow,
+  settleTraceStep,
+  stepInList,
+} from '@/stand-ins/cloud/trace';
 
 /** What agents did on the steps of a plan: their attempts, with the trace and the results of each. */
 
-const task = (call: Call) => findTask(call, call.param('task'));
-const attempt = (call: Call) => call.need('attempt', call.param('run'));
+const task = (call: CloudCall) => findTask(call, call.param('task'));
+const attempt = (call: CloudCall) => call.need('attempt', call.param('run'));
 
 const ATTEMPT = {
   agent_type: text(),
@@ -19,13 +25,13 @@ const ATTEMPT = {
   conversation_id: text(),
 };
 
-function begin(call: Call) {
+function begin(call: CloudCall) {
   const { store } = call;
   const step = task(call);
   const fields = readNew(ATTEMPT, call.body);
   // Its steps will show in that conversation, which must be the sender's own.
   if (fields.conversation_id) call.need('conversation', fields.conversation_id);
-  const previous = lastAttempt(store, step.id);
+  const previous = lastStoredAttempt(store, step.id);
   if (previous?.status === 'running')
     store.change('attempt', previous.id, { status: 'interrupted', ended_at: store.now() });
   store.change('project_task', step.id, { result_summary: null });
@@ -44,48 +50,48 @@ function begin(call: Call) {
   );
 }
 
-function finish(call: Call) {
+function finish(call: CloudCall) {
   const { id } = attempt(call);
   const fields = readNew({ status: required(oneOf('passed', 'failed')), result_summary: text() }, call.body);
   return call.store.change('attempt', id, { ...fields, ended_at: call.store.now() });
 }
 
 /** After a restart nothing runs on this computer any more, whatever the records say. */
-function reconcile(call: Call) {
+function reconcile(call: CloudCall) {
   const { store, device } = call;
   const open = store.list('attempt', { where: { device_id: device.id, status: 'running' } });
   for (const { id, subtask_id } of open) {
     store.change('attempt', id, { status: 'interrupted', ended_at: store.now() });
     const step = store.get('project_task', subtask_id);
-    if (step?.status === 'working') moveTask(store, step, 'todo');
+    if (step?.status === 'working') moveStoredTask(store, step, 'todo');
   }
   return { reconciled: open.length };
 }
 
 /** Steps of an attempt belong to the conversation that it was dispatched from, else to the task's own. */
-function origin(call: Call, { id, subtask_id, conversation_id }: Attempt) {
+function origin(call: CloudCall, { id, subtask_id, conversation_id }: AttemptRow) {
   const own = call.store.get('project_task', subtask_id)?.conversation_id ?? null;
   return { conversation_id: conversation_id ?? own, run_id: id, subtask_id };
 }
 
-function addAttemptStep(call: Call) {
+function addAttemptStep(call: CloudCall) {
   const run = attempt(call);
-  return created({ step: addStep(call, run.id, origin(call, run)) });
+  return created({ step: addTraceStep(call, run.id, origin(call, run)) });
 }
 
-function settle(call: Call) {
+function settle(call: CloudCall) {
   const step = call.store.get('step', call.param('step'));
   if (step?.run_id !== attempt(call).id) return { settled: false };
-  settleStep(call, step);
+  settleTraceStep(call, step);
   return { settled: true };
 }
 
-function addAttemptArtifact(call: Call) {
+function addAttemptArtifact(call: CloudCall) {
   const run = attempt(call);
   return created({ artifact: addArtifact(call, run.id, origin(call, run)) });
 }
 
-function promote(call: Call) {
+function promote(call: CloudCall) {
   const { id } = call.need('artifact', call.param('artifact'));
   const { promoted, note } = readNew({ promoted: initially(flag(), true), note: text() }, call.body);
   return call.store.change('artifact', id, {
@@ -94,11 +100,11 @@ function promote(call: Call) {
   });
 }
 
-const promoted = (artifact: Artifact) => artifact.promoted_at !== null;
+const promoted = (artifact: ArtifactRow) => artifact.promoted_at !== null;
 
-function artifactsOfTask(call: Call) {
+function artifactsOfTask(call: CloudCall) {
   const { store } = call;
-  const steps = stepsOf(store, task(call).id);
+  const steps = stepsOfTask(store, task(call).id);
   const rows = steps.flatMap((step) =>
     store
       .list('artifact', { project: step.project_id, where: { subtask_id: step.id } })
@@ -108,24 +114,24 @@ function artifactsOfTask(call: Call) {
   return call.asked('scope') === 'all' ? rows : rows.filter(promoted);
 }
 
-const attemptsOf = (call: Call, step: string) => call.store.list('attempt', { under: step });
+const attemptsOf = (call: CloudCall, step: string) => call.store.list('attempt', { under: step });
 
-function attempts(call: Call) {
+function attempts(call: CloudCall) {
   const run = call.asked('runId');
   return attemptsOf(call, task(call).id).filter(({ id }) => !run || id === run);
 }
 
-function artifactsOfStep(call: Call) {
+function artifactsOfStep(call: CloudCall) {
   const step = task(call);
   const where = { subtask_id: step.id, run_id: call.asked('runId') };
   return call.store.list('artifact', { project: step.project_id, where });
 }
 
 /** The trace of every attempt below a task. With a cursor, what is newer or came to its end since. */
-function activity(call: Call) {
+function activity(call: CloudCall) {
   const { store } = call;
   const plan = task(call);
-  const under = stepsOf(store, plan.id).flatMap((step) => attemptsOf(call, step.id).map(({ id }) => id));
+  const under = stepsOfTask(store, plan.id).flatMap((step) => attemptsOf(call, step.id).map(({ id }) => id));
   const { limit } = call.window(100);
   const read = (query: object) => store.list('step', { under, ...query });
   const after = call.asked('afterSeq') === undefined ? undefined : call.askedNumber('afterSeq', 0);
@@ -138,9 +144,9 @@ function activity(call: Call) {
   return { rows: [...settled, ...rows].map(stepInList), lastSeq };
 }
 
-const stepsOfAttempt = (call: Call): Step[] => call.store.list('step', { under: attempt(call).id });
+const stepsOfAttempt = (call: CloudCall): StepRow[] => call.store.list('step', { under: attempt(call).id });
 
-function projectArtifacts(call: Call) {
+function projectArtifacts(call: CloudCall) {
   const where = { promoted_at: { above: '' } };
   return call.store.list('artifact', {
     project: call.project,
@@ -150,9 +156,10 @@ function projectArtifacts(call: Call) {
   });
 }
 
-const ofTask = (call: Call) => stepsOf(call.store, task(call).id).flatMap(({ id }) => attemptsOf(call, id));
+const ofTask = (call: CloudCall) =>
+  stepsOfTask(call.store, task(call).id).flatMap(({ id }) => attemptsOf(call, id));
 
-export const attemptRoutes: Routes = {
+export const cloudAttemptRoutes: CloudRoutes = {
   'GET /project-subtasks/project/artifacts': projectArtifacts,
   'GET /project-subtasks/tasks/:task/artifacts': artifactsOfTask,
   'GET /project-tasks/:task/artifacts': artifactsOfTask,

@@ -1,14 +1,14 @@
 import { textOf } from '@/common/daemon/json.pure';
 import { anyRecord, text, textOr } from '@/common/records/schema';
 import { findUser, openAccount } from '@/stand-ins/cloud/accounts';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { bearer, signingKey } from '@/stand-ins/cloud/caller';
 import { welcome } from '@/stand-ins/cloud/demo';
 import { Failure } from '@/stand-ins/cloud/failure';
 import { readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { sendLetter } from '@/stand-ins/cloud/letters';
 import { newPasswordPage, notePage } from '@/stand-ins/cloud/pages/notes';
-import { page, Reply, redirect } from '@/stand-ins/cloud/reply';
+import { CloudReply, page, redirect } from '@/stand-ins/cloud/reply';
 import {
   type CodeChallenge,
   localAddress,
@@ -17,8 +17,8 @@ import {
   withError,
   withTokens,
 } from '@/stand-ins/cloud/return-address';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { User } from '@/stand-ins/cloud/rows';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { UserRow } from '@/stand-ins/cloud/rows';
 import { authUser, openSession, refreshSession } from '@/stand-ins/cloud/sessions';
 import { challengeMatches, hashPassword, passwordMatches, readJwt } from '@/stand-ins/cloud/tokens';
 
@@ -40,20 +40,20 @@ const SENT = {
   token: textOr(''),
   token_hash: textOr(''),
 };
-const sentIn = (call: Call) => readNew(SENT, call.body);
+const sentIn = (call: CloudCall) => readNew(SENT, call.body);
 
 function checkPassword(password: string): void {
   if (password.length < 6)
     throw new Failure(422, 'weak_password', 'Password should be at least 6 characters.');
 }
 
-function challengeOf(call: Call): CodeChallenge {
+function challengeOf(call: CloudCall): CodeChallenge {
   const { code_challenge, code_challenge_method } = sentIn(call);
   return { code_challenge, code_challenge_method };
 }
 
 /** The address that proves a person reads this mailbox. */
-function letterLink(call: Call, user: User, type: string, challenge?: CodeChallenge): string {
+function letterLink(call: CloudCall, user: UserRow, type: string, challenge?: CodeChallenge): string {
   const token = call.store.issue('letter', user.id, { type, ...challenge }, LETTER_LIFE_MS);
   const link = new URL(`${call.cloud.url}/auth/v1/verify`);
   link.searchParams.set('token', token);
@@ -63,12 +63,12 @@ function letterLink(call: Call, user: User, type: string, challenge?: CodeChalle
   return link.href;
 }
 
-function writeConfirmation(call: Call, user: User, challenge?: CodeChallenge): void {
+function writeConfirmation(call: CloudCall, user: UserRow, challenge?: CodeChallenge): void {
   const link = letterLink(call, user, 'signup', challenge);
   sendLetter(call.cloud, user.email, 'Welcome to Brimlet', `Confirm your address: ${link}`, [link]);
 }
 
-async function signUp(call: Call) {
+async function signUp(call: CloudCall) {
   const { password, data, ...sent } = sentIn(call);
   const email = needAddress(sent.email);
   checkPassword(password);
@@ -85,7 +85,7 @@ async function signUp(call: Call) {
   return authUser(user);
 }
 
-async function signInByPassword(call: Call) {
+async function signInByPassword(call: CloudCall) {
   const { email, password } = sentIn(call);
   const user = findUser(call.store, email);
   if (!user || !(await passwordMatches(password, user.password)))
@@ -93,7 +93,7 @@ async function signInByPassword(call: Call) {
   return openSession(call.cloud, user, 'password');
 }
 
-function signInByCode(call: Call) {
+function signInByCode(call: CloudCall) {
   const { auth_code: code, code_verifier } = sentIn(call);
   const found = call.store.recognise<CodeChallenge>('code', code);
   const { code_challenge, code_challenge_method } = found?.body ?? {};
@@ -108,7 +108,7 @@ function signInByCode(call: Call) {
   return openSession(call.cloud, user, 'otp');
 }
 
-function token(call: Call) {
+function token(call: CloudCall) {
   const grant = call.asked('grant_type');
   if (grant === 'password') return signInByPassword(call);
   if (grant === 'refresh_token') return refreshSession(call.cloud, sentIn(call).refresh_token);
@@ -117,16 +117,16 @@ function token(call: Call) {
 }
 
 /** The signed-in person; the client tells a bad token from a session that was ended. */
-function person(call: Call): User {
+function person(call: CloudCall): UserRow {
   if (call.caller?.session) return call.user;
   if (readJwt(bearer(call.headers.authorization) ?? '', signingKey(call.store)))
     throw new Failure(403, 'session_not_found', 'Session from session_id claim in JWT does not exist');
   throw new Failure(401, 'bad_jwt', 'Invalid token. Sign in again.');
 }
 
-async function changePerson(call: Call) {
+async function changePerson(call: CloudCall) {
   const user = person(call);
-  const changes: Partial<User> = {};
+  const changes: Partial<UserRow> = {};
   const { password, email, data } = readChanges(SENT, call.body);
   if (password !== undefined) {
     checkPassword(password);
@@ -142,16 +142,16 @@ async function changePerson(call: Call) {
   return authUser(call.store.change('user', user.id, changes));
 }
 
-function signOut(call: Call): Reply {
+function signOut(call: CloudCall): CloudReply {
   const user = person(call);
   const scope = call.asked('scope') ?? 'global';
   const own = call.who.session;
   for (const { id } of call.store.list('session', { under: user.id }))
     if (scope === 'global' || (scope === 'local') === (id === own)) call.store.remove(id);
-  return new Reply(204, '');
+  return new CloudReply(204, '');
 }
 
-function recover(call: Call) {
+function recover(call: CloudCall) {
   const user = findUser(call.store, sentIn(call).email);
   if (user) {
     const link = letterLink(call, user, 'recovery', challengeOf(call));
@@ -160,7 +160,7 @@ function recover(call: Call) {
   return {};
 }
 
-function resend(call: Call) {
+function resend(call: CloudCall) {
   const user = findUser(call.store, sentIn(call).email);
   if (user) writeConfirmation(call, user);
   return {};
@@ -171,14 +171,14 @@ interface OpenedLetter extends CodeChallenge {
 }
 
 /** A letter's link can be used once. */
-function openLetter(call: Call, secret: string): { user: User; letter: OpenedLetter } | null {
+function openLetter(call: CloudCall, secret: string): { user: UserRow; letter: OpenedLetter } | null {
   const found = call.store.recognise<OpenedLetter>('letter', secret);
   const user = found && call.store.get('user', found.owner);
   call.store.revoke('letter', secret);
   return user ? { user, letter: found.body } : null;
 }
 
-function followLetter(call: Call): Reply {
+function followLetter(call: CloudCall): CloudReply {
   const back = localAddress(call.asked('redirect_to'));
   const opened = openLetter(call, call.asked('token') ?? '');
   if (!opened) {
@@ -208,7 +208,7 @@ function followLetter(call: Call): Reply {
   );
 }
 
-function verify(call: Call) {
+function verify(call: CloudCall) {
   const { token_hash, token, email } = sentIn(call);
   const opened = openLetter(call, token_hash || token);
   if (!opened || (email && findUser(call.store, email)?.id !== opened.user.id))
@@ -217,7 +217,7 @@ function verify(call: Call) {
 }
 
 /** A sign-in with an outside account, in a popup: the page of the desktop sign-in stands for the provider's. */
-function authorize(call: Call): Reply {
+function authorize(call: CloudCall): CloudReply {
   const signIn = call.store.insert('desktop_sign_in', '', {
     status: 'pending',
     expires_at: new Date(Date.now() + 10 * 60 * 1000).toISOString(),
@@ -229,9 +229,9 @@ function authorize(call: Call): Reply {
   return redirect(`/desktop-auth/verify?transaction=${signIn.id}`);
 }
 
-const open = (answer: (call: Call) => unknown) => ({ open: true, answer });
+const open = (answer: (call: CloudCall) => unknown) => ({ open: true, answer });
 
-export const authRoutes: Routes = {
+export const cloudAuthRoutes: CloudRoutes = {
   'POST /auth/v1/signup': open(signUp),
   'POST /auth/v1/token': open(token),
   'GET /auth/v1/user': open((call) => authUser(person(call))),

@@ -1,8 +1,8 @@
 import { AiAutomation, ChatWebhookTrigger } from '@/common/records/automation';
 import { anyRecord, text } from '@/common/records/schema';
 import { insertAiTask } from '@/stand-ins/cloud/ai-tasks';
-import type { Call } from '@/stand-ins/cloud/call';
-import { type ChatConfig, greetingOf, isGenuine, textOf } from '@/stand-ins/cloud/chat-messages';
+import type { CloudCall } from '@/stand-ins/cloud/call';
+import { type ChatConfig, chatMessageText, greetingOf, isGenuine } from '@/stand-ins/cloud/chat-messages';
 import type { Cloud } from '@/stand-ins/cloud/cloud';
 import { startCloudAgent } from '@/stand-ins/cloud/cloud-agent';
 import { askModel, DEFAULT_MODEL, hasModel } from '@/stand-ins/cloud/cloud-model';
@@ -11,7 +11,7 @@ import { badRequest, notFound, unauthorized } from '@/stand-ins/cloud/failure';
 import { fieldsOf, readNew, required } from '@/stand-ins/cloud/fields';
 import { sendLetter } from '@/stand-ins/cloud/letters';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Route, Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoute, CloudRoutes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
 import { mask } from '@/stand-ins/cloud/variables';
 
@@ -60,13 +60,13 @@ function unmasked(sent: ChatConfig, stored: ChatConfig): ChatConfig {
 
 const configOf = (trigger: Row) => (trigger.chat_webhook_config ?? {}) as ChatConfig;
 
-const triggerView = (call: Call, trigger: Row) => ({
+const triggerView = (call: CloudCall, trigger: Row) => ({
   ...trigger,
   chat_webhook_config: masked(configOf(trigger)),
   webhook_url: `${call.cloud.url}/webhooks/chat/${trigger.id}`,
 });
 
-function addTrigger(call: Call) {
+function addTrigger(call: CloudCall) {
   const fields = readNew(TRIGGER, call.body);
   const { id } = call.need('ai_automation', fields.ai_automation_id);
   return created(
@@ -77,9 +77,9 @@ function addTrigger(call: Call) {
   );
 }
 
-const trigger = (call: Call): Row => call.need('chat_trigger', call.param('trigger'));
+const trigger = (call: CloudCall): Row => call.need('chat_trigger', call.param('trigger'));
 
-function changeTrigger(call: Call) {
+function changeTrigger(call: CloudCall) {
   const old = trigger(call);
   const { chat_webhook_config } = readNew({ chat_webhook_config: anyRecord() }, call.body);
   if (!chat_webhook_config) throw badRequest('Send the settings of the chat app.');
@@ -87,7 +87,7 @@ function changeTrigger(call: Call) {
   return triggerView(call, call.store.change('chat_trigger', old.id, { chat_webhook_config: config }));
 }
 
-function removeTrigger(call: Call) {
+function removeTrigger(call: CloudCall) {
   const { id } = trigger(call);
   call.store.remove(id);
   return { deleted: true, id };
@@ -147,7 +147,7 @@ async function handle(cloud: Cloud, found: Row, automation: Row, message: string
 }
 
 /** A chat app delivers a message. It gets its answer at once, whatever becomes of the message. */
-function receive(call: Call) {
+function receive(call: CloudCall) {
   const found = call.store.get('chat_trigger', call.param('trigger'));
   const automation = found && call.store.get('ai_automation', String(found.ai_automation_id));
   if (!automation) throw notFound('webhook');
@@ -156,12 +156,12 @@ function receive(call: Call) {
   const body = JSON.parse(call.bytes.toString() || '{}');
   const greeting = greetingOf(body);
   if (greeting) return greeting;
-  const message = textOf(body);
+  const message = chatMessageText(body);
   if (message) call.store.inBackground(handle(call.cloud, found, automation, message));
   return { ok: true };
 }
 
-function writeToSales(call: Call) {
+function writeToSales(call: CloudCall) {
   const letter = { email: required(text()), message: required(text()) };
   const { email, message } = readNew(letter, call.body);
   sendLetter(call.cloud, 'sales', `Message from ${email}`, message);
@@ -169,9 +169,9 @@ function writeToSales(call: Call) {
 }
 
 const AUTOMATIONS = '/v1/ai-automations';
-const WEBHOOK: Route = { open: true, takes: 'bytes', answer: receive };
+const WEBHOOK: CloudRoute = { open: true, takes: 'bytes', answer: receive };
 
-export const automationRoutes: Routes = {
+export const cloudAutomationRoutes: CloudRoutes = {
   ...collection({
     kind: 'ai_automation',
     path: AUTOMATIONS,

@@ -1,23 +1,26 @@
 import { BridgeDevice } from '@/common/records/bridge-device';
 import { anything, flag, text, textOr } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { bearer } from '@/stand-ins/cloud/caller';
 import { badRequest, Failure, notFound } from '@/stand-ins/cloud/failure';
 import { fieldsOf, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { Device, DeviceTool } from '@/stand-ins/cloud/rows';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { DeviceRow, DeviceTool } from '@/stand-ins/cloud/rows';
 
 /** Computers: their bridge sign-in, their tools and the commands that reach them. */
 
-const deviceView = (call: Call, { tools: _, disabled_tools: __, agents: ___, ...device }: Device) => ({
+const deviceView = (
+  call: CloudCall,
+  { tools: _, disabled_tools: __, agents: ___, ...device }: DeviceRow,
+) => ({
   ...device,
   connected: call.cloud.bridge.isConnected(device.id),
 });
 
 const DEVICE = fieldsOf(BridgeDevice, { userId: 'ours', lastSeen: 'ours' });
 
-function login(call: Call) {
+function login(call: CloudCall) {
   const { store, user } = call;
   const { device_id, ...details } = readNew(DEVICE, call.body);
   const { project_id } = readNew({ project_id: text() }, call.body);
@@ -46,7 +49,7 @@ function login(call: Call) {
   });
 }
 
-function logout(call: Call) {
+function logout(call: CloudCall) {
   const token = bearer(call.headers.authorization) ?? '';
   call.store.revoke('brt', token);
   call.cloud.bridge.signOut(token);
@@ -54,7 +57,7 @@ function logout(call: Call) {
 }
 
 /** A computer of this user, by the record's id or the identity it gave itself. */
-function findDevice(call: Call, name = call.param('device')): Device {
+function findDevice(call: CloudCall, name = call.param('device')): DeviceRow {
   const { store, user } = call;
   const device =
     store.first('device', { under: user.id, where: { device_id: name } }) ??
@@ -63,7 +66,7 @@ function findDevice(call: Call, name = call.param('device')): Device {
   return device;
 }
 
-function devices(call: Call) {
+function devices(call: CloudCall) {
   const project_id = call.project;
   if (call.param('user') !== call.user.id) throw notFound('user');
   return call.store
@@ -71,7 +74,7 @@ function devices(call: Call) {
     .map((device) => deviceView(call, device));
 }
 
-function rename(call: Call) {
+function rename(call: CloudCall) {
   const device = findDevice(call);
   const sent = readNew(DEVICE, call.body);
   const device_name = sent.device_name || device.device_name;
@@ -79,7 +82,7 @@ function rename(call: Call) {
   return deviceView(call, call.store.change('device', device.id, { device_name, platform }));
 }
 
-function status(call: Call) {
+function status(call: CloudCall) {
   if (call.param('user') !== call.user.id) throw notFound('user');
   const place = call.param('place');
   const project = call.store.first('device', {
@@ -117,7 +120,7 @@ const inWords = (name: string) => {
 };
 
 /** The computer's own list of tools, asked afresh while it is connected and kept while it is away. */
-async function tools(call: Call) {
+async function tools(call: CloudCall) {
   const device = findDevice(call);
   let known = device.tools;
   if (call.cloud.bridge.isConnected(device.id)) {
@@ -152,7 +155,7 @@ async function tools(call: Call) {
   return { categories };
 }
 
-function switchTool(call: Call) {
+function switchTool(call: CloudCall) {
   const device = findDevice(call);
   const toolId = call.param('tool');
   const { enabled } = readNew({ enabled: required(flag()) }, call.body);
@@ -161,7 +164,7 @@ function switchTool(call: Call) {
   return { toolId, enabled };
 }
 
-function sendCommand(call: Call) {
+function sendCommand(call: CloudCall) {
   const device = findDevice(call);
   const command = readNew({ capability: textOr(''), action: textOr(''), params: anything() }, call.body);
   if (!command.capability || !command.action)
@@ -171,7 +174,7 @@ function sendCommand(call: Call) {
   return call.cloud.bridge.command(device.id, command);
 }
 
-export const bridgeRoutes: Routes = {
+export const cloudBridgeRoutes: CloudRoutes = {
   'POST /bridge/login': { plainRefusals: true, answer: login },
   'POST /bridge/logout': logout,
   'GET /bridge/devices/user/:user/project/:project': devices,

@@ -1,9 +1,9 @@
 import { flag, numeric, oneOf, text, textOr } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
-import { type Fields, readNew, required, time } from '@/stand-ins/cloud/fields';
+import type { CloudCall } from '@/stand-ins/cloud/call';
+import { type BodyFields, readNew, required, time } from '@/stand-ins/cloud/fields';
 import { sendLetter } from '@/stand-ins/cloud/letters';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 import { appOf } from './apps';
 
 /** What the desktop reports about builds of mobile and desktop apps. */
@@ -35,12 +35,12 @@ const DESKTOP = {
   signed: flag(),
 };
 
-function events(kind: 'mobile' | 'desktop', fields: Fields): Routes {
+function events(kind: 'mobile' | 'desktop', fields: BodyFields): CloudRoutes {
   const path = `/projects/:project/web-apps/:app/${kind}-deploy-events`;
   const row = `${kind}_build`;
   return {
     // A job reports several times; its newest word replaces the last.
-    [`POST ${path}`]: (call: Call) => {
+    [`POST ${path}`]: (call: CloudCall) => {
       const app = appOf(call).id;
       const named = Object.entries(readNew(fields, call.body)).filter(([, value]) => value !== null);
       const event = { appId: app, ...Object.fromEntries(named) } as { appId: string; jobId: string };
@@ -49,14 +49,14 @@ function events(kind: 'mobile' | 'desktop', fields: Fields): Routes {
       else call.store.insert(row, app, { event });
       return created(event);
     },
-    [`GET ${path}`]: (call: Call) => {
+    [`GET ${path}`]: (call: CloudCall) => {
       const query = { under: appOf(call).id, order: 'newest' as const, limit: call.window(20).limit };
       return { events: call.store.list(row, query).map(({ event }) => event) };
     },
   };
 }
 
-function joinWaitlist(call: Call) {
+function joinWaitlist(call: CloudCall) {
   const { email, feature_label, app_name } = readNew(
     {
       feature: required(oneOf('publish-to-store')),
@@ -75,7 +75,7 @@ function joinWaitlist(call: Call) {
   return { ok: true };
 }
 
-export const buildRoutes: Routes = {
+export const cloudBuildRoutes: CloudRoutes = {
   ...events('mobile', MOBILE),
   ...events('desktop', DESKTOP),
   'POST /feature-waitlist': joinWaitlist,

@@ -3,12 +3,12 @@ import { anyText } from '@/common/daemon/json.pure';
 import { BusinessConfig, BusinessSettings } from '@/common/records/business';
 import { Customer, Deal, LineItem, Order, Product, ProductVariant } from '@/common/records/commerce';
 import { anyRecord, anything, flag, listIn, numeric, text, textOr } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { collection, is } from '@/stand-ins/cloud/collection';
 import {
   type Body,
-  type Field,
-  type Fields,
+  type BodyField,
+  type BodyFields,
   fieldsOf,
   initially,
   readChanges,
@@ -16,12 +16,12 @@ import {
   required,
   time,
 } from '@/stand-ins/cloud/fields';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
 
 /** A business's own records: what it sells, to whom, and how it speaks. Amounts are in minor units. */
 
-const each = (names: string, field: Field): Fields =>
+const each = (names: string, field: BodyField): BodyFields =>
   Object.fromEntries(names.split(' ').map((name) => [name, field]));
 
 const CONFIG = {
@@ -43,9 +43,9 @@ const SETTINGS = {
 };
 
 /** A project holds at most one of these records; until it is first written, it reads as null. */
-function single(kind: string, fields: Fields, kept = (sent: Body) => sent): Routes {
+function single(kind: string, fields: BodyFields, kept = (sent: Body) => sent): CloudRoutes {
   const path = `/projects/:project/${kind.replace('_', '-')}`;
-  const find = (call: Call) => call.store.first(kind, { under: call.project });
+  const find = (call: CloudCall) => call.store.first(kind, { under: call.project });
   return {
     [`GET ${path}`]: (call) => find(call) ?? null,
     [`PUT ${path}`]: (call) => {
@@ -107,14 +107,14 @@ const LINE = fieldsOf(LineItem, {
 const amount = (row: Body, field: string) => Number(row[field] ?? 0);
 
 /** Skips the numbers that somebody has given by hand. */
-function nextNumber(call: Call): string {
+function nextNumber(call: CloudCall): string {
   const order_number = String(1000 + call.store.next(`order:${call.project}`));
   const taken = call.store.first('order', { under: call.project, where: { order_number } });
   return taken ? nextNumber(call) : order_number;
 }
 
 /** The sum of an order follows from its lines and amounts, and is worked out again whenever one changes. */
-function withTotals(call: Call, fields: Body, old: Row | null): Body {
+function withTotals(call: CloudCall, fields: Body, old: Row | null): Body {
   const sent = fields.line_items as Body[] | undefined;
   const line_items = sent?.map((line, sort_order) => readNew(LINE, { sort_order, ...line }));
   const order: Body = { ...old, ...fields, ...(line_items && { line_items }) };
@@ -132,7 +132,7 @@ function withTotals(call: Call, fields: Body, old: Row | null): Body {
   return { ...fields, ...(line_items && { line_items }), order_number, subtotal, total_amount };
 }
 
-const RECORDS: Record<string, Fields> = {
+const RECORDS: Record<string, BodyFields> = {
   customers: { ...fieldsOf(Customer), phone: text(), status: textOr('active') },
   campaigns: {
     name: required(text()),
@@ -225,15 +225,15 @@ const deals = collection({
   },
 });
 
-const close = (status: 'won' | 'lost') => (call: Call) =>
+const close = (status: 'won' | 'lost') => (call: CloudCall) =>
   call.store.change('deal', call.needBelow('deal', call.project, call.param('deal')).id, { status });
 
-const publish = (kind: string) => (call: Call) => {
+const publish = (kind: string) => (call: CloudCall) => {
   const { id } = call.needBelow(kind, call.project, call.param('item'));
   return call.store.change(kind, id, { status: 'published', published_at: call.store.now() });
 };
 
-function overview(call: Call) {
+function overview(call: CloudCall) {
   const under = call.project;
   const since = new Date(Date.now() - 30 * 86_400_000).toISOString();
   const recent = { under, where: { created_at: { above: since } } };
@@ -285,12 +285,12 @@ const supportView = ({ id, subject, customer_id, status, assigned_to, updated_at
   updated_at,
 });
 
-const changeSupport = (changes: (call: Call) => Body) => (call: Call) => {
+const changeSupport = (changes: (call: CloudCall) => Body) => (call: CloudCall) => {
   const { id } = call.needBelow('support_conversation', call.project, call.param('support'));
   return supportView(call.store.change('support_conversation', id, changes(call)));
 };
 
-function stages(call: Call) {
+function stages(call: CloudCall) {
   const pipeline = call.needBelow('pipeline', call.project, call.param('pipeline'));
 
   return call.store
@@ -298,11 +298,11 @@ function stages(call: Call) {
     .map(({ id, name, position }) => ({ id, name, position }));
 }
 
-export const businessRoutes: Routes = Object.assign(
+export const cloudBusinessRoutes: CloudRoutes = Object.assign(
   {
     [`POST ${business('sales/deals/:deal/win')}`]: close('won'),
     [`POST ${business('sales/deals/:deal/lose')}`]: close('lost'),
-    [`GET ${business('sales/pipelines')}`]: (call: Call) =>
+    [`GET ${business('sales/pipelines')}`]: (call: CloudCall) =>
       call.store
         .list('pipeline', { under: call.project })
         .map(({ id, name, is_default }) => ({ id, name, is_default })),
@@ -310,7 +310,7 @@ export const businessRoutes: Routes = Object.assign(
     [`POST ${business('pages/:item/publish')}`]: publish('pages'),
     [`POST ${business('blog-posts/:item/publish')}`]: publish('blog_posts'),
     [`GET ${business('analytics/business/overview')}`]: overview,
-    [`GET ${business('support/conversations')}`]: (call: Call) =>
+    [`GET ${business('support/conversations')}`]: (call: CloudCall) =>
       call.store
         .list('support_conversation', { under: call.project, order: 'updated_at desc' })
         .map(supportView),

@@ -1,13 +1,13 @@
 import { ChannelMessage as ChannelMessageRecord, Channel as ChannelRecord } from '@/common/records/channel';
 import { text, wordOf } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, conflict } from '@/stand-ins/cloud/failure';
 import { fieldsOf, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
 import { findTask, taskView } from '@/stand-ins/cloud/project-tasks';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { Channel, ChannelMessage, MessageAttachment, Step } from '@/stand-ins/cloud/rows';
-import { addStep, cursorWindow, settleStep, stepInList } from '@/stand-ins/cloud/trace';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { ChannelMessageRow, ChannelRow, MessageAttachmentRow, StepRow } from '@/stand-ins/cloud/rows';
+import { addTraceStep, cursorWindow, settleTraceStep, stepInList } from '@/stand-ins/cloud/trace';
 
 /** The rooms of a project, where its owner talks to the team. */
 
@@ -17,45 +17,45 @@ const CHANNEL = fieldsOf(ChannelRecord, {
   last_message_at: 'ours',
 });
 
-function current(call: Call): Channel {
+function current(call: CloudCall): ChannelRow {
   const id = call.param('channel');
   return call.params.project ? call.needBelow('channel', call.project, id) : call.need('channel', id);
 }
 
 /** One that was written in before that was noted on it. */
-function withLast({ store }: Call, channel: Channel): Channel {
+function withLast({ store }: CloudCall, channel: ChannelRow): ChannelRow {
   if (channel.last_message_at !== undefined) return channel;
   const last = store.first('channel_message', { under: channel.id, order: 'newest' });
   return store.change('channel', channel.id, { last_message_at: last?.created_at ?? null });
 }
 
-const channelsOf = (call: Call): Channel[] =>
+const channelsOf = (call: CloudCall): ChannelRow[] =>
   call.store
     .list('channel', { under: call.project })
     .map((channel) => withLast(call, channel))
     .sort((a, b) => Number(b.is_default) - Number(a.is_default));
 
-function refuseTaken(call: Call, project: string, name: unknown, own?: string): void {
-  const same = (channel: Channel) => channel.name.toLowerCase() === String(name).trim().toLowerCase();
+function refuseTaken(call: CloudCall, project: string, name: unknown, own?: string): void {
+  const same = (channel: ChannelRow) => channel.name.toLowerCase() === String(name).trim().toLowerCase();
   if (call.store.list('channel', { under: project }).some((channel) => same(channel) && channel.id !== own))
     throw conflict('This project already has a channel with this name.');
 }
 
-function create(call: Call) {
+function create(call: CloudCall) {
   const project_id = call.project;
   const fields = readNew(CHANNEL, call.body);
   refuseTaken(call, project_id, fields.name);
   return created(call.store.insert('channel', project_id, { project_id, ...fields, is_default: false }));
 }
 
-function change(call: Call) {
+function change(call: CloudCall) {
   const channel = current(call);
   const changes = readChanges(CHANNEL, call.body);
   if (changes.name !== undefined) refuseTaken(call, channel.project_id, changes.name, channel.id);
   return call.store.change('channel', channel.id, changes);
 }
 
-function remove(call: Call) {
+function remove(call: CloudCall) {
   const { store } = call;
   const { id, project_id } = current(call);
   for (const task of store.list('project_task', { under: project_id, where: { channel_id: id } }))
@@ -64,7 +64,7 @@ function remove(call: Call) {
   return { deleted: true, id };
 }
 
-function attachmentView(call: Call, { id, resource_type, resource_id }: MessageAttachment) {
+function attachmentView(call: CloudCall, { id, resource_type, resource_id }: MessageAttachmentRow) {
   const found = call.store.get('project_task', resource_id);
   if (!found) return [];
   const { key, title, status, approval_state, subtaskTotal, subtaskDone } = taskView(call.store, found);
@@ -72,7 +72,7 @@ function attachmentView(call: Call, { id, resource_type, resource_id }: MessageA
   return [{ id, resourceType: resource_type, resourceId: resource_id, task }];
 }
 
-function view(call: Call, message: ChannelMessage) {
+function view(call: CloudCall, message: ChannelMessageRow) {
   const author = message.user_id ? call.store.get('user', message.user_id) : undefined;
   return {
     id: message.id,
@@ -98,7 +98,7 @@ function view(call: Call, message: ChannelMessage) {
 }
 
 /** A page of messages. Its cursor stays usable when nothing new came. */
-function pageOf(call: Call, channel: string, messages: ChannelMessage[], asked?: number) {
+function pageOf(call: CloudCall, channel: string, messages: ChannelMessageRow[], asked?: number) {
   const first = messages[0]?.seq;
   const last = messages.at(-1)?.seq ?? asked;
   const where = { seq: { below: first ?? 0 } };
@@ -111,10 +111,10 @@ function pageOf(call: Call, channel: string, messages: ChannelMessage[], asked?:
   };
 }
 
-const cursor = (call: Call, name: string) =>
+const cursor = (call: CloudCall, name: string) =>
   call.asked(name) === undefined ? undefined : call.askedNumber(name, 0);
 
-function messages(call: Call) {
+function messages(call: CloudCall) {
   const { id } = current(call);
   const after = cursor(call, 'afterSeq');
   const window = { after, before: cursor(call, 'beforeSeq'), limit: call.window(50).limit };
@@ -132,7 +132,7 @@ const MESSAGE = fieldsOf(ChannelMessageRecord, {
   pinnedAt: 'ours',
 });
 
-function post(call: Call) {
+function post(call: CloudCall) {
   const { id } = current(call);
   const fields = readNew(MESSAGE, call.body);
   const byAgent = Boolean(fields.agent_type || fields.agent_role);
@@ -149,12 +149,13 @@ function post(call: Call) {
   return created(view(call, message));
 }
 
-const message = (call: Call) => call.needBelow('channel_message', current(call).id, call.param('message'));
+const message = (call: CloudCall) =>
+  call.needBelow('channel_message', current(call).id, call.param('message'));
 
-const ids = (call: Call, name: string) => call.asked(name)?.split(',').filter(Boolean) ?? [];
+const ids = (call: CloudCall, name: string) => call.asked(name)?.split(',').filter(Boolean) ?? [];
 
 /** Everything that a page which shows the channel needs to catch up. */
-function updates(call: Call) {
+function updates(call: CloudCall) {
   const { store } = call;
   const { id } = current(call);
   const after = call.askedNumber('afterSeq', 0);
@@ -179,7 +180,7 @@ function updates(call: Call) {
   };
 }
 
-function search(call: Call) {
+function search(call: CloudCall) {
   const [q, author, role] = [call.asked('q'), call.asked('author'), call.asked('role')];
   const [from, to] = [call.asked('from'), call.asked('to')];
   const pinned = ['true', '1'].includes(call.asked('pinned') ?? '');
@@ -201,7 +202,7 @@ function search(call: Call) {
   };
 }
 
-function context(call: Call) {
+function context(call: CloudCall) {
   const { seq, channel_id: under } = message(call);
   const where = { seq: { above: seq - 1 } };
   const before = call.store
@@ -211,13 +212,13 @@ function context(call: Call) {
   return pageOf(call, under, [...before, ...after]);
 }
 
-const pin = (pinned: boolean) => (call: Call) =>
+const pin = (pinned: boolean) => (call: CloudCall) =>
   view(
     call,
     call.store.change('channel_message', message(call).id, { pinned_at: pinned ? call.store.now() : null }),
   );
 
-function attach(call: Call) {
+function attach(call: CloudCall) {
   const { id } = message(call);
   const sent = readNew({ resource_type: wordOf('task'), resource_id: required(text()) }, call.body);
   const resource_id = findTask(call, sent.resource_id).id;
@@ -226,13 +227,13 @@ function attach(call: Call) {
   return created(attachmentView(call, row)[0]);
 }
 
-function detach(call: Call) {
+function detach(call: CloudCall) {
   const { id } = call.needBelow('message_attachment', message(call).id, call.param('attachment'));
   call.store.remove(id);
   return { deleted: true, id };
 }
 
-function steps(call: Call) {
+function steps(call: CloudCall) {
   const { id } = current(call);
   const after = cursor(call, 'afterSeq');
   const read = (query: object) => call.store.list('step', { under: id, ...query });
@@ -240,15 +241,15 @@ function steps(call: Call) {
   return { data: rows.map(stepInList), lastSeq: String(rows.at(-1)?.seq ?? after ?? 0) };
 }
 
-const step = (call: Call): Step => call.needBelow('step', current(call).id, call.param('step'));
+const step = (call: CloudCall): StepRow => call.needBelow('step', current(call).id, call.param('step'));
 
-function addChannelStep(call: Call) {
+function addChannelStep(call: CloudCall) {
   const { id } = current(call);
-  return created(addStep(call, id, { conversation_id: null, run_id: null, subtask_id: null }));
+  return created(addTraceStep(call, id, { conversation_id: null, run_id: null, subtask_id: null }));
 }
 
 /** One channel, alike below its project and on its own, because the daemon knows only the channel. */
-const below = (path: string): Routes => ({
+const below = (path: string): CloudRoutes => ({
   [`GET ${path}`]: current,
   [`PATCH ${path}`]: change,
   [`DELETE ${path}`]: remove,
@@ -264,10 +265,10 @@ const below = (path: string): Routes => ({
   [`GET ${path}/steps`]: steps,
   [`POST ${path}/steps`]: addChannelStep,
   [`GET ${path}/steps/:step`]: step,
-  [`PATCH ${path}/steps/:step`]: (call) => settleStep(call, step(call)),
+  [`PATCH ${path}/steps/:step`]: (call) => settleTraceStep(call, step(call)),
 });
 
-export const channelRoutes: Routes = {
+export const cloudChannelRoutes: CloudRoutes = {
   'GET C/projects/:project/channels': channelsOf,
   'POST C/projects/:project/channels': create,
   'GET /project-channels': channelsOf,

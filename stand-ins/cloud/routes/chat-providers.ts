@@ -1,26 +1,30 @@
 import { anyRecord, text } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
-import { CHAT_PROVIDERS, type ChatProvider, findProvider } from '@/stand-ins/cloud/catalog/chat-providers';
+import type { CloudCall } from '@/stand-ins/cloud/call';
+import {
+  type CatalogChatProvider,
+  CHAT_PROVIDERS,
+  findProvider,
+} from '@/stand-ins/cloud/catalog/chat-providers';
 import { badRequest, conflict, Failure, notFound } from '@/stand-ins/cloud/failure';
 import { initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { SetupStep } from '@/stand-ins/cloud/rows';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { AppSetupStep } from '@/stand-ins/cloud/rows';
 import { findVariable, setVariable } from '@/stand-ins/cloud/variables';
 import { appOf } from './apps';
 
 /** Chat services, connected for a whole project or attached to one app with a guided set-up. */
 
-function provider(call: Call): ChatProvider {
+function provider(call: CloudCall): CatalogChatProvider {
   const found = findProvider(call.param('provider'));
   if (!found) throw notFound('chat service');
   return found;
 }
 
-const linkOf = (call: Call, id: string) =>
+const linkOf = (call: CloudCall, id: string) =>
   call.store.first('chat_link', { under: call.project, where: { provider: id } });
 
-function providerView(call: Call, { id, label, credentials }: ChatProvider) {
+function providerView(call: CloudCall, { id, label, credentials }: CatalogChatProvider) {
   const link = linkOf(call, id);
   return {
     id,
@@ -34,7 +38,7 @@ function providerView(call: Call, { id, label, credentials }: ChatProvider) {
 }
 
 /** One list for two readers: the catalogue of services, then the project's own channels by id. */
-function all(call: Call) {
+function all(call: CloudCall) {
   const own = call.store.list('channel', { under: call.project });
   return [
     ...CHAT_PROVIDERS.map((entry) => providerView(call, entry)),
@@ -42,7 +46,7 @@ function all(call: Call) {
   ];
 }
 
-function connect(call: Call) {
+function connect(call: CloudCall) {
   const { id } = provider(call);
   if (Object.keys(call.body).length === 0)
     throw badRequest('Send the credential that the chat service gave you.');
@@ -51,7 +55,7 @@ function connect(call: Call) {
   return providerView(call, provider(call));
 }
 
-function disconnect(call: Call) {
+function disconnect(call: CloudCall) {
   const { id } = provider(call);
   const link = linkOf(call, id);
   if (!link) throw notFound('connected chat service');
@@ -59,7 +63,7 @@ function disconnect(call: Call) {
   return { deleted: true, id };
 }
 
-function operate(call: Call) {
+function operate(call: CloudCall) {
   const { id, label, operations } = provider(call);
   const { operation, params } = readNew(
     { operation: required(text()), params: initially(anyRecord(), {}) },
@@ -72,7 +76,7 @@ function operate(call: Call) {
   return { ok: true, result: { operation, params, simulated: true } };
 }
 
-const catalogueView = ({ id, label, description, credentials }: ChatProvider) => ({
+const catalogueView = ({ id, label, description, credentials }: CatalogChatProvider) => ({
   id,
   label,
   description,
@@ -81,27 +85,27 @@ const catalogueView = ({ id, label, description, credentials }: ChatProvider) =>
   scaffold: { produces: `agent/channels/${id}.ts`, command: `eve channels add ${id}` },
 });
 
-function catalogue(call: Call) {
+function catalogue(call: CloudCall) {
   const type = call.asked('appType');
   return CHAT_PROVIDERS.map(catalogueView).filter(({ appTypes }) => !type || appTypes.includes(type));
 }
 
-const attached = (call: Call) => call.store.list('app_channel', { under: appOf(call).id });
+const attached = (call: CloudCall) => call.store.list('app_channel', { under: appOf(call).id });
 
-function attachment(call: Call) {
+function attachment(call: CloudCall) {
   const id = call.param('provider');
   const row = attached(call).find(({ channelId }) => channelId === id);
   if (!row) throw notFound('attached channel');
   return { row, provider: findProvider(id)! };
 }
 
-function attachedView(call: Call, app: string, channelId: string, createdAt: string) {
+function attachedView(call: CloudCall, app: string, channelId: string, createdAt: string) {
   const { label, credentials } = findProvider(channelId)!;
   const configured = credentials.every(({ key }) => findVariable(call.store, app, key));
   return { channelId, label, configured, createdAt };
 }
 
-function attach(call: Call) {
+function attach(call: CloudCall) {
   const app = appOf(call);
   const { channel_id } = readNew({ channel_id: required(text()) }, call.body);
   const found = findProvider(channel_id);
@@ -113,7 +117,7 @@ function attach(call: Call) {
 }
 
 /** Credentials go to the app's variables and are never answered again. */
-function configure(call: Call) {
+function configure(call: CloudCall) {
   const { provider: found } = attachment(call);
   const { values } = readNew({ values: required(anyRecord()) }, call.body);
   const app = appOf(call);
@@ -125,7 +129,7 @@ function configure(call: Call) {
   return { configured: true, keys: Object.keys(values) };
 }
 
-function steps(call: Call): { steps: SetupStep[]; env: object[] } {
+function steps(call: CloudCall): { steps: AppSetupStep[]; env: object[] } {
   const { row, provider: found } = attachment(call);
   const app = appOf(call);
   const verified = row.verified as string[];
@@ -135,7 +139,7 @@ function steps(call: Call): { steps: SetupStep[]; env: object[] } {
   }));
   const address = call.asked('deployUrl') ?? app.production_url ?? app.preview_url;
   const copies = env.map(
-    ({ key, label, set }): SetupStep => ({
+    ({ key, label, set }): AppSetupStep => ({
       id: key.toLowerCase().replaceAll('_', '-'),
       title: label,
       description: `Copy it from ${found.label} into the field.`,
@@ -143,7 +147,7 @@ function steps(call: Call): { steps: SetupStep[]; env: object[] } {
       verifiable: false,
     }),
   );
-  const webhook: SetupStep = {
+  const webhook: AppSetupStep = {
     id: 'set-webhook',
     title: 'Point the service at your app',
     description: address
@@ -157,7 +161,7 @@ function steps(call: Call): { steps: SetupStep[]; env: object[] } {
 }
 
 /** A webhook counts as set once its address answers. */
-async function verify(call: Call) {
+async function verify(call: CloudCall) {
   const id = call.param('step');
   const { row } = attachment(call);
   const step = steps(call).steps.find((entry) => entry.id === id);
@@ -175,7 +179,7 @@ async function verify(call: Call) {
 const PROVIDER = 'Q/projects/:project/channels/:provider';
 const ATTACHED = '/apps/:app/channels';
 
-export const chatProviderRoutes: Routes = {
+export const cloudChatProviderRoutes: CloudRoutes = {
   'GET Q/projects/:project/channels': all,
   [`GET ${PROVIDER}`]: (call) => providerView(call, provider(call)),
   [`GET ${PROVIDER}/operations`]: (call) =>

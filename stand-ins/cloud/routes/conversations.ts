@@ -1,13 +1,19 @@
 import { ConversationMessage, Conversation as ConversationRecord } from '@/common/records/conversation';
 import { anything, oneOf, text, wordOf } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { collection } from '@/stand-ins/cloud/collection';
 import { notFound } from '@/stand-ins/cloud/failure';
 import { fieldsOf, initially, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { Conversation } from '@/stand-ins/cloud/rows';
-import { addArtifact, addStep, cursorWindow, settleStep, stepInList } from '@/stand-ins/cloud/trace';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { ConversationRow } from '@/stand-ins/cloud/rows';
+import {
+  addArtifact,
+  addTraceStep,
+  cursorWindow,
+  settleTraceStep,
+  stepInList,
+} from '@/stand-ins/cloud/trace';
 
 const CONVERSATION = {
   ...fieldsOf(ConversationRecord, {
@@ -37,7 +43,7 @@ export function mergeMetadata(old: Record<string, unknown>, sent: unknown): Reco
 }
 
 /** An app's conversation works in the folder that the app has on the asking computer. */
-function view(call: Call, conversation: Conversation): Conversation {
+function view(call: CloudCall, conversation: ConversationRow): ConversationRow {
   const { device } = call.who;
   if (!device || !conversation.web_app_id) return conversation;
   const folder = call.store.first('app_folder', {
@@ -47,9 +53,9 @@ function view(call: Call, conversation: Conversation): Conversation {
   return folder ? { ...conversation, scope_path: String(folder.local_path) } : conversation;
 }
 
-const current = (call: Call) => call.need('conversation', call.param('conversation'));
+const current = (call: CloudCall) => call.need('conversation', call.param('conversation'));
 
-function all(call: Call) {
+function all(call: CloudCall) {
   const where = {
     scope_type: call.asked('scope'),
     web_app_id: call.asked('webAppId'),
@@ -59,7 +65,7 @@ function all(call: Call) {
   return call.listed('conversation', query, 50, (talks) => talks.map((talk) => view(call, talk)));
 }
 
-function open(call: Call) {
+function open(call: CloudCall) {
   const project_id = call.project;
   const fields = readNew(CONVERSATION, call.body);
   const conversation = call.store.insert('conversation', project_id, {
@@ -72,14 +78,14 @@ function open(call: Call) {
   return created(view(call, conversation));
 }
 
-function change(call: Call) {
+function change(call: CloudCall) {
   const old = current(call);
   const { metadata, ...changes } = readChanges(CONVERSATION, call.body);
   const merged = metadata === undefined ? {} : { metadata: mergeMetadata(old.metadata, metadata) };
   return view(call, call.store.change('conversation', old.id, { ...changes, ...merged }));
 }
 
-function remove(call: Call) {
+function remove(call: CloudCall) {
   const { id } = current(call);
   for (const task of call.store.list('project_task', { where: { conversation_id: id } }))
     call.store.change('project_task', task.id, { conversation_id: null });
@@ -87,7 +93,7 @@ function remove(call: Call) {
   return { deleted: true, id };
 }
 
-function messages(call: Call) {
+function messages(call: CloudCall) {
   const { id } = current(call);
   const { limit } = call.window(100);
   const cursor = (name: string) => (call.asked(name) === undefined ? undefined : call.askedNumber(name, 0));
@@ -95,7 +101,7 @@ function messages(call: Call) {
   return cursorWindow(read, 'seq', { after: cursor('after'), before: cursor('before'), limit });
 }
 
-function post(call: Call) {
+function post(call: CloudCall) {
   const { id } = current(call);
   const { store, user } = call;
   const fields = readNew(MESSAGE, call.body);
@@ -111,7 +117,7 @@ function post(call: Call) {
   return created(message);
 }
 
-function steps(call: Call) {
+function steps(call: CloudCall) {
   const { id } = current(call);
   const { limit } = call.window(200);
   const read = (query: object) => call.store.list('step', query);
@@ -120,21 +126,21 @@ function steps(call: Call) {
 }
 
 /** A step of the conversation itself, or of an attempt that was dispatched from it. */
-function step(call: Call) {
+function step(call: CloudCall) {
   const { id } = current(call);
   const found = call.store.get('step', call.param('step'));
   if (found?.conversation_id !== id) throw notFound('step');
   return found;
 }
 
-function artifacts(call: Call) {
+function artifacts(call: CloudCall) {
   const where = { conversation_id: current(call).id, kind: call.asked('kind') };
   return call.store.list('artifact', { where });
 }
 
-const own = (call: Call) => ({ conversation_id: current(call).id, run_id: null, subtask_id: null });
+const own = (call: CloudCall) => ({ conversation_id: current(call).id, run_id: null, subtask_id: null });
 
-export const conversationRoutes: Routes = {
+export const cloudConversationRoutes: CloudRoutes = {
   'GET /conversations': all,
   'POST /conversations': open,
   'GET /conversations/:conversation': (call) => view(call, current(call)),
@@ -143,9 +149,10 @@ export const conversationRoutes: Routes = {
   'GET /conversations/:conversation/messages': messages,
   'POST /conversations/:conversation/messages': post,
   'GET /conversations/:conversation/steps': steps,
-  'POST /conversations/:conversation/steps': (call) => created(addStep(call, current(call).id, own(call))),
+  'POST /conversations/:conversation/steps': (call) =>
+    created(addTraceStep(call, current(call).id, own(call))),
   'GET /conversations/:conversation/steps/:step': step,
-  'PATCH /conversations/:conversation/steps/:step': (call) => settleStep(call, step(call)),
+  'PATCH /conversations/:conversation/steps/:step': (call) => settleTraceStep(call, step(call)),
   'GET /conversations/:conversation/artifacts': artifacts,
   'POST /conversations/:conversation/artifacts': (call) =>
     created(addArtifact(call, current(call).id, own(call))),

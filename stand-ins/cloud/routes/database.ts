@@ -1,9 +1,9 @@
 import { AnyRow, anyRecord, flag, listIn, oneOf, text } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, Failure, notFound } from '@/stand-ins/cloud/failure';
 import { type Body, initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
 import { setVariable } from '@/stand-ins/cloud/variables';
 
@@ -36,7 +36,7 @@ function quoted(name: unknown): string {
 /** The name of something that is there already, however it is written. */
 const known = (name: string) => `"${name.replaceAll('"', '""')}"`;
 
-const query = (call: Call, sql: string, params?: unknown[]) =>
+const query = (call: CloudCall, sql: string, params?: unknown[]) =>
   call.cloud.databases.query(call.project, sql, params);
 
 interface Column {
@@ -46,7 +46,7 @@ interface Column {
   column_default: string | null;
 }
 
-async function columns(call: Call): Promise<Column[]> {
+async function columns(call: CloudCall): Promise<Column[]> {
   const { rows } = await query(
     call,
     `SELECT column_name, is_nullable, column_default,
@@ -60,7 +60,7 @@ async function columns(call: Call): Promise<Column[]> {
   return rows as unknown as Column[];
 }
 
-async function tables(call: Call, only?: string) {
+async function tables(call: CloudCall, only?: string) {
   const { rows } = await query(
     call,
     `SELECT table_schema, table_name,
@@ -101,7 +101,7 @@ function columnSql(sent: Body): { sql: string; key: boolean; name: string } {
   };
 }
 
-async function createTable(call: Call) {
+async function createTable(call: CloudCall) {
   const fields = readNew({ name: required(text()), columns: required(listIn(AnyRow)) }, call.body);
   const name = quoted(fields.name);
   const made = fields.columns.map(columnSql);
@@ -118,7 +118,7 @@ async function createTable(call: Call) {
   return created((await tables(call, fields.name))[0]);
 }
 
-async function dropTable(call: Call) {
+async function dropTable(call: CloudCall) {
   const id = call.param('table');
   if (PROTECTED.includes(id))
     throw new Failure(403, 'protected_table', "This table holds the accounts of your apps' users and stays.");
@@ -127,7 +127,7 @@ async function dropTable(call: Call) {
   return { deleted: true, id };
 }
 
-async function records(call: Call) {
+async function records(call: CloudCall) {
   const all = await columns(call);
   const { limit, offset } = call.window(50);
   const sort = call.asked('sort');
@@ -155,7 +155,7 @@ async function records(call: Call) {
 }
 
 /** Texts of a form as values of their columns: an empty one clears what isn't text. */
-async function values(call: Call) {
+async function values(call: CloudCall) {
   const { data } = readNew({ data: initially(anyRecord(), {}) }, call.body);
   const all = await columns(call);
   return Object.entries(data).map(([name, value], index) => {
@@ -173,7 +173,7 @@ async function values(call: Call) {
   });
 }
 
-async function addRecord(call: Call) {
+async function addRecord(call: CloudCall) {
   const sent = await values(call);
   const table = known(call.param('table'));
   const what =
@@ -188,7 +188,7 @@ async function addRecord(call: Call) {
   return created(rows[0]);
 }
 
-async function changeRecord(call: Call) {
+async function changeRecord(call: CloudCall) {
   const sent = await values(call);
   const table = known(call.param('table'));
   const where = `WHERE "id"::text = $${sent.length + 1}`;
@@ -201,7 +201,7 @@ async function changeRecord(call: Call) {
   return rows[0];
 }
 
-async function removeRecord(call: Call) {
+async function removeRecord(call: CloudCall) {
   const id = call.param('record');
   await columns(call);
   const sql = `DELETE FROM ${known(call.param('table'))} WHERE "id"::text = $1 RETURNING 1 AS gone`;
@@ -209,14 +209,14 @@ async function removeRecord(call: Call) {
   return { deleted: true, id };
 }
 
-async function run(call: Call) {
+async function run(call: CloudCall) {
   const { query: sql } = readNew({ query: required(text()) }, call.body);
   const { rows, affected } = await query(call, sql);
   return { rows: rows.length > 0 ? rows : Array.from({ length: affected }, () => ({})) };
 }
 
 /** Gives every app of the project the database's address, and puts those that serve online again. */
-async function reconnect(call: Call, address: string | null) {
+async function reconnect(call: CloudCall, address: string | null) {
   if (!address) throw notFound('database');
   const apps = call.store.list('app', { under: call.project });
   for (const app of apps) setVariable(call.store, app.id, 'DATABASE_URL', address, { isSecret: true });
@@ -228,7 +228,7 @@ async function reconnect(call: Call, address: string | null) {
 const databaseView = ({ name, region, status }: Row) => ({ name, region, status });
 
 /** The project's database, made when it has none yet. */
-export function provisionDatabase(call: Call) {
+export function provisionDatabase(call: CloudCall) {
   const found = call.cloud.databases.find(call.project);
   const fields = { name: 'main', region: 'local', status: 'ready' };
   return databaseView(found ?? call.store.insert('database', call.project, fields));
@@ -236,7 +236,7 @@ export function provisionDatabase(call: Call) {
 
 const DB = '/projects/:project/db';
 
-export const databaseRoutes: Routes = {
+export const cloudDatabaseRoutes: CloudRoutes = {
   'GET /projects/:project/databases': (call) =>
     call.store.list('database', { under: call.project }).map(databaseView),
   'POST /projects/:project/databases': provisionDatabase,

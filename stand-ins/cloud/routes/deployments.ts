@@ -1,15 +1,15 @@
 import { flag, numeric, text, wordOf } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
 import { readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { App, Deployment, Domain } from '@/stand-ins/cloud/rows';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { AppRow, DeploymentRow, DomainRow } from '@/stand-ins/cloud/rows';
 import { appOf } from './apps';
 
 /** Publishing apps, and the names they answer to. */
 
-function view(call: Call, { site: _, port: __, ...deployment }: Deployment) {
+function view(call: CloudCall, { site: _, port: __, ...deployment }: DeploymentRow) {
   const { url, commit_sha, error_message } = deployment;
   return {
     ...deployment,
@@ -21,15 +21,15 @@ function view(call: Call, { site: _, port: __, ...deployment }: Deployment) {
 }
 
 /** The app that the query or the body names, within the project of the path. */
-function namedApp(call: Call): App {
+function namedApp(call: CloudCall): AppRow {
   const id = call.asked('webAppId') ?? readNew({ web_app_id: text() }, call.body).web_app_id;
   if (!id) throw badRequest('Name the app that is meant.');
   return call.needBelow('app', call.project, id);
 }
 
-const person = (call: Call) => call.user.full_name ?? call.user.email;
+const person = (call: CloudCall) => call.user.full_name ?? call.user.email;
 
-async function deploy(call: Call) {
+async function deploy(call: CloudCall) {
   const app = namedApp(call);
   const { prod, ref } = readNew({ prod: flag(), ref: text() }, call.body);
   const { deployer } = call.cloud;
@@ -37,14 +37,14 @@ async function deploy(call: Call) {
   return created(view(call, await deployer.preview(app, person(call), ref ?? undefined)));
 }
 
-async function promote(call: Call) {
+async function promote(call: CloudCall) {
   const app = namedApp(call);
   const { version } = readNew({ version: numeric() }, call.body);
   const deployment = await call.cloud.deployer.production(app, person(call), version ?? undefined, 'promote');
   return created(view(call, deployment));
 }
 
-function all(call: Call) {
+function all(call: CloudCall) {
   const named = call.asked('webAppId');
   const where = { environment: call.asked('environment') };
   const place = named ? { under: call.needBelow('app', call.project, named).id } : { project: call.project };
@@ -52,15 +52,15 @@ function all(call: Call) {
   return { deployments: rows.map((deployment) => view(call, deployment)) };
 }
 
-function latest(call: Call) {
+function latest(call: CloudCall) {
   const found = call.store.first('deployment', { under: namedApp(call).id, order: 'newest' });
   return found ? view(call, found) : null;
 }
 
-const current = (call: Call): Promise<Deployment> =>
+const current = (call: CloudCall): Promise<DeploymentRow> =>
   call.cloud.deployer.look(call.need('deployment', call.param('deployment')));
 
-async function buildLog(call: Call) {
+async function buildLog(call: CloudCall) {
   if (call.need('deployment', call.param('deployment')).project_id !== call.project)
     throw notFound('deployment');
   const { id, web_app_id, status } = await current(call);
@@ -68,7 +68,7 @@ async function buildLog(call: Call) {
   return { events: lines.map(({ level, message }) => ({ type: level, text: message })), status };
 }
 
-function output(call: Call) {
+function output(call: CloudCall) {
   const named = call.asked('webAppId');
   const place = named ? { under: call.needBelow('app', call.project, named).id } : { project: call.project };
   const after = call.asked('after');
@@ -84,7 +84,7 @@ function output(call: Call) {
 }
 
 /** Of an app, of a cloud agent's workspace, or of all that the project has. */
-function versions(call: Call) {
+function versions(call: CloudCall) {
   const agent = call.asked('agentId');
   const owner = agent
     ? call.needBelow('hosted_agent', call.project, agent)
@@ -104,15 +104,15 @@ function versions(call: Call) {
     });
 }
 
-const hostnameOf = (call: Call, app: string) =>
+const hostnameOf = (call: CloudCall, app: string) =>
   call.store.first('hostname', { under: app, where: { environment: 'production' } });
 
-function webInfo(call: Call) {
+function webInfo(call: CloudCall) {
   const { id, preview_url, production_url } = appOf(call);
   return { web_app_id: id, preview_url, production_url, hostname: hostnameOf(call, id)?.hostname ?? null };
 }
 
-function publishName(call: Call) {
+function publishName(call: CloudCall) {
   const app = appOf(call);
   const place = { environment: wordOf('production', 'preview'), hostname: required(text(), { max: 63 }) };
   const { environment, hostname: sent } = readNew(place, call.body);
@@ -135,7 +135,7 @@ function recordsFor(domain: string) {
     : [{ type: 'CNAME', name: domain.split('.').slice(0, -2).join('.'), value: 'localhost' }];
 }
 
-function domainView(domain: Domain) {
+function domainView(domain: DomainRow) {
   const required_records = recordsFor(domain.domain);
   const shown = { ...domain, required_records, verification: [] };
   if (domain.status === 'active') return shown;
@@ -150,7 +150,7 @@ function domainView(domain: Domain) {
   };
 }
 
-function domain(call: Call): Domain {
+function domain(call: CloudCall): DomainRow {
   const name = call.param('domain');
   const found = call.store
     .list('domain', { under: appOf(call).id })
@@ -159,7 +159,7 @@ function domain(call: Call): Domain {
   return found;
 }
 
-function addDomain(call: Call) {
+function addDomain(call: CloudCall) {
   const app = appOf(call);
   const name = readNew({ domain: required(text()) }, call.body)
     .domain.trim()
@@ -181,7 +181,7 @@ function addDomain(call: Call) {
 }
 
 /** Names that always mean this computer need no records; others would have to point here first. */
-function checkDomain(call: Call) {
+function checkDomain(call: CloudCall) {
   const { id, domain: name } = domain(call);
   const active = /\.(localhost|test)$/.test(name);
   const status = active ? 'active' : 'misconfigured';
@@ -190,7 +190,7 @@ function checkDomain(call: Call) {
   );
 }
 
-function makePrimary(call: Call) {
+function makePrimary(call: CloudCall) {
   const { id } = domain(call);
   for (const other of call.store.list('domain', { under: appOf(call).id, where: { is_primary: true } }))
     call.store.change('domain', other.id, { is_primary: false });
@@ -200,7 +200,7 @@ function makePrimary(call: Call) {
 const PROJECT = '/projects/:project';
 const DOMAINS = `${PROJECT}/web-apps/:app/domains`;
 
-export const deploymentRoutes: Routes = {
+export const cloudDeploymentRoutes: CloudRoutes = {
   [`POST ${PROJECT}/deploy`]: deploy,
   [`GET ${PROJECT}/deployments`]: all,
   [`GET ${PROJECT}/deployments/latest`]: latest,

@@ -11,29 +11,29 @@ import {
   texts,
 } from '@/common/records/schema';
 import { VideoWorkspace } from '@/common/records/video-workspace';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
 import { type Body, fieldsOf, initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { type MediaKind, type Understanding, understand } from '@/stand-ins/cloud/media';
 import { canvasPage } from '@/stand-ins/cloud/pages/canvas';
 import { drawPicture, quota } from '@/stand-ins/cloud/pictures';
 import { created, page } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 import { decodeFile, fileUrl } from './storage';
 
 /** Published design canvases, design tokens, pictures and creative workspaces. */
 
 const DIGEST = /^[0-9a-f]{64}$/;
 
-const pictureOf = (call: Call, project: string, sha256: string) =>
+const pictureOf = (call: CloudCall, project: string, sha256: string) =>
   call.cloud.files.find(`projects/${project}/canvas/${sha256}`);
 
-function missing(call: Call) {
+function missing(call: CloudCall) {
   const { sha256 } = readNew({ sha256: required(texts(), { max: 120 }) }, call.body);
   return { missing: sha256.filter((digest) => !pictureOf(call, call.project, digest)) };
 }
 
-async function storePicture(call: Call) {
+async function storePicture(call: CloudCall) {
   const fields = readNew(
     {
       sha256: required(text()),
@@ -62,7 +62,7 @@ const BOARD = {
 };
 
 /** The manifest within its limits, naming only pictures that are here. */
-function checkManifest(call: Call, manifest: Body): void {
+function checkManifest(call: CloudCall, manifest: Body): void {
   const { pages, annotations } = readNew(
     { pages: required(listIn(AnyRow), { max: 120 }), annotations: initially(anyRecord(), {}) },
     manifest,
@@ -86,9 +86,9 @@ function checkManifest(call: Call, manifest: Body): void {
   }
 }
 
-const canvas = (call: Call) => call.store.first('design_canvas', { under: call.project });
+const canvas = (call: CloudCall) => call.store.first('design_canvas', { under: call.project });
 
-function publish(call: Call) {
+function publish(call: CloudCall) {
   const fields = readNew({ manifest: required(anyRecord()), device_label: textOr('') }, call.body);
   checkManifest(call, fields.manifest);
   const known = canvas(call);
@@ -98,16 +98,16 @@ function publish(call: Call) {
   return { shareId: row.id, url: shareUrl(call, row.id) };
 }
 
-const shareUrl = (call: Call, id: string) => `${call.cloud.url}/share/${id}`;
+const shareUrl = (call: CloudCall, id: string) => `${call.cloud.url}/share/${id}`;
 
-function published(call: Call) {
+function published(call: CloudCall) {
   const row = canvas(call);
   if (!row) return { publishedAt: null, pages: [] };
   const shared = { shareId: row.id, url: shareUrl(call, row.id), deviceLabel: row.device_label };
   return { ...shared, ...(row.manifest as object) };
 }
 
-function share(call: Call) {
+function share(call: CloudCall) {
   const row = call.store.get('design_canvas', call.param('share'));
   if (!row) throw notFound('canvas');
   const project = call.store.get('project', call.store.place(row.id)!.parent)!;
@@ -131,7 +131,7 @@ function share(call: Call) {
 }
 
 /** The brand as design tokens, made from the business settings. */
-function designFiles(call: Call) {
+function designFiles(call: CloudCall) {
   const settings = call.store.first('business_settings', { under: call.project });
   if (!settings) return { files: [], reason: 'no-settings' };
   const colors = Object.entries((settings.brand_colors ?? {}) as Record<string, string>).filter(([, value]) =>
@@ -156,12 +156,12 @@ function designFiles(call: Call) {
   };
 }
 
-async function generate(call: Call) {
+async function generate(call: CloudCall) {
   const { prompt } = readNew({ prompt: required(text()) }, call.body);
   return { images: [await drawPicture(call.cloud, call.project, prompt)], texts: [] };
 }
 
-const look = (kind: MediaKind) => (call: Call) => {
+const look = (kind: MediaKind) => (call: CloudCall) => {
   const asked = readNew({ source: required(anyRecord()), query: required(text()) }, call.body);
   return understand(call.cloud, call.project, kind, asked as unknown as Understanding);
 };
@@ -171,7 +171,7 @@ const WORKSPACE = {
   kind: required(oneOf('video-editings')),
 };
 
-function openWorkspace(call: Call) {
+function openWorkspace(call: CloudCall) {
   const project_id = call.project;
   const { id: device_id } = call.device;
   const fields = readNew(WORKSPACE, call.body);
@@ -195,7 +195,7 @@ function openWorkspace(call: Call) {
 const PROJECT = '/projects/:project';
 const CANVAS = `/v1${PROJECT}/design-canvas`;
 
-export const designRoutes: Routes = {
+export const cloudDesignRoutes: CloudRoutes = {
   [`POST ${CANVAS}/diff`]: missing,
   [`POST ${CANVAS}/files`]: { limit: 16 * 1024 * 1024, answer: storePicture },
   [`PUT ${CANVAS}`]: publish,

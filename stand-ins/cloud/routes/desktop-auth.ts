@@ -1,14 +1,14 @@
 import { text, textOr } from '@/common/records/schema';
 import { findUser, openAccount } from '@/stand-ins/cloud/accounts';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { welcome } from '@/stand-ins/cloud/demo';
 import { conflict, Failure, notFound, unauthorized } from '@/stand-ins/cloud/failure';
 import { readNew } from '@/stand-ins/cloud/fields';
 import { signInPage } from '@/stand-ins/cloud/pages/sign-in';
 import { created, page } from '@/stand-ins/cloud/reply';
 import { needAddress, withError } from '@/stand-ins/cloud/return-address';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { DesktopSignIn, User } from '@/stand-ins/cloud/rows';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { DesktopSignIn, UserRow } from '@/stand-ins/cloud/rows';
 import { openSession } from '@/stand-ins/cloud/sessions';
 import { passwordMatches } from '@/stand-ins/cloud/tokens';
 
@@ -22,14 +22,14 @@ const STARTS_A_MINUTE = 5;
 
 const starts = new WeakMap<object, number[]>();
 
-function countStart(call: Call): void {
+function countStart(call: CloudCall): void {
   const recent = (starts.get(call.cloud) ?? []).filter((at) => at > Date.now() - 60_000);
   if (recent.length >= STARTS_A_MINUTE)
     throw new Failure(429, 'rate_limited', 'Too many sign-in attempts. Wait a minute and try again.');
   starts.set(call.cloud, [...recent, Date.now()]);
 }
 
-function start(call: Call) {
+function start(call: CloudCall) {
   countStart(call);
   const expires_at = new Date(Date.now() + LIFE_MS).toISOString();
   const signIn = call.store.insert('desktop_sign_in', '', {
@@ -52,7 +52,7 @@ function start(call: Call) {
 const isOver = (signIn: DesktopSignIn) => new Date(signIn.expires_at).getTime() <= Date.now();
 
 /** The transaction, for the desktop that started it. An unknown one counts as expired. */
-function ownTransaction(call: Call): DesktopSignIn | null {
+function ownTransaction(call: CloudCall): DesktopSignIn | null {
   const id = call.param('transaction');
   const signIn = call.store.get('desktop_sign_in', id);
   if (!signIn) return null;
@@ -62,7 +62,7 @@ function ownTransaction(call: Call): DesktopSignIn | null {
   return signIn;
 }
 
-function poll(call: Call) {
+function poll(call: CloudCall) {
   const signIn = ownTransaction(call);
   if (!signIn || signIn.status === 'consumed') return { status: 'expired' };
   if (signIn.status === 'cancelled') return { status: 'cancelled' };
@@ -71,7 +71,7 @@ function poll(call: Call) {
   return { status: 'approved', consumeToken: call.store.issue('consume', signIn.id, {}, LIFE_MS) };
 }
 
-function consume(call: Call) {
+function consume(call: CloudCall) {
   const signIn = ownTransaction(call);
   if (signIn?.status !== 'approved')
     throw conflict('This sign-in was already used, or is not approved. Start it again.');
@@ -85,7 +85,7 @@ function consume(call: Call) {
   return { accessToken: session.access_token, refreshToken: session.refresh_token };
 }
 
-function pending(call: Call): DesktopSignIn {
+function pending(call: CloudCall): DesktopSignIn {
   const signIn = call.store.get('desktop_sign_in', call.param('transaction'));
   if (!signIn) throw notFound('sign-in');
   if (signIn.status !== 'pending' || isOver(signIn))
@@ -96,7 +96,7 @@ function pending(call: Call): DesktopSignIn {
 const APPROVER = { email: textOr(''), full_name: text(), password: textOr('') };
 
 /** The account that approves: a signed-in one, or the one of the address. A new address opens an account. */
-async function approver(call: Call): Promise<User | (() => User)> {
+async function approver(call: CloudCall): Promise<UserRow | (() => UserRow)> {
   if (call.caller) return call.user;
   const { password, full_name, ...sent } = readNew(APPROVER, call.body);
   const email = needAddress(sent.email);
@@ -111,7 +111,7 @@ async function approver(call: Call): Promise<User | (() => User)> {
   return known;
 }
 
-async function approve(call: Call) {
+async function approve(call: CloudCall) {
   pending(call);
   const found = await approver(call);
   const isNew = typeof found === 'function';
@@ -129,7 +129,7 @@ async function approve(call: Call) {
   });
 }
 
-function cancel(call: Call) {
+function cancel(call: CloudCall) {
   const signIn = ownTransaction(call);
   if (signIn?.status === 'pending' || signIn?.status === 'approved')
     call.store.change('desktop_sign_in', signIn.id, { status: 'cancelled' });
@@ -137,7 +137,7 @@ function cancel(call: Call) {
 }
 
 /** "Cancel" on the page, which holds no secret. */
-function refuse(call: Call) {
+function refuse(call: CloudCall) {
   const signIn = pending(call);
   call.store.change('desktop_sign_in', signIn.id, { status: 'cancelled' });
   if (!signIn.return_to) return { status: 'cancelled' };
@@ -147,7 +147,7 @@ function refuse(call: Call) {
 
 const TRANSACTION = '/desktop-auth/transactions/:transaction';
 
-export const desktopAuthRoutes: Routes = {
+export const cloudDesktopAuthRoutes: CloudRoutes = {
   'POST /desktop-auth/transactions': { open: true, answer: start },
   [`GET ${TRANSACTION}`]: { open: true, answer: poll },
   [`POST ${TRANSACTION}/consume`]: { open: true, answer: consume },

@@ -1,18 +1,22 @@
 import { anything, flag, numeric, text } from '@/common/records/schema';
 import { findUser } from '@/stand-ins/cloud/accounts';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { addExamples } from '@/stand-ins/cloud/demo';
 import { notFound } from '@/stand-ins/cloud/failure';
 import type { Fault } from '@/stand-ins/cloud/faults';
 import { readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Route, Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoute, CloudRoutes } from '@/stand-ins/cloud/router';
 
 /** Controls for tests and development. They show mail and can empty the database, so a setting switches them on. */
 
-const control = (answer: (call: Call) => unknown): Route => ({ open: true, ownPages: true, answer });
+const control = (answer: (call: CloudCall) => unknown): CloudRoute => ({
+  open: true,
+  ownPages: true,
+  answer,
+});
 
-function addFault(call: Call) {
+function addFault(call: CloudCall) {
   const fields = readNew(
     {
       method: text(),
@@ -30,14 +34,14 @@ function addFault(call: Call) {
   return created(call.cloud.faults.add(named as Omit<Fault, 'id'>));
 }
 
-async function seed(call: Call) {
+async function seed(call: CloudCall) {
   const { email } = readNew({ email: required(text()) }, call.body);
   const user = findUser(call.store, email);
   if (!user) throw notFound('account');
   return { created: await addExamples(call.cloud, user) };
 }
 
-function reset(call: Call) {
+function reset(call: CloudCall) {
   call.cloud.bridge.closeWith(1012);
   call.store.clear();
   call.cloud.faults.remove();
@@ -45,7 +49,7 @@ function reset(call: Call) {
   return { ok: true };
 }
 
-export const developmentRoutes: Routes = {
+export const cloudDevelopmentRoutes: CloudRoutes = {
   'GET /__dev/requests': control((call) =>
     call.cloud.requests.list({ after: call.askedNumber('after', 0), path: call.asked('path') }),
   ),

@@ -1,22 +1,23 @@
 import { randomUUID } from 'node:crypto';
 import { flag, oneOf, text } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { createEndUserTables } from '@/stand-ins/cloud/end-users';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
 import { readNew, required } from '@/stand-ins/cloud/fields';
 import { notePage } from '@/stand-ins/cloud/pages/notes';
 import { created, page } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
 import { hashPassword } from '@/stand-ins/cloud/tokens';
 import { provisionDatabase } from './database';
 
 /** Sign-in for the people who use a project's apps. */
 
-const settings = (call: Call): Row | undefined => call.store.first('end_user_auth', { under: call.project });
-const isEnabled = (call: Call) => settings(call)?.enabled === true;
+const settings = (call: CloudCall): Row | undefined =>
+  call.store.first('end_user_auth', { under: call.project });
+const isEnabled = (call: CloudCall) => settings(call)?.enabled === true;
 
-function save(call: Call, fields: Record<string, unknown>): Row {
+function save(call: CloudCall, fields: Record<string, unknown>): Row {
   const known = settings(call);
   if (known) return call.store.change('end_user_auth', known.id, fields);
   return call.store.insert('end_user_auth', call.project, { enabled: false, clients: {}, ...fields });
@@ -24,18 +25,18 @@ function save(call: Call, fields: Record<string, unknown>): Row {
 
 const PROVIDERS = ['google', 'github', 'vercel'] as const;
 
-function providerView(call: Call, id: string) {
+function providerView(call: CloudCall, id: string) {
   const client = ((settings(call)?.clients ?? {}) as Record<string, string>)[id];
   if (client) return { id, clientId: client, credentials: 'own' };
   return { id, credentials: id === 'google' ? 'shared' : 'none' };
 }
 
-const state = (call: Call) => ({
+const state = (call: CloudCall) => ({
   enabled: isEnabled(call),
   providers: ['email', ...PROVIDERS.filter((id) => providerView(call, id).credentials !== 'none')],
 });
 
-async function toggle(call: Call) {
+async function toggle(call: CloudCall) {
   const { enabled } = readNew({ enabled: required(flag()) }, call.body);
   if (enabled) {
     provisionDatabase(call);
@@ -45,7 +46,7 @@ async function toggle(call: Call) {
   return state(call);
 }
 
-function setProvider(call: Call) {
+function setProvider(call: CloudCall) {
   const fields = readNew(
     {
       provider: required(oneOf(...PROVIDERS)),
@@ -59,22 +60,22 @@ function setProvider(call: Call) {
   return providerView(call, fields.provider);
 }
 
-function clearProvider(call: Call) {
+function clearProvider(call: CloudCall) {
   const { provider: id } = readNew({ provider: required(oneOf(...PROVIDERS)) }, call.params);
   const { [id]: _, ...clients } = (settings(call)?.clients ?? {}) as Record<string, string>;
   save(call, { clients });
   return providerView(call, id);
 }
 
-const query = async (call: Call, sql: string, params: unknown[] = []) =>
+const query = async (call: CloudCall, sql: string, params: unknown[] = []) =>
   (await call.cloud.databases.query(call.project, sql, params)).rows;
 
 const USER = '"id", "name", "email", "image", "emailVerified", "createdAt"';
 
-const users = async (call: Call) =>
+const users = async (call: CloudCall) =>
   isEnabled(call) ? query(call, `SELECT ${USER} FROM "user" ORDER BY "createdAt" DESC`) : [];
 
-const sessions = async (call: Call) =>
+const sessions = async (call: CloudCall) =>
   isEnabled(call)
     ? query(
         call,
@@ -82,7 +83,7 @@ const sessions = async (call: Call) =>
       )
     : [];
 
-function needEnabled(call: Call): void {
+function needEnabled(call: CloudCall): void {
   if (!isEnabled(call)) throw badRequest('Switch sign-in on first.');
 }
 
@@ -90,7 +91,7 @@ function checkPassword(password: string): void {
   if (password.length < 8) throw badRequest('The password needs 8 characters at least.');
 }
 
-async function addUser(call: Call) {
+async function addUser(call: CloudCall) {
   needEnabled(call);
   const fields = readNew(
     {
@@ -116,7 +117,7 @@ async function addUser(call: Call) {
 }
 
 /** Whoever came in with an account from elsewhere has none until now. */
-async function givePassword(call: Call, user: string, password: string): Promise<void> {
+async function givePassword(call: CloudCall, user: string, password: string): Promise<void> {
   const hash = await hashPassword(password);
   const known = await query(
     call,
@@ -132,7 +133,7 @@ async function givePassword(call: Call, user: string, password: string): Promise
 }
 
 /** Runs a statement on one user of the database, who must exist. */
-async function onUser(call: Call): Promise<string> {
+async function onUser(call: CloudCall): Promise<string> {
   needEnabled(call);
   const id = call.param('endUser');
   if ((await query(call, 'SELECT 1 AS known FROM "user" WHERE "id" = $1', [id])).length === 0)
@@ -140,13 +141,13 @@ async function onUser(call: Call): Promise<string> {
   return id;
 }
 
-async function removeUser(call: Call) {
+async function removeUser(call: CloudCall) {
   const id = await onUser(call);
   await query(call, 'DELETE FROM "user" WHERE "id" = $1', [id]);
   return { deleted: true, id };
 }
 
-async function setPassword(call: Call) {
+async function setPassword(call: CloudCall) {
   const id = await onUser(call);
   const { password } = readNew({ password: required(text()) }, call.body);
   checkPassword(password);
@@ -154,13 +155,13 @@ async function setPassword(call: Call) {
   return { ok: true };
 }
 
-async function revokeSessions(call: Call) {
+async function revokeSessions(call: CloudCall) {
   const id = await onUser(call);
   const gone = await query(call, 'DELETE FROM "session" WHERE "userId" = $1 RETURNING 1 AS gone', [id]);
   return { revoked: gone.length };
 }
 
-async function removeSession(call: Call) {
+async function removeSession(call: CloudCall) {
   needEnabled(call);
   const id = call.param('session');
   const gone = await query(call, 'DELETE FROM "session" WHERE "id" = $1 RETURNING 1 AS gone', [id]);
@@ -170,7 +171,7 @@ async function removeSession(call: Call) {
 
 const AUTH = '/projects/:project/auth';
 
-export const endUserRoutes: Routes = {
+export const cloudEndUserRoutes: CloudRoutes = {
   [`GET ${AUTH}`]: state,
   [`PATCH ${AUTH}`]: toggle,
   [`GET ${AUTH}/mode`]: () => ({ neonManaged: false, ownedBy: 'brimlet' }),

@@ -1,18 +1,18 @@
 import { numeric, oneOf, text } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { MANAGED_MODELS } from '@/stand-ins/cloud/catalog/models';
 import { hasModel, NO_MODEL } from '@/stand-ins/cloud/cloud-model';
 import { balanceOf, creditsOf, settleCharge } from '@/stand-ins/cloud/credits';
 import { badRequest } from '@/stand-ins/cloud/failure';
 import { readNew, required } from '@/stand-ins/cloud/fields';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 
 /** Managed models: the product's own key is lent to one turn at a time, and the turn is paid in credits. */
 
-const organizationOf = (call: Call) => call.need('project', call.project).organization_id;
+const organizationOf = (call: CloudCall) => call.need('project', call.project).organization_id;
 
 /** Refusals are answers too: an error status would read as "not connected". */
-function credential(call: Call) {
+function credential(call: CloudCall) {
   const { model } = readNew({ model: required(text()) }, call.body);
   const apiKey = call.cloud.env.OPENROUTER_API_KEY;
   if (!apiKey)
@@ -28,7 +28,7 @@ function credential(call: Call) {
   return { ok: true, apiKey, provider: offered.provider, tier: offered.tier, unlimited: false };
 }
 
-function checkpoint(call: Call) {
+function checkpoint(call: CloudCall) {
   const { costUsd } = readNew({ costUsd: required(numeric()) }, call.body);
   if (balanceOf(call.store, organizationOf(call)) >= creditsOf(costUsd)) return { continue: true };
   return { continue: false, message: 'Your organization has no credit left for this turn.' };
@@ -45,7 +45,7 @@ const MEASURED = {
   finishReason: oneOf('stop', 'length', 'content_filter', 'error', 'cancelled'),
 };
 
-function settle(call: Call) {
+function settle(call: CloudCall) {
   const fields = readNew(
     {
       model: required(text()),
@@ -70,7 +70,7 @@ function settle(call: Call) {
   return { charged: creditsSpent > 0, creditsSpent };
 }
 
-export const gatewayRoutes: Routes = {
+export const cloudGatewayRoutes: CloudRoutes = {
   'GET /agent-gateway/models': (call) => (hasModel(call.cloud) ? MANAGED_MODELS : []),
   'POST /agent-gateway/credential': credential,
   'POST /agent-gateway/checkpoint': checkpoint,

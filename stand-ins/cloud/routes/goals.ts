@@ -2,13 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { recordOf } from '@/common/daemon/json.pure';
 import { Goal as GoalRecord } from '@/common/records/goal';
 import { AnyRow, anything, flag, listIn, text } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
 import { type Body, fieldsOf, only, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
-import { DONE, stepsOf } from '@/stand-ins/cloud/project-tasks';
+import { DONE, stepsOfTask } from '@/stand-ins/cloud/project-tasks';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { Criterion, Goal, ProjectTask } from '@/stand-ins/cloud/rows';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { Criterion, GoalRow, ProjectTaskRow } from '@/stand-ins/cloud/rows';
 import type { Store } from '@/stand-ins/cloud/store';
 
 /** Development plans: goals whose phases gather a project's tasks, with what each phase must prove. */
@@ -21,7 +21,7 @@ const GOAL = { ...only(FIELDS, 'title', 'outcome', 'status', 'channel_id'), phas
 const PHASE = { name: required(text()), criteria: listIn(anything()) };
 
 /** Phases as sent; a criterion whose words stayed the same keeps its verdict. */
-function readPhases(sent: Body[], old: Goal['phases'] = []): Goal['phases'] {
+function readPhases(sent: Body[], old: GoalRow['phases'] = []): GoalRow['phases'] {
   return sent.map((phase) => {
     const { name, criteria } = readNew(PHASE, phase);
     const before = old.find((other) => other.name === name)?.criteria ?? [];
@@ -36,22 +36,24 @@ function readPhases(sent: Body[], old: Goal['phases'] = []): Goal['phases'] {
   });
 }
 
-const tasksOf = (store: Store, goal: Goal) =>
+const tasksOf = (store: Store, goal: GoalRow) =>
   store.list('project_task', { under: goal.project_id, where: { goal_id: goal.id } });
 
-function phaseState(tasks: ProjectTask[], criteria: Criterion[]): 'done' | 'working' | 'waiting' {
+function phaseState(tasks: ProjectTaskRow[], criteria: Criterion[]): 'done' | 'working' | 'waiting' {
   const finished = tasks.length > 0 && tasks.every(({ status }) => DONE.includes(status));
   if (finished && !criteria.some(({ met }) => met === false)) return 'done';
   const underWay = tasks.some(({ status }) => ['working', 'checking', 'failed', ...DONE].includes(status));
   return underWay ? 'working' : 'waiting';
 }
 
-function view(store: Store, { phases, chosen_phase, ...goal }: Goal) {
+function view(store: Store, { phases, chosen_phase, ...goal }: GoalRow) {
   const tasks = tasksOf(store, { phases, chosen_phase, ...goal });
-  const done = (some: ProjectTask[]) => some.filter(({ status }) => DONE.includes(status)).length;
+  const done = (some: ProjectTaskRow[]) => some.filter(({ status }) => DONE.includes(status)).length;
   const progress = phases.map(({ name, criteria }, index) => {
     const own = tasks.filter(({ phase }) => phase === name);
-    const targets = own.flatMap((task) => [task, ...stepsOf(store, task.id)]).flatMap((task) => task.targets);
+    const targets = own
+      .flatMap((task) => [task, ...stepsOfTask(store, task.id)])
+      .flatMap((task) => task.targets);
     return {
       name,
       index,
@@ -75,16 +77,16 @@ function view(store: Store, { phases, chosen_phase, ...goal }: Goal) {
   };
 }
 
-const current = (call: Call) => call.need('goal', call.param('goal'));
+const current = (call: CloudCall) => call.need('goal', call.param('goal'));
 
-function ofProject(call: Call) {
+function ofProject(call: CloudCall) {
   if (!call.asked('projectId', 'project')) throw badRequest('Name the project whose goals are meant.');
   return call.store
     .list('goal', { under: call.project, order: 'newest' })
     .map((goal) => view(call.store, goal));
 }
 
-function active(call: Call) {
+function active(call: CloudCall) {
   const projects = call.organizations.flatMap((under) => call.store.list('project', { under }));
   const where = { status: { in: ['agreed', 'working'] } };
   return projects
@@ -94,7 +96,7 @@ function active(call: Call) {
     .map((goal) => view(call.store, goal));
 }
 
-function create(call: Call) {
+function create(call: CloudCall) {
   const project_id = call.project;
   const { phases, ...fields } = readNew(GOAL, call.body);
   const goal = call.store.insert('goal', project_id, {
@@ -106,7 +108,7 @@ function create(call: Call) {
   return created(view(call.store, goal));
 }
 
-function change(call: Call) {
+function change(call: CloudCall) {
   const goal = current(call);
   const {
     current_phase: chosen_phase,
@@ -122,7 +124,7 @@ function change(call: Call) {
 }
 
 /** The work of each phase, and what it handed over. */
-function evidence(call: Call) {
+function evidence(call: CloudCall) {
   const { store } = call;
   const goal = current(call);
   const tasks = tasksOf(store, goal);
@@ -136,7 +138,9 @@ function evidence(call: Call) {
   return Object.fromEntries(
     names.map((name) => {
       const own = tasks.filter(({ phase }) => phase === name);
-      const steps = new Set(own.flatMap((task) => [task.id, ...stepsOf(store, task.id).map(({ id }) => id)]));
+      const steps = new Set(
+        own.flatMap((task) => [task.id, ...stepsOfTask(store, task.id).map(({ id }) => id)]),
+      );
       return [
         name,
         {
@@ -148,7 +152,7 @@ function evidence(call: Call) {
   );
 }
 
-function judge(call: Call) {
+function judge(call: CloudCall) {
   const goal = current(call);
   const id = call.param('criterion');
   const verdict = readNew({ met: required(flag()), note: text() }, call.body);
@@ -165,7 +169,7 @@ function judge(call: Call) {
 }
 
 /** What the team did lately: attempts that ended, and what agents said in the channels. */
-function activity(call: Call) {
+function activity(call: CloudCall) {
   if (!call.asked('projectId', 'project')) throw badRequest('Name the project whose activity is meant.');
   const { store, project } = call;
   const since = new Date(Date.now() - call.askedNumber('days', 7) * 86_400_000).toISOString();
@@ -209,7 +213,7 @@ function activity(call: Call) {
   return { rows, total: all.length, limit, offset, hasMore: offset + rows.length < all.length };
 }
 
-export const goalRoutes: Routes = {
+export const cloudGoalRoutes: CloudRoutes = {
   'GET /project-goals': ofProject,
   'POST /project-goals': create,
   'GET /project-goals/active': active,

@@ -1,82 +1,82 @@
 import type { Cloud } from '@/stand-ins/cloud/cloud';
-import type { Routes } from '@/stand-ins/cloud/router';
-import { accountRoutes } from './account';
-import { agentCloudRoutes } from './agent-cloud';
-import { agentRoutes } from './agents';
-import { aiRequestRoutes } from './ai-requests';
-import { aiTaskRoutes } from './ai-tasks';
-import { appRoutes } from './apps';
-import { attemptRoutes } from './attempts';
-import { authRoutes } from './auth';
-import { automationRoutes } from './automations';
-import { bridgeRoutes } from './bridge';
-import { buildRoutes } from './builds';
-import { businessRoutes } from './business';
-import { channelRoutes } from './channels';
-import { chatProviderRoutes } from './chat-providers';
-import { conversationRoutes } from './conversations';
-import { databaseRoutes } from './database';
-import { deploymentRoutes } from './deployments';
-import { designRoutes } from './design';
-import { desktopAuthRoutes } from './desktop-auth';
-import { developmentRoutes } from './development';
-import { endUserRoutes } from './end-users';
-import { gatewayRoutes } from './gateway';
-import { goalRoutes } from './goals';
-import { integrationRoutes } from './integrations';
-import { jobRunRoutes } from './job-runs';
-import { knowledgeRoutes } from './knowledge';
-import { memoryRoutes } from './memory';
-import { paymentRoutes } from './payments';
-import { projectStorageRoutes } from './project-storage';
-import { projectTaskRoutes } from './project-tasks';
-import { projectRoutes } from './projects';
-import { questionnaireRoutes } from './questionnaire';
-import { sourceRoutes } from './source';
-import { storageRoutes } from './storage';
-import { usageRoutes } from './usage';
-import { variableRoutes } from './variables';
-import { voiceRoutes } from './voice';
-import { workflowRoutes } from './workflows';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import { cloudAccountRoutes } from './account';
+import { cloudAgentCloudRoutes } from './agent-cloud';
+import { cloudAgentRoutes } from './agents';
+import { cloudAiRequestRoutes } from './ai-requests';
+import { cloudAiTaskRoutes } from './ai-tasks';
+import { cloudAppRoutes } from './apps';
+import { cloudAttemptRoutes } from './attempts';
+import { cloudAuthRoutes } from './auth';
+import { cloudAutomationRoutes } from './automations';
+import { cloudBridgeRoutes } from './bridge';
+import { cloudBuildRoutes } from './builds';
+import { cloudBusinessRoutes } from './business';
+import { cloudChannelRoutes } from './channels';
+import { cloudChatProviderRoutes } from './chat-providers';
+import { cloudConversationRoutes } from './conversations';
+import { cloudDatabaseRoutes } from './database';
+import { cloudDeploymentRoutes } from './deployments';
+import { cloudDesignRoutes } from './design';
+import { cloudDesktopAuthRoutes } from './desktop-auth';
+import { cloudDevelopmentRoutes } from './development';
+import { cloudEndUserRoutes } from './end-users';
+import { cloudGatewayRoutes } from './gateway';
+import { cloudGoalRoutes } from './goals';
+import { cloudIntegrationRoutes } from './integrations';
+import { cloudJobRunRoutes } from './job-runs';
+import { cloudKnowledgeRoutes } from './knowledge';
+import { cloudMemoryRoutes } from './memory';
+import { cloudPaymentRoutes } from './payments';
+import { cloudProjectStorageRoutes } from './project-storage';
+import { cloudProjectTaskRoutes } from './project-tasks';
+import { cloudProjectRoutes } from './projects';
+import { cloudQuestionnaireRoutes } from './questionnaire';
+import { cloudSourceRoutes } from './source';
+import { cloudStorageRoutes } from './storage';
+import { cloudUsageRoutes } from './usage';
+import { cloudVariableRoutes } from './variables';
+import { cloudVoiceRoutes } from './voice';
+import { cloudWorkflowRoutes } from './workflows';
 
 /** Everything this server answers, one table per family. */
-export const families = (cloud: Cloud): Routes[] => [
-  authRoutes,
-  desktopAuthRoutes,
-  accountRoutes,
-  projectRoutes,
-  bridgeRoutes,
-  conversationRoutes,
-  jobRunRoutes,
-  aiTaskRoutes,
-  aiRequestRoutes,
-  agentRoutes,
-  agentCloudRoutes,
-  gatewayRoutes,
-  projectTaskRoutes,
-  attemptRoutes,
-  goalRoutes,
-  channelRoutes,
-  appRoutes,
-  sourceRoutes,
-  workflowRoutes,
-  designRoutes,
-  voiceRoutes,
-  automationRoutes,
-  knowledgeRoutes,
-  memoryRoutes,
-  variableRoutes,
-  storageRoutes,
-  usageRoutes,
-  integrationRoutes,
-  chatProviderRoutes,
-  businessRoutes,
-  paymentRoutes,
-  buildRoutes,
-  questionnaireRoutes,
-  databaseRoutes,
-  endUserRoutes,
-  projectStorageRoutes,
-  deploymentRoutes,
-  ...(cloud.testing ? [developmentRoutes] : []),
+export const families = (cloud: Cloud): CloudRoutes[] => [
+  cloudAuthRoutes,
+  cloudDesktopAuthRoutes,
+  cloudAccountRoutes,
+  cloudProjectRoutes,
+  cloudBridgeRoutes,
+  cloudConversationRoutes,
+  cloudJobRunRoutes,
+  cloudAiTaskRoutes,
+  cloudAiRequestRoutes,
+  cloudAgentRoutes,
+  cloudAgentCloudRoutes,
+  cloudGatewayRoutes,
+  cloudProjectTaskRoutes,
+  cloudAttemptRoutes,
+  cloudGoalRoutes,
+  cloudChannelRoutes,
+  cloudAppRoutes,
+  cloudSourceRoutes,
+  cloudWorkflowRoutes,
+  cloudDesignRoutes,
+  cloudVoiceRoutes,
+  cloudAutomationRoutes,
+  cloudKnowledgeRoutes,
+  cloudMemoryRoutes,
+  cloudVariableRoutes,
+  cloudStorageRoutes,
+  cloudUsageRoutes,
+  cloudIntegrationRoutes,
+  cloudChatProviderRoutes,
+  cloudBusinessRoutes,
+  cloudPaymentRoutes,
+  cloudBuildRoutes,
+  cloudQuestionnaireRoutes,
+  cloudDatabaseRoutes,
+  cloudEndUserRoutes,
+  cloudProjectStorageRoutes,
+  cloudDeploymentRoutes,
+  ...(cloud.testing ? [cloudDevelopmentRoutes] : []),
 ];

@@ -1,13 +1,13 @@
 import { anyRecord, anything, flag, text, textOr } from '@/common/records/schema';
 import { searchText } from '@/common/text/search-text.pure';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import {
   authConfigId,
+  type CatalogToolkit,
   findAction,
   findToolkit,
   schemaOf,
   TOOLKITS,
-  type Toolkit,
 } from '@/stand-ins/cloud/catalog/toolkits';
 import { executeAction } from '@/stand-ins/cloud/executed-actions';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
@@ -15,12 +15,12 @@ import { initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { consentPage } from '@/stand-ins/cloud/pages/consent';
 import { page } from '@/stand-ins/cloud/reply';
 import { localAddress } from '@/stand-ins/cloud/return-address';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 import type { ConnectionRow } from '@/stand-ins/cloud/rows';
 
 /** Accounts at other companies' apps. Two families of requests read the same store in their own shapes. */
 
-function needToolkit(name: unknown): Toolkit {
+function needToolkit(name: unknown): CatalogToolkit {
   const toolkit = typeof name === 'string' ? findToolkit(name) : undefined;
   if (!toolkit) throw notFound('app to connect');
   return toolkit;
@@ -41,7 +41,7 @@ const accountView = ({ id, status, toolkit, created_at, updated_at }: Connection
   updatedAt: updated_at,
 });
 
-function connections(call: Call) {
+function connections(call: CloudCall) {
   const toolkit = call.asked('toolkit');
   const where = {
     reference_user_id: call.asked('reference_user_id'),
@@ -52,9 +52,9 @@ function connections(call: Call) {
 
 /** Begins a connection. It stands as initiated until its consent page is answered. */
 function begin(
-  call: Call,
+  call: CloudCall,
   project: string,
-  toolkit: Toolkit,
+  toolkit: CatalogToolkit,
   more: Partial<ConnectionRow> = {},
 ): ConnectionRow {
   return call.store.insert('connection', project, {
@@ -70,15 +70,15 @@ function begin(
   });
 }
 
-const consentAddress = (call: Call, { id }: ConnectionRow) => `${call.cloud.url}/connect/${id}`;
+const consentAddress = (call: CloudCall, { id }: ConnectionRow) => `${call.cloud.url}/connect/${id}`;
 
-function connect(call: Call) {
+function connect(call: CloudCall) {
   const { toolkit, reference_user_id } = readNew({ toolkit: text(), reference_user_id: text() }, call.body);
   const connection = begin(call, call.project, needToolkit(toolkit), { reference_user_id });
   return { oauth_url: consentAddress(call, connection), connection_id: connection.id };
 }
 
-function consent(call: Call) {
+function consent(call: CloudCall) {
   const connection = call.store.get('connection', call.param('connection'));
   if (!connection) throw notFound('connection');
   const project = call.store.get('project', call.store.place(connection.id)!.parent)!;
@@ -91,7 +91,7 @@ function refuseBlankKey(key: unknown, name: string): void {
   if (typeof key !== 'string' || !key.trim()) throw badRequest(`Enter the API key of your ${name} account.`);
 }
 
-function answerConsent(call: Call) {
+function answerConsent(call: CloudCall) {
   const connection = call.store.get('connection', call.param('connection'));
   if (!connection) throw notFound('connection');
   if (connection.status !== 'INITIATED') throw conflict('This connection was already answered.');
@@ -106,7 +106,7 @@ function answerConsent(call: Call) {
   return { ...connectionView(changed), ...(next && { next }) };
 }
 
-function removeConnection(call: Call) {
+function removeConnection(call: CloudCall) {
   const id = call.param('connection');
   const connection = call.params.project
     ? call.needBelow('connection', call.project, id)
@@ -115,7 +115,7 @@ function removeConnection(call: Call) {
   return { deleted: true, id };
 }
 
-const execute = (call: Call, project: string) =>
+const execute = (call: CloudCall, project: string) =>
   executeAction(
     call.store,
     project,
@@ -123,7 +123,7 @@ const execute = (call: Call, project: string) =>
     readNew({ arguments: initially(anything(), {}) }, call.body).arguments,
   );
 
-function search(call: Call) {
+function search(call: CloudCall) {
   const words = searchText(call.asked('q') ?? '')
     .split(/\s+/)
     .filter(Boolean);
@@ -153,7 +153,7 @@ const INITIATION = {
   credentials: initially(anyRecord(), {}),
 };
 
-function initiate(call: Call) {
+function initiate(call: CloudCall) {
   const { user_id, auth_config_id, callback_url, credentials } = readNew(INITIATION, call.body);
   const project = call.need('project', user_id).id;
   const toolkit = byAuthConfig(auth_config_id);
@@ -170,20 +170,20 @@ function initiate(call: Call) {
   return { id: connection.id, ...(asksPerson && { redirectUrl: consentAddress(call, connection) }) };
 }
 
-function byAuthConfig(id: string): Toolkit {
+function byAuthConfig(id: string): CatalogToolkit {
   const toolkit = TOOLKITS.find((candidate) => authConfigId(candidate) === id);
   if (!toolkit) throw notFound('way to connect');
   return toolkit;
 }
 
-function accounts(call: Call) {
+function accounts(call: CloudCall) {
   const project = call.asked('userIds');
   if (!project) throw badRequest('Name the project whose accounts are meant.');
   const rows = call.store.list('connection', { under: call.need('project', project).id, order: 'newest' });
   return { items: rows.map(accountView) };
 }
 
-function tools(call: Call) {
+function tools(call: CloudCall) {
   const named = (call.asked('toolkits') ?? '').split(',').filter(Boolean);
   const chosen = named.length > 0 ? named.flatMap((name) => findToolkit(name) ?? []) : TOOLKITS;
   return chosen
@@ -194,28 +194,28 @@ function tools(call: Call) {
     }));
 }
 
-function tool(call: Call) {
+function tool(call: CloudCall) {
   const known = findAction(call.param('action'));
   if (!known) throw notFound('action');
   const slug = known.owner.slug.toLowerCase();
   return { slug: known.found.slug, toolkit: { slug }, availableVersions: ['latest'] };
 }
 
-function configValue(call: Call) {
+function configValue(call: CloudCall) {
   const [, slug] = /^COMPOSIO_(.+)_AUTH_CONFIG_ID$/.exec(call.param('key')) ?? [];
   const toolkit = slug && findToolkit(slug);
   if (!toolkit) throw notFound('configuration value');
   return { value: authConfigId(toolkit) };
 }
 
-function initiationFields(call: Call) {
+function initiationFields(call: CloudCall) {
   if (needToolkit(call.asked('toolkit')).scheme === 'OAUTH2') return [];
   return [{ name: 'api_key', displayName: 'API key', type: 'password', required: true }];
 }
 
 const PROXY = '/proxy/composio';
 
-export const integrationRoutes: Routes = {
+export const cloudIntegrationRoutes: CloudRoutes = {
   'GET /projects/:project/integrations': (call) => connections(call).map(connectionView),
   'GET /projects/:project/integrations/apps': () =>
     TOOLKITS.map(({ slug, name }) => ({ slug: slug.toLowerCase(), name })),

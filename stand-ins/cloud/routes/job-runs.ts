@@ -1,11 +1,11 @@
 import { JobRun as JobRunRecord } from '@/common/records/job-run';
 import { text } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { conflict } from '@/stand-ins/cloud/failure';
 import { fieldsOf, only, readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { JobRun } from '@/stand-ins/cloud/rows';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { JobRunRow } from '@/stand-ins/cloud/rows';
 
 /** What runs on the user's computers, so that a restart can tell what it interrupted. */
 
@@ -22,7 +22,7 @@ const JOB = {
 };
 const CHANGES = only(JOB, 'status', 'error', 'opts_snapshot');
 
-function add(call: Call) {
+function add(call: CloudCall) {
   const { store, user, device } = call;
   const fields = readNew(JOB, call.body);
   const { run_key } = fields;
@@ -43,10 +43,10 @@ function add(call: Call) {
 }
 
 /** Of what the run is about, whichever project is open meanwhile. */
-const projectOf = ({ store }: Call, { conversation_id, task_id, web_app_id }: Partial<JobRun>) =>
+const projectOf = ({ store }: CloudCall, { conversation_id, task_id, web_app_id }: Partial<JobRunRow>) =>
   [conversation_id, task_id, web_app_id].map((id) => id && store.place(id)?.project).find(Boolean);
 
-function list(call: Call) {
+function list(call: CloudCall) {
   const { device, user } = call.who;
   if (!device) return [];
   const where = {
@@ -56,9 +56,9 @@ function list(call: Call) {
   return call.store.list('job_run', { under: user.id, where, order: 'started_at desc', ...call.window(200) });
 }
 
-const current = (call: Call) => call.need('job_run', call.param('run'));
+const current = (call: CloudCall) => call.need('job_run', call.param('run'));
 
-function change(call: Call) {
+function change(call: CloudCall) {
   const run = current(call);
   const changes = readChanges(CHANGES, call.body);
   // The end of a run is never cleared: one that is taken up again keeps when it first ended.
@@ -66,14 +66,14 @@ function change(call: Call) {
   return call.store.change('job_run', run.id, { ...changes, ...(ends && { ended_at: call.store.now() }) });
 }
 
-function reconcile(call: Call) {
+function reconcile(call: CloudCall) {
   const { store, user, device } = call;
   const open = store.list('job_run', { under: user.id, where: { device_id: device.id, status: 'running' } });
   for (const { id } of open) store.change('job_run', id, { status: 'interrupted', ended_at: store.now() });
   return { reconciled: open.length };
 }
 
-export const jobRunRoutes: Routes = {
+export const cloudJobRunRoutes: CloudRoutes = {
   'POST /job-runs': add,
   'GET /job-runs': list,
   'GET /job-runs/:run': current,

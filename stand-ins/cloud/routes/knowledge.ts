@@ -3,12 +3,12 @@ import { ArchitectureDecisionRow, DocumentRow, RequirementRow } from '@/common/r
 import { anything, count, listIn } from '@/common/records/schema';
 import { AttachmentRow, LabelRow, WorkItemRow } from '@/common/records/work-item';
 import { WORK_ITEM_PRIORITIES } from '@/common/tasks/work-items.pure';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { collection, found, has, is } from '@/stand-ins/cloud/collection';
 import { conflict } from '@/stand-ins/cloud/failure';
 import { fieldsOf, readNew } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
 
 /** What a project writes down: documents, requirements, decisions, and the cards and labels of its board. */
@@ -20,7 +20,7 @@ const BY_SUBJECT = {
   infra: has('infra_refs'),
 };
 
-function oneDocumentPerItem(call: Call, fields: Record<string, unknown>): Record<string, unknown> {
+function oneDocumentPerItem(call: CloudCall, fields: Record<string, unknown>): Record<string, unknown> {
   const { work_item_id } = fields as { work_item_id?: string | null };
   if (!work_item_id) return fields;
   call.need('work_item', work_item_id);
@@ -68,18 +68,18 @@ const decisions = collection({
 });
 
 /** A label comes into being where it is first used. */
-function registerLabels(call: Call, project: string, names: unknown): void {
+function registerLabels(call: CloudCall, project: string, names: unknown): void {
   for (const name of (names as string[] | undefined) ?? [])
     if (!findLabel(call, project, name)) call.store.insert('label', project, { name, color: null });
 }
 
-const findLabel = (call: Call, project: string, name: string) =>
+const findLabel = (call: CloudCall, project: string, name: string) =>
   call.store.list('label', { under: project }).find((label) => same(label.name, name));
 const same = (a: unknown, b: string) => String(a).toLowerCase() === b.toLowerCase();
 
 const labelView = ({ id, name, color }: Row) => ({ id, name, color });
 
-function addLabel(call: Call) {
+function addLabel(call: CloudCall) {
   const project = call.project;
   const fields = readNew(fieldsOf(LabelRow, { name: { required: true } }), call.body);
   const known = findLabel(call, project, fields.name);
@@ -123,7 +123,7 @@ const cardAttachments = collection({
   view: (row) => ({ ...row, size_bytes: String(row.size_bytes) }),
 });
 
-export const knowledgeRoutes: Routes = {
+export const cloudKnowledgeRoutes: CloudRoutes = {
   ...documents,
   ...requirements,
   ...decisions,

@@ -1,10 +1,10 @@
 import { anyRecord, numeric, text, textOr } from '@/common/records/schema';
 import { searchText } from '@/common/text/search-text.pure';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
 import { initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
 import { plainText } from '@/stand-ins/cloud/search';
 
@@ -35,7 +35,7 @@ function similarity(question: string, value: string): number {
 
 const titleOf = ({ metadata }: Row) => (metadata as { title?: string } | null)?.title;
 
-function find(call: Call, project: string, question: string, limit: number, threshold: number) {
+function find(call: CloudCall, project: string, question: string, limit: number, threshold: number) {
   const notes = call.store.list('memory', { under: project, order: 'newest' });
   const results = notes.map((note) => ({
     id: note.id,
@@ -48,26 +48,26 @@ function find(call: Call, project: string, question: string, limit: number, thre
   return results.filter((note) => note.similarity > 0 && note.similarity >= threshold).slice(0, limit);
 }
 
-function keep(call: Call, project: string) {
+function keep(call: CloudCall, project: string) {
   const fields = readNew({ content: required(text()), metadata: anyRecord() }, call.body);
   const { id, content, created_at } = call.store.insert('memory', project, fields);
   return created({ id, content, status: 'done', created_at });
 }
 
-function searchNotes(call: Call) {
+function searchNotes(call: CloudCall) {
   const threshold = Number(call.asked('threshold') ?? 0);
   if (!(threshold >= 0 && threshold <= 1)) throw badRequest('"threshold" must lie between 0 and 1.');
   return { results: find(call, call.project, call.asked('q') ?? '', call.window(10).limit, threshold) };
 }
 
-function forget(call: Call) {
+function forget(call: CloudCall) {
   const { id } = call.needBelow('memory', call.project, call.param('memory'));
   call.store.remove(id);
   return { forgotten: true, id };
 }
 
 /** The project that a container tag names. */
-function tagged(call: Call): string {
+function tagged(call: CloudCall): string {
   const { container_tag } = readNew({ container_tag: text() }, call.body);
   if (!container_tag) throw notFound('project');
   return call.need('project', container_tag).id;
@@ -75,17 +75,17 @@ function tagged(call: Call): string {
 
 const QUESTION = { query: textOr(''), limit: initially(numeric(), 10) };
 
-function questionIn(call: Call) {
+function questionIn(call: CloudCall) {
   const { query, limit } = readNew(QUESTION, call.body);
   return { query, limit: Math.min(limit || 10, 100) };
 }
 
-function searchMemories(call: Call) {
+function searchMemories(call: CloudCall) {
   const { query, limit } = questionIn(call);
   return { results: find(call, tagged(call), query, limit, 0) };
 }
 
-function searchDocuments(call: Call) {
+function searchDocuments(call: CloudCall) {
   const { query, limit } = questionIn(call);
   const found = call.store.list('document', { under: tagged(call) }).map((document) => {
     const content = plainText(document.content_json);
@@ -105,7 +105,7 @@ function searchDocuments(call: Call) {
   };
 }
 
-export const memoryRoutes: Routes = {
+export const cloudMemoryRoutes: CloudRoutes = {
   'POST /projects/:project/memory': (call) => keep(call, call.project),
   'GET /projects/:project/memory/search': searchNotes,
   'POST /projects/:project/memory/:memory/forget': forget,

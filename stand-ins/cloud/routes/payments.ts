@@ -1,15 +1,15 @@
 import { oneOf, text } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { notFound } from '@/stand-ins/cloud/failure';
 import { readNew, required } from '@/stand-ins/cloud/fields';
 import { notePage } from '@/stand-ins/cloud/pages/notes';
 import { page } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
 
 /** Payments of a project's apps: an account in test mode whose records live here. */
 
-const accountOf = (call: Call, project = call.project) =>
+const accountOf = (call: CloudCall, project = call.project) =>
   call.store.first('payment_account', { under: project });
 
 type Mode = 'test' | 'live';
@@ -18,7 +18,7 @@ function modeOf(account: Row | undefined, environment: string): Mode {
   return modes?.[environment] ?? 'test';
 }
 
-function overview(call: Call) {
+function overview(call: CloudCall) {
   const account = accountOf(call);
   const environment = (name: string) => {
     const mode = modeOf(account, name);
@@ -27,14 +27,14 @@ function overview(call: Call) {
   return { environments: { production: environment('production'), preview: environment('preview') } };
 }
 
-function open(call: Call, project = call.project): Row {
+function open(call: CloudCall, project = call.project): Row {
   const known = accountOf(call, project);
   if (known) return known;
   const fields = readNew({ country: text(), email: text() }, call.body);
   return call.store.insert('payment_account', project, { ...fields, charges_enabled: false, modes: {} });
 }
 
-function setMode(call: Call) {
+function setMode(call: CloudCall) {
   const { environment, mode } = readNew(
     {
       environment: required(oneOf('production', 'preview')),
@@ -63,7 +63,7 @@ function smallestCoins({ total_amount, currency }: Row): number {
 }
 
 /** The kinds of records that the payment service itself would hold, made from the project's own. */
-const RESOURCES: Record<string, (call: Call) => unknown[]> = {
+const RESOURCES: Record<string, (call: CloudCall) => unknown[]> = {
   payments: (call) =>
     paidOrders(call).map((order) => ({
       id: `pi_${order.id}`,
@@ -94,37 +94,37 @@ const RESOURCES: Record<string, (call: Call) => unknown[]> = {
   methods: () => [],
 };
 
-const paidOrders = (call: Call) =>
+const paidOrders = (call: CloudCall) =>
   call.store.list('order', {
     under: call.project,
     where: { payment_status: 'paid', mode: call.asked('mode') },
     order: 'newest',
   });
 
-function resources(call: Call) {
+function resources(call: CloudCall) {
   const read = RESOURCES[call.param('kind')];
   if (!read) throw notFound('kind of payment record');
   return read(call).slice(0, call.window(100).limit);
 }
 
-function needAccount(call: Call): Row {
+function needAccount(call: CloudCall): Row {
   const account = accountOf(call);
   if (!account) throw notFound('payment account');
   return account;
 }
 
-function status(call: Call) {
+function status(call: CloudCall) {
   const ready = needAccount(call).charges_enabled === true;
   return { charges_enabled: ready, payouts_enabled: ready, requirements: ready ? [] : ['onboarding'] };
 }
 
 /** The address at which an account is completed; opening it is all that this server asks for. */
-function accountLink(call: Call) {
+function accountLink(call: CloudCall) {
   const secret = call.store.issue('onboarding', needAccount(call).id, {}, 60 * 60 * 1000);
   return { url: `${call.cloud.url}/connect/payments/${secret}` };
 }
 
-function onboard(call: Call) {
+function onboard(call: CloudCall) {
   const account = call.store.recognise('onboarding', call.param('secret'))?.owner;
   if (!account) return page(notePage('This link no longer works', 'Open the payment set-up again.'), 404);
   call.store.change('payment_account', account, { charges_enabled: true });
@@ -133,13 +133,13 @@ function onboard(call: Call) {
   );
 }
 
-function accountSession(call: Call) {
+function accountSession(call: CloudCall) {
   const life = 60 * 60 * 1000;
   const client_secret = call.store.issue('payments', needAccount(call).id, {}, life);
   return { client_secret, expires_at: Math.floor((Date.now() + life) / 1000) };
 }
 
-export const paymentRoutes: Routes = {
+export const cloudPaymentRoutes: CloudRoutes = {
   'GET /projects/:project/payments/overview': overview,
   'POST /projects/:project/payments/enable': (call) => {
     open(call);

@@ -1,19 +1,19 @@
 import { flag, oneOf, text, textOr } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
 import { readNew, required } from '@/stand-ins/cloud/fields';
 import { safeName, safePrefix } from '@/stand-ins/cloud/file-store';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 import type { StoredFile } from '@/stand-ins/cloud/rows';
 import { decodeFile, fileUrl } from './storage';
 
 /** The storage panel: files of a project, by keys that read like paths. */
 
-const root = (call: Call) => `projects/${call.project}/`;
-const keyOf = (call: Call, { path }: StoredFile) => path.slice(root(call).length);
+const root = (call: CloudCall) => `projects/${call.project}/`;
+const keyOf = (call: CloudCall, { path }: StoredFile) => path.slice(root(call).length);
 
-const files = (call: Call): StoredFile[] =>
+const files = (call: CloudCall): StoredFile[] =>
   call.store
     .list('file', { under: call.project, order: 'path asc' })
     .filter(({ path }) => path.startsWith(root(call)));
@@ -23,7 +23,7 @@ const totals = (all: readonly StoredFile[]) => ({
   totalSize: all.reduce((sum, { size }) => sum + size, 0),
 });
 
-const view = (call: Call, file: StoredFile) => ({
+const view = (call: CloudCall, file: StoredFile) => ({
   key: keyOf(call, file),
   url: fileUrl(call, file),
   size: file.size,
@@ -31,7 +31,7 @@ const view = (call: Call, file: StoredFile) => ({
 });
 
 /** All files by their keys, or with `latest` so many that were changed last. */
-function hierarchy(call: Call) {
+function hierarchy(call: CloudCall) {
   const latest = call.askedNumber('latest', 0);
   const where = { path: { like: root(call) } };
   const shown = latest
@@ -40,7 +40,7 @@ function hierarchy(call: Call) {
   return { files: shown.map((file) => view(call, file)) };
 }
 
-async function upload(call: Call) {
+async function upload(call: CloudCall) {
   const { filename, folder, data_base64 } = readNew(
     { filename: required(text()), folder: textOr(''), data_base64: textOr('') },
     call.body,
@@ -52,13 +52,13 @@ async function upload(call: Call) {
   return created({ url: fileUrl(call, file), key });
 }
 
-function object(call: Call, key: unknown): StoredFile {
+function object(call: CloudCall, key: unknown): StoredFile {
   const file = typeof key === 'string' ? call.cloud.files.find(root(call) + key) : undefined;
   if (!file) throw notFound('file');
   return file;
 }
 
-function rename(call: Call) {
+function rename(call: CloudCall) {
   const fields = readNew({ old_key: required(text()), new_key: required(text()) }, call.body);
   const file = object(call, fields.old_key);
   const key = safePrefix(fields.new_key);
@@ -68,20 +68,20 @@ function rename(call: Call) {
   return view(call, call.store.change('file', file.id, { path, file_name: key.split('/').at(-1)! }));
 }
 
-async function remove(call: Call) {
+async function remove(call: CloudCall) {
   const file = object(call, call.asked('key'));
   await call.cloud.files.remove(file);
   return { deleted: true, id: keyOf(call, file) };
 }
 
-function provision(call: Call) {
+function provision(call: CloudCall) {
   const known = call.store.first('bucket', { under: call.project });
   const { bucket } = known ?? call.store.insert('bucket', call.project, { bucket: call.project });
   return { bucket };
 }
 
 /** Neither functions nor storage of a dedicated backend exist here, so their lists are truly empty. */
-function backend(call: Call) {
+function backend(call: CloudCall) {
   const known = call.store.first('dedicated_backend', { under: call.project });
   return {
     dedicated: false,
@@ -90,7 +90,7 @@ function backend(call: Call) {
   };
 }
 
-function toggle(call: Call) {
+function toggle(call: CloudCall) {
   const { capability, enabled } = readNew(
     {
       capability: required(oneOf('functions', 'storage')),
@@ -111,7 +111,7 @@ const none = () => [];
 
 const PROJECT = '/projects/:project';
 
-export const projectStorageRoutes: Routes = {
+export const cloudProjectStorageRoutes: CloudRoutes = {
   [`GET ${PROJECT}/storage`]: (call) =>
     call.store.list('bucket', { under: call.project }).map(({ bucket }) => ({ bucket })),
   [`POST ${PROJECT}/storage`]: provision,

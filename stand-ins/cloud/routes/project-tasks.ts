@@ -1,22 +1,22 @@
 import { TaskRow, taskBrief } from '@/common/records/project-task';
 import { oneOf, record, text, textOr, texts } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
 import { fieldsOf, only, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
 import {
   DONE,
   findTask,
-  moveTask,
+  moveStoredTask,
   refuseWhileOpen,
   reopenSteps,
   STATUSES,
-  stepsOf,
+  stepsOfTask,
   taskView,
   taskViews,
 } from '@/stand-ins/cloud/project-tasks';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { ProjectTask } from '@/stand-ins/cloud/rows';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { ProjectTaskRow } from '@/stand-ins/cloud/rows';
 
 const CATEGORIES = ['data_reports', 'web', 'mobile', 'service', 'automation', 'docs', 'design', 'incident'];
 
@@ -33,10 +33,10 @@ const TASK = { ...BRIEF, ...only(ROW, 'agent_override', 'agent_model_override', 
 const NEW_TASK = { ...TASK, ...only(ROW, 'parent_task_id', 'created_by_kind') };
 const CHANGES = { ...TASK, ...only(ROW, 'agent_type', 'agent_model', 'agent_effort', 'result_summary') };
 
-const current = (call: Call) => findTask(call, call.param('task'));
-const view = (call: Call, task: ProjectTask) => taskView(call.store, task);
+const current = (call: CloudCall) => findTask(call, call.param('task'));
+const view = (call: CloudCall, task: ProjectTaskRow) => taskView(call.store, task);
 
-function all(call: Call) {
+function all(call: CloudCall) {
   const parent = call.asked('parent');
   const statuses = call.asked('status')?.split(',');
   const label = call.asked('label');
@@ -55,7 +55,7 @@ function all(call: Call) {
   return call.listed('project_task', { under, where, order }, 100, (tasks) => taskViews(call.store, tasks));
 }
 
-function openConversation(call: Call, task: ProjectTask): string {
+function openConversation(call: CloudCall, task: ProjectTaskRow): string {
   return call.store.insert('conversation', task.project_id, {
     project_id: task.project_id,
     web_app_id: null,
@@ -73,7 +73,7 @@ function openConversation(call: Call, task: ProjectTask): string {
   }).id;
 }
 
-function create(call: Call) {
+function create(call: CloudCall) {
   const { store } = call;
   const { parent_task_id, created_by_kind, ...fields } = readNew(NEW_TASK, call.body);
   const parent = parent_task_id ? findTask(call, parent_task_id) : null;
@@ -113,24 +113,24 @@ function create(call: Call) {
   );
 }
 
-function detail(call: Call) {
+function detail(call: CloudCall) {
   const task = current(call);
   const detailVersion = call.store.stamp(task.id, ['project_task', 'attempt', 'artifact']);
   if (call.asked('since') === detailVersion) return { unchanged: true };
   return {
     ...view(call, task),
-    subtasks: stepsOf(call.store, task.id).map((step) => view(call, step)),
+    subtasks: stepsOfTask(call.store, task.id).map((step) => view(call, step)),
     detailVersion,
   };
 }
 
-function remove(call: Call) {
+function remove(call: CloudCall) {
   const { store } = call;
   const task = current(call);
-  refuseWhileOpen(store, [task, ...stepsOf(store, task.id)]);
+  refuseWhileOpen(store, [task, ...stepsOfTask(store, task.id)]);
   const shown = view(call, task);
   if (task.parent_task_id) {
-    for (const step of stepsOf(store, task.parent_task_id))
+    for (const step of stepsOfTask(store, task.parent_task_id))
       if (step.depends_on?.includes(task.id))
         store.change('project_task', step.id, { depends_on: step.depends_on.filter((id) => id !== task.id) });
   } else if (task.conversation_id) store.remove(task.conversation_id);
@@ -138,19 +138,19 @@ function remove(call: Call) {
   return shown;
 }
 
-function archiveAccepted(call: Call) {
+function archiveAccepted(call: CloudCall) {
   const accepted = call.store.list('project_task', { under: call.project, where: { status: 'accepted' } });
-  for (const task of accepted) moveTask(call.store, task, 'archived');
+  for (const task of accepted) moveStoredTask(call.store, task, 'archived');
   const [first] = accepted;
   return { archived: accepted.length, ...(first && { id: first.id, project_id: first.project_id }) };
 }
 
-function move(call: Call) {
+function move(call: CloudCall) {
   const { status } = readNew({ status: required(oneOf(...STATUSES)) }, call.body);
-  return view(call, moveTask(call.store, current(call), status));
+  return view(call, moveStoredTask(call.store, current(call), status));
 }
 
-function decide(call: Call) {
+function decide(call: CloudCall) {
   const sent = { decision: required(oneOf('approved', 'declined')), note: text() };
   const { decision, note } = readNew(sent, call.body);
   const changes = {
@@ -161,31 +161,31 @@ function decide(call: Call) {
   return view(call, call.store.change('project_task', current(call).id, changes));
 }
 
-function mayDispatch(call: Call) {
+function mayDispatch(call: CloudCall) {
   const task = current(call);
   const judged = task.parent_task_id ? call.store.get('project_task', task.parent_task_id) : task;
   if (judged?.approval_state === 'approved') return { approved: true };
   throw conflict('This plan is not approved yet. Approve it to start the work.', 'not_approved');
 }
 
-function stop(call: Call) {
-  const stopped = moveTask(call.store, current(call), 'todo');
+function stop(call: CloudCall) {
+  const stopped = moveStoredTask(call.store, current(call), 'todo');
   return view(call, call.store.change('project_task', stopped.id, { stopped_at: call.store.now() }));
 }
 
 const REASON = { note: { ...textOr(''), from: 'reason' } };
 
-function sendBack(call: Call) {
+function sendBack(call: CloudCall) {
   const task = current(call);
   const { note, subtask_ids } = readNew({ ...REASON, subtask_ids: texts() }, call.body);
-  const steps = stepsOf(call.store, task.id);
+  const steps = stepsOfTask(call.store, task.id);
   const chosen = subtask_ids.length
     ? steps.filter(({ id, key }) => subtask_ids.includes(id) || subtask_ids.includes(key))
     : steps.filter(({ status }) => DONE.includes(status));
   return { reopened: reopenSteps(call.store, task, chosen, note).map((step) => view(call, step)) };
 }
 
-function reopen(call: Call) {
+function reopen(call: CloudCall) {
   const step = current(call);
   if (!step.parent_task_id) throw notFound('step');
   refuseWhileOpen(call.store, [step]);
@@ -195,7 +195,7 @@ function reopen(call: Call) {
   return view(call, reopened!);
 }
 
-export const projectTaskRoutes: Routes = {
+export const cloudProjectTaskRoutes: CloudRoutes = {
   'GET /project-tasks': all,
   'POST /project-tasks': create,
   'POST /project-tasks/archive-accepted': archiveAccepted,

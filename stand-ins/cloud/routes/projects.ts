@@ -1,13 +1,13 @@
 import { Project as ProjectRecord } from '@/common/records/project';
 import { flag, text } from '@/common/records/schema';
 import { openProject } from '@/stand-ins/cloud/accounts';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest } from '@/stand-ins/cloud/failure';
 import { fieldsOf, readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { emptySections, removeProject, SECTION_NAMES } from '@/stand-ins/cloud/project-removal';
 import { created } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { Project } from '@/stand-ins/cloud/rows';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { ProjectRow } from '@/stand-ins/cloud/rows';
 
 const PROJECT = {
   ...fieldsOf(ProjectRecord, {
@@ -20,7 +20,7 @@ const PROJECT = {
   is_operation_task: { ...flag(), fixed: true },
 };
 
-function allProjects(call: Call): Project[] {
+function allProjects(call: CloudCall): ProjectRow[] {
   const { limit, offset } = call.window(500);
   const name = call.asked('search');
   const projects = call.organizations.flatMap((organization) =>
@@ -30,7 +30,7 @@ function allProjects(call: Call): Project[] {
   return projects.slice(offset, offset + limit);
 }
 
-function projectsOf(call: Call) {
+function projectsOf(call: CloudCall) {
   const { id } = call.need('organization', call.param('organization'));
   const name = call.asked('search');
   const query = { under: id, where: { name: name ? { found: name } : undefined } };
@@ -39,7 +39,7 @@ function projectsOf(call: Call) {
   );
 }
 
-function create(call: Call) {
+function create(call: CloudCall) {
   const { organization_id } = readNew({ organization_id: text() }, call.body);
   const organization = organization_id ?? call.user.active_organization_id;
   if (!organization) throw badRequest('Choose the organization of the new project.');
@@ -47,7 +47,7 @@ function create(call: Call) {
   return created(openProject(call.store, call.user.id, call.need('organization', organization).id, fields));
 }
 
-function change(call: Call) {
+function change(call: CloudCall) {
   const changes = readChanges(PROJECT, call.body);
   // The settings page clears a default with an empty text.
   if (changes.default_provider === '') changes.default_provider = null;
@@ -55,14 +55,14 @@ function change(call: Call) {
   return call.store.change('project', call.project, changes);
 }
 
-async function remove(call: Call) {
+async function remove(call: CloudCall) {
   const project = call.need('project', call.project);
   await removeProject(call.cloud, project);
   return { deleted: true, id: project.id };
 }
 
 /** Empties one section of the project, or all of them. Apps always stay. */
-async function reset(call: Call) {
+async function reset(call: CloudCall) {
   const section = call.asked('section');
   if (section && !SECTION_NAMES.includes(section))
     throw badRequest(`There is no section "${section}" to reset.`);
@@ -71,7 +71,7 @@ async function reset(call: Call) {
   return { reset: chosen };
 }
 
-export const projectRoutes: Routes = {
+export const cloudProjectRoutes: CloudRoutes = {
   'GET /projects': allProjects,
   'GET /organizations/:organization/projects': projectsOf,
   'POST /projects': create,

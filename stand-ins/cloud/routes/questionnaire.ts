@@ -1,7 +1,7 @@
 import { text } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { readNew, required } from '@/stand-ins/cloud/fields';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 
 /** The first-run questions of an organization. */
 
@@ -16,14 +16,14 @@ const ANSWERS = {
 };
 const NONE = Object.fromEntries(Object.keys(ANSWERS).map((name) => [name, null]));
 
-const organization = (call: Call) => call.need('organization', call.param('organization')).id;
+const organization = (call: CloudCall) => call.need('organization', call.param('organization')).id;
 
-function read(call: Call) {
+function read(call: CloudCall) {
   const known = call.store.first('questionnaire', { under: organization(call) });
   return { ...NONE, status: null, ...(known?.answers as object) };
 }
 
-function write(call: Call, answers: object) {
+function write(call: CloudCall, answers: object) {
   const under = organization(call);
   const known = call.store.first('questionnaire', { under });
   if (known) call.store.change('questionnaire', known.id, { answers });
@@ -33,7 +33,7 @@ function write(call: Call, answers: object) {
 
 const PATH = '/organizations/:organization/questionnaire';
 
-export const questionnaireRoutes: Routes = {
+export const cloudQuestionnaireRoutes: CloudRoutes = {
   [`GET ${PATH}`]: read,
   [`PUT ${PATH}`]: (call) => write(call, { ...readNew(ANSWERS, call.body), status: 'completed' }),
   [`POST ${PATH}/skip`]: (call) => write(call, { ...read(call), status: 'skipped' }),

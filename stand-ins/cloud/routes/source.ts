@@ -1,16 +1,16 @@
 import { prepareRepository } from '@/stand-ins/cloud/apps';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
 import { created } from '@/stand-ins/cloud/reply';
 import { WORKING_BRANCH } from '@/stand-ins/cloud/repositories';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 
 /** The server's copy of each app's code. */
 
 const BUNDLE_LIMIT = 100 * 1024 * 1024;
 
 /** The app or agent workspace that is meant. A request that names neither would hit the primary app. */
-function repositoryOf(call: Call): { kind: 'app' | 'hosted_agent'; id: string } {
+function repositoryOf(call: CloudCall): { kind: 'app' | 'hosted_agent'; id: string } {
   const [app, agent] = [call.asked('webAppId'), call.asked('agentId')];
   if (!app === !agent)
     throw badRequest('Name the app or the agent whose code is meant, and only one of them.');
@@ -19,7 +19,7 @@ function repositoryOf(call: Call): { kind: 'app' | 'hosted_agent'; id: string } 
   return { kind, id };
 }
 
-function read(call: Call) {
+function read(call: CloudCall) {
   const { kind, id } = repositoryOf(call);
   const { repositories, store } = call.cloud;
   // A repository that a stopped server left unmade is taken up by its next reader.
@@ -30,7 +30,7 @@ function read(call: Call) {
   return repositories.read(id, call.asked('branch'));
 }
 
-async function write(call: Call) {
+async function write(call: CloudCall) {
   const { kind, id } = repositoryOf(call);
   const { repositories, store } = call.cloud;
   const branch = call.asked('branch') ?? WORKING_BRANCH;
@@ -52,7 +52,7 @@ async function write(call: Call) {
   return created({ ref, branch, version: { ref, branch, message, createdAt } });
 }
 
-export const sourceRoutes: Routes = {
+export const cloudSourceRoutes: CloudRoutes = {
   'GET /projects/:project/source': read,
   'POST /projects/:project/source': { takes: 'bytes', limit: BUNDLE_LIMIT, answer: write },
 };

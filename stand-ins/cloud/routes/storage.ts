@@ -1,11 +1,11 @@
 import type { ServerResponse } from 'node:http';
 import { numeric, text, textOr } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, Failure, notFound, unauthorized } from '@/stand-ins/cloud/failure';
 import { initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { safeName, safePrefix } from '@/stand-ins/cloud/file-store';
-import { Reply } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
+import { CloudReply } from '@/stand-ins/cloud/reply';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 import type { StoredFile } from '@/stand-ins/cloud/rows';
 
 /** Uploads of every kind, and the addresses that stored files are read from. */
@@ -13,10 +13,10 @@ import type { StoredFile } from '@/stand-ins/cloud/rows';
 const UPLOAD_LIMIT = 16 * 1024 * 1024;
 const PRESIGNED_LIMIT = 1024 * 1024 * 1024;
 
-export const fileUrl = (call: Call, { path }: Pick<StoredFile, 'path'>) =>
+export const fileUrl = (call: CloudCall, { path }: Pick<StoredFile, 'path'>) =>
   `${call.cloud.url}/files/${path.split('/').map(encodeURIComponent).join('/')}`;
 
-function organizationOf(call: Call, named: unknown): string {
+function organizationOf(call: CloudCall, named: unknown): string {
   const id = typeof named === 'string' && named ? named : call.user.active_organization_id;
   if (!id) throw badRequest('Name the organization that the file belongs to.');
   return call.need('organization', id).id;
@@ -24,7 +24,7 @@ function organizationOf(call: Call, named: unknown): string {
 
 /** A file of its own address, so that two uploads of one name never meet. */
 async function keep(
-  call: Call,
+  call: CloudCall,
   upload: { organization: unknown; prefix: unknown; name: string; type?: string; bytes: Buffer },
 ) {
   const owner = organizationOf(call, upload.organization);
@@ -34,7 +34,7 @@ async function keep(
   return { url: fileUrl(call, file), filename: file.file_name, size: file.size };
 }
 
-const fromForm = (part: string) => async (call: Call) => {
+const fromForm = (part: string) => async (call: CloudCall) => {
   const type = call.headers['content-type'] ?? '';
   const form = await new Response(new Uint8Array(call.bytes), { headers: { 'content-type': type } })
     .formData()
@@ -55,7 +55,7 @@ const fromForm = (part: string) => async (call: Call) => {
 /** Base64 text, possibly as a data address. */
 export const decodeFile = (value: string) => Buffer.from(value.replace(/^data:[^,]*,/, ''), 'base64');
 
-function fromJson(call: Call) {
+function fromJson(call: CloudCall) {
   const fields = readNew(
     {
       file: required(text()),
@@ -81,7 +81,7 @@ interface Upload {
 }
 
 /** An address that takes one large file without a bearer. Files of one prefix stand beside each other. */
-function presign(call: Call) {
+function presign(call: CloudCall) {
   const fields = readNew(
     {
       filename: required(text()),
@@ -99,7 +99,7 @@ function presign(call: Call) {
   return { uploadUrl: `${call.cloud.url}/uploads/${secret}`, publicUrl: fileUrl(call, { path }) };
 }
 
-async function receive(call: Call) {
+async function receive(call: CloudCall) {
   const upload = call.store.recognise<Upload>('upload', call.param('secret'));
   if (!upload) throw unauthorized('This upload address has expired. Ask for a new one.');
   const length = Number(call.headers['content-length']);
@@ -119,12 +119,12 @@ function rangeOf(header: string | undefined, size: number): { start: number; end
   return start > end ? 'unfit' : { start, end };
 }
 
-function serve(call: Call): Reply {
+function serve(call: CloudCall): CloudReply {
   const file = call.cloud.files.find(call.param('rest'));
   if (!file) throw notFound('file');
   const { size, content_type } = file;
   const range = rangeOf(call.headers.range, size);
-  if (range === 'unfit') return new Reply(416, '', { 'content-range': `bytes */${size}` });
+  if (range === 'unfit') return new CloudReply(416, '', { 'content-range': `bytes */${size}` });
   const { start, end } = range ?? { start: 0, end: size - 1 };
   const headers: Record<string, string> = {
     'content-type': content_type,
@@ -143,10 +143,10 @@ function serve(call: Call): Reply {
         .on('error', () => response.destroy())
         .pipe(response);
   };
-  return new Reply(range ? 206 : 200, write, headers);
+  return new CloudReply(range ? 206 : 200, write, headers);
 }
 
-export const storageRoutes: Routes = {
+export const cloudStorageRoutes: CloudRoutes = {
   'POST /storage/upload-image': { takes: 'bytes', limit: UPLOAD_LIMIT, answer: fromForm('image') },
   'POST /storage/upload': { takes: 'bytes', limit: UPLOAD_LIMIT, answer: fromForm('file') },
   'POST /storage/upload-file': { limit: UPLOAD_LIMIT, answer: fromJson },

@@ -1,18 +1,26 @@
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { balanceOf } from '@/stand-ins/cloud/credits';
 import { badRequest } from '@/stand-ins/cloud/failure';
-import type { Routes } from '@/stand-ins/cloud/router';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
-import type { Query } from '@/stand-ins/cloud/store';
-import { buckets, cacheHitRate, GROUPS, grouped, METRICS, spanOf, sumUp } from '@/stand-ins/cloud/usage';
+import type { RowQuery } from '@/stand-ins/cloud/store';
+import {
+  buckets,
+  cacheHitRate,
+  groupedByField,
+  METRICS,
+  spanOf,
+  sumUp,
+  USAGE_GROUPS,
+} from '@/stand-ins/cloud/usage';
 
 /** An organization's credit, and what it was spent on. */
 
-const organization = (call: Call) => call.need('organization', call.param('organization')).id;
+const organization = (call: CloudCall) => call.need('organization', call.param('organization')).id;
 
 function entries(type: string) {
-  return (call: Call) => {
-    const query: Query = { under: organization(call), where: { type }, order: 'newest' };
+  return (call: CloudCall) => {
+    const query: RowQuery = { under: organization(call), where: { type }, order: 'newest' };
     return call.paged(15, call.store.count('credit_entry', query), (window) =>
       call.store.list('credit_entry', { ...query, ...window }).map((entry) => ({
         id: entry.id,
@@ -25,7 +33,7 @@ function entries(type: string) {
   };
 }
 
-function chargesOfTask(call: Call) {
+function chargesOfTask(call: CloudCall) {
   const where = { type: 'charge', task_id: call.param('task') };
   const charges = call.store.list('credit_entry', { under: organization(call), where });
   return {
@@ -40,7 +48,7 @@ function chargesOfTask(call: Call) {
 
 const DAYS: Record<string, number> = { day: 1, week: 7, month: 30, year: 365 };
 
-function stats(call: Call) {
+function stats(call: CloudCall) {
   const under = organization(call);
   const range = call.asked('range') ?? 'month';
   const days = DAYS[range];
@@ -58,8 +66,8 @@ function stats(call: Call) {
   };
 }
 
-function ledger(call: Call) {
-  const query: Query = { under: organization(call), order: 'newest', limit: call.window(100).limit };
+function ledger(call: CloudCall) {
+  const query: RowQuery = { under: organization(call), order: 'newest', limit: call.window(100).limit };
   return call.store
     .list('credit_entry', query)
     .map(({ id, type, credit_amount, balance, remark, created_at }) => ({
@@ -72,13 +80,13 @@ function ledger(call: Call) {
     }));
 }
 
-function askedTime(call: Call, name: string): number {
+function askedTime(call: CloudCall, name: string): number {
   const time = Date.parse(call.asked(name) ?? '');
   if (Number.isNaN(time)) throw badRequest(`"${name}" must be a date.`);
   return time;
 }
 
-function between(call: Call, from: number, to: number, more: Query['where'] = {}): Row[] {
+function between(call: CloudCall, from: number, to: number, more: RowQuery['where'] = {}): Row[] {
   const where = {
     surface: call.asked('surface'),
     created_at: { above: new Date(from - 1).toISOString() },
@@ -88,13 +96,13 @@ function between(call: Call, from: number, to: number, more: Query['where'] = {}
   return rows.filter(({ created_at }) => Date.parse(created_at) <= to);
 }
 
-function summary(call: Call) {
+function summary(call: CloudCall) {
   const [from, to] = [askedTime(call, 'from'), askedTime(call, 'to')];
   const span = spanOf(from, to);
   const rows = between(call, from, to);
   const totals = sumUp(rows);
   const tokens = totals.inputTokens + totals.outputTokens + totals.cachedInputTokens;
-  const field = GROUPS[call.asked('group_by') ?? 'model'] ?? 'model';
+  const field = USAGE_GROUPS[call.asked('group_by') ?? 'model'] ?? 'model';
   return {
     totals: {
       ...totals,
@@ -104,25 +112,25 @@ function summary(call: Call) {
     previous: sumUp(between(call, from - (to - from), from - 1)),
     series: buckets(rows, span).map(({ at, rows: own }) => ({ at, ...sumUp(own) })),
     window: { interval: span.interval },
-    groups: [...grouped(rows, field)]
+    groups: [...groupedByField(rows, field)]
       .map(([key, own]) => ({ key, ...sumUp(own) }))
       .sort((a, b) => b.creditsSpent - a.creditsSpent),
   };
 }
 
-function explore(call: Call) {
+function explore(call: CloudCall) {
   const span = spanOf(askedTime(call, 'from'), askedTime(call, 'to'), call.asked('interval'));
   const metric = call.asked('metric') ?? 'credits';
   const measure = METRICS[metric];
   const group = call.asked('group') ?? 'model';
   const subgroup = call.asked('subgroup');
-  if (!measure || !GROUPS[group] || (subgroup && !GROUPS[subgroup]))
+  if (!measure || !USAGE_GROUPS[group] || (subgroup && !USAGE_GROUPS[subgroup]))
     throw badRequest('This way to look at the usage is not known.');
   const rows = between(call, span.from, span.to);
   const total = measure(sumUp(rows));
-  const parts = [...grouped(rows, GROUPS[group])].flatMap(([key, own]) =>
+  const parts = [...groupedByField(rows, USAGE_GROUPS[group])].flatMap(([key, own]) =>
     subgroup
-      ? [...grouped(own, GROUPS[subgroup]!)].map(([subKey, part]) => ({ key, subKey, part }))
+      ? [...groupedByField(own, USAGE_GROUPS[subgroup]!)].map(([subKey, part]) => ({ key, subKey, part }))
       : [{ key, part: own }],
   );
   const found = parts.map(({ part, ...names }) => {
@@ -150,7 +158,7 @@ function explore(call: Call) {
   };
 }
 
-function logs(call: Call) {
+function logs(call: CloudCall) {
   const cursor = call.asked('cursor');
   const { limit } = call.window(50);
   const least = Number(call.asked('min_credits') ?? 0);
@@ -183,7 +191,7 @@ function logs(call: Call) {
   return { rows: page, nextCursor: rows.length > limit ? page.at(-1)!.at : null };
 }
 
-function projectUsage(call: Call) {
+function projectUsage(call: CloudCall) {
   const { organization_id: under } = call.need('project', call.project);
   const now = new Date();
   const from = new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth(), 1)).toISOString();
@@ -198,7 +206,7 @@ function projectUsage(call: Call) {
 }
 
 /** What the project's own surroundings take up now. Traffic is not measured here, so it is not listed. */
-async function infrastructure(call: Call) {
+async function infrastructure(call: CloudCall) {
   const { store, project } = call;
   const at = new Date().toISOString();
   const item = (key: string, value: number, unit: string) => ({ key, value, unit, at, live: true });
@@ -214,7 +222,7 @@ async function infrastructure(call: Call) {
 
 const CREDIT = '/credit/:organization';
 
-export const usageRoutes: Routes = {
+export const cloudUsageRoutes: CloudRoutes = {
   [`GET ${CREDIT}`]: (call) => ({ available_credit: balanceOf(call.store, organization(call)) }),
   [`GET ${CREDIT}/usage`]: entries('charge'),
   [`GET ${CREDIT}/usage/:task/details`]: chargesOfTask,

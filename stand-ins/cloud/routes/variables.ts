@@ -10,18 +10,23 @@ import {
   text,
   textOr,
 } from '@/common/records/schema';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
 import { fieldsOf, only, readNew, required } from '@/stand-ins/cloud/fields';
-import type { Routes } from '@/stand-ins/cloud/router';
-import { type App, ENVIRONMENTS, type Environment, type Variable } from '@/stand-ins/cloud/rows';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import {
+  type AppRow,
+  ENVIRONMENTS,
+  type VariableEnvironment,
+  type VariableRow,
+} from '@/stand-ins/cloud/rows';
 import { findVariable, MANAGED_KEYS, mask, rotateKey, setVariable } from '@/stand-ins/cloud/variables';
 import { appOf } from './apps';
 
 /** Environment variables of apps, in the clear for those who run them: the desktop masks what it shows. */
 
 /** The app that is meant; a request that names none means the project's primary one. */
-function meantApp(call: Call): App {
+function meantApp(call: CloudCall): AppRow {
   if (call.params.app) return appOf(call);
   const named = call.asked('webAppId') ?? readNew({ web_app_id: text() }, call.body).web_app_id;
   if (named) return call.needBelow('app', call.project, named);
@@ -32,18 +37,18 @@ function meantApp(call: Call): App {
 
 const ENVIRONMENT = { environment: oneOf(...ENVIRONMENTS) };
 
-function askedEnvironment(call: Call): Environment | undefined {
+function askedEnvironment(call: CloudCall): VariableEnvironment | undefined {
   const environment = call.asked('environment');
   return readNew(ENVIRONMENT, environment ? { environment } : call.body).environment ?? undefined;
 }
 
-const clear = ({ values }: Variable, environment?: Environment) =>
+const clear = ({ values }: VariableRow, environment?: VariableEnvironment) =>
   environment ? values[environment] : (values.production ?? values.development ?? values.preview);
 
-const hasPreviewOverride = ({ values }: Variable) =>
+const hasPreviewOverride = ({ values }: VariableRow) =>
   values.preview !== undefined && values.preview !== (values.production ?? values.development);
 
-function view(variable: Variable, environment?: Environment) {
+function view(variable: VariableRow, environment?: VariableEnvironment) {
   const { key, values, is_secret, description } = variable;
   const value = clear(variable, environment) ?? '';
   return {
@@ -59,7 +64,7 @@ function view(variable: Variable, environment?: Environment) {
   };
 }
 
-function all(call: Call) {
+function all(call: CloudCall) {
   const environment = askedEnvironment(call);
   return call.store
     .list('variable', { under: meantApp(call).id, order: 'key asc' })
@@ -67,7 +72,7 @@ function all(call: Call) {
     .map((variable) => view(variable, environment));
 }
 
-function one(call: Call) {
+function one(call: CloudCall) {
   const key = call.param('key');
   const variable = findVariable(call.store, meantApp(call).id, key);
   if (!variable) return { key, value: null, hasPreviewOverride: false };
@@ -90,7 +95,7 @@ const VARIABLE = {
 };
 const TARGET = { target: required(oneOf(...ENVIRONMENTS)) };
 
-function write(call: Call) {
+function write(call: CloudCall) {
   const app = meantApp(call);
   const environment = askedEnvironment(call);
   const { envs } = readNew({ envs: maybe(listOf(AnyRow)) }, call.body);
@@ -110,7 +115,7 @@ function write(call: Call) {
   return all(call);
 }
 
-function remove(call: Call) {
+function remove(call: CloudCall) {
   const key = call.param('key');
   const environment = askedEnvironment(call);
   const variable = findVariable(call.store, meantApp(call).id, key);
@@ -122,7 +127,7 @@ function remove(call: Call) {
   return { deleted: true, id: key };
 }
 
-function keyView(variable: Variable) {
+function keyView(variable: VariableRow) {
   const { key, values, created_at, rotated_at } = variable;
   return {
     key,
@@ -134,7 +139,7 @@ function keyView(variable: Variable) {
   };
 }
 
-function keys(call: Call) {
+function keys(call: CloudCall) {
   const { id } = appOf(call);
   return Object.keys(MANAGED_KEYS).flatMap((key) => {
     const variable = findVariable(call.store, id, key);
@@ -142,14 +147,14 @@ function keys(call: Call) {
   });
 }
 
-function rotate(call: Call) {
+function rotate(call: CloudCall) {
   const key = call.param('key');
   if (!MANAGED_KEYS[key]) throw notFound('managed key');
   const environment = askedEnvironment(call);
   return keyView(rotateKey(call.store, appOf(call).id, key, environment && [environment]));
 }
 
-export const variableRoutes: Routes = {
+export const cloudVariableRoutes: CloudRoutes = {
   'GET /projects/:project/env': all,
   'GET /projects/:project/env/:key': one,
   'POST /projects/:project/env': write,

@@ -6,13 +6,13 @@ import {
   Workflow as WorkflowRecord,
 } from '@/common/records/workflow';
 import { searchText } from '@/common/text/search-text.pure';
-import type { Call } from '@/stand-ins/cloud/call';
+import type { CloudCall } from '@/stand-ins/cloud/call';
 import { findNodeType, NODE_TYPES } from '@/stand-ins/cloud/catalog/node-types';
 import { badRequest, Failure, notFound } from '@/stand-ins/cloud/failure';
 import { type Body, fieldsOf, only, readChanges, readNew } from '@/stand-ins/cloud/fields';
-import { created, Reply } from '@/stand-ins/cloud/reply';
-import type { Routes } from '@/stand-ins/cloud/router';
-import type { Workflow, WorkflowTrigger } from '@/stand-ins/cloud/rows';
+import { CloudReply, created } from '@/stand-ins/cloud/reply';
+import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { WorkflowRow, WorkflowTriggerRow } from '@/stand-ins/cloud/rows';
 import { startWorkflow } from '@/stand-ins/cloud/workflow-runs';
 
 /** The workflow service: graphs of nodes, what starts them, and their runs. */
@@ -40,19 +40,19 @@ const TRIGGER = fieldsOf(TriggerRecord, {
   workflow_id: 'ours',
 });
 
-const current = (call: Call) => call.need('workflow', call.param('workflow'));
+const current = (call: CloudCall) => call.need('workflow', call.param('workflow'));
 
 const plain = <T extends { temp_id: string | null }>({ temp_id: _, ...row }: T) => row;
 
-const nodesOf = (call: Call, under: string) => call.store.list('workflow_node', { under }).map(plain);
-const linksOf = (call: Call, under: string) => call.store.list('workflow_link', { under }).map(plain);
-const triggersOf = (call: Call, under: string) => call.store.list('workflow_trigger', { under });
+const nodesOf = (call: CloudCall, under: string) => call.store.list('workflow_node', { under }).map(plain);
+const linksOf = (call: CloudCall, under: string) => call.store.list('workflow_link', { under }).map(plain);
+const triggersOf = (call: CloudCall, under: string) => call.store.list('workflow_trigger', { under });
 
 /** Changes with the workflow and everything drawn in it. */
-const versionOf = (call: Call, id: string) =>
+const versionOf = (call: CloudCall, id: string) =>
   call.store.stamp(id, ['workflow', 'workflow_node', 'workflow_link', 'workflow_trigger']);
 
-function view(call: Call, workflow: Workflow) {
+function view(call: CloudCall, workflow: WorkflowRow) {
   const { id } = workflow;
   const shown = { ...workflow, version: versionOf(call, id) };
   if (!['true', '1'].includes(call.asked('includeDetails') ?? '')) return shown;
@@ -64,15 +64,15 @@ function view(call: Call, workflow: Workflow) {
   };
 }
 
-const ofProject = (call: Call, project: string) =>
+const ofProject = (call: CloudCall, project: string) =>
   call.store.list('workflow', { under: project, order: 'updated_at desc' }).map((row) => view(call, row));
 
-function ofOrganization(call: Call) {
+function ofOrganization(call: CloudCall) {
   const { id } = call.need('organization', call.param('organization'));
   return call.store.list('project', { under: id }).flatMap((project) => ofProject(call, project.id));
 }
 
-function create(call: Call) {
+function create(call: CloudCall) {
   const project = call.need('project', call.project);
   const fields = readNew(WORKFLOW, call.body);
   const place = { project_id: project.id, organization_id: project.organization_id };
@@ -81,11 +81,11 @@ function create(call: Call) {
   );
 }
 
-const setStatus = (status: Workflow['status']) => (call: Call) =>
+const setStatus = (status: WorkflowRow['status']) => (call: CloudCall) =>
   view(call, call.store.change('workflow', current(call).id, { status }));
 
 /** Takes a node or a trigger away, with what leads to it and from it. */
-function removeNode(call: Call, id: string): void {
+function removeNode(call: CloudCall, id: string): void {
   const under = call.store.place(id)?.parent;
   for (const field of ['source_node_id', 'target_node_id'])
     for (const link of call.store.list('workflow_link', { under, where: { [field]: id } }))
@@ -99,7 +99,7 @@ type Drawn = 'workflow_node' | 'workflow_link';
  * A batch of the editor's changes. It names what it made by temporary ids, and may arrive again after it was applied: then
  * changes of what it deleted later on mean nothing any more.
  */
-function draw(call: Call) {
+function draw(call: CloudCall) {
   const { id: under } = current(call);
   const { store } = call;
   const { operations } = readNew({ operations: listIn(AnyRow) }, call.body);
@@ -164,7 +164,7 @@ function draw(call: Call) {
   return { version: versionOf(call, under), created_nodes, created_connections };
 }
 
-function addNode(call: Call) {
+function addNode(call: CloudCall) {
   const { id } = current(call);
   const fields = readNew(NODE, call.body);
   return created(
@@ -172,7 +172,7 @@ function addNode(call: Call) {
   );
 }
 
-function addLink(call: Call) {
+function addLink(call: CloudCall) {
   const { id } = current(call);
   const fields = readNew(LINK, call.body);
   for (const end of [fields.source_node_id, fields.target_node_id])
@@ -182,16 +182,16 @@ function addLink(call: Call) {
   );
 }
 
-const node = (call: Call) => call.need('workflow_node', call.param('node'));
-const trigger = (call: Call) => call.need('workflow_trigger', call.param('trigger'));
+const node = (call: CloudCall) => call.need('workflow_node', call.param('node'));
+const trigger = (call: CloudCall) => call.need('workflow_trigger', call.param('trigger'));
 
-function addTrigger(call: Call) {
+function addTrigger(call: CloudCall) {
   const { id } = current(call);
   const fields = readNew(TRIGGER, call.body);
   return created(call.store.insert('workflow_trigger', id, { workflow_id: id, ...fields }));
 }
 
-function nodeTypes(call: Call) {
+function nodeTypes(call: CloudCall) {
   const [category, provider] = [call.asked('category'), call.asked('provider')];
   const words = searchText(call.asked('search') ?? '');
   return NODE_TYPES.filter(
@@ -202,22 +202,22 @@ function nodeTypes(call: Call) {
   );
 }
 
-function nodeType(call: Call) {
+function nodeType(call: CloudCall) {
   const found = findNodeType(call.param('name'));
   if (!found) throw notFound('kind of node');
   return found;
 }
 
-const executions = (place: (call: Call) => { project?: string; under?: string }) => (call: Call) =>
+const executions = (place: (call: CloudCall) => { project?: string; under?: string }) => (call: CloudCall) =>
   call.store.list('execution', { ...place(call), order: 'newest', limit: call.window(50).limit });
 
-function execution(call: Call) {
+function execution(call: CloudCall) {
   const found = call.need('execution', call.param('execution'));
   if (call.asked('includeNodes') !== 'true') return found;
   return call.store.list('node_run', { under: found.id });
 }
 
-function execute(call: Call) {
+function execute(call: CloudCall) {
   const workflow = current(call);
   const trigger = call.store.get('workflow_trigger', call.asked('trigger') ?? '');
   const own = trigger?.workflow_id === workflow.id ? trigger : null;
@@ -225,7 +225,7 @@ function execute(call: Call) {
   return call.asked('wait') === 'true' ? run.finished : run.execution;
 }
 
-const configurationOf = ({ configuration }: WorkflowTrigger): Body => {
+const configurationOf = ({ configuration }: WorkflowTriggerRow): Body => {
   if (typeof configuration !== 'string') return (configuration ?? {}) as Body;
   try {
     return JSON.parse(configuration) as Body;
@@ -235,7 +235,7 @@ const configurationOf = ({ configuration }: WorkflowTrigger): Body => {
 };
 
 /** A call from outside starts the workflow whose webhook stands at this address. */
-async function hook(call: Call) {
+async function hook(call: CloudCall) {
   const path = `/${call.param('rest')}`;
   const { method } = call.request;
   const found = call.store
@@ -257,10 +257,10 @@ async function hook(call: Call) {
   const response = answers ? await run.responded : null;
   if (!response) return { execution_id: run.execution.id };
   const body = typeof response.body === 'string' ? response.body : JSON.stringify(response.body);
-  return new Reply(response.status, body, { ...response.headers, 'content-type': response.contentType });
+  return new CloudReply(response.status, body, { ...response.headers, 'content-type': response.contentType });
 }
 
-function appEvent(call: Call) {
+function appEvent(call: CloudCall) {
   const found = trigger(call);
   const workflow = call.store.get('workflow', found.workflow_id);
   if (workflow?.status !== 'ACTIVE' || !found.enabled) throw notFound('trigger');
@@ -268,8 +268,11 @@ function appEvent(call: Call) {
 }
 
 const removed =
-  (find: (call: Call) => { id: string }, remove = (call: Call, id: string) => call.store.remove(id)) =>
-  (call: Call) => {
+  (
+    find: (call: CloudCall) => { id: string },
+    remove = (call: CloudCall, id: string) => call.store.remove(id),
+  ) =>
+  (call: CloudCall) => {
     const { id } = find(call);
     remove(call, id);
     return { deleted: true, id };
@@ -277,7 +280,7 @@ const removed =
 
 const HOOK = { open: true, answer: hook };
 
-export const workflowRoutes: Routes = {
+export const cloudWorkflowRoutes: CloudRoutes = {
   'GET /workflow/project/:project': (call) => ofProject(call, call.project),
   'GET /workflow/organization/:organization': ofOrganization,
   'POST /workflow': create,

@@ -3,22 +3,22 @@ import type { BridgeDevice } from '@/common/records/bridge-device';
 import type { Project as ProjectRecord } from '@/common/records/project';
 import type { Kept, Stamped } from './row';
 
-export interface User extends Kept<BrimletUser> {
+export interface UserRow extends Kept<BrimletUser> {
   provider: 'email' | 'google';
   /** Salted digest; null for an account that only ever signed in through the browser. */
   password: string | null;
   last_sign_in_at: string;
 }
 
-export type Organization = Kept<OrganizationRecord>;
+export type OrganizationRow = Kept<OrganizationRecord>;
 
-export interface Project extends Kept<ProjectRecord> {
+export interface ProjectRow extends Kept<ProjectRecord> {
   is_operation_task: boolean;
   key_prefix: string;
 }
 
 /** `device_id` is the identity that the computer gave itself, `id` this record's own. */
-export interface Device extends Kept<BridgeDevice> {
+export interface DeviceRow extends Kept<BridgeDevice> {
   tools: DeviceTool[];
   disabled_tools: string[];
   /** The agent tools found on it, as it last reported them. */
@@ -49,11 +49,11 @@ interface Letter extends Stamped {
 }
 
 export interface AccountRows {
-  user: User;
-  organization: Organization;
+  user: UserRow;
+  organization: OrganizationRow;
   member: Stamped & { user_id: string };
-  project: Project;
-  device: Device;
+  project: ProjectRow;
+  device: DeviceRow;
   session: Stamped & { method: string };
   desktop_sign_in: DesktopSignIn;
   letter: Letter;

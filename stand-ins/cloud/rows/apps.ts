@@ -1,7 +1,7 @@
 import type { Manifest } from '@/stand-ins/cloud/catalog/app-types';
 import type { Stamped } from './row';
 
-export interface App extends Stamped {
+export interface AppRow extends Stamped {
   project_id: string;
   organization_id: string;
   name: string;
@@ -34,11 +34,11 @@ interface AppFolder extends Stamped {
 }
 
 export const ENVIRONMENTS = ['production', 'preview', 'development'] as const;
-export type Environment = (typeof ENVIRONMENTS)[number];
+export type VariableEnvironment = (typeof ENVIRONMENTS)[number];
 
-export interface Variable extends Stamped {
+export interface VariableRow extends Stamped {
   key: string;
-  values: Partial<Record<Environment, string>>;
+  values: Partial<Record<VariableEnvironment, string>>;
   is_secret: boolean;
   description: string | null;
   /** When a key that the product manages was last replaced. */
@@ -46,7 +46,7 @@ export interface Variable extends Stamped {
 }
 
 /** One thing that a person does to set an app up. */
-export interface SetupStep {
+export interface AppSetupStep {
   id: string;
   title: string;
   description: string;
@@ -56,7 +56,7 @@ export interface SetupStep {
 }
 
 export interface AppRows {
-  app: App;
+  app: AppRow;
   app_folder: AppFolder;
-  variable: Variable;
+  variable: VariableRow;
 }

@@ -10,7 +10,7 @@ export type Site =
 
 type DeployStatus = 'queued' | 'building' | 'ready' | 'error' | 'cancelled';
 
-export interface Deployment extends Stamped {
+export interface DeploymentRow extends Stamped {
   project_id: string;
   web_app_id: string;
   version: number;
@@ -25,7 +25,7 @@ export interface Deployment extends Stamped {
   port: number | null;
 }
 
-export interface Domain extends Stamped {
+export interface DomainRow extends Stamped {
   domain: string;
   status: 'active' | 'misconfigured' | 'pending';
   is_primary: boolean;
@@ -34,8 +34,8 @@ export interface Domain extends Stamped {
 }
 
 export interface DeployRows {
-  deployment: Deployment;
-  domain: Domain;
+  deployment: DeploymentRow;
+  domain: DomainRow;
   /** A name of our own that an environment of an app answers to. */
   hostname: Stamped & { environment: 'preview' | 'production'; hostname: string };
   /** The stable address of one environment of an app. */

@@ -1,6 +1,6 @@
 import type { Stamped } from './row';
 
-export interface HostedAgent extends Stamped {
+export interface HostedAgentRow extends Stamped {
   project_id: string;
   name: string;
   handle: string;
@@ -14,7 +14,7 @@ export interface HostedAgent extends Stamped {
   version: number;
 }
 
-export interface AgentRun extends Stamped {
+export interface AgentRunRow extends Stamped {
   agent_id: string;
   project_id: string;
   status: 'queued' | 'running' | 'completed' | 'failed' | 'cancelled';
@@ -27,10 +27,10 @@ export interface AgentRun extends Stamped {
 }
 
 export interface HostedRows {
-  hosted_agent: HostedAgent;
-  agent_run: AgentRun;
+  hosted_agent: HostedAgentRow;
+  agent_run: AgentRunRow;
   run_event: Stamped & { seq: number; type: string; data: Record<string, unknown> };
   agent_skills: Stamped & { name?: string; content?: string };
   /** What an agent was when it was published. */
-  agent_version: Stamped & { version: number; settings: Partial<HostedAgent> };
+  agent_version: Stamped & { version: number; settings: Partial<HostedAgentRow> };
 }

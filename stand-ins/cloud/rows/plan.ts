@@ -6,7 +6,7 @@ import type { GoalCriterion, Goal as GoalRecord } from '@/common/records/goal';
 import type { TaskAttachment, TaskRow, TaskTarget } from '@/common/records/project-task';
 import type { Kept, Stamped } from './row';
 
-export type TaskStatus =
+export type StoredTaskStatus =
   'backlog' | 'todo' | 'working' | 'checking' | 'ready' | 'accepted' | 'archived' | 'failed';
 
 /** As it was sent. */
@@ -16,18 +16,18 @@ export type StoredTarget = Partial<TaskTarget>;
 type NotInTask = 'plannedRunner' | 'work' | 'subtaskTotal' | 'subtaskDone' | 'targets' | 'attachments';
 
 /** A task, or with a parent a step of its plan. */
-export interface ProjectTask extends Kept<TaskRow, NotInTask> {
+export interface ProjectTaskRow extends Kept<TaskRow, NotInTask> {
   key: string;
   project_id: string;
   priority: 'urgent' | 'high' | 'normal' | 'low';
-  status: TaskStatus;
+  status: StoredTaskStatus;
   approval_note: string | null;
   targets: StoredTarget[];
   attachments: Partial<TaskAttachment>[];
   created_by_kind: 'owner' | 'agent' | 'system';
 }
 
-export interface Attempt extends Stamped {
+export interface AttemptRow extends Stamped {
   subtask_id: string;
   attempt: number;
   status: 'running' | 'passed' | 'failed' | 'changes_requested' | 'interrupted';
@@ -44,7 +44,7 @@ export interface Attempt extends Stamped {
 
 export type Criterion = Required<GoalCriterion>;
 
-export interface Goal
+export interface GoalRow
   extends Kept<GoalRecord, 'currentPhase' | 'taskTotal' | 'taskDone' | 'progress' | 'projectName'> {
   project_id: string;
   status: 'proposed' | 'agreed' | 'working' | 'delivered' | 'abandoned';
@@ -53,24 +53,24 @@ export interface Goal
   phases: { name: string; criteria: Criterion[] }[];
 }
 
-export interface Channel extends Kept<ChannelRecord> {
+export interface ChannelRow extends Kept<ChannelRecord> {
   project_id: string;
 }
 
-export interface ChannelMessage extends Kept<ChannelMessageRecord, 'author' | 'attachments'> {
+export interface ChannelMessageRow extends Kept<ChannelMessageRecord, 'author' | 'attachments'> {
   channel_id: string;
 }
 
-export interface MessageAttachment extends Stamped {
+export interface MessageAttachmentRow extends Stamped {
   resource_type: 'task';
   resource_id: string;
 }
 
 export interface PlanRows {
-  project_task: ProjectTask;
-  attempt: Attempt;
-  goal: Goal;
-  channel: Channel;
-  channel_message: ChannelMessage;
-  message_attachment: MessageAttachment;
+  project_task: ProjectTaskRow;
+  attempt: AttemptRow;
+  goal: GoalRow;
+  channel: ChannelRow;
+  channel_message: ChannelMessageRow;
+  message_attachment: MessageAttachmentRow;
 }

@@ -4,7 +4,7 @@ import type * as talk from '@/common/records/conversation';
 import type { JobRun as JobRunRecord } from '@/common/records/job-run';
 import type { Kept, Stamped } from './row';
 
-export interface Conversation extends Kept<talk.Conversation> {
+export interface ConversationRow extends Kept<talk.Conversation> {
   scope_type: 'project' | 'app' | 'task';
   scope_path: string | null;
   status: 'open' | 'ended';
@@ -17,7 +17,7 @@ interface Message extends Kept<talk.ConversationMessage, 'ask_replies'> {
   seq: number;
 }
 
-export interface Step extends Kept<talk.ConversationStep, 'input' | 'output' | 'error'> {
+export interface StepRow extends Kept<talk.ConversationStep, 'input' | 'output' | 'error'> {
   seq: number;
   conversation_id: string | null;
   run_id: string | null;
@@ -27,7 +27,7 @@ export interface Step extends Kept<talk.ConversationStep, 'input' | 'output' | '
   started_at: string;
 }
 
-export interface Artifact extends Kept<talk.ConversationArtifact, 'subtask_title' | 'data'> {
+export interface ArtifactRow extends Kept<talk.ConversationArtifact, 'subtask_title' | 'data'> {
   conversation_id: string | null;
   run_id: string | null;
   location: 'local' | 'cloud';
@@ -35,14 +35,14 @@ export interface Artifact extends Kept<talk.ConversationArtifact, 'subtask_title
   data: unknown;
 }
 
-export interface JobRun extends Kept<JobRunRecord> {
+export interface JobRunRow extends Kept<JobRunRecord> {
   device_id: string;
   status: NonNullable<JobRunRecord['status']>;
 }
 
 export type AiTaskStatus = 'pending' | 'in_progress' | 'waiting_human' | 'completed' | 'failed' | 'cancelled';
 
-export interface AiTask extends Kept<AiAgentTask, 'files'> {
+export interface AiTaskRow extends Kept<AiAgentTask, 'files'> {
   user_id: string;
   task_input: string;
   files: unknown[];
@@ -51,11 +51,11 @@ export interface AiTask extends Kept<AiAgentTask, 'files'> {
   by_cloud_agent?: boolean;
 }
 
-export interface AiTaskStep extends Kept<TaskStep> {
+export interface AiTaskStepRow extends Kept<TaskStep> {
   metadata: Record<string, unknown>;
 }
 
-export interface AiRequest extends Stamped {
+export interface AiRequestRow extends Stamped {
   task_id: string;
   project_id: string;
   type: AiRequestType;
@@ -70,12 +70,12 @@ export interface AiRequest extends Stamped {
 }
 
 export interface WorkRows {
-  conversation: Conversation;
+  conversation: ConversationRow;
   message: Message;
-  step: Step;
-  artifact: Artifact;
-  job_run: JobRun;
-  ai_task: AiTask;
-  ai_task_step: AiTaskStep;
-  ai_request: AiRequest;
+  step: StepRow;
+  artifact: ArtifactRow;
+  job_run: JobRunRow;
+  ai_task: AiTaskRow;
+  ai_task_step: AiTaskStepRow;
+  ai_request: AiRequestRow;
 }

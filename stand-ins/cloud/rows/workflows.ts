@@ -1,7 +1,7 @@
 import type * as records from '@/common/records/workflow';
 import type { Kept, Stamped } from './row';
 
-export interface Workflow
+export interface WorkflowRow
   extends Stamped,
     Kept<records.Workflow, 'version' | 'nodes' | 'connections' | 'triggers'> {
   project_id: string;
@@ -16,40 +16,40 @@ interface Drawn {
   temp_id: string | null;
 }
 
-export interface WorkflowNode extends Drawn, Kept<records.WorkflowNode> {
+export interface WorkflowNodeRow extends Drawn, Kept<records.WorkflowNode> {
   parameters: Record<string, unknown>;
 }
 
-export interface WorkflowLink extends Drawn, Kept<records.WorkflowConnection> {
+export interface WorkflowLinkRow extends Drawn, Kept<records.WorkflowConnection> {
   source_output: string;
   target_input: string;
 }
 
-export interface WorkflowTrigger extends Kept<records.WorkflowTrigger, 'configuration'> {
+export interface WorkflowTriggerRow extends Kept<records.WorkflowTrigger, 'configuration'> {
   /** An object, or the same as JSON text. */
   configuration: unknown;
 }
 
 type ExecutionStatus = 'pending' | 'running' | 'success' | 'error' | 'cancelled' | 'timeout';
 
-export interface Execution extends Kept<records.WorkflowExecution> {
+export interface ExecutionRow extends Kept<records.WorkflowExecution> {
   workflow_name: string;
   status: ExecutionStatus;
   mode: 'manual' | 'trigger';
   ended_at: string | null;
 }
 
-export interface NodeRun extends Kept<records.NodeRun> {
+export interface NodeRunRow extends Kept<records.NodeRun> {
   execution_id: string;
   status: ExecutionStatus;
   started_at: string;
 }
 
 export interface WorkflowRows {
-  workflow: Workflow;
-  workflow_node: WorkflowNode;
-  workflow_link: WorkflowLink;
-  workflow_trigger: WorkflowTrigger;
-  execution: Execution;
-  node_run: NodeRun;
+  workflow: WorkflowRow;
+  workflow_node: WorkflowNodeRow;
+  workflow_link: WorkflowLinkRow;
+  workflow_trigger: WorkflowTriggerRow;
+  execution: ExecutionRow;
+  node_run: NodeRunRow;
 }

@@ -1,5 +1,5 @@
-import { ProjectSettings } from '@/src/components/settings/project-settings';
+import { ProjectSettingsPage } from '@/src/components/settings/project-settings';
 
 export default function Page() {
-  return <ProjectSettings />;
+  return <ProjectSettingsPage />;
 }

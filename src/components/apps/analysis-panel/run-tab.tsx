@@ -2,7 +2,12 @@ import { FileUp, Info, Play, Plus, X } from 'lucide-react';
 import { useState } from 'react';
 import { leafOf } from '@/common/files/extensions.pure';
 import type { AnalysisInput } from '@/common/records/analysis';
-import { addInput, addStep, changeInput, removeInput } from '@/src/components/apps/analysis-draft.pure';
+import {
+  addAnalysisStep,
+  addInput,
+  changeInput,
+  removeInput,
+} from '@/src/components/apps/analysis-draft.pure';
 import { Button, cn, ErrorNote, IconButton, Input, Select, Spinner } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { SaveForm } from './save-form';
@@ -214,7 +219,7 @@ function AddStep({
         variant="outline"
         disabled={!script}
         onClick={() => {
-          change(addStep(draft, script));
+          change(addAnalysisStep(draft, script));
           setScript('');
         }}
       >

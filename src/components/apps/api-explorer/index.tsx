@@ -11,7 +11,7 @@ import { Button, EmptyState, ErrorNote, Mono, Select, Spinner, useBusy } from '@
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CallList, type Chosen } from './call-list';
 import { CallResult } from './call-result';
-import { type Filled, OperationForm } from './operation-form';
+import { type FilledForm, OperationForm } from './operation-form';
 import { SavedCall } from './saved-call';
 
 /** A service has no screen. Here its owner asks it something and sees what comes back. */
@@ -37,7 +37,7 @@ export function ApiExplorer({
     { query: { appId, environment: environment === 'production' ? 'live' : environment } },
   );
   const [chosen, setChosen] = useState<Chosen | null>(null);
-  const [filled, setFilled] = useState<Filled>({ values: {}, typed: {}, bodies: {} });
+  const [filled, setFilled] = useState<FilledForm>({ values: {}, typed: {}, bodies: {} });
   const [sent, setSent] = useState<{ to: string; result: ApiCallResult | null } | null>(null);
 
   // A service that has just been started describes itself better than its files do.

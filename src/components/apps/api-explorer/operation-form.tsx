@@ -6,7 +6,7 @@ import { Button, CopyButton, cn, Input, Mono, Select, Switch, Textarea } from '@
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { Authorization } from './authorization';
 import { FormSection } from './form-section';
-import { CallTitle, SendButton, type Sender } from './saved-call';
+import { CallTitle, SendCallButton, type Sender } from './saved-call';
 
 const SECTIONS = [
   ['path', 'Path', 'What the address names.'],
@@ -16,7 +16,7 @@ const SECTIONS = [
 ] as const;
 
 /** What was typed so far. The next operation often takes the same. */
-export interface Filled extends Pick<OperationInput, 'values' | 'typed'> {
+export interface FilledForm extends Pick<OperationInput, 'values' | 'typed'> {
   /** By operation: each takes JSON of its own. */
   bodies: Readonly<Record<string, string>>;
 }
@@ -33,8 +33,8 @@ export function OperationForm({
   ...sender
 }: Sender & {
   operation: ApiOperation;
-  filled: Filled;
-  onFill: (change: (known: Filled) => Filled) => void;
+  filled: FilledForm;
+  onFill: (change: (known: FilledForm) => FilledForm) => void;
   envKeys: ApiCatalogService['credentials'];
   environment: ApiEnvironment;
 }) {
@@ -73,7 +73,11 @@ export function OperationForm({
             text={() => curlFor(input, sender.base!, open ? 'copy' : 'share')}
           />
         ) : null}
-        <SendButton {...sender} isIncomplete={missing.length > 0} onClick={() => onSend(callFor(input))} />
+        <SendCallButton
+          {...sender}
+          isIncomplete={missing.length > 0}
+          onClick={() => onSend(callFor(input))}
+        />
       </CallTitle>
       {missing.length > 0 ? (
         <p className="text-muted-foreground text-xs">

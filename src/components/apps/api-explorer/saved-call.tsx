@@ -37,7 +37,7 @@ export function CallTitle({
   );
 }
 
-export const SendButton = ({
+export const SendCallButton = ({
   sending,
   base,
   isIncomplete = false,
@@ -70,7 +70,7 @@ export function SavedCall({
   return (
     <section aria-label={name} className="space-y-3">
       <CallTitle title={name} method={method} path={path}>
-        <SendButton {...sender} onClick={() => onSend(call)} />
+        <SendCallButton {...sender} onClick={() => onSend(call)} />
       </CallTitle>
       {note ? <p className="text-muted-foreground text-sm">{note}</p> : null}
       {answer}

@@ -18,7 +18,7 @@ useCodeDrafts.subscribe((drafts) =>
 );
 
 /** A text that is what the file holds needs no draft. */
-export function keepDraft(path: string, text: string, read: string): void {
+export function keepCodeDraft(path: string, text: string, read: string): void {
   const { [path]: _, ...others } = useCodeDrafts.getState();
   useCodeDrafts.setState(text === read ? others : { ...others, [path]: { text, read } }, true);
 }

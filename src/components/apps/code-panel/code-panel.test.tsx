@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import { afterEach, expect, it, vi } from 'vitest';
 import type { FolderSearchResult } from '@/common/channels/files';
 import type { DesktopApi } from '@/common/channels/window-api';
-import { keepDraft, moveDrafts, useCodeDrafts } from './code-drafts';
+import { keepCodeDraft, moveDrafts, useCodeDrafts } from './code-drafts';
 import { FileEditor } from './file-editor';
 import { FindInFolder } from './find-in-folder';
 
@@ -43,7 +43,7 @@ it('keeps what is written until it is saved, and never over what an agent wrote 
   await waitFor(() => expect(screen.queryByRole('button', { name: 'Save' })).toBeNull());
   expect(unsaved).toEqual([['files'], []]);
 
-  keepDraft('/app/src/b.ts', 'new', 'old');
+  keepCodeDraft('/app/src/b.ts', 'new', 'old');
   moveDrafts('/app/src', '/app/lib');
   expect(Object.keys(useCodeDrafts.getState())).toEqual(['/app/lib/b.ts']);
 });

@@ -6,17 +6,17 @@ import { fileNameOf, joinPath, parentPathOf } from '@/common/files/path-text.pur
 import { messageOf } from '@/common/text/error-message.pure';
 import { CodeEditor } from '@/src/components/common/code-editor';
 import { getFileIcon } from '@/src/components/files/file-icons';
-import { type SaveOutcome, writeText } from '@/src/components/folders/disk-files';
+import { type FileSaveOutcome, saveFileText } from '@/src/components/folders/disk-files';
 import { filePathsIn } from '@/src/components/folders/folder-reads';
 import { NotSaved, useInTurn } from '@/src/components/folders/viewers/saving';
 import { Button, ErrorNote, IconButton, Spinner } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { keepDraft, useCodeDrafts } from './code-drafts';
+import { keepCodeDraft, useCodeDrafts } from './code-drafts';
 
 const LOOK_MS = 3_000;
 
 /** A place in a file, or without a line just the keyboard's; a new object goes there again. */
-export interface Place {
+export interface FilePlace {
   line?: number;
   column?: number;
 }
@@ -31,7 +31,7 @@ export function FileEditor({
 }: {
   folder: string;
   relativePath: string;
-  place?: Place;
+  place?: FilePlace;
   onOpen: (relativePath: string) => void;
   onClose: () => void;
 }) {
@@ -40,7 +40,7 @@ export function FileEditor({
   const draft = useCodeDrafts((drafts) => drafts[path]);
   const [onDisk, setOnDisk] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
-  const [outcome, setOutcome] = useState<SaveOutcome | null>(null);
+  const [outcome, setOutcome] = useState<FileSaveOutcome | null>(null);
   const saves = useRef(0);
   const read = useCallback(async () => {
     const before = saves.current;
@@ -63,17 +63,17 @@ export function FileEditor({
   const save = useInTurn(async (overwrite) => {
     const written = useCodeDrafts.getState()[path];
     if (!written) return;
-    const end = await writeText(path, written.text, written.read, overwrite);
+    const end = await saveFileText(path, written.text, written.read, overwrite);
     setOutcome(end);
     if (!end.saved) return;
     saves.current++;
     setOnDisk(written.text);
     // More may have been typed since.
-    keepDraft(path, useCodeDrafts.getState()[path]?.text ?? written.text, written.text);
+    keepCodeDraft(path, useCodeDrafts.getState()[path]?.text ?? written.text, written.text);
   });
   const reload = async () => {
     const text = await read();
-    keepDraft(path, text, text);
+    keepCodeDraft(path, text, text);
   };
   const text = draft?.text ?? onDisk;
   return (
@@ -109,7 +109,7 @@ export function FileEditor({
           filename={name}
           value={text}
           reveal={place}
-          onChange={(next) => keepDraft(path, next, draft?.read ?? onDisk ?? '')}
+          onChange={(next) => keepCodeDraft(path, next, draft?.read ?? onDisk ?? '')}
           onSave={() => void save()}
           onOpenFile={onOpen}
           currentFileRelativePath={relativePath}

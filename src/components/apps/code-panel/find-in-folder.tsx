@@ -11,7 +11,7 @@ import { getFileIcon } from '@/src/components/files/file-icons';
 import { ToolButton } from '@/src/components/folders/tool-button';
 import { Input, SearchField } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import type { Place } from './file-editor';
+import type { FilePlace } from './file-editor';
 
 const PAUSE_MS = 250;
 
@@ -22,7 +22,7 @@ export function FindInFolder({
   onClose,
 }: {
   folder: string;
-  onOpenHit: (relativePath: string, place: Place) => void;
+  onOpenHit: (relativePath: string, place: FilePlace) => void;
   onClose: () => void;
 }) {
   const [query, setQuery] = useState('');
@@ -130,7 +130,7 @@ function Found({
   query: string;
   found: FolderSearchResult | null;
   searching: boolean;
-  onOpenHit: (relativePath: string, place: Place) => void;
+  onOpenHit: (relativePath: string, place: FilePlace) => void;
 }) {
   const { results = [], truncated, error } = found ?? {};
   const files = useMemo(() => [...groupBy(results, ({ relativePath }) => relativePath)], [results]);

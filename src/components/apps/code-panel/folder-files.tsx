@@ -8,7 +8,7 @@ import { MADE_IN_APPS } from '@/common/files/made-folders.pure';
 import { fileNameOf, joinPath } from '@/common/files/path-text.pure';
 import { isBinaryPreviewFile, previewKindOf } from '@/common/files/preview-kind.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { fileAsDataUrl } from '@/src/components/common/file-upload';
 import { ArtifactDialog } from '@/src/components/files/artifact-dialog';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { moveEntry } from '@/src/components/folders/disk-files';
@@ -20,7 +20,7 @@ import { cn, EmptyState } from '@/src/components/kit';
 import { shortcutKey } from '@/src/components/kit/shortcut';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { moveDrafts, useCodeDrafts } from './code-drafts';
-import { FileEditor, type Place } from './file-editor';
+import { FileEditor, type FilePlace } from './file-editor';
 import { FindInFolder } from './find-in-folder';
 
 const DOCUMENTS = ['pdf', 'document', 'pptx', 'spreadsheet'];
@@ -36,12 +36,12 @@ export function FolderFiles({ folder }: { folder: string }) {
   const opening = useOpenFolder(folder);
   // Agents write here meanwhile.
   useLooks(opening.isOpen ? folder : null);
-  const [opened, setOpened] = useState<{ path: string; place?: Place } | null>(null);
+  const [opened, setOpened] = useState<{ path: string; place?: FilePlace } | null>(null);
   const [looked, setLooked] = useState<string | null>(null);
   const [searching, setSearching] = useState(false);
   const [going, setGoing] = useState(false);
   const upload = useUpload(folder);
-  const open = (path: string, place?: Place) =>
+  const open = (path: string, place?: FilePlace) =>
     isLookedAt(fileNameOf(path)) ? setLooked(path) : setOpened({ path, place });
 
   const rename = async (from: string, to: string) => {
@@ -209,7 +209,7 @@ function useUpload(folder: string) {
         if (there.has(file.name.toLowerCase())) {
           throw new Error(`There is already something called ${file.name} here. Rename one of them first.`);
         }
-        const base64 = (await readAsDataUrl(file)).split(',', 2)[1] ?? '';
+        const base64 = (await fileAsDataUrl(file)).split(',', 2)[1] ?? '';
         const answer = await desktop.collabWriteFileBase64(joinPath(into, file.name), base64);
         if (!answer.success) throw new Error(answer.error);
       }

@@ -6,7 +6,7 @@ import type { Platform } from '@/common/apps/builds';
 import { to } from '@/common/daemon/routes';
 import { MOST_PICTURE_BYTES } from '@/common/design/picture-limit';
 import type { AppRecord } from '@/common/records/app';
-import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { fileAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, Card, ErrorNote, Spinner } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -94,7 +94,7 @@ export function IconCheck({
           const [file] = event.target.files ?? [];
           if (file && file.size > MOST_PICTURE_BYTES)
             setRefused({ platform, problems: ['It is larger than 12 MB. Choose a smaller one.'] });
-          else if (file) void readAsDataUrl(file).then((dataUrl) => keep(dataUrl));
+          else if (file) void fileAsDataUrl(file).then((dataUrl) => keep(dataUrl));
           event.target.value = '';
         }}
       />

@@ -14,7 +14,7 @@ import { BuildStep } from './build-step';
 import { IconCheck, useAppIcon } from './icon-check';
 import { StepProgressBar } from './publish-rows';
 import { InstallRouteStep, ShareLinkStep, type StoreDetails, StoreDetailsStep } from './publish-steps';
-import { type InstallRouteId, offeredRoute, stepsOf } from './publishRoutes.pure';
+import { type InstallRouteId, offeredRoute, stepsOfRoute } from './publishRoutes.pure';
 import { FOLLOWED, useAppAction } from './use-mobile';
 
 /** Leads a phone app to the people who should have it: how, under which name, and the build. */
@@ -55,7 +55,7 @@ function Wizard({
   /** What was typed of the details and isn't saved yet; it waits while something else is shown. */
   const [typed, setTyped] = useWindowState<Partial<StoreDetails>>(`phone details ${app.id}`, {});
   const route = offeredRoute(platform, chosen);
-  const steps = stepsOf(route);
+  const steps = stepsOfRoute(route);
   const step = steps[at]?.id ?? 'route';
   const readiness = useQuarnFetch(to('/apps/:appId/mobile/updates/readiness', { appId: app.id }));
 

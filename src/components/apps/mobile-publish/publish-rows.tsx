@@ -5,11 +5,11 @@ import type { ReactNode } from 'react';
 import type { Platform } from '@/common/apps/builds';
 import { Button, CopyButton, cn, Field, Input, Mono, SegmentedTabs } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { PLATFORMS, type Step } from './publishRoutes.pure';
+import { type InstallStep, PLATFORMS } from './publishRoutes.pure';
 
 /** The small pieces of which the way onto phones is made. */
 
-export function StepProgressBar({ steps, current }: { steps: readonly Step[]; current: number }) {
+export function StepProgressBar({ steps, current }: { steps: readonly InstallStep[]; current: number }) {
   return (
     <ol aria-label="Steps" className="flex gap-1.5">
       {steps.map(({ id, label }, index) => (

@@ -50,19 +50,19 @@ export const offeredRoute = (platform: Platform, chosen: InstallRouteId): Instal
 export const profileOf = (route: InstallRouteId): string =>
   route === 'store' ? BUILD_PROFILE.store : BUILD_PROFILE.direct;
 
-export interface Step {
+export interface InstallStep {
   id: 'route' | 'share' | 'details' | 'build';
   label: string;
 }
 
-const STEPS: Record<Step['id'], string> = {
+const STEPS: Record<InstallStep['id'], string> = {
   route: 'How people get it',
   share: 'Share the link',
   details: 'Name and icon',
   build: 'Build',
 };
 
-export const stepsOf = (route: InstallRouteId): Step[] =>
+export const stepsOfRoute = (route: InstallRouteId): InstallStep[] =>
   (route === 'link' ? (['route', 'share'] as const) : (['route', 'details', 'build'] as const)).map((id) => ({
     id,
     label: STEPS[id],

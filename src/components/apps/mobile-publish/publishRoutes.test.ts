@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest';
 import { AppRecord } from '@/common/records/app';
 import { readAs } from '@/common/records/schema';
-import { notLiveWarning, offeredRoute, servicesBeside, shareLinkOf, stepsOf } from './publishRoutes.pure';
+import {
+  notLiveWarning,
+  offeredRoute,
+  servicesBeside,
+  shareLinkOf,
+  stepsOfRoute,
+} from './publishRoutes.pure';
 
 test('people are warned of the services that an app needs and that nobody can reach yet', () => {
   const apps = [
@@ -24,7 +30,7 @@ test('people are warned of the services that an app needs and that nobody can re
 
 test('no iPhone is offered what Apple doesn’t allow, and a link leads where customers are', () => {
   expect(offeredRoute('ios', 'direct')).toBe('link');
-  expect(stepsOf(offeredRoute('android', 'direct')).at(-1)?.id).toBe('build');
+  expect(stepsOfRoute(offeredRoute('android', 'direct')).at(-1)?.id).toBe('build');
   const [productionUrl, previewUrl] = ['https://live.test', 'https://preview.test'];
   expect(shareLinkOf({ productionUrl, previewUrl })).toEqual({ url: productionUrl, live: true });
   expect(shareLinkOf({ previewUrl })).toEqual({ url: previewUrl, live: false });

@@ -3,7 +3,7 @@
 import { CircleAlert, CircleCheck, Terminal } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { DEPLOY_STAGE_LABELS, type DeployStage } from '@/common/apps/deploy-status.pure';
-import type { Environment } from '@/common/apps/ship-status';
+import type { ShipEnvironment } from '@/common/apps/ship-status';
 import type { BuildLogLine } from '@/common/records/deployment';
 import { readTime, type TimeValue } from '@/common/text/relative-time.pure';
 import { useLogEnd } from '@/src/components/common/use-log-end';
@@ -19,7 +19,7 @@ export function DeployStageBar({
 }: {
   stage?: DeployStage | null;
   /** Where it goes. What only the test site shows isn't called live. */
-  environment?: Environment;
+  environment?: ShipEnvironment;
 }) {
   if (!stage) return null;
   const label =

@@ -2,7 +2,7 @@
 
 import { CircleAlert, CircleCheck, Eye, Rocket } from 'lucide-react';
 import type { PublishWord } from '@/common/apps/deploy-status.pure';
-import type { Environment } from '@/common/apps/ship-status';
+import type { ShipEnvironment } from '@/common/apps/ship-status';
 import { ageLabel, type TimeValue } from '@/common/text/relative-time.pure';
 import { Spinner, StatusPill } from '@/src/components/kit';
 
@@ -21,7 +21,7 @@ export function PublishStatusIcon({ tone }: { tone: PublishWord['tone'] }) {
   return <Icon aria-hidden="true" className={`size-4 shrink-0 ${COLOUR[tone]}`} />;
 }
 
-export function EnvironmentBadge({ environment }: { environment: Environment }) {
+export function EnvironmentBadge({ environment }: { environment: ShipEnvironment }) {
   const isProduction = environment === 'production';
   const Icon = isProduction ? Rocket : Eye;
   return (

@@ -6,7 +6,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { appServesAPage, resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { framedAddress } from '@/common/apps/preview-address.pure';
-import type { Environment } from '@/common/apps/ship-status';
+import type { ShipEnvironment } from '@/common/apps/ship-status';
 import type { AppRecord } from '@/common/records/app';
 import type { AppFolder } from '@/common/records/app-folder';
 import type { Deployment } from '@/common/records/deployment';
@@ -28,7 +28,7 @@ const AnalysisPanel = dynamic(
   { loading: () => <Spinner label="Opening…" className="p-4" /> },
 );
 
-type Site = 'here' | Environment;
+type Site = 'here' | ShipEnvironment;
 
 const SITES = [
   { value: 'here', label: 'This computer' },

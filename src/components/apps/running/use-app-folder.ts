@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import type { AppRecord } from '@/common/records/app';
 import { AppFolder } from '@/common/records/app-folder';
 import { listOf } from '@/common/records/schema';
-import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
+import { prepareFolderOf } from '@/src/components/conversation/use-create-app';
 import { useBusy } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -47,7 +47,7 @@ export function useArrivingCode(
   const [wasSought, setSought] = useState(false);
   const [arriving, bring] = useBusy(async () => {
     setError(null);
-    const end = await prepareAppFolder({ projectId, webAppId, appName }, true);
+    const end = await prepareFolderOf({ projectId, webAppId, appName }, true);
     reload();
     setSought(true);
     setError('error' in end ? end.error : null);

@@ -4,7 +4,7 @@ import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { formatUploadSize } from '@/common/text/byte-size.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { fileAsDataUrl } from '@/src/components/common/file-upload';
 import { openLocalArtifact } from '@/src/components/files/local-artifacts';
 import { Button, ErrorNote, useBusy } from '@/src/components/kit';
 import { SubtaskBrief } from '@/src/components/tasks/subtask-brief';
@@ -19,7 +19,7 @@ export function CardFiles(card: { projectId: string; cardId: string }) {
   /** Why it failed; null when it is there. */
   const send = async (file: File): Promise<string | null> => {
     if (file.size === 0) return 'It is empty.';
-    const dataBase64 = (await readAsDataUrl(file)).split(',')[1] ?? '';
+    const dataBase64 = (await fileAsDataUrl(file)).split(',')[1] ?? '';
     const body = { fileName: file.name, mimeType: file.type, dataBase64 };
     const reply = await call({ path, method: 'POST', body });
     return reply.ok ? null : reply.error.message || 'Try again.';

@@ -5,7 +5,7 @@ import { to } from '@/common/daemon/routes';
 import { ConversationMessage, StepPage } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import type { WorkItemRow } from '@/common/records/work-item';
-import { isNews } from '@/common/steps/talk.pure';
+import { isStatusMessage } from '@/common/steps/talk.pure';
 import { AgentWordsInBrief } from '@/src/components/conversation/thread/agent-words';
 import { lastAnswer } from '@/src/components/conversation/thread/turns.pure';
 import { useTurn } from '@/src/quarn-client/turns';
@@ -29,7 +29,7 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
   if (!messages || steps.loading) return null;
   const said = lastAnswer(messages, steps.data?.data ?? []);
   // How it ended where its agent couldn't tell, such as without credit.
-  const end = isActive ? undefined : messages.slice(-1).find(isNews);
+  const end = isActive ? undefined : messages.slice(-1).find(isStatusMessage);
   const shown = [said, end].filter((message) => message !== undefined);
   return (
     <section aria-labelledby={heading} className="mt-4">

@@ -1,9 +1,9 @@
 import { Customer } from '@/common/records/commerce';
-import { type RecordKind, RecordTab } from '@/src/components/records/record-tab';
+import { type BusinessRecordKind, RecordTab } from '@/src/components/records/record-tab';
 import { statusColumn } from '@/src/components/records/status-badge';
 import { customerName } from './commerce-records';
 
-const CUSTOMERS: RecordKind<Customer> = {
+const CUSTOMERS: BusinessRecordKind<Customer> = {
   reads: Customer,
   path: 'customers',
   title: 'Customers',

@@ -8,7 +8,7 @@ import { Button, Field, Input } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { formatMoney } from '@/src/components/records/money.pure';
-import { type FieldSpec, initialValues, recordBody } from '@/src/components/records/record-body.pure';
+import { type FieldSpec, initialRecordValues, recordBody } from '@/src/components/records/record-body.pure';
 import { ChoiceField, RecordFields } from '@/src/components/records/record-fields';
 import { saveRecord, useRecords } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
@@ -57,7 +57,7 @@ export function DealEditor({
   const [naming, setNaming] = useState(false);
   // The day is what is edited; it is stored with a time.
   const existing = deal && { ...deal, expected_close_at: textForm(deal.expected_close_at).slice(0, 10) };
-  const { shown: values, set } = useChanges(initialValues([...fieldsWith([], ''), CUSTOMER], existing));
+  const { shown: values, set } = useChanges(initialRecordValues([...fieldsWith([], ''), CUSTOMER], existing));
   const { busy, problem, write, refuse } = useWrite();
   const fields = fieldsWith(
     stages,

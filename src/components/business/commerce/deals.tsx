@@ -3,13 +3,13 @@
 import { to } from '@/common/daemon/routes';
 import { Deal, Pipeline, PipelineStage } from '@/common/records/commerce';
 import { formatMoney } from '@/src/components/records/money.pure';
-import { type RecordKind, RecordTab } from '@/src/components/records/record-tab';
+import { type BusinessRecordKind, RecordTab } from '@/src/components/records/record-tab';
 import { statusColumn } from '@/src/components/records/status-badge';
 import { useRecords } from '@/src/components/records/use-records';
 import { currencyOf } from './commerce-records';
 import { DealEditor } from './deal-editor';
 
-const dealsIn = (stages: readonly PipelineStage[]): RecordKind<Deal> => ({
+const dealsIn = (stages: readonly PipelineStage[]): BusinessRecordKind<Deal> => ({
   reads: Deal,
   path: 'sales/deals',
   title: 'Deals',

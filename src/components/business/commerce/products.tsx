@@ -4,12 +4,12 @@ import { ImageIcon } from 'lucide-react';
 import { Product } from '@/common/records/commerce';
 import { useBusinessConfig } from '@/src/components/business/use-business-config';
 import { formatMoney } from '@/src/components/records/money.pure';
-import { type RecordKind, RecordTab } from '@/src/components/records/record-tab';
+import { type BusinessRecordKind, RecordTab } from '@/src/components/records/record-tab';
 import { statusColumn } from '@/src/components/records/status-badge';
 import { currencyOf } from './commerce-records';
 import { ProductEditor } from './product-editor';
 
-const PRODUCTS: RecordKind<Product> = {
+const PRODUCTS: BusinessRecordKind<Product> = {
   reads: Product,
   path: 'products',
   title: 'Products',

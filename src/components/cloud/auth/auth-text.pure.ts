@@ -2,7 +2,7 @@ import type { EndUser, SignInProvider, SignInProviders } from '@/common/records/
 
 const PROVIDERS = { google: 'Google', github: 'GitHub', vercel: 'Vercel' };
 
-export const providerLabel = (id: string) =>
+export const signInProviderLabel = (id: string) =>
   Object.hasOwn(PROVIDERS, id) ? PROVIDERS[id as keyof typeof PROVIDERS] : id;
 
 /** All three, also those that the answer leaves out. */

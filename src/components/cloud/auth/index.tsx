@@ -9,7 +9,7 @@ import { OutsidePage } from '@/common/records/outside-page';
 import { listOf } from '@/common/records/schema';
 import { shortDate, userAge } from '@/common/text/relative-time.pure';
 import { useViewMode } from '@/src/components/cloud/database/view-mode-toggle';
-import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
+import type { TableViewMode } from '@/src/components/cloud/table-schema.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
   Button,
@@ -254,7 +254,7 @@ function UserSection({
 }: {
   projectId: string;
   users: readonly EndUser[];
-  mode: ViewMode;
+  mode: TableViewMode;
   onChanged: () => void;
 }) {
   const [busy, during] = useBusyWith();

@@ -24,7 +24,7 @@ import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { useWrite } from '@/src/components/records/use-write';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { providerLabel, providerRows, shortenMiddle } from './auth-text.pure';
+import { providerRows, shortenMiddle, signInProviderLabel } from './auth-text.pure';
 
 /** Which accounts from elsewhere the apps' users can sign in with. */
 export function SignInProvidersList({ projectId }: { projectId: string }) {
@@ -43,7 +43,9 @@ export function SignInProvidersList({ projectId }: { projectId: string }) {
     const { problem } = await during(
       id,
       toldChange(askDaemon({ path, method: 'DELETE' }), {
-        done: isShared ? 'Back to shared sign-in credentials.' : `${providerLabel(id)} sign-in turned off.`,
+        done: isShared
+          ? 'Back to shared sign-in credentials.'
+          : `${signInProviderLabel(id)} sign-in turned off.`,
         failed: "Couldn't remove those credentials.",
       }),
     );
@@ -84,11 +86,11 @@ export function SignInProvidersList({ projectId }: { projectId: string }) {
       ) : null}
       {marked ? (
         <ConfirmDialog
-          title={`Remove your ${providerLabel(marked)} credentials?`}
+          title={`Remove your ${signInProviderLabel(marked)} credentials?`}
           description={
             marked === 'google'
               ? 'Google sign-in keeps working, but the consent screen goes back to showing Neon instead of your brand.'
-              : `${providerLabel(marked)} sign-in will stop working for your users.`
+              : `${signInProviderLabel(marked)} sign-in will stop working for your users.`
           }
           action="Remove"
           onClose={() => mark(null)}
@@ -103,7 +105,7 @@ export function SignInProvidersList({ projectId }: { projectId: string }) {
 }
 
 function stateOf({ id, clientId, credentials }: SignInProvider) {
-  const label = providerLabel(id);
+  const label = signInProviderLabel(id);
   if (id === 'google' && credentials === 'shared')
     return {
       tone: 'warning',
@@ -136,7 +138,7 @@ function ProviderRow({
 }) {
   const { tone, badge, line } = stateOf(provider);
   const isOwn = provider.credentials === 'own';
-  const label = providerLabel(provider.id);
+  const label = signInProviderLabel(provider.id);
   return (
     <li className="flex items-center gap-3 px-4 py-3">
       <div className="min-w-0 flex-1">
@@ -187,7 +189,7 @@ function OwnOAuthClientDialog({
   const { busy, problem, write, refuse } = useWrite(RETRY_NOTE);
   const [id, setId] = useState('');
   const [secret, setSecret] = useState('');
-  const label = providerLabel(provider);
+  const label = signInProviderLabel(provider);
   const save = async () => {
     const body = { provider, clientId: id.trim(), clientSecret: secret.trim() };
     if (!body.clientId || !body.clientSecret)

@@ -1,12 +1,12 @@
 import { cutText } from '@/common/text/text-clamp.pure';
-import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
+import type { TableViewMode } from '@/src/components/cloud/table-schema.pure';
 import { cn } from '@/src/components/kit';
 import { formatCellValue, textForm } from '@/src/components/records/cell-format.pure';
 
 const MAX_LENGTH = 120;
 
 /** A stored value: for reading, or as the database has it. */
-export function CellText({ value, mode }: { value: unknown; mode: ViewMode }) {
+export function StoredValue({ value, mode }: { value: unknown; mode: TableViewMode }) {
   if (mode === 'simple') {
     const { text, title, muted } = formatCellValue(value, undefined, true);
     return (

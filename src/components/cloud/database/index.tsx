@@ -5,8 +5,13 @@ import { useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { Database as DatabaseRecord, TableColumn, TableSummary } from '@/common/records/database';
 import { listOf } from '@/common/records/schema';
-import { type Notice, NoticeLine } from '@/src/components/apps/notice-line';
-import { ownFirst, rowIdOf, type TableRow, type ViewMode } from '@/src/components/cloud/table-schema.pure';
+import { type LineNotice, NoticeLine } from '@/src/components/apps/notice-line';
+import {
+  ownFirst,
+  rowIdOf,
+  type TableRow,
+  type TableViewMode,
+} from '@/src/components/cloud/table-schema.pure';
 import {
   Button,
   ConfirmDialog,
@@ -82,7 +87,7 @@ function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boo
   );
   const [mode, toggle] = useViewMode(isAdvanced);
   const [marked, mark] = useState<string | null>(null);
-  const [deletion, setDeletion] = useState<Notice | null>(null);
+  const [deletion, setDeletion] = useState<LineNotice | null>(null);
   const [open, setOpen] = useState<Open>(null);
   const [changes, setChanges] = useState(0);
   const onChanged = () => setChanges((known) => known + 1);
@@ -252,7 +257,7 @@ function OneTable({
 }: {
   projectId: string;
   table: string;
-  mode: ViewMode;
+  mode: TableViewMode;
   /** How often the database was changed from here. */
   changes: number;
   onChanged: () => void;

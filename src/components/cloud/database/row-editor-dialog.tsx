@@ -4,13 +4,13 @@ import { type KeyboardEvent, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import type { TableColumn } from '@/common/records/database';
 import {
-  columnLabel,
   formColumns,
   rowIdOf,
   type TableRow,
+  type TableViewMode,
+  tableColumnLabel,
   typedChanges,
   typedValues,
-  type ViewMode,
 } from '@/src/components/cloud/table-schema.pure';
 import { ErrorNote, Field, Input, Textarea } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
@@ -30,7 +30,7 @@ export function RowEditorDialog({
   projectId: string;
   table: string;
   columns: readonly TableColumn[];
-  mode: ViewMode;
+  mode: TableViewMode;
   existing: TableRow | null;
   onClose: () => void;
   onDone: () => void;
@@ -87,7 +87,7 @@ export function RowEditorDialog({
               key={name}
               label={
                 <>
-                  {columnLabel(column, mode)}
+                  {tableColumnLabel(column, mode)}
                   {mode === 'advanced' ? (
                     <span className="ml-2 font-normal text-faint text-xs">{type}</span>
                   ) : null}

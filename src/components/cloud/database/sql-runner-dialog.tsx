@@ -8,7 +8,7 @@ import { Button, Modal, Textarea } from '@/src/components/kit';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { CellText } from './cell-text';
+import { StoredValue } from './cell-text';
 import { BLOCK, DataGrid, GridRow } from './data-grid';
 
 export function SqlRunnerDialog({ projectId, onClose }: { projectId: string; onClose: () => void }) {
@@ -82,7 +82,7 @@ function Result({ rows }: { rows: readonly TableRow[] }) {
             // biome-ignore lint/suspicious/noArrayIndexKey: a result never changes its order
             key={at}
             index={from + at}
-            cells={names.map((name) => <CellText key={name} value={row[name]} mode="advanced" />)}
+            cells={names.map((name) => <StoredValue key={name} value={row[name]} mode="advanced" />)}
           />
         ))
       }

@@ -5,15 +5,15 @@ import { useEffect, useMemo, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { type TableColumn, TableRows } from '@/common/records/database';
 import {
-  columnLabel,
   isKey,
   rowIdOf,
   type TableRow,
-  type ViewMode,
+  type TableViewMode,
+  tableColumnLabel,
 } from '@/src/components/cloud/table-schema.pure';
 import { EmptyState, ErrorNote, IconButton, Spinner, StatusPill } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { CellText } from './cell-text';
+import { StoredValue } from './cell-text';
 import { BLOCK, DataGrid, type GridColumn, GridRow } from './data-grid';
 import { useReloadOn } from './use-reload-on';
 
@@ -26,7 +26,7 @@ interface RowsProps {
   projectId: string;
   table: string;
   columns: readonly TableColumn[];
-  mode: ViewMode;
+  mode: TableViewMode;
   /** How often the database was changed from here. */
   changes: number;
   onEdit: (row: TableRow) => void;
@@ -61,7 +61,7 @@ export function TableDataGrid(props: RowsProps) {
           onSort: () => setSort(next),
           header: (
             <>
-              <span className="truncate text-muted-foreground">{columnLabel(column, mode)}</span>
+              <span className="truncate text-muted-foreground">{tableColumnLabel(column, mode)}</span>
               {mode === 'advanced' && isKey(column) ? <StatusPill tone="accent" label="PK" /> : null}
               {mode === 'advanced' ? (
                 <span className="min-w-0 flex-1 truncate font-normal">{column.data_type}</span>
@@ -146,7 +146,7 @@ function Block({
         index={index}
         cells={[
           number,
-          ...columns.map(({ column_name: name }) => <CellText key={name} value={row[name]} mode={mode} />),
+          ...columns.map(({ column_name: name }) => <StoredValue key={name} value={row[name]} mode={mode} />),
         ]}
         actions={
           <>

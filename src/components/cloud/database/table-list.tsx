@@ -2,11 +2,11 @@ import { Trash2 } from 'lucide-react';
 import { PROTECTED_TABLES } from '@/common/apps/project-database.pure';
 import type { TableSummary } from '@/common/records/database';
 import { plural } from '@/common/text/title-case.pure';
-import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
+import type { TableViewMode } from '@/src/components/cloud/table-schema.pure';
 import { cn, IconButton } from '@/src/components/kit';
 
 /** Of which columns and size are told to those who know databases. */
-const factsOf = ({ row_count, column_count, table_size }: TableSummary, mode: ViewMode) =>
+const factsOf = ({ row_count, column_count, table_size }: TableSummary, mode: TableViewMode) =>
   [
     plural(row_count ?? 0, 'row'),
     ...(mode === 'advanced' ? [`${column_count ?? '—'} columns`, table_size] : []),
@@ -22,7 +22,7 @@ export function TableList({
   onDelete,
 }: {
   tables: readonly TableSummary[];
-  mode: ViewMode;
+  mode: TableViewMode;
   selected: string | undefined;
   onSelect: (name: string) => void;
   onDelete: (name: string) => void;

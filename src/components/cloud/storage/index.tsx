@@ -11,9 +11,9 @@ import { formatFileSize } from '@/common/text/byte-size.pure';
 import { objectAge } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { useViewMode } from '@/src/components/cloud/database/view-mode-toggle';
-import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
+import type { TableViewMode } from '@/src/components/cloud/table-schema.pure';
 import { Ago } from '@/src/components/common/ago';
-import { readAsDataUrl } from '@/src/components/common/file-upload';
+import { fileAsDataUrl } from '@/src/components/common/file-upload';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { FolderGlyph, getFileIcon } from '@/src/components/files/file-icons';
 import {
@@ -74,7 +74,7 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
     else void upload(file);
   };
   const [isUploading, upload] = useBusy(async (file: File) => {
-    const address = await readAsDataUrl(file).catch(() => null);
+    const address = await fileAsDataUrl(file).catch(() => null);
     if (address === null) refuse("Couldn't read the selected file.");
     else {
       const body = {
@@ -249,7 +249,7 @@ function ObjectLine({
   onAction,
 }: {
   object: StoredObject;
-  mode: ViewMode;
+  mode: TableViewMode;
   busy: boolean;
   isRenaming: boolean;
   onRename: (typed: string) => void;

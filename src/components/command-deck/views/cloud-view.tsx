@@ -9,7 +9,7 @@ import { SectionLabel } from '@/src/components/console/rows/marks';
 import { IconButton, RefreshButton } from '@/src/components/kit';
 import { hasPage } from '@/src/constants/pages';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { ToolButton } from './tools-view';
+import { DeckToolButton } from './tools-view';
 import { ViewHeading } from './view-heading';
 
 const dotted = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' · ');
@@ -89,7 +89,7 @@ export function DeckCloudView({
         <SectionLabel variant="deck">Manage in Brimlet</SectionLabel>
         <div className="grid grid-cols-2 gap-2 @3xl:grid-cols-4">
           {build.map(({ label, href }) => (
-            <ToolButton key={href} label={label} onOpen={() => navigate(href)} />
+            <DeckToolButton key={href} label={label} onOpen={() => navigate(href)} />
           ))}
         </div>
       </section>

@@ -4,7 +4,7 @@ import { ArrowLeft } from 'lucide-react';
 import { useState } from 'react';
 import type { ProjectTask } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
-import { statusWord } from '@/common/tasks/task-vocabulary.pure';
+import { taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import {
   BUCKET_LABEL,
@@ -159,7 +159,7 @@ function DeckTaskDetail({
                     <RunnerLine {...stepRunsOn(step)} />
                   </span>
                 </span>
-                {step.status === 'todo' ? null : <StatusPill label={statusWord(step)} />}
+                {step.status === 'todo' ? null : <StatusPill label={taskStatusWord(step)} />}
               </li>
             ))}
           </ol>

@@ -5,7 +5,7 @@ import { ROLES, roleMeta } from '@/common/tasks/roles.pure';
 import { useResolvedAgents } from '@/src/components/agents/use-default-model';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { isOwnWork } from '@/src/components/console/console.pure';
-import type { Session } from '@/src/components/console/guidance.pure';
+import type { ConsoleSession } from '@/src/components/console/guidance.pure';
 import { RoleAgentMark } from '@/src/components/console/rows/marks';
 import { Button, ErrorNote, InlineStatus, Spinner } from '@/src/components/kit';
 import { buildTeam } from '@/src/components/team/teamSettings.pure';
@@ -18,7 +18,7 @@ export function DeckTeamView({
   navigate,
 }: {
   projectId: string | null;
-  sessions: readonly Session[];
+  sessions: readonly ConsoleSession[];
   navigate: (href: string) => void;
 }) {
   const { data, error, loading, reload } = useResolvedAgents(projectId);

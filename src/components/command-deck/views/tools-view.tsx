@@ -39,7 +39,7 @@ export function DeckToolsView({
             <SectionLabel variant="deck">{group}</SectionLabel>
             <div className="grid grid-cols-2 gap-2 @3xl:grid-cols-4">
               {entries.map(({ label, detail, href }) => (
-                <ToolButton key={href} label={label} detail={detail} onOpen={() => navigate(href)} />
+                <DeckToolButton key={href} label={label} detail={detail} onOpen={() => navigate(href)} />
               ))}
             </div>
           </section>
@@ -52,7 +52,7 @@ export function DeckToolsView({
   );
 }
 
-export function ToolButton({
+export function DeckToolButton({
   label,
   detail,
   onOpen,

@@ -6,7 +6,7 @@ import { UsageUnavailableNote, UsageWindowMeter } from '@/src/components/agents/
 import { useAgentUsage } from '@/src/components/agents/use-agent-usage';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { hasPage } from '@/src/constants/pages';
-import { ToolButton } from './tools-view';
+import { DeckToolButton } from './tools-view';
 import { ViewHeading } from './view-heading';
 
 const LINKS: [string, string][] = [
@@ -61,7 +61,7 @@ export function DeckUsageView({ navigate }: { navigate: (href: string) => void }
       })}
       <div className="grid grid-cols-2 gap-2 @3xl:grid-cols-4">
         {LINKS.filter(([, href]) => hasPage(href)).map(([label, href]) => (
-          <ToolButton key={href} label={label} onOpen={() => navigate(href)} />
+          <DeckToolButton key={href} label={label} onOpen={() => navigate(href)} />
         ))}
       </div>
     </div>

@@ -1,15 +1,15 @@
 import {
-  type Chip,
   clearHighlights,
   drawSurface,
   goTo,
   highlightView,
+  type MentionChipSpot,
   rangeIn,
   readSurface,
   select,
   selectionIn,
 } from './chip-surface';
-import { deletedRange, deletionOf, EditHistory, replaceRange, type TextState } from './surface-edits.pure';
+import { deletedRange, deletionOf, replaceRange, type TextState, TypingHistory } from './surface-edits.pure';
 
 /** Edits that make one step together: letters, and taking text from one place to another. */
 const FLOWING = new Set(['insertText', 'deleteByDrag', 'insertFromDrop']);
@@ -23,7 +23,7 @@ export class ChipField {
   /** Letters are being put together, of which the browser alone knows what they will be. */
   isComposing = false;
   private area: HTMLTextAreaElement | null = null;
-  private history = new EditHistory();
+  private history = new TypingHistory();
   /** The text as this field knows it, to tell what the page changed by itself. */
   private known: TextState;
 
@@ -77,12 +77,12 @@ export class ChipField {
   }
 
   /** Draws the text that the page holds now; answers the chips in it, unless it has to wait. */
-  draw(text: string): Chip[] | undefined {
+  draw(text: string): MentionChipSpot[] | undefined {
     const { surface, area } = this;
     if (!surface || !area || this.isComposing) return undefined;
     if (text !== this.known.text) {
       // A mention that was picked can be taken back; what was sent is gone from here.
-      if (text === '') this.history = new EditHistory();
+      if (text === '') this.history = new TypingHistory();
       else this.history.remember(this.known, false);
       this.known = { text, caret: area.selectionStart };
     }

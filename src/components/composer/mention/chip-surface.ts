@@ -4,7 +4,7 @@ import { FILLER, MARKER, readSurface, surfacePlace, textOffset } from './surface
 
 /** The visible half of a mention field: it draws a text and tells where the caret is, and decides nothing. */
 
-export interface Chip {
+export interface MentionChipSpot {
   element: HTMLElement;
   token: string;
   mention: Mention;
@@ -31,9 +31,9 @@ function wantedNodes(text: string): Wanted[] {
 }
 
 /** Changes only what differs: marks of the spell checker and running animations stay. */
-export function drawSurface(surface: HTMLElement, text: string): Chip[] {
+export function drawSurface(surface: HTMLElement, text: string): MentionChipSpot[] {
   const { ownerDocument: page } = surface;
-  const chips: Chip[] = [];
+  const chips: MentionChipSpot[] = [];
   let node: ChildNode | null = surface.firstChild;
   for (const wanted of wantedNodes(text)) {
     if ('run' in wanted) {

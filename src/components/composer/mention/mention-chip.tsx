@@ -2,7 +2,7 @@
 
 import { isOpenable } from '@/common/mentions/mention-tokens.pure';
 import { openInlineMention } from '@/src/components/common/open-links';
-import { type MentionFace, mentionAccent, mentionIcon } from './mention-look';
+import { type MentionFace, mentionAccent, mentionPicture } from './mention-look';
 
 /** A mention among words. Files, folders, tabs and applications open at a press. */
 export function InlineMentionChip({
@@ -24,7 +24,7 @@ export function InlineMentionChip({
   };
   const content = (
     <>
-      {mentionIcon(mention)}
+      {mentionPicture(mention)}
       <span className="truncate">{mention.label}</span>
     </>
   );

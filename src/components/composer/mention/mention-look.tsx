@@ -84,7 +84,7 @@ export function mentionAccent(mention: MentionFace): string {
 }
 
 /** Its own picture where it brings one, else the mark of its type. */
-export function mentionIcon(mention: MentionFace, size = 14): ReactNode {
+export function mentionPicture(mention: MentionFace, size = 14): ReactNode {
   const app = mentionedApp(mention);
   if (app) return <MentionedApp app={app} size={size} />;
   const toolkit = /^connection(?:_data)?$/.test(mention.type) ? mention.value.split('|')[0] : undefined;

@@ -4,7 +4,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { MentionType } from '@/common/mentions/mention-tokens.pure';
 import { cn, Spinner } from '@/src/components/kit';
 import type { MentionItem } from './mention-filter.pure';
-import { mentionIcon } from './mention-look';
+import { mentionPicture } from './mention-look';
 
 const HEADINGS: Readonly<Record<MentionType, string>> = {
   agent: 'AI Team',
@@ -127,7 +127,7 @@ export function MentionPopup({
               index === selectedIndex && 'bg-accent',
             )}
           >
-            {mentionIcon(faceOf(item), 15)}
+            {mentionPicture(faceOf(item), 15)}
             <span className="max-w-3/4 shrink-0 truncate">{item.label}</span>
             <span className="min-w-0 truncate text-faint text-xs">{item.description}</span>
           </button>

@@ -15,10 +15,10 @@ import { createPortal } from 'react-dom';
 import { cn } from '@/src/components/kit';
 import { shortcutKey } from '@/src/components/kit/shortcut';
 import { ChipField } from './chip-field';
-import { type Chip, passFillers } from './chip-surface';
+import { type MentionChipSpot, passFillers } from './chip-surface';
 import { type DroppedPath, dropPaths, splitDropped } from './dropped-files';
 import { copy, dragOut, paste } from './field-clipboard';
-import { mentionIcon } from './mention-look';
+import { mentionPicture } from './mention-look';
 import { insertMentionsAt } from './mention-trigger.pure';
 
 export interface MentionTextareaProps {
@@ -61,7 +61,7 @@ export function MentionTextarea({
   ...rest
 }: MentionTextareaProps) {
   const [field] = useState(() => new ChipField(value));
-  const [chips, setChips] = useState<readonly Chip[]>([]);
+  const [chips, setChips] = useState<readonly MentionChipSpot[]>([]);
   const [dragDepth, setDragDepth] = useState(0);
 
   useLayoutEffect(() => {
@@ -172,7 +172,7 @@ export function MentionTextarea({
       {chips.map(({ element, mention }, index) =>
         createPortal(
           <>
-            {mentionIcon(mention)}
+            {mentionPicture(mention)}
             <span className="truncate">{mention.label}</span>
           </>,
           element,
@@ -183,7 +183,7 @@ export function MentionTextarea({
   );
 }
 
-const areSame = (some: readonly Chip[], others: readonly Chip[]) =>
+const areSame = (some: readonly MentionChipSpot[], others: readonly MentionChipSpot[]) =>
   some.length === others.length && some.every(({ element }, index) => element === others[index]?.element);
 
 /** The field's own keys: browsers can't take back what they haven't written, and stop beside chips. */

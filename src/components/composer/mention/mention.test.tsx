@@ -10,7 +10,7 @@ import { highlightsOf } from './inline-highlight.pure';
 import { filterMentions, type MentionItem, mentionItems, NO_SOURCES } from './mention-filter.pure';
 import { MentionTextarea } from './mention-textarea';
 import { findTrigger, insertMention, insertMentionsAt, mentionOf } from './mention-trigger.pure';
-import { deletedRange, EditHistory } from './surface-edits.pure';
+import { deletedRange, TypingHistory } from './surface-edits.pure';
 import { readSurface } from './surface-offsets.pure';
 
 afterEach(cleanup);
@@ -155,7 +155,7 @@ test.each(['word', 'line'] as const)('a %s is deleted at once from a text of any
 });
 
 test('typing without a pause is taken back in one step', () => {
-  const history = new EditHistory();
+  const history = new TypingHistory();
   history.remember({ text: '', caret: 0 }, true, 0);
   history.remember({ text: 'a', caret: 1 }, true, 100);
   history.remember({ text: 'ab', caret: 2 }, false, 200);

@@ -69,7 +69,7 @@ const MOST_STEPS = 200;
 const SAME_MS = 700;
 
 /** What was written before, to go back to. Typing without a pause is one step. */
-export class EditHistory {
+export class TypingHistory {
   private past: TextState[] = [];
   private future: TextState[] = [];
   private lastAt = 0;

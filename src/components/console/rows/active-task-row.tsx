@@ -3,7 +3,7 @@
 import { ArrowUpRight, ChevronDown, CircleDashed, Play } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import type { ConsoleActiveTask } from '@/common/daemon/console';
-import type { Session } from '@/src/components/console/guidance.pure';
+import type { ConsoleSession } from '@/src/components/console/guidance.pure';
 import { Button, cn, IconButton } from '@/src/components/kit';
 import { presentTask } from '@/src/components/tasks/task-presentation.pure';
 import { STARTING_TIMEOUT_MS, useStartTask } from '@/src/components/tasks/use-task-dispatch';
@@ -23,7 +23,7 @@ export function ActiveTaskRow({
 }: {
   task: ConsoleActiveTask;
   /** The live runs of the project. */
-  sessions?: readonly Session[];
+  sessions?: readonly ConsoleSession[];
   projectId?: string;
   /** Offers to go on with a task that nobody is on. */
   canContinue?: boolean;

@@ -2,7 +2,7 @@ import { LoaderCircle } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { RoleIcon } from '@/src/components/agents/role-icon';
-import type { Session } from '@/src/components/console/guidance.pure';
+import type { ConsoleSession } from '@/src/components/console/guidance.pure';
 import { cn } from '@/src/components/kit';
 
 /** `notch`: under the pill of the main window. `deck`: the floating window, in larger type. */
@@ -35,7 +35,7 @@ export function RoleAgentMark({
   );
 }
 
-export function SessionMarks({ session }: { session: Session; variant?: Variant }) {
+export function SessionMarks({ session }: { session: ConsoleSession; variant?: Variant }) {
   return (
     <span className="flex items-center gap-1.5">
       <LoaderCircle aria-hidden="true" className="size-3.5 animate-spin text-link" />
@@ -47,7 +47,7 @@ export function SessionMarks({ session }: { session: Session; variant?: Variant 
 
 export type DeckTone = 'attention' | 'working' | 'idle';
 
-export function StatusDot({ tone }: { tone: DeckTone; variant?: Variant }) {
+export function DeckDot({ tone }: { tone: DeckTone; variant?: Variant }) {
   if (tone === 'working') {
     return <LoaderCircle aria-hidden="true" className="size-3.5 animate-spin text-link" />;
   }

@@ -2,7 +2,7 @@ import { ArrowUpRight, CircleCheck, Square } from 'lucide-react';
 import { roleAgentName } from '@/common/agents/agent-catalogue';
 import { prettyModelName } from '@/common/agents/model-names.pure';
 import { workerLabel } from '@/src/components/console/console.pure';
-import { hudElapsed, type Session } from '@/src/components/console/guidance.pure';
+import { type ConsoleSession, hudElapsed } from '@/src/components/console/guidance.pure';
 import { cn, IconButton } from '@/src/components/kit';
 import { ROW_BUTTON, RoleAgentMark, RowFrame, runnerText, type Variant } from './marks';
 
@@ -15,7 +15,7 @@ export function SessionRow({
   onStop,
   variant = 'notch',
 }: {
-  session: Session;
+  session: ConsoleSession;
   now: number;
   stopping: boolean;
   onOpen: () => void;

@@ -3,7 +3,7 @@ import type { ProjectTask } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { statusLabel } from '@/common/tasks/task-vocabulary.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
-import type { Session } from '@/src/components/console/guidance.pure';
+import type { ConsoleSession } from '@/src/components/console/guidance.pure';
 import { RunnerLine, stepRunsOn } from '@/src/components/conversation/thread/runner-line';
 import { cn, ErrorNote } from '@/src/components/kit';
 import { useSharedTaskDetail } from '@/src/components/tasks/task-detail-store';
@@ -36,7 +36,7 @@ export function TaskSteps({
   variant = 'notch',
 }: {
   taskId: string;
-  sessions: readonly Session[];
+  sessions: readonly ConsoleSession[];
   variant?: Variant;
 }) {
   const { data, loading, error, reload } = useSharedTaskDetail(taskId);
@@ -72,7 +72,7 @@ function SubtaskLine({
   subtask: ProjectTask;
   index: number;
   /** The agent that works on it right now. */
-  live?: Session;
+  live?: ConsoleSession;
   variant?: Variant;
 }) {
   const { role, title, status, agentType, agentModel: model, agentEffort: effort } = subtask;

@@ -158,7 +158,7 @@ export const InlineCode = (props: { children: ReactNode }) => (
 );
 
 /** Code, output and data, each as it stands. */
-export const CodePanel = ({ className, ...rest }: ComponentProps<'pre'>) => (
+export const CardCode = ({ className, ...rest }: ComponentProps<'pre'>) => (
   <pre
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls has to scroll by keyboard too
     tabIndex={0}
@@ -199,7 +199,7 @@ export const CardTable = (props: ComponentProps<'table'>) => (
 );
 
 /** Words in a cell: whole sentences get more room than their longest word. */
-export const CellText = ({ text }: { text: string }) =>
+export const CardCellText = ({ text }: { text: string }) =>
   text.length > 40 ? <span className="block min-w-48">{text}</span> : text;
 
 /** A link of an agent. It opens in the system browser; anything but a web or mail address is only text. */

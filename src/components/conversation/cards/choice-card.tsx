@@ -15,7 +15,7 @@ import {
   cardTexts,
 } from './card-data.pure';
 import {
-  CodePanel,
+  CardCode,
   GenUIActions,
   GenUICard,
   GenUICardHeader,
@@ -158,7 +158,7 @@ function About({ choice }: { choice: Choice }): ReactNode {
       {description ? <span className="block text-muted-foreground text-xs">{description}</span> : null}
       {reason ? <span className="block text-danger text-xs">{reason}</span> : null}
       {preview?.type === 'code' ? (
-        <CodePanel className="mt-1.5 max-h-40">{preview.content}</CodePanel>
+        <CardCode className="mt-1.5 max-h-40">{preview.content}</CardCode>
       ) : preview ? (
         <span className="block whitespace-pre-wrap text-muted-foreground text-xs">{preview.content}</span>
       ) : null}

@@ -5,7 +5,7 @@ import { recordOf } from '@/common/daemon/json.pure';
 import { Button, CopyButton, cn, Mono, StatusPill } from '@/src/components/kit';
 import { cardFlag, cardNumbers, cardRecord, cardRecords, cardText, cardTexts } from './card-data.pure';
 import {
-  CodePanel,
+  CardCode,
   GenUIActions,
   GenUICard,
   GenUICardHeader,
@@ -143,7 +143,7 @@ function Ran({ card: { title, commands }, state }: { card: Card; state: GenUISta
     <GenUICard answered aria-label={title} variant={skipped ? 'default' : failed ? 'danger' : 'success'}>
       <GenUICardHeader icon={<Terminal />} title={title} badge={<GenUICompletedBadge state={state} />} />
       {skipped ? null : (
-        <CodePanel className="max-h-72">
+        <CardCode className="max-h-72">
           {commands.map(({ at, command }, index) => {
             const code = codes[index];
             return (
@@ -157,7 +157,7 @@ function Ran({ card: { title, commands }, state }: { card: Card; state: GenUISta
             );
           })}
           {output ? <span className="mt-2 block border-t pt-2 text-muted-foreground">{output}</span> : null}
-        </CodePanel>
+        </CardCode>
       )}
     </GenUICard>
   );

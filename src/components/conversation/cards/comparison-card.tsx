@@ -7,10 +7,10 @@ import { CHOICE } from '@/src/components/conversation/questions/questionnaire';
 import { Button, cn } from '@/src/components/kit';
 import { cardAnything, cardMaybe, cardRecord, cardRecords, cardText, cardTexts } from './card-data.pure';
 import {
+  CardCellText,
+  CardCode,
   CardPicture,
   CardTable,
-  CellText,
-  CodePanel,
   GenUIActions,
   GenUICard,
   GenUICardHeader,
@@ -119,7 +119,7 @@ function About({ option, picked }: { option: Option; picked: boolean }) {
       </p>
       {description ? <p className="text-muted-foreground">{description}</p> : null}
       {content?.type === 'code' ? (
-        <CodePanel className="max-h-40">{content.value}</CodePanel>
+        <CardCode className="max-h-40">{content.value}</CardCode>
       ) : content?.type === 'image' ? (
         <CardPicture url={content.value} alt={label} className="max-h-40" />
       ) : content ? (
@@ -178,7 +178,7 @@ const FeatureValue = ({ value }: { value: unknown }) =>
   value === true ? (
     <Check role="img" aria-label="Yes" className="size-4 text-success" />
   ) : cardText(value) ? (
-    <CellText text={cardText(value)} />
+    <CardCellText text={cardText(value)} />
   ) : (
     <span className="text-faint">—</span>
   );

@@ -13,10 +13,10 @@ import {
 import { cn, Hairline } from '@/src/components/kit';
 import { cardFlag, cardRecord, cardRecords, cardText, cardValue } from './card-data.pure';
 import {
+  CardCode,
   CardLink,
   CardPicture,
   type CardVariant,
-  CodePanel,
   GenUICard,
   InlineMarkdown,
   OwnActions,
@@ -122,7 +122,7 @@ function DisplayBlock({ block }: { block: Block }) {
         </p>
       );
     case 'code':
-      return <CodePanel className="max-h-96">{block.code}</CodePanel>;
+      return <CardCode className="max-h-96">{block.code}</CardCode>;
     case 'image':
       return (
         <figure className="space-y-1">

@@ -23,7 +23,7 @@ import {
   cardTexts,
 } from './card-data.pure';
 import {
-  CodePanel,
+  CardCode,
   GenUIActions,
   GenUICard,
   GenUICardHeader,
@@ -189,7 +189,7 @@ function Row({
       </div>
       {open ? (
         <div className="space-y-2 px-3 pb-3">
-          {content ? <CodePanel className="max-h-40">{content}</CodePanel> : null}
+          {content ? <CardCode className="max-h-40">{content}</CardCode> : null}
           {diff ? <BeforeAfterDiff {...diff} /> : null}
         </div>
       ) : null}
@@ -207,6 +207,6 @@ const BeforeAfterDiff = ({ before, after }: { before: string; after: string }) =
 const Side = ({ title, text: lines, className }: { title: string; text: string; className: string }) => (
   <div className="min-w-0">
     <h3 className={cn('mb-1 font-medium text-xs', className)}>{title}</h3>
-    <CodePanel className="max-h-60">{lines}</CodePanel>
+    <CardCode className="max-h-60">{lines}</CardCode>
   </div>
 );

@@ -19,9 +19,9 @@ import { GenUIFormField } from './form-field';
 import {
   type FormValues,
   formProblems,
-  initialValues,
+  initialFormValues,
   isShown,
-  readFields,
+  readFormFields,
   summaryOf,
 } from './form-rules.pure';
 import { testPattern } from './pattern-check';
@@ -30,7 +30,7 @@ import { type GenUICardProps, type GenUIState, isInteractive } from './types';
 const readCard = cardRecord({
   title: cardText,
   description: cardText,
-  fields: readFields,
+  fields: readFormFields,
   layout: cardText,
   submit_label: cardText,
   cancel_label: cardText,
@@ -58,7 +58,7 @@ export function GenUIFormCard({ data, state, stepStatus, onAction }: GenUICardPr
   const { pending, answer } = useAnswer(onAction);
   const usable = editing || isInteractive({ state, stepStatus });
   useUnsaved('keys', usable && Object.values(secrets).some(Boolean));
-  const values = { ...initialValues(fields, sent), ...open, ...secrets };
+  const values = { ...initialFormValues(fields, sent), ...open, ...secrets };
 
   if (state && !editing) {
     const edit = () => {

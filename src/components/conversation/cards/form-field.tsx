@@ -14,7 +14,7 @@ import {
   ValueInput,
 } from '@/src/components/kit';
 import { cardTexts } from './card-data.pure';
-import { type FormField, rangeOf } from './form-rules.pure';
+import { type FormField, sliderRange } from './form-rules.pure';
 
 interface FieldProps {
   field: FormField;
@@ -95,7 +95,7 @@ function Control({ field, value, onChange, control }: FieldProps & { control: { 
       );
     }
     case 'slider': {
-      const range = rangeOf(field);
+      const range = sliderRange(field);
       return (
         <span className="flex items-center gap-3">
           <Slider

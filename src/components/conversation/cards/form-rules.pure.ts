@@ -11,7 +11,7 @@ import {
 
 /** Which fields of a form show, and whether their values can be sent. */
 
-export const readFields = cardRecords({
+export const readFormFields = cardRecords({
   name: cardText,
   type: cardText,
   label: cardText,
@@ -35,7 +35,7 @@ export const readFields = cardRecords({
     }),
   ),
 });
-export type FormField = ReturnType<typeof readFields>[number];
+export type FormField = ReturnType<typeof readFormFields>[number];
 
 export type FormValues = Readonly<Record<string, unknown>>;
 
@@ -43,11 +43,11 @@ const valueAt = (values: FormValues, name: string) =>
   Object.hasOwn(values, name) ? values[name] : undefined;
 
 /** The ends of a slider. */
-export const rangeOf = ({ min = 0, max = 100 }: Pick<FormField, 'min' | 'max'>) => ({ min, max });
+export const sliderRange = ({ min = 0, max = 100 }: Pick<FormField, 'min' | 'max'>) => ({ min, max });
 
 /** Where a slider rests: at its default, which may have been written as a text, or lie beyond its ends. */
 function restOf(field: FormField): number {
-  const { min, max } = rangeOf(field);
+  const { min, max } = sliderRange(field);
   const wanted = Number(field.default_value ?? min);
   return Number.isNaN(wanted) ? min : Math.max(min, Math.min(max, wanted));
 }
@@ -79,7 +79,7 @@ function startOf(field: FormField): unknown {
 }
 
 /** What a form starts with. Secrets that were sent before don't come back. */
-export function initialValues(fields: readonly FormField[], sent?: unknown): FormValues {
+export function initialFormValues(fields: readonly FormField[], sent?: unknown): FormValues {
   const given = isRecord(sent) ? sent : {};
   const secrets = new Set(fields.filter(({ type }) => type === 'password').map(({ name }) => name));
   return Object.fromEntries<unknown>([

@@ -8,7 +8,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 import type { TaskStep } from '@/common/records/ai-agent-task';
 import { completeWaitpoint, submitGenUIAction } from '@/src/actions/genui';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
-import { CardId, CodePanel, GenUICard } from './card-kit';
+import { CardCode, CardId, GenUICard } from './card-kit';
 import { GENUI_REGISTRY } from './registry';
 import type { GenUICardProps, GenUIState, GenUIStepMeta } from './types';
 
@@ -180,6 +180,6 @@ const GenUIUnknown = ({ type, data, glass = false }: { type: string; data: unkno
         Unknown component: <span className="font-medium">{type}</span>
       </span>
     </p>
-    <CodePanel className="max-h-40">{JSON.stringify(data, null, 2)}</CodePanel>
+    <CardCode className="max-h-40">{JSON.stringify(data, null, 2)}</CardCode>
   </GenUICard>
 );

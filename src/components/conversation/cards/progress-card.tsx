@@ -14,7 +14,7 @@ import {
 import { formatDuration } from '@/common/text/duration.pure';
 import { Button, cn } from '@/src/components/kit';
 import { cardFlag, cardNumber, cardRecord, cardRecords, cardText } from './card-data.pure';
-import { CodePanel, GenUIActions, GenUICard, GenUICardHeader, Mark, useAnswer } from './card-kit';
+import { CardCode, GenUIActions, GenUICard, GenUICardHeader, Mark, useAnswer } from './card-kit';
 import { type GenUICardProps, isInteractive } from './types';
 
 const readCard = cardRecord({
@@ -156,7 +156,7 @@ function About({ stage, timed }: { stage: Stage; timed: boolean }) {
           />
         </div>
       ) : null}
-      {output ? <CodePanel className="max-h-24">{output}</CodePanel> : null}
+      {output ? <CardCode className="max-h-24">{output}</CardCode> : null}
       {error ? (
         <p className="whitespace-pre-wrap rounded-md border border-danger/30 bg-danger/8 px-2.5 py-1.5 text-danger text-xs">
           {error}

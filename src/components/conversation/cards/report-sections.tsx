@@ -13,15 +13,15 @@ import {
   cardText,
   cardValue,
 } from './card-data.pure';
-import { CodePanel, Pairs } from './card-kit';
+import { CardCode, Pairs } from './card-kit';
 import { DataTableSection } from './report-table';
-import { readTable } from './report-table.pure';
+import { reportTableFields } from './report-table.pure';
 
 /** Every field that a section of any kind can have. */
 export const readSection = {
   type: cardText,
   title: cardText,
-  ...readTable,
+  ...reportTableFields,
   columns: cardNumber,
   metrics: cardRecords({
     label: cardText,
@@ -42,7 +42,7 @@ export const readSection = {
   data: cardAnything,
 };
 const read = cardRecord(readSection);
-export type Section = ReturnType<typeof read>;
+export type ReportSection = ReturnType<typeof read>;
 
 const STATUS_TEXT: Readonly<Record<string, string>> = {
   success: 'text-success',
@@ -57,7 +57,7 @@ const length = (value: unknown) =>
     ? value
     : undefined;
 
-export function DataSection({ section }: { section: Section }): ReactNode {
+export function DataSection({ section }: { section: ReportSection }): ReactNode {
   const { type, title } = section;
   const body = bodyOf(section);
   if (!body) return null;
@@ -69,7 +69,7 @@ export function DataSection({ section }: { section: Section }): ReactNode {
   );
 }
 
-function bodyOf(section: Section): ReactNode {
+function bodyOf(section: ReportSection): ReactNode {
   switch (section.type) {
     case 'table':
       return <DataTableSection section={section} widthOf={length} />;
@@ -83,9 +83,9 @@ function bodyOf(section: Section): ReactNode {
       return <Pairs pairs={section.pairs} />;
     case 'json_tree':
       return (
-        <CodePanel style={{ maxHeight: length(section.max_height) }}>
+        <CardCode style={{ maxHeight: length(section.max_height) }}>
           {JSON.stringify(section.data, null, 2)}
-        </CodePanel>
+        </CardCode>
       );
   }
   return null;
@@ -93,7 +93,7 @@ function bodyOf(section: Section): ReactNode {
 
 const MOST_COLUMNS = 6;
 
-const DataMetricsSection = ({ section: { metrics, columns } }: { section: Section }) => (
+const DataMetricsSection = ({ section: { metrics, columns } }: { section: ReportSection }) => (
   <dl
     className="grid gap-2"
     style={{ gridTemplateColumns: `repeat(${Math.min(columns || 3, MOST_COLUMNS)}, minmax(0, 1fr))` }}
@@ -148,7 +148,7 @@ function DataListSection({ items, ordered = false }: { items: unknown; ordered?:
   );
 }
 
-function DataCodeSection({ section }: { section: Section }) {
+function DataCodeSection({ section }: { section: ReportSection }) {
   const { title, filename, code, line_numbers: numbered, highlights, max_height } = section;
   return (
     <>
@@ -159,7 +159,7 @@ function DataCodeSection({ section }: { section: Section }) {
         </h3>
       ) : null}
       <div className="group/code relative">
-        <CodePanel style={{ maxHeight: length(max_height) }} className={cn(numbered && 'px-0')}>
+        <CardCode style={{ maxHeight: length(max_height) }} className={cn(numbered && 'px-0')}>
           {numbered
             ? code.split('\n').map((line, index) => (
                 <span
@@ -172,7 +172,7 @@ function DataCodeSection({ section }: { section: Section }) {
                 </span>
               ))
             : code}
-        </CodePanel>
+        </CardCode>
         <CopyButton
           iconOnly
           text={code}

@@ -5,7 +5,7 @@ import { cardAnything, cardFlag, cardNumber, type cardRecord, cardRecords, cardT
 /** How the tables of a report are searched and sorted. */
 
 /** The fields of a section that is a table. */
-export const readTable = {
+export const reportTableFields = {
   headers: cardRecords(
     { key: cardText, label: cardText, sortable: cardAnything, align: cardText, width: cardAnything },
     'key',
@@ -16,9 +16,9 @@ export const readTable = {
   searchable: cardFlag,
   max_visible_rows: cardNumber,
 };
-export type ReportTable = ReturnType<ReturnType<typeof cardRecord<typeof readTable>>>;
+export type ReportTable = ReturnType<ReturnType<typeof cardRecord<typeof reportTableFields>>>;
 
-export interface TableRow {
+export interface ReportRow {
   cells: Readonly<Record<string, unknown>>;
 }
 
@@ -34,7 +34,7 @@ function cellText(value: unknown): string {
 export const linkText = ({ label, url }: Readonly<Record<string, unknown>>) =>
   cardText(label) || cardText(url);
 
-const cell = ({ cells }: TableRow, key: string) => cellText(Object.hasOwn(cells, key) ? cells[key] : null);
+const cell = ({ cells }: ReportRow, key: string) => cellText(Object.hasOwn(cells, key) ? cells[key] : null);
 
 /** One number: with its sign, its currency before it, commas between its thousands and its unit behind it. */
 const FIGURE = /^(-?)\p{Sc}?(-?)(\d{1,3}(?:,\d{3})+|\d+)(\.\d+)?(\D*)$/u;
@@ -58,7 +58,7 @@ export interface TableSort {
 }
 
 /** The rows that hold the searched text, also where no column shows it, in the order that was chosen. */
-export function arrangeRows<T extends TableRow>(
+export function arrangeRows<T extends ReportRow>(
   rows: readonly T[],
   search: string,
   sort: TableSort | null,

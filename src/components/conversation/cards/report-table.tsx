@@ -5,7 +5,7 @@ import { type ReactNode, useMemo, useState } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
 import { Button, cn, SearchField, StatusPill } from '@/src/components/kit';
 import { cardText } from './card-data.pure';
-import { CardLink, CardTable, CellText, InlineCode, TONES } from './card-kit';
+import { CardCellText, CardLink, CardTable, InlineCode, TONES } from './card-kit';
 import { arrangeRows, linkText, type ReportTable, sortBy, type TableSort } from './report-table.pure';
 
 const ROW: Readonly<Record<string, string>> = {
@@ -107,7 +107,7 @@ function DataCellValue({ value }: { value: unknown }): ReactNode {
   if (value === null || value === undefined) return <span className="text-faint">—</span>;
   if (typeof value === 'boolean')
     return <span className={cn(value ? 'text-success' : 'text-faint')}>{value ? 'Yes' : 'No'}</span>;
-  if (typeof value !== 'object') return <CellText text={String(value)} />;
+  if (typeof value !== 'object') return <CardCellText text={String(value)} />;
   const cell = isRecord(value) ? value : {};
   switch (cell.type) {
     case 'badge':
@@ -117,5 +117,5 @@ function DataCellValue({ value }: { value: unknown }): ReactNode {
     case 'code':
       return <InlineCode>{cardText(cell.value)}</InlineCode>;
   }
-  return <CellText text={JSON.stringify(value)} />;
+  return <CardCellText text={JSON.stringify(value)} />;
 }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { formProblems, initialValues, isShown, readFields, summaryOf } from './form-rules.pure';
+import { formProblems, initialFormValues, isShown, readFormFields, summaryOf } from './form-rules.pure';
 import { arrangeRows, sortBy } from './report-table.pure';
 
-const fieldOf = (field: object) => readFields([{ name: 'a', type: 'text', ...field }]);
+const fieldOf = (field: object) => readFormFields([{ name: 'a', type: 'text', ...field }]);
 
 test.each([
   [{ required: true }, undefined, 'Required'],
@@ -36,20 +36,20 @@ test.each([
 });
 
 test('a form opens again with what was sent, but for its secrets', () => {
-  const fields = readFields([
+  const fields = readFormFields([
     { name: 'city', type: 'text', default_value: 'Rome' },
     { name: 'code', type: 'password' },
     { name: 'food', type: 'multi_select' },
   ]);
   // A slider stands somewhere before anybody has moved it.
-  const sliders = readFields([
+  const sliders = readFormFields([
     { name: 'guests', type: 'slider', min: 5 },
     { name: 'tip', type: 'slider', min: 5, default_value: '7' },
     { name: 'age', type: 'slider', max: 20, default_value: 50 },
   ]);
-  expect(initialValues(sliders)).toEqual({ guests: 5, tip: 7, age: 20 });
+  expect(initialFormValues(sliders)).toEqual({ guests: 5, tip: 7, age: 20 });
   const options = [{ value: 'a' }, { value: 2 }];
-  const choices = readFields([
+  const choices = readFormFields([
     { name: 'one', type: 'radio', options, default_value: 2 },
     { name: 'gone', type: 'select', options, default_value: 'b' },
     { name: 'some', type: 'multi_select', options, default_value: 'a' },
@@ -57,9 +57,9 @@ test('a form opens again with what was sent, but for its secrets', () => {
     { name: 'many', type: 'number', default_value: '0' },
     { name: 'none', type: 'number', default_value: '' },
   ]);
-  expect(initialValues(choices)).toEqual({ one: '2', some: ['a'], on: true, many: 0 });
+  expect(initialFormValues(choices)).toEqual({ one: '2', some: ['a'], on: true, many: 0 });
   const sent = { city: 'Oslo', code: '••••••', food: ['a', 'b'] };
-  expect(initialValues(fields, sent)).toEqual({ city: 'Oslo', food: ['a', 'b'] });
+  expect(initialFormValues(fields, sent)).toEqual({ city: 'Oslo', food: ['a', 'b'] });
   expect(fields.map((field) => summaryOf(field, sent))).toEqual(['Oslo', '••••••', 'a, b']);
 });
 

@@ -19,9 +19,9 @@ import {
   type SecretPlace,
 } from './ask-questions.pure';
 import {
-  Questionnaire,
   QuestionnaireChoice,
   QuestionnaireError,
+  QuestionnaireForm,
   QuestionnaireInput,
   QuestionnaireNext,
   QuestionnairePrevious,
@@ -125,7 +125,7 @@ export function AgentAsksForm({
 
   if (questions.length === 0) return null;
   return (
-    <Questionnaire
+    <QuestionnaireForm
       items={questions.map((question) => ({
         name: question.name,
         // Leaving out the only question would send nothing, unless it is a secret: that is declined.
@@ -191,6 +191,6 @@ export function AgentAsksForm({
         <QuestionnaireNext />
         <QuestionnaireSubmit>{sent ? 'Sent' : 'Send answer'}</QuestionnaireSubmit>
       </footer>
-    </Questionnaire>
+    </QuestionnaireForm>
   );
 }

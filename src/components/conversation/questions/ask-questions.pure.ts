@@ -1,7 +1,7 @@
 import { type AgentAsk, askTitle, isActionableAsk } from '@/common/cards/agent-blocks.pure';
 import { YES_OR_NO } from '@/common/cards/ai-request';
 import { visibleText } from '@/common/text/visible-text.pure';
-import { type Answer, type Answers, answerOf, answerStatus } from './questionnaire-state.pure';
+import { type Answers, answerOf, answerStatus, type QuestionnaireAnswer } from './questionnaire-state.pure';
 
 /** An agent's question as the form puts it to the owner. */
 export interface AskQuestion {
@@ -85,7 +85,7 @@ export const hidesText = ({ secret, freeformLabel }: AskQuestion) =>
   secret || SECRET_LABEL.test(freeformLabel);
 
 /** One question's answer in words; empty when there is none. */
-export function answerText({ choices }: AskQuestion, answer: Answer): string {
+export function answerText({ choices }: AskQuestion, answer: QuestionnaireAnswer): string {
   if (answerStatus(answer) !== 'answered') return '';
   const picked = answer.choices.map(
     (value) => choices.find((choice) => choice.value === value)?.label ?? value,

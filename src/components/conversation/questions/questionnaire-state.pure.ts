@@ -9,18 +9,22 @@ export interface QuestionItem {
   disabled?: boolean;
 }
 
-export interface Answer {
+export interface QuestionnaireAnswer {
   choices: readonly string[];
   text: string;
   skipped?: boolean;
 }
-export type Answers = Readonly<Record<string, Answer>>;
+export type Answers = Readonly<Record<string, QuestionnaireAnswer>>;
 
-export const NO_ANSWER: Answer = { choices: [], text: '' };
+export const NO_ANSWER: QuestionnaireAnswer = { choices: [], text: '' };
 
-export const answerOf = (answers: Answers, name: string): Answer => answers[name] ?? NO_ANSWER;
+export const answerOf = (answers: Answers, name: string): QuestionnaireAnswer => answers[name] ?? NO_ANSWER;
 
-export function answerStatus({ choices, text, skipped }: Answer): 'unanswered' | 'skipped' | 'answered' {
+export function answerStatus({
+  choices,
+  text,
+  skipped,
+}: QuestionnaireAnswer): 'unanswered' | 'skipped' | 'answered' {
   if (skipped) return 'skipped';
   return choices.length > 0 || text.trim() !== '' ? 'answered' : 'unanswered';
 }
@@ -61,7 +65,11 @@ export const firstOpen = (items: readonly QuestionItem[], answers: Answers): Que
 
 export const isAnswered = (item: QuestionItem, answers: Answers) => !isOpen(answers, item);
 
-export function pickChoice(answer: Answer, value: string, multiple = false): Answer {
+export function pickChoice(
+  answer: QuestionnaireAnswer,
+  value: string,
+  multiple = false,
+): QuestionnaireAnswer {
   if (!multiple) return { ...answer, choices: [value], skipped: false };
   const without = answer.choices.filter((chosen) => chosen !== value);
   const choices = without.length < answer.choices.length ? without : [...answer.choices, value];

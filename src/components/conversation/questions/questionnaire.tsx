@@ -15,7 +15,6 @@ import {
 import { Button, cn, Kbd } from '@/src/components/kit';
 import { shortcutKey } from '@/src/components/kit/shortcut';
 import {
-  type Answer,
   type Answers,
   answerOf,
   answerStatus,
@@ -28,6 +27,7 @@ import {
   pickChoice,
   positionOf,
   type QuestionItem,
+  type QuestionnaireAnswer,
 } from './questionnaire-state.pure';
 
 /** One question after another, with the keyboard alone if one likes. The parts bring their behaviour, not a layout. */
@@ -39,7 +39,7 @@ interface Questionnaire {
   invalid: string | undefined;
   disabled: boolean;
   shortcuts: string | undefined;
-  change: (name: string, change: (answer: Answer) => Answer) => void;
+  change: (name: string, change: (answer: QuestionnaireAnswer) => QuestionnaireAnswer) => void;
   go: (item: QuestionItem | undefined) => void;
   forward: () => void;
   next: () => void;
@@ -62,7 +62,7 @@ function useQuestion() {
   return value;
 }
 
-export function Questionnaire({
+export function QuestionnaireForm({
   items,
   item: controlled,
   onItemChange,
@@ -115,7 +115,7 @@ export function Questionnaire({
     if (open) complain(open);
     else onSubmit(given);
   };
-  const change = (name: string, edit: (answer: Answer) => Answer) => {
+  const change = (name: string, edit: (answer: QuestionnaireAnswer) => QuestionnaireAnswer) => {
     setAnswers((known) => ({ ...known, [name]: edit(answerOf(known, name)) }));
     setInvalid(undefined);
   };

@@ -9,7 +9,7 @@ import { openArtifact, revealArtifact } from '@/src/components/files/artifact-op
 import { CodeText } from '@/src/components/files/code-preview';
 import { FileReferenceIcon } from '@/src/components/files/file-reference-icon';
 import { useLocalMedia } from '@/src/components/files/local-thumbnail';
-import { readText } from '@/src/components/files/preview-content';
+import { readPreviewText } from '@/src/components/files/preview-content';
 import { cn, PathText, Spinner } from '@/src/components/kit';
 import {
   isImageFilePath,
@@ -209,7 +209,7 @@ function useFileText(path: string | null, id: string): string | null | undefined
     setText(undefined);
     if (!path) return;
     let overtaken = false;
-    void readText({ name: '', url: fileAddressOf(path) }, MOST_READ)
+    void readPreviewText({ name: '', url: fileAddressOf(path) }, MOST_READ)
       .catch(() => null)
       .then((read) => overtaken || setText(read?.text.trim() ? read.text : null));
     return () => {

@@ -29,7 +29,7 @@ export interface StepRowProps {
 }
 
 /** One step as a sentence; what it did in detail shows when it is opened. */
-export const StepRow = memo(function StepRow({ step, onOpenEntity, onLoadStepDetail, cwd }: StepRowProps) {
+export const StepLine = memo(function StepRow({ step, onOpenEntity, onLoadStepDetail, cwd }: StepRowProps) {
   const [open, setOpen] = useKeptState(`step:${step.id}`, false);
   // Adding up what changed went well, whatever the checks before it found.
   const failed = step.status === 'failed' && step.ref_type !== 'change_summary';

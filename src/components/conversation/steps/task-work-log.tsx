@@ -21,7 +21,7 @@ import { getFileIcon } from '@/src/components/files/file-icons';
 import { cn } from '@/src/components/kit';
 import { WORK_ICON } from './kind-meta';
 import { soleFileNameOf } from './step-files.pure';
-import { StepRow, type StepRowProps } from './step-row';
+import { StepLine, type StepRowProps } from './step-row';
 import {
   type GroupWords,
   groupKind,
@@ -100,7 +100,7 @@ export const TaskWorkLog = memo(function TaskWorkLog({
 });
 
 function Entry({ entry, ...passedOn }: PassedOn & { entry: WorkLogEntry }) {
-  if (entry.kind === 'step') return <StepRow step={entry.step} {...passedOn} />;
+  if (entry.kind === 'step') return <StepLine step={entry.step} {...passedOn} />;
   if (entry.kind === 'group') {
     return <StepGroup label={entry.label} tone={entry.tone} steps={entry.steps} {...passedOn} />;
   }
@@ -192,7 +192,7 @@ function Steps({ steps, ...passedOn }: PassedOn & { steps: readonly Conversation
         </button>
       ) : null}
       {steps.slice(from).map((step) => (
-        <StepRow key={step.id} step={step} {...passedOn} />
+        <StepLine key={step.id} step={step} {...passedOn} />
       ))}
     </>
   );

@@ -7,7 +7,7 @@ import { withoutBlocks } from '@/common/cards/agent-text.pure';
 import { agentCloudIdentityFromMentions } from '@/common/mentions/mention-tokens.pure';
 import type { ConversationMessage } from '@/common/records/conversation';
 import type { TaskRunner } from '@/common/records/project-task';
-import { addresseeOf, textOf } from '@/common/steps/talk.pure';
+import { addresseeOf, messageParts } from '@/common/steps/talk.pure';
 import { AiTaskCards } from '@/src/components/conversation/cards/task-cards';
 import { TaskWorkLog } from '@/src/components/conversation/steps/task-work-log';
 import { TurnOutcome } from '@/src/components/conversation/steps/turn-outcome';
@@ -53,7 +53,7 @@ export const TurnAnswer = memo(function TurnAnswer({
       pinned={pinned}
       onNextStep={thread.onSend}
     >
-      {thread.onShowSubtasks && turn.outcome && textOf(turn.outcome).hasPlan ? (
+      {thread.onShowSubtasks && turn.outcome && messageParts(turn.outcome).hasPlan ? (
         <Button variant="outline" size="xs" className="mt-2" onClick={thread.onShowSubtasks}>
           <ListTree aria-hidden="true" />
           See the subtasks
@@ -97,7 +97,7 @@ export const TurnAnswer = memo(function TurnAnswer({
 
 /** What was said on the way. What could come next is worth a word only at the end. */
 export function toNote(message: ConversationMessage): WorkNote[] {
-  const { words } = textOf(message);
+  const { words } = messageParts(message);
   return words ? [{ id: message.id, text: words, at: message.created_at }] : [];
 }
 

@@ -7,7 +7,7 @@ import { askTitle } from '@/common/cards/agent-blocks.pure';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { useKeptState } from '@/src/components/common/kept-state';
 import { Button, ErrorNote, Input, useFailure } from '@/src/components/kit';
-import type { NewApp } from './types';
+import type { ProposedApp } from './types';
 
 /** What the agent hears, by which a page finds the app again. */
 export const appIsThere = (name: string) => `The app “${name}” is there now.`;
@@ -23,7 +23,7 @@ export function AskCreateAppCard({
   disabled?: boolean;
   onAnswer: (text: string) => unknown;
   /** Makes the app, or throws with the reason why it couldn't. */
-  onCreateApp?: (app: NewApp) => Promise<unknown>;
+  onCreateApp?: (app: ProposedApp) => Promise<unknown>;
 }) {
   const id = useId();
   const { appType = '', appFramework, appName, why } = ask;

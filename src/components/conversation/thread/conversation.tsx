@@ -55,7 +55,7 @@ const UPWARDS = ['ArrowUp', 'PageUp', 'Home', 'Tab', ' '];
  * The scrolling log of a talk. It opens at its end and stays there while new things arrive, until the reader
  * scrolls up to read.
  */
-export function Conversation({
+export function TalkLog({
   label = 'Conversation',
   loading = false,
   className,

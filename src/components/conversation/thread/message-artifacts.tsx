@@ -3,7 +3,7 @@
 import { Coins, ExternalLink, ImageOff } from 'lucide-react';
 import Link from 'next/link';
 import { useMemo, useState } from 'react';
-import { isConnected } from '@/common/connections/toolkits.pure';
+import { isConnectedStatus } from '@/common/connections/toolkits.pure';
 import { to } from '@/common/daemon/routes';
 import { fileNameOf, localArtifactPath } from '@/common/files/path-text.pure';
 import { ConnectionList } from '@/common/records/connection';
@@ -128,7 +128,7 @@ function ConsentLink(props: { artifact: ConversationArtifact; onOpen: () => void
   const isDone = connections?.some(
     (connection) =>
       slugOf(connection) === data?.toolkit &&
-      isConnected(connection.status) &&
+      isConnectedStatus(connection.status) &&
       // An older account may be the one that is to be renewed.
       (connection.connected_at ?? asked) >= asked,
   );

@@ -8,7 +8,7 @@ import {
 } from '@/common/mentions/mention-tokens.pure';
 import type { MessageMention } from '@/common/records/mention';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
-import { mentionIcon } from '@/src/components/composer/mention/mention-look';
+import { mentionPicture } from '@/src/components/composer/mention/mention-look';
 import { LocalThumbnail } from '@/src/components/files/local-thumbnail';
 
 /** What was sent along with a message and found no place in its words: pictures as pictures, the rest as chips. */
@@ -43,7 +43,7 @@ export function MessageAttachments({
 function Attachment({ mention, onOpen }: { mention: MessageMention; onOpen: () => void }) {
   const content = (
     <>
-      {mentionIcon(mention)}
+      {mentionPicture(mention)}
       <span className="truncate">{mention.label || mentionValueProper(mention.value)}</span>
       {mention.note?.trim() ? <span className="truncate text-faint">{mention.note.trim()}</span> : null}
     </>

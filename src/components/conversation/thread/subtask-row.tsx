@@ -4,7 +4,7 @@ import { Trash2 } from 'lucide-react';
 import { memo, useEffect, useMemo, useState } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { readAgentText } from '@/common/cards/agent-text.pure';
-import { textOf } from '@/common/steps/talk.pure';
+import { messageParts } from '@/common/steps/talk.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { isFinished } from '@/common/tasks/task-status.pure';
 import { readTime } from '@/common/text/relative-time.pure';
@@ -53,7 +53,7 @@ export const SubtaskRow = memo(function SubtaskRow({
     const since = readTime(subtask.resumedAt) || 0;
     const narration = messages.filter(({ created_at }) => !(readTime(created_at) < since));
     const shown = new Set(readAgentText(summary?.text).cards.map(({ id }) => id));
-    const said = narration.map((message) => textOf(message).nextSteps);
+    const said = narration.map((message) => messageParts(message).nextSteps);
     return {
       cards: cardsOf({ narration, outcome: null }).filter(({ id }) => !shown.has(id)),
       unclear: unclearIn({ narration, outcome: null }),
@@ -67,7 +67,7 @@ export const SubtaskRow = memo(function SubtaskRow({
     return steps.filter((step) => !(timeOf(step) < since));
   }, [steps, subtask.resumedAt]);
   const said = subtaskSay(subtask);
-  const why = reasons.map((message) => textOf(message).words).join(' ');
+  const why = reasons.map((message) => messageParts(message).words).join(' ');
   const text = summary && said.tone === 'done' ? 'Finished.' : why || said.text;
   const logNotes = useMemo(() => {
     const shown = [summary?.sourceNoteId, ...reasons.map(({ id }) => id)];

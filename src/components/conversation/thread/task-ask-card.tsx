@@ -6,7 +6,7 @@ import { type AgentAsk, askTitle, isActionableAsk } from '@/common/cards/agent-b
 import { Button, cn, Field, Input, useFailure, ValueInput } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { AskCreateAppCard } from './ask-create-app-card';
-import type { NewApp } from './types';
+import type { ProposedApp } from './types';
 
 export interface TaskAskCardProps {
   ask: AgentAsk;
@@ -15,7 +15,7 @@ export interface TaskAskCardProps {
   onAnswer: (text: string) => unknown;
   /** Takes a secret to where it is kept. It never becomes part of a message. */
   onGiveSecret?: (value: string) => unknown;
-  onCreateApp?: (app: NewApp) => Promise<unknown>;
+  onCreateApp?: (app: ProposedApp) => Promise<unknown>;
 }
 
 /** One question of an agent, to be answered with a press or in words. */

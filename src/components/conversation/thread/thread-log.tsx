@@ -4,13 +4,13 @@ import { type ReactElement, type Ref, useImperativeHandle, useRef } from 'react'
 import { isSending } from '@/common/steps/talk.pure';
 import { ProjectChatSkeleton } from './chat-message-row';
 import {
-  Conversation,
   ConversationContent,
   ConversationEmptyState,
   ConversationRows,
   type ConversationRowsHandle,
   ConversationScrollback,
   ProjectChatNewActivityButton,
+  TalkLog,
 } from './conversation';
 import type { TaskThreadHandle, TaskThreadProps } from './types';
 
@@ -43,7 +43,7 @@ export function ThreadLog<Row extends { key: string }>({
     scrollToBottom: () => list.current?.scrollToBottom(),
   }));
   return (
-    <Conversation label={label} loading={loading}>
+    <TalkLog label={label} loading={loading}>
       {rows.length > 0 ? (
         <ConversationContent sent={messages.findLast(isSending)?.id}>
           <ConversationRows
@@ -63,6 +63,6 @@ export function ThreadLog<Row extends { key: string }>({
         <ConversationEmptyState>{empty}</ConversationEmptyState>
       )}
       <ProjectChatNewActivityButton />
-    </Conversation>
+    </TalkLog>
   );
 }

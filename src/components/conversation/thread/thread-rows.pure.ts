@@ -6,7 +6,7 @@ import type {
   ConversationMessage,
   ConversationStep,
 } from '@/common/records/conversation';
-import { isNews, namedAsks, type Question, questionsIn } from '@/common/steps/talk.pure';
+import { isStatusMessage, namedAsks, questionsIn, type TalkQuestion } from '@/common/steps/talk.pure';
 import { answersInMessage } from '@/src/components/conversation/questions/ask-questions.pure';
 import { type AskHistoryEntry, askHistory } from '@/src/components/conversation/steps/ask-history.pure';
 import { groupBy, LIVE, replyFinder, timeOf } from '@/src/components/conversation/steps/work-log.pure';
@@ -107,7 +107,7 @@ function readTalk(messages: readonly ConversationMessage[], checksFailedAt: read
     failed: checksFailedAt.length,
     bySubtask,
     turns,
-    replyOf: replyFinder(conversation.filter((message) => !isNews(message))),
+    replyOf: replyFinder(conversation.filter((message) => !isStatusMessage(message))),
     asks: asksByTurn(turns, questionsIn(conversation)),
   };
 }
@@ -139,7 +139,10 @@ export function createThreadLayout(): (records: ThreadRecords) => ThreadRow[] {
   };
 }
 
-function asksByTurn(turns: readonly Turn[], questions: readonly Question[]): Map<string, AskHistoryEntry[]> {
+function asksByTurn(
+  turns: readonly Turn[],
+  questions: readonly TalkQuestion[],
+): Map<string, AskHistoryEntry[]> {
   const asking = turns.map((turn) => {
     const recorded = messagesOf(turn).flatMap((message) => message.ask_replies ?? []);
     return {
@@ -157,7 +160,7 @@ function asksByTurn(turns: readonly Turn[], questions: readonly Question[]): Map
 }
 
 /** Conversations keep only the words of a message, and with them the answers that it was made of. */
-function repliesIn(prompt: ConversationMessage | null, questions: readonly Question[]): AskReply[] {
+function repliesIn(prompt: ConversationMessage | null, questions: readonly TalkQuestion[]): AskReply[] {
   const answered = questions.filter(({ reply }) => prompt && reply === prompt);
   if (!prompt || answered.length === 0) return [];
   const text = withoutBlocks(prompt.content);
@@ -166,7 +169,7 @@ function repliesIn(prompt: ConversationMessage | null, questions: readonly Quest
     text,
     form.map(({ ask }) => ask),
   );
-  const reply = ({ messageId, ask }: Question, own: string) => ({
+  const reply = ({ messageId, ask }: TalkQuestion, own: string) => ({
     sourceMessageId: messageId,
     askId: ask.id,
     text: own,

@@ -11,11 +11,11 @@ import {
   type AskInMessage,
   asksIn,
   isFromUser,
-  isNews,
+  isStatusMessage,
+  messageParts,
   namedAsks,
-  type Question,
   questionsIn,
-  textOf,
+  type TalkQuestion,
 } from '@/common/steps/talk.pure';
 import { PLANNER_ROLE } from '@/common/tasks/planning-request.pure';
 import { answersInMessage } from '@/src/components/conversation/questions/ask-questions.pure';
@@ -107,7 +107,7 @@ export function groupIntoTurns(
   const byRun = new Map<string, Turn>();
   let latest: Turn | undefined;
   for (const message of messages) {
-    if (isNews(message)) {
+    if (isStatusMessage(message)) {
       // Another try that ended the same way needs no second explanation.
       const before = turns.at(-1);
       if (before?.isNews && before.outcome?.content === message.content) turns.pop();
@@ -144,7 +144,7 @@ export const lastAnswer = (
   steps: readonly ConversationStep[],
 ): ConversationMessage | undefined =>
   groupIntoTurns(
-    messages.filter((message) => !isNews(message)),
+    messages.filter((message) => !isStatusMessage(message)),
     (message) => speaks(message) && agentTextInBrief(message.content) !== '',
     failedChecks(steps),
   ).findLast(({ outcome }) => outcome)?.outcome ?? undefined;
@@ -190,7 +190,7 @@ export const isBriefing = (text: string | null | undefined) =>
 export function decisionAnchor(turns: readonly Turn[], active: boolean): string | null {
   if (!active) return null;
   const proposed = turns.findLast(({ narration, outcome }) =>
-    [...narration, outcome].some((message) => message && textOf(message).hasPlan),
+    [...narration, outcome].some((message) => message && messageParts(message).hasPlan),
   );
   return (proposed ?? turns.findLast(({ outcome }) => outcome))?.id ?? null;
 }
@@ -212,7 +212,7 @@ export function ranBy(message: ConversationMessage, runsOn: Partial<TaskRunner> 
 /** The cards of a whole turn, each once. That it broke off no longer counts once another try has come to its answer. */
 export function cardsOf({ narration, outcome }: Pick<Turn, 'narration' | 'outcome'>): AgentCard[] {
   const cards = [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => {
-    const { cards, words } = textOf(message);
+    const { cards, words } = messageParts(message);
     const isOver = words === '' && outcome !== null && timeOf(message) < timeOf(outcome);
     return isOver ? cards.filter(({ kind }) => kind !== 'error') : cards;
   });
@@ -221,12 +221,12 @@ export function cardsOf({ narration, outcome }: Pick<Turn, 'narration' | 'outcom
 
 /** What a turn asked in a way that can't be read. */
 export const unclearIn = ({ narration, outcome }: Pick<Turn, 'narration' | 'outcome'>): RequestNotice[] =>
-  [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => textOf(message).unclear);
+  [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => messageParts(message).unclear);
 
 /** What Brimlet says of a run that ended before its time, unless it has put that on a card. */
 export function brokenOff(narration: readonly ConversationMessage[]): ConversationMessage[] {
-  const news = narration.filter(isNews);
-  return news.some((message) => textOf(message).cards.length > 0) ? [] : news;
+  const news = narration.filter(isStatusMessage);
+  return news.some((message) => messageParts(message).cards.length > 0) ? [] : news;
 }
 
 /** The questions of a whole turn. Who is sent back to mend something asks again: only the last time counts. */
@@ -245,7 +245,7 @@ export function stepAsks(
 }
 
 /** Where one question waited, what was written next is its answer, also when it was typed below the form. */
-export const isOnlyOne = ({ reply }: Question, asked: readonly Question[]) =>
+export const isOnlyOne = ({ reply }: TalkQuestion, asked: readonly TalkQuestion[]) =>
   asked.filter((other) => other.reply === reply).length === 1;
 
 /** What agents ask in a talk without a plan, each with its message in the turn's place. */
@@ -253,8 +253,8 @@ export const asksByMessage = (messages: readonly ConversationMessage[]): AskHist
   withAnswers(questionsIn(messages), ({ messageId }) => messageId);
 
 function withAnswers(
-  asked: readonly Question[],
-  turnOf: (question: Question) => string | null,
+  asked: readonly TalkQuestion[],
+  turnOf: (question: TalkQuestion) => string | null,
 ): AskHistoryEntry[] {
   return asked.flatMap((question): AskHistoryEntry[] => {
     const { messageId, ask, reply, isOpen } = question;

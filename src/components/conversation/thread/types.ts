@@ -33,7 +33,7 @@ export interface ThreadSubtask
 }
 
 /** An app that an agent would like the project to have. */
-export interface NewApp {
+export interface ProposedApp {
   name: string;
   type: string;
   framework?: string;
@@ -82,7 +82,7 @@ export interface TaskThreadProps extends Openers {
   onSend?: (text: string) => unknown;
   onAnswerAsk?: (answer: AskAnswer) => unknown;
   /** Makes the app that an agent asked for, or throws with the reason why it couldn't. */
-  onCreateApp?: (app: NewApp) => Promise<unknown>;
+  onCreateApp?: (app: ProposedApp) => Promise<unknown>;
   onStop?: () => unknown;
   onStopSubtask?: (subtask: ThreadSubtask) => unknown;
   onRemoveSubtask?: (subtask: ThreadSubtask) => unknown;

@@ -3,7 +3,7 @@
 import { useRouter } from 'next/navigation';
 import { useCallback } from 'react';
 import { toast } from 'sonner';
-import { openFolder } from '@/src/components/folders/folders';
+import { openCollabFolder } from '@/src/components/folders/folders';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
 import { useProjectStore } from '@/src/stores/project';
@@ -23,7 +23,7 @@ export function useProjectTabs(projectId: string): (kind: string) => void {
           return;
         }
         await desktopApi()?.collabApproveDirectory(folder);
-        openFolder(folder, useProjectStore.getState().name || 'Project');
+        openCollabFolder(folder, useProjectStore.getState().name || 'Project');
       }
       router.push(hrefOf(projectId));
     },

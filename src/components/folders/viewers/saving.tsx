@@ -5,12 +5,12 @@ import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { reloadFile, saveFile } from '@/src/components/folders/collab-files';
 import type { CollabOpenFile } from '@/src/components/folders/collab-store';
-import type { SaveOutcome } from '@/src/components/folders/disk-files';
+import type { FileSaveOutcome } from '@/src/components/folders/disk-files';
 import { Button, ErrorNote } from '@/src/components/kit';
 import { shortcutKey } from '@/src/components/kit/shortcut';
 
 export interface Saving {
-  outcome: SaveOutcome | null;
+  outcome: FileSaveOutcome | null;
   save: (overwrite?: boolean) => Promise<void>;
   settle: () => void;
 }
@@ -27,8 +27,8 @@ export function useInTurn(save: (overwrite?: boolean) => Promise<void>): Saving[
 }
 
 /** Cmd or Ctrl + S, wherever the focus is while the file is shown. */
-export function useSaving({ id }: CollabOpenFile): Saving {
-  const [outcome, setOutcome] = useState<SaveOutcome | null>(null);
+export function useFileSaving({ id }: CollabOpenFile): Saving {
+  const [outcome, setOutcome] = useState<FileSaveOutcome | null>(null);
   const save = useInTurn(async (overwrite) => setOutcome(await saveFile(id, overwrite)));
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
@@ -56,7 +56,7 @@ export function NotSaved({
   onSave,
   onReload,
 }: {
-  outcome: SaveOutcome | null;
+  outcome: FileSaveOutcome | null;
   onSave: (overwrite?: boolean) => Promise<void>;
   /** Takes what the disk has; fails when it can't be read. */
   onReload: () => Promise<void>;

@@ -7,10 +7,10 @@ import type { Sheet } from '@/src/components/files/preview-content';
 import { SheetTable } from '@/src/components/files/sheet-table';
 import type { CollabOpenFile } from '@/src/components/folders/collab-store';
 import { ErrorNote, Select, Spinner } from '@/src/components/kit';
-import { ViewerBar, type ViewMode, ViewModeToggle } from './viewer-parts';
+import { ViewerBar, type ViewerMode, ViewModeToggle } from './viewer-parts';
 
 export function CsvPreview({ file }: { file: CollabOpenFile }) {
-  const [mode, setMode] = useState<ViewMode>('table');
+  const [mode, setMode] = useState<ViewerMode>('table');
   const rows = useMemo(() => parseCsv(file.content), [file.content]);
   return (
     <div className="flex h-full flex-col">
@@ -39,8 +39,8 @@ async function parseWorkbook(dataUrl: string, sheetName?: string): Promise<Sheet
   return openWorkbook(bytes, MOST_ROWS, sheetName);
 }
 
-export function SpreadsheetPreview({ file }: { file: CollabOpenFile }) {
-  const [mode, setMode] = useState<ViewMode>('table');
+export function SpreadsheetViewer({ file }: { file: CollabOpenFile }) {
+  const [mode, setMode] = useState<ViewerMode>('table');
   const [wanted, setWanted] = useState<string>();
   const [sheet, setSheet] = useState<Sheet | null>(null);
   const [problem, setProblem] = useState<string | null>(null);

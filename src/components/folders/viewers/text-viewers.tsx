@@ -12,11 +12,11 @@ import { type CollabOpenFile, useCollabStore } from '@/src/components/folders/co
 import { FileToType } from '@/src/components/folders/file-to-type';
 import { filePathsIn } from '@/src/components/folders/folder-reads';
 import { Button } from '@/src/components/kit';
-import { SaveProblem, useSaving } from './saving';
-import { ViewerBar, type ViewMode, ViewModeToggle } from './viewer-parts';
+import { SaveProblem, useFileSaving } from './saving';
+import { ViewerBar, type ViewerMode, ViewModeToggle } from './viewer-parts';
 
-export function CodePreview({ file }: { file: CollabOpenFile }) {
-  const saving = useSaving(file);
+export function CodeViewer({ file }: { file: CollabOpenFile }) {
+  const saving = useFileSaving(file);
   const rootPath = useCollabStore((store) => store.rootPath);
   const updateFileContent = useCollabStore((store) => store.updateFileContent);
   const openFile = useOpenCollabFile();
@@ -39,9 +39,9 @@ export function CodePreview({ file }: { file: CollabOpenFile }) {
   );
 }
 
-export function MarkdownPreview({ file }: { file: CollabOpenFile }) {
-  const [mode, setMode] = useState<ViewMode>('table');
-  const saving = useSaving(file);
+export function MarkdownViewer({ file }: { file: CollabOpenFile }) {
+  const [mode, setMode] = useState<ViewerMode>('table');
+  const saving = useFileSaving(file);
   const updateFileContent = useCollabStore((store) => store.updateFileContent);
   const openFile = useOpenCollabFile();
   const openLinked = (link: string) =>
@@ -76,7 +76,7 @@ export function MarkdownPreview({ file }: { file: CollabOpenFile }) {
 export function GenericFilePreview({ file }: { file: CollabOpenFile }) {
   // A text that was emptied while it was edited is still one.
   const [isText] = useState(file.content !== '' && !file.content.startsWith('data:'));
-  if (isText) return <CodePreview file={file} />;
+  if (isText) return <CodeViewer file={file} />;
   const name = fileNameOf(file.relativePath);
   return (
     <div className="grid h-full place-content-center justify-items-center gap-3 p-6 text-center">

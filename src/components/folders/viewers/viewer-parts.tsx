@@ -14,7 +14,7 @@ export function ViewerBar({ children, about }: { children: ReactNode; about?: Re
   );
 }
 
-export type ViewMode = 'table' | 'raw';
+export type ViewerMode = 'table' | 'raw';
 
 export function ViewModeToggle({
   mode,
@@ -22,8 +22,8 @@ export function ViewModeToggle({
   tableLabel = 'Table',
   rawLabel = 'Raw',
 }: {
-  mode: ViewMode;
-  onChange: (mode: ViewMode) => void;
+  mode: ViewerMode;
+  onChange: (mode: ViewerMode) => void;
   tableLabel?: string;
   rawLabel?: string;
 }) {

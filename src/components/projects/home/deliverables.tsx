@@ -22,7 +22,7 @@ import { useArtifactChoice } from '@/src/components/files/use-artifact-choice';
 import { Button, Chip, Mono, useBusy } from '@/src/components/kit';
 
 /** What was handed over for one task, the most important first. */
-export function Deliverables({
+export function DeliverablesOfTask({
   artifacts,
   cwd,
 }: {

@@ -10,7 +10,7 @@ import { dedupeArtifacts } from '@/src/components/files/deliverables.pure';
 import { Button, ErrorNote, FoldMark, Skeleton } from '@/src/components/kit';
 import { useBoardTasks, useTaskArtifacts } from '@/src/components/tasks/use-task-records';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
-import { Deliverables } from './deliverables';
+import { DeliverablesOfTask } from './deliverables';
 
 const PAGE = 5;
 const HANDED_OVER = ['checking', 'ready', 'accepted'];
@@ -134,7 +134,7 @@ function DeliverablesCard({
           <Link href={taskHref(task, projectId)}>Open</Link>
         </Button>
       </header>
-      {open ? <Deliverables artifacts={handed} cwd={cwd} /> : null}
+      {open ? <DeliverablesOfTask artifacts={handed} cwd={cwd} /> : null}
     </section>
   );
 }

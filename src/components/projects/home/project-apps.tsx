@@ -6,7 +6,7 @@ import type { AppRecord } from '@/common/records/app';
 import { AppCard } from '@/src/components/apps/app-preview-card';
 import { NewApp } from '@/src/components/apps/new-app';
 import { useRecentWork } from '@/src/components/common/recent-work';
-import { Section } from '@/src/components/common/section';
+import { ProjectSection } from '@/src/components/common/section';
 import { Button, Skeleton, useScrolledTo } from '@/src/components/kit';
 
 /** Each page that is shown alive runs. */
@@ -24,7 +24,7 @@ export function ProjectApps({ projectId, onPick }: { projectId: string; onPick: 
   const [shown, end] = useScrolledTo(apps, 2 * MOST_LIVE);
   if (apps.length === 0 && !loading) {
     return (
-      <Section title="Apps">
+      <ProjectSection title="Apps">
         <div className="flex items-center gap-3 rounded-lg border border-dashed px-4 py-3.5">
           <LayoutGrid aria-hidden="true" className="size-5 shrink-0 text-faint" strokeWidth={1.6} />
           <div className="min-w-0 flex-1">
@@ -45,11 +45,11 @@ export function ProjectApps({ projectId, onPick }: { projectId: string; onPick: 
           ) : null}
         </div>
         {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
-      </Section>
+      </ProjectSection>
     );
   }
   return (
-    <Section title="Apps" links={linksTo(apps.length)}>
+    <ProjectSection title="Apps" links={linksTo(apps.length)}>
       {/* What lies further right fades out: the row scrolls. */}
       <div className="-m-1 flex gap-3 overflow-x-auto p-1 pr-8 [mask-image:linear-gradient(to_left,transparent,black_2rem)] [scrollbar-width:thin]">
         {apps.length === 0
@@ -66,6 +66,6 @@ export function ProjectApps({ projectId, onPick }: { projectId: string; onPick: 
             ))}
         {end}
       </div>
-    </Section>
+    </ProjectSection>
   );
 }

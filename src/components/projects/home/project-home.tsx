@@ -8,7 +8,7 @@ import { buildQuarnAppMentionValue, writeMention } from '@/common/mentions/menti
 import type { AppRecord } from '@/common/records/app';
 import { channelGoalHref, projectHref } from '@/src/components/common/page-links.pure';
 import { useRecentWork } from '@/src/components/common/recent-work';
-import { Section } from '@/src/components/common/section';
+import { ProjectSection } from '@/src/components/common/section';
 import type { ComposerHandle } from '@/src/components/composer/task-composer';
 import { IconButton, PageHeading, SidePane, Spinner, useResizablePane } from '@/src/components/kit';
 import { ProjectComposer } from '@/src/components/projects/project-composer';
@@ -79,7 +79,7 @@ function Goals({ projectId }: { projectId: string }) {
   const open = useProjectGoals(projectId).filter(isOpenGoal);
   if (open.length === 0) return null;
   return (
-    <Section title="Goals">
+    <ProjectSection title="Goals">
       <div className="rounded-lg border bg-raised p-1.5">
         {open.map((goal) => (
           <GoalLine
@@ -95,6 +95,6 @@ function Goals({ projectId }: { projectId: string }) {
           />
         ))}
       </div>
-    </Section>
+    </ProjectSection>
   );
 }

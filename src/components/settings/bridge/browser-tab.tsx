@@ -3,7 +3,7 @@
 import { useEffect } from 'react';
 import { toast } from 'sonner';
 import type { ExtensionStatus } from '@/common/channels/desktop';
-import type { Done } from '@/common/channels/files';
+import type { FileOutcome } from '@/common/channels/files';
 import { messageOf } from '@/common/text/error-message.pure';
 import { Button, ErrorNote, Mono, Spinner, StatusPill, useBusy } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
@@ -35,7 +35,7 @@ export function BrowserTab() {
   if (!status) return <Spinner label="Loading..." />;
   const { listening, connected, waiting } = status;
 
-  const tell = (outcome?: Done) => void (outcome?.success === false && toast.error(outcome.error));
+  const tell = (outcome?: FileOutcome) => void (outcome?.success === false && toast.error(outcome.error));
 
   return (
     <SettingsGroup>

@@ -2,12 +2,18 @@
 
 import { Wand2 } from 'lucide-react';
 import type { BrowserConfig, DetectedBrowser } from '@/common/records/desktop-configuration';
-import { detectBrowsers, saveBrowserConfig } from '@/src/actions/desktop-configuration';
+import { readBrowsers, saveBrowserConfig } from '@/src/actions/desktop-configuration';
 import { useKeptChanges } from '@/src/components/common/use-changes';
 import { Button, Input, Select, Switch } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
-import { type AreaProps, ConfigurationPage, keptAs, SaveBar, useSaving } from './configuration-page';
+import {
+  type AreaProps,
+  ConfigurationPage,
+  keptAs,
+  SettingsSaveBar,
+  useSettingsSaving,
+} from './configuration-page';
 
 const KINDS = [
   { value: 'chromium', label: 'Chrome and its relatives' },
@@ -63,7 +69,7 @@ function BrowserForm({ owner, view, onView }: AreaProps) {
     edits,
   } = useKeptChanges<BrowserConfig>(keptAs('browser', owner), view.browser);
   const profiles = useProfiles(browser.userDataDirectory);
-  const saving = useSaving('browser');
+  const saving = useSettingsSaving('browser');
 
   const save = () =>
     saving.save(async () => {
@@ -83,7 +89,7 @@ function BrowserForm({ owner, view, onView }: AreaProps) {
     });
   const fill = async () => {
     try {
-      const defaults = defaultsFrom((await detectBrowsers()).browsers);
+      const defaults = defaultsFrom((await readBrowsers()).browsers);
       if (defaults) change(defaults);
       else saving.setError('No browser was found that agents can use. Install Chrome, Edge or Brave.');
     } catch (error) {
@@ -164,7 +170,7 @@ function BrowserForm({ owner, view, onView }: AreaProps) {
           />
         </SettingsRow>
       </SettingsGroup>
-      <SaveBar saving={saving} changed={edits !== null} onSave={save} />
+      <SettingsSaveBar saving={saving} changed={edits !== null} onSave={save} />
       <p className="text-muted-foreground text-xs">
         A browser that is open now stays as it is until agents close it.
       </p>

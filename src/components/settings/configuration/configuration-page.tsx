@@ -87,7 +87,7 @@ export const keptAs = (area: ConfigurationArea, { userId, projectId }: Configura
   `configuration ${area} ${userId} ${projectId}`;
 
 /** Saves a page's record, and tells how that went. */
-export function useSaving(area: string) {
+export function useSettingsSaving(area: string) {
   const [phase, setPhase] = useState<'idle' | 'saving' | 'saved'>('idle');
   const [error, setError] = useFailure('Configuration');
   useEffect(() => {
@@ -113,12 +113,12 @@ export function useSaving(area: string) {
   return { phase, error, setError, save };
 }
 
-export function SaveBar({
+export function SettingsSaveBar({
   saving: { phase, error },
   changed,
   onSave,
 }: {
-  saving: Pick<ReturnType<typeof useSaving>, 'phase' | 'error'>;
+  saving: Pick<ReturnType<typeof useSettingsSaving>, 'phase' | 'error'>;
   changed: boolean;
   onSave: () => void;
 }) {
@@ -140,7 +140,7 @@ export function SaveBar({
 }
 
 /** What an emptied or impossible number field stands for. */
-export const numberOr = (text: string, standard: number): number => {
+export const typedNumberOr = (text: string, standard: number): number => {
   const number = Number(text);
   return Number.isFinite(number) && number > 0 ? number : standard;
 };

@@ -3,14 +3,20 @@
 import { Accessibility, Mic, MonitorUp, ShieldQuestion } from 'lucide-react';
 import Link from 'next/link';
 import { useEffect } from 'react';
-import { readPermissions, saveDesktopConfig } from '@/src/actions/desktop-configuration';
+import { readDesktopPermissions, saveDesktopConfig } from '@/src/actions/desktop-configuration';
 import { useKeptChanges } from '@/src/components/common/use-changes';
 import { Button, ErrorNote, StatusPill, Switch } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
-import { type AreaProps, ConfigurationPage, keptAs, SaveBar, useSaving } from './configuration-page';
+import {
+  type AreaProps,
+  ConfigurationPage,
+  keptAs,
+  SettingsSaveBar,
+  useSettingsSaving,
+} from './configuration-page';
 
 const CONTROLS = [
   ['mouseControl', true, 'Mouse', 'Move the pointer, click, drag and scroll'],
@@ -62,7 +68,7 @@ function DesktopForm({ owner, view, onView }: AreaProps) {
     forget,
     edits,
   } = useKeptChanges(keptAs('desktop', owner), view.desktop.controls);
-  const saving = useSaving('desktop');
+  const saving = useSettingsSaving('desktop');
   const save = () =>
     saving.save(async () => {
       onView(await saveDesktopConfig({ ...owner, payload: { controls } }));
@@ -81,7 +87,7 @@ function DesktopForm({ owner, view, onView }: AreaProps) {
           </SettingsRow>
         ))}
       </SettingsGroup>
-      <SaveBar saving={saving} changed={edits !== null} onSave={save} />
+      <SettingsSaveBar saving={saving} changed={edits !== null} onSave={save} />
       <Permissions />
       <SettingsGroup>
         <SettingsRow label="Try it" hint="Whether agents can see the screen and move the mouse here">
@@ -100,7 +106,7 @@ function Permissions() {
     data: granted,
     error,
     reload,
-  } = useDesktopRead('system permissions', readPermissions, { about: null });
+  } = useDesktopRead('system permissions', readDesktopPermissions, { about: null });
   useEffect(() => {
     // They are granted in another window.
     window.addEventListener('focus', reload);

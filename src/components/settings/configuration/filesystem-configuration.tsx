@@ -14,9 +14,9 @@ import {
   type AreaProps,
   ConfigurationPage,
   keptAs,
-  numberOr,
-  SaveBar,
-  useSaving,
+  SettingsSaveBar,
+  typedNumberOr,
+  useSettingsSaving,
 } from './configuration-page';
 
 export function FilesystemConfigurationPage() {
@@ -40,7 +40,7 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
   const { folders, storage } = shown;
   const [path, setPath] = useState('');
   const checks = useFolderChecks(folders.map((folder) => folder.path));
-  const saving = useSaving('filesystem');
+  const saving = useSettingsSaving('filesystem');
 
   const save = () =>
     saving.save(async () => {
@@ -54,7 +54,7 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
         storage: {
           ...storage,
           tempDirectory,
-          maxFileSizeMb: numberOr(storage.maxFileSizeMb, 50),
+          maxFileSizeMb: typedNumberOr(storage.maxFileSizeMb, 50),
         },
       };
       onView(await saveFilesystemConfig({ ...owner, payload }));
@@ -194,7 +194,7 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
           />
         </SettingsRow>
       </SettingsGroup>
-      <SaveBar saving={saving} changed={edits !== null} onSave={save} />
+      <SettingsSaveBar saving={saving} changed={edits !== null} onSave={save} />
     </>
   );
 }

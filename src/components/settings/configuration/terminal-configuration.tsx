@@ -17,9 +17,9 @@ import {
   type AreaProps,
   ConfigurationPage,
   keptAs,
-  numberOr,
-  SaveBar,
-  useSaving,
+  SettingsSaveBar,
+  typedNumberOr,
+  useSettingsSaving,
 } from './configuration-page';
 
 export function TerminalConfigurationPage() {
@@ -52,7 +52,7 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
   const [command, setCommand] = useState('');
   // With any entry in the policy of this computer, nothing else runs in any project.
   const allowedCount = useSecurityPolicy().data?.allowedCommands.length ?? 0;
-  const saving = useSaving('terminal');
+  const saving = useSettingsSaving('terminal');
 
   const save = () =>
     saving.save(async () => {
@@ -61,8 +61,8 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
           ...shell,
           defaultShell: shell.defaultShell.trim(),
           workingDirectory: shell.workingDirectory.trim(),
-          commandTimeoutSeconds: numberOr(shell.commandTimeoutSeconds, 120),
-          maxConcurrentCommands: numberOr(shell.maxConcurrentCommands, 3),
+          commandTimeoutSeconds: typedNumberOr(shell.commandTimeoutSeconds, 120),
+          maxConcurrentCommands: typedNumberOr(shell.maxConcurrentCommands, 3),
         },
         commandAccessControl: {
           mode: allowlist ? ('allowlist' as const) : ('blocklist' as const),
@@ -224,7 +224,7 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
           />
         </SettingsRow>
       </SettingsGroup>
-      <SaveBar saving={saving} changed={edits !== null} onSave={save} />
+      <SettingsSaveBar saving={saving} changed={edits !== null} onSave={save} />
     </>
   );
 }

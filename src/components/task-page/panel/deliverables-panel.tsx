@@ -6,7 +6,7 @@ import type { ArtifactOpeners } from '@/src/components/files/artifact-open';
 import { isResult } from '@/src/components/files/deliverables.pure';
 import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
 import { EmptyState, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
-import { grouped, useTaskArtifacts } from '@/src/components/tasks/use-task-records';
+import { groupedByName, useTaskArtifacts } from '@/src/components/tasks/use-task-records';
 
 /** What the task has made so far, by the step that made it; first what its owner asked for in the conversation. */
 export function DeliverablesPanel({
@@ -43,7 +43,7 @@ export function DeliverablesPanel({
   }
   return (
     <div className="space-y-5 p-4">
-      {[...grouped(artifacts, ({ subtask_title }) => subtask_title ?? 'The whole task')].map(
+      {[...groupedByName(artifacts, ({ subtask_title }) => subtask_title ?? 'The whole task')].map(
         ([title, made]) => (
           <section key={title}>
             <h3 className="mb-2 font-medium">{title}</h3>

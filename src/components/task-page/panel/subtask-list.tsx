@@ -4,7 +4,7 @@ import { ListChecks } from 'lucide-react';
 import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
 import type { ProjectTask, TaskDetail, TaskRunner } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
-import { statusWord } from '@/common/tasks/task-vocabulary.pure';
+import { taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
 import { activityFrom, activityText } from '@/src/components/conversation/thread/activity.pure';
@@ -121,7 +121,7 @@ export function SubtaskList({
                       ? (atWork.get(subtask.id) ?? 'Working')
                       : subtask.status === 'ready'
                         ? 'Finished' // The owner accepts the whole task, not each step.
-                        : statusWord(subtask)}
+                        : taskStatusWord(subtask)}
                 </span>
               </p>
               <StepRunOn

@@ -2,7 +2,12 @@ import { Tag } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ProjectTask } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
-import { categoryMeta, isLeftAlone, statusWord, subtaskProgress } from '@/common/tasks/task-vocabulary.pure';
+import {
+  categoryMeta,
+  isLeftAlone,
+  subtaskProgress,
+  taskStatusWord,
+} from '@/common/tasks/task-vocabulary.pure';
 import { RoleAvatar } from '@/src/components/agents/role-avatar';
 import { Chip, cn, IconRenderer, StatusPill, type Tone } from '@/src/components/kit';
 import { ProgressRing } from '@/src/components/tasks/goals/goal-line';
@@ -39,7 +44,10 @@ export function TaskPropertiesPanel({
       <Part title="Properties">
         <div className="space-y-2">
           <p className="flex flex-wrap items-center gap-1.5">
-            <StatusPill label={statusWord(task)} tone={isLeftAlone(task) ? 'warning' : TONE[task.status]} />
+            <StatusPill
+              label={taskStatusWord(task)}
+              tone={isLeftAlone(task) ? 'warning' : TONE[task.status]}
+            />
             {task.approvalState === 'awaiting' ? <StatusPill label="Needs approval" tone="warning" /> : null}
           </p>
           {progress ? (

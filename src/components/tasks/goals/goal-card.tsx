@@ -6,7 +6,7 @@ import type { ConversationArtifact } from '@/common/records/conversation';
 import type { Goal, GoalCriterion } from '@/common/records/goal';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { isFinished } from '@/common/tasks/task-status.pure';
-import { statusWord } from '@/common/tasks/task-vocabulary.pure';
+import { taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { ArtifactDialog } from '@/src/components/files/artifact-dialog';
 import type { ArtifactOpeners } from '@/src/components/files/artifact-open';
@@ -228,7 +228,7 @@ function Criterion({ criterion: { text, met, note, checkedAt } }: { criterion: G
 
 function TaskLine({ task, onOpen }: { task: GoalTask; onOpen?: () => void }) {
   const status = isFinished(task.status) ? 'success' : isUnderWay(task) ? 'working' : 'idle';
-  const who = [roleMeta(task.role)?.label, statusWord(task)].filter(Boolean).join(' · ');
+  const who = [roleMeta(task.role)?.label, taskStatusWord(task)].filter(Boolean).join(' · ');
   return (
     <button
       type="button"

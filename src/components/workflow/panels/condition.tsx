@@ -1,7 +1,7 @@
 import type { SelectOption } from '@/src/components/kit';
 import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
 import { type PanelField, PanelForm } from './panel-form';
-import { freeOutput } from './panel-values.pure';
+import { freeRuleOutput } from './panel-values.pure';
 
 /** They compare with a value, and so choose the way at a switch too. */
 const SWITCH_OPERATORS: SelectOption[] = [
@@ -74,7 +74,7 @@ const SWITCH: readonly PanelField[] = [
     add: 'Add Rule',
     none: { title: 'No rules yet', add: 'Add first rule' },
     heading: ({ output }) => `Output: ${output}`,
-    fresh: (rules) => ({ field: '', operator: 'equals', value: '', output: freeOutput(rules) }),
+    fresh: (rules) => ({ field: '', operator: 'equals', value: '', output: freeRuleOutput(rules) }),
     fields: [
       ...comparison('Field', SWITCH_OPERATORS),
       { kind: 'text', key: 'output', label: 'Output name', placeholder: 'Output name', settled: true },

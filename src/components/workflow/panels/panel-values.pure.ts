@@ -40,7 +40,7 @@ export const hasDouble = (names: readonly string[]) => {
 };
 
 /** "output_0", "output_1": the first that no rule leads to yet. */
-export function freeOutput(rules: readonly WorkflowParameters[]): string {
+export function freeRuleOutput(rules: readonly WorkflowParameters[]): string {
   const taken = new Set(rules.map(({ output }) => output));
   let number = rules.length;
   while (taken.has(`output_${number}`)) number++;

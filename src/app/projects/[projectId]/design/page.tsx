@@ -1,5 +1,5 @@
-import { DesignPage } from '@/src/components/design/design-page';
+import { DesignSections } from '@/src/components/design/design-page';
 
 export default async function Page({ params }: { params: Promise<{ projectId: string }> }) {
-  return <DesignPage {...(await params)} />;
+  return <DesignSections {...(await params)} />;
 }

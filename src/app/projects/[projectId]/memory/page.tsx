@@ -1,5 +1,5 @@
 import type { MemoryPlace } from '@/src/components/common/page-links.pure';
-import { ProjectMemory } from '@/src/components/memory/project-memory';
+import { ProjectMemoryView } from '@/src/components/memory/project-memory';
 
 export default async function Page({
   params,
@@ -10,5 +10,5 @@ export default async function Page({
 }) {
   const { projectId } = await params;
   const { view, document, decision } = await searchParams;
-  return <ProjectMemory projectId={projectId} view={view} document={document} decision={decision} />;
+  return <ProjectMemoryView projectId={projectId} view={view} document={document} decision={decision} />;
 }

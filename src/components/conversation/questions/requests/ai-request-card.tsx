@@ -23,7 +23,7 @@ import {
   GenUICardHeader,
 } from '@/src/components/conversation/cards/card-kit';
 import { cn, StatusPill } from '@/src/components/kit';
-import { isOwnReply, type Reply, type Respond, useReply } from './reply';
+import { isOwnReply, type RequestReply, type Respond, useReply } from './reply';
 import { InfoBody, InformationBody } from './request-bodies/info-body';
 import {
   ApprovalBody,
@@ -42,7 +42,7 @@ import {
   STRIP,
   VerificationBody,
 } from './request-bodies/rich-bodies';
-import { answerSummary, isSettled, timeLeft } from './request-lifecycle.pure';
+import { isSettled, requestAnswerSummary, timeLeft } from './request-lifecycle.pure';
 import { richOptions } from './request-options.pure';
 
 const ICONS: Readonly<Record<string, LucideIcon>> = {
@@ -144,7 +144,7 @@ export function AiRequestCard({ request, variant, onRespond }: AiRequestCardProp
   );
 }
 
-function Body({ request, reply }: { request: AiRequest; reply: Reply }) {
+function Body({ request, reply }: { request: AiRequest; reply: RequestReply }) {
   const options = richOptions(request);
   const Rich = RICH[request.type];
   if (Rich) return options ? <Rich options={options} reply={reply} /> : null;
@@ -163,7 +163,7 @@ function Outcome({ request }: { request: AiRequest }) {
     case 'responded':
     case 'acted':
       return request.response
-        ? line(<CircleCheck aria-hidden="true" className="text-success" />, answerSummary(request))
+        ? line(<CircleCheck aria-hidden="true" className="text-success" />, requestAnswerSummary(request))
         : null;
     case 'expired':
       return line(<Clock aria-hidden="true" className="text-faint" />, 'Expired');

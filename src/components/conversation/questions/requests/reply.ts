@@ -6,14 +6,14 @@ import type { AiRequest } from '@/common/records/ai-request';
 /** Delivers an answer and tells whether that is settled; a failure is reported on the way. */
 export type Respond = (id: string, answer: { response: unknown }) => Promise<boolean>;
 
-export interface Reply {
+export interface RequestReply {
   /** The control whose answer is on its way, or has arrived and isn't shown yet. */
   pressed: string | null;
   send: (response: Record<string, unknown>, control?: string) => Promise<boolean>;
 }
 
 /** Takes one answer for a request: its controls rest until that has failed, or the next read shows what became of it. */
-export function useReply({ id }: Pick<AiRequest, 'id'>, onRespond: Respond): Reply {
+export function useReply({ id }: Pick<AiRequest, 'id'>, onRespond: Respond): RequestReply {
   const [pressed, setPressed] = useState<string | null>(null);
   const taken = useRef(false);
   const send = async (response: Record<string, unknown>, control = '') => {
@@ -32,7 +32,7 @@ export function useReply({ id }: Pick<AiRequest, 'id'>, onRespond: Respond): Rep
 const AGAIN_MS = 15_000;
 
 /** Gives an answer that asks nothing of anybody, and again after a while if it didn't arrive: its agent waits. */
-export function useOwnReply(due: boolean, response: Record<string, unknown>, { send }: Reply): void {
+export function useOwnReply(due: boolean, response: Record<string, unknown>, { send }: RequestReply): void {
   const answer = useEffectEvent(() => void send(response));
   useEffect(() => {
     if (!due) return;

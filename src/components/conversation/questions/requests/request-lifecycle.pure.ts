@@ -28,7 +28,7 @@ export const isSettled = ({ status }: Pick<AiRequest, 'status'>) =>
 const LONGEST = 80;
 
 /** An answered request in one line. */
-export function answerSummary({ type, response }: Pick<AiRequest, 'type' | 'response'>): string {
+export function requestAnswerSummary({ type, response }: Pick<AiRequest, 'type' | 'response'>): string {
   const answer = isRecord(response) ? response : {};
   const text = (key: string) => anyText(answer[key]) ?? '';
   const selected = Array.isArray(answer.selected) ? answer.selected.join(', ') : '';

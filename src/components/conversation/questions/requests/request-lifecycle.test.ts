@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { answerSummary, timeLeft } from './request-lifecycle.pure';
+import { requestAnswerSummary, timeLeft } from './request-lifecycle.pure';
 
 const created_at = '2026-01-02T10:00:00.000Z';
 const after = (seconds: number) => Date.parse(created_at) + seconds * 1000;
@@ -26,5 +26,5 @@ test.each([
   ['decision', { action: 'pick', value: 'use_both', selected: ['a'] }, 'Use both (a)'],
   ['auth', null, 'Responded'],
 ] as const)('%s answered with %j reads "%s"', (type, response, line) => {
-  expect(answerSummary({ type, response: response as never })).toBe(line);
+  expect(requestAnswerSummary({ type, response: response as never })).toBe(line);
 });

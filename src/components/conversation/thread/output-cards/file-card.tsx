@@ -7,7 +7,7 @@ import { fileNameOf, localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { isOpenableUrl } from '@/src/components/common/open-links';
 import { MessageText } from '@/src/components/conversation/thread/message-text';
-import { previewOf } from '@/src/components/files/artifact-content';
+import { previewFor } from '@/src/components/files/artifact-content';
 import { previewedFile } from '@/src/components/files/artifact-open';
 import { toDeliverable } from '@/src/components/files/deliverables.pure';
 import { FileReferenceIcon } from '@/src/components/files/file-reference-icon';
@@ -81,7 +81,7 @@ export function FileCard({
       ) : (
         <div className="flex items-center gap-3 px-3 py-2.5">{head}</div>
       )}
-      {file && previewOf(file) ? (
+      {file && previewFor(file) ? (
         <div className="px-3 pb-3">
           <PreviewPicture
             file={file}

@@ -1,4 +1,4 @@
-import { ChannelPage } from '@/src/components/channel/channel-page';
+import { ChannelRoom } from '@/src/components/channel/channel-page';
 
 export default async function Page({
   params,
@@ -8,5 +8,5 @@ export default async function Page({
   searchParams: Promise<{ task?: string; title?: string; goal?: string }>;
 }) {
   const { task, title, goal } = await searchParams;
-  return <ChannelPage {...(await params)} goalId={goal} task={task ? { id: task, title } : undefined} />;
+  return <ChannelRoom {...(await params)} goalId={goal} task={task ? { id: task, title } : undefined} />;
 }

@@ -3,7 +3,7 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { GenUIActions } from '@/src/components/conversation/cards/card-kit';
 import { CHOICE } from '@/src/components/conversation/questions/questionnaire';
-import type { Reply } from '@/src/components/conversation/questions/requests/reply';
+import type { RequestReply } from '@/src/components/conversation/questions/requests/reply';
 import type { RichOptions } from '@/src/components/conversation/questions/requests/request-options.pure';
 import { Button, cn } from '@/src/components/kit';
 
@@ -17,7 +17,7 @@ export function AnswerButton({
   children,
   ...rest
 }: Omit<ComponentProps<typeof Button>, 'name'> & {
-  reply: Reply;
+  reply: RequestReply;
   answer: Record<string, unknown>;
   /** Tells the controls of a request apart. */
   name: string;
@@ -37,7 +37,7 @@ export function AnswerButton({
   );
 }
 
-export function Choice({
+export function ChoiceRow({
   label,
   description,
   children,
@@ -69,7 +69,7 @@ export function ActionBar({
   more,
 }: {
   options: RichOptions;
-  reply: Reply;
+  reply: RequestReply;
   more?: Record<string, unknown>;
 }) {
   if (!primary && others.length === 0) return null;

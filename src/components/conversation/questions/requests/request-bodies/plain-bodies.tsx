@@ -6,16 +6,16 @@ import { isLocalAskId } from '@/common/cards/ai-request';
 import { fileAddressOf } from '@/common/files/path-text.pure';
 import type { AiRequest } from '@/common/records/ai-request';
 import { uploadFile } from '@/src/actions/storage';
-import { pathOnThisComputer, readAsDataUrl } from '@/src/components/common/file-upload';
+import { fileAsDataUrl, pathOnThisComputer } from '@/src/components/common/file-upload';
 import { GenUIActions, useCardEntry, useCardState } from '@/src/components/conversation/cards/card-kit';
-import type { Reply } from '@/src/components/conversation/questions/requests/reply';
+import type { RequestReply } from '@/src/components/conversation/questions/requests/reply';
 import { choicesOf } from '@/src/components/conversation/questions/requests/request-options.pure';
 import { Button, ErrorNote, Input, Textarea, useBusy } from '@/src/components/kit';
-import { AnswerButton, Choice, Note, toggled } from './body-parts';
+import { AnswerButton, ChoiceRow, Note, toggled } from './body-parts';
 
 export interface BodyProps {
   request: AiRequest;
-  reply: Reply;
+  reply: RequestReply;
 }
 
 export function ApprovalBody({ reply }: BodyProps) {
@@ -83,7 +83,7 @@ export function ChoiceBody({ request, reply }: BodyProps) {
     <>
       <div className="grid gap-1.5">
         {choicesOf(request.options).map(({ at, label, description }) => (
-          <Choice
+          <ChoiceRow
             key={at}
             label={label}
             description={description}
@@ -119,7 +119,7 @@ type GivenFile = {
 async function give(file: File, requestId: string): Promise<GivenFile> {
   const path = isLocalAskId(requestId) ? await pathOnThisComputer(file) : undefined;
   if (path) return { file_url: fileAddressOf(path), file_name: file.name, file_path: path };
-  const content = (await readAsDataUrl(file)).split(',')[1] ?? '';
+  const content = (await fileAsDataUrl(file)).split(',')[1] ?? '';
   const { url } = await uploadFile({
     file: content,
     file_name: file.name,

@@ -4,21 +4,21 @@ import { ChevronDown, ExternalLink, Eye, TriangleAlert } from 'lucide-react';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { isOpenableUrl, openExternalUrl } from '@/src/components/common/open-links';
 import {
+  CardCellText,
   CardPicture,
   CardTable,
-  CellText,
   Pairs,
   useCardEntry,
   useCardState,
 } from '@/src/components/conversation/cards/card-kit';
-import type { Reply } from '@/src/components/conversation/questions/requests/reply';
+import type { RequestReply } from '@/src/components/conversation/questions/requests/reply';
 import type { RichOptions } from '@/src/components/conversation/questions/requests/request-options.pure';
 import { Button, Mono } from '@/src/components/kit';
-import { ActionBar, Choice, Note, toggled } from './body-parts';
+import { ActionBar, ChoiceRow, Note, toggled } from './body-parts';
 
 export interface RichBodyProps {
   options: RichOptions;
-  reply: Reply;
+  reply: RequestReply;
 }
 
 /** The top of a picture. */
@@ -44,7 +44,7 @@ export function DecisionBody({ options, reply }: RichBodyProps) {
     <>
       <div className="grid gap-1.5">
         {options.choices.map(({ at, id, label, description, preview }) => (
-          <Choice
+          <ChoiceRow
             key={at}
             label={label}
             description={description}
@@ -59,7 +59,7 @@ export function DecisionBody({ options, reply }: RichBodyProps) {
                 className="size-10 shrink-0 object-cover"
               />
             ) : null}
-          </Choice>
+          </ChoiceRow>
         ))}
       </div>
       <ActionBar options={options} reply={reply} more={{ selected }} />
@@ -119,7 +119,7 @@ function TablePreview({ preview }: { preview: Preview }) {
               {row.map((cell, place) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its place in the row
                 <td key={place}>
-                  <CellText text={cell} />
+                  <CardCellText text={cell} />
                 </td>
               ))}
             </tr>
