@@ -4,9 +4,10 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { McpConnection } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import { AGENT_TOOLS } from '@/common/agents/tools';
 import { type FakeAgents, fakeAgents, hang, say, stderr } from '@/test/fake-agents';
 import { runRole } from './role-runner';
-import { extractText, spawnSpec } from './role-spawn.pure';
+import { extractText, LOOKOUTS, spawnSpec } from './role-spawn.pure';
 
 let agents: FakeAgents;
 let cwd: string;
@@ -81,6 +82,9 @@ it('builds the command line each tool takes', () => {
   // Whatever it may run without asking, it would run while it looks.
   expect(line('copilot')).toMatch(/^-p PROMPT --no-ask-user .*--plan --deny-tool/);
   expect(line('copilot', { readOnly: false })).toMatch(/^-p PROMPT --allow-all-tools /);
+  for (const agent of LOOKOUTS) {
+    expect(line(agent), agent).toContain(AGENT_TOOLS[agent].readOnlyArgs.join(' '));
+  }
 });
 
 it('finds the text in an answer', () => {

@@ -80,7 +80,7 @@ export interface AgentTool {
   /** A run can be given MCP servers. */
   takesMcp: boolean;
   /** The arguments that keep it from changing anything. */
-  readOnlyArgs: readonly string[];
+  readOnlyArgs: readonly [string, ...string[]];
   /** Where the user's own rules stand that may refuse it a command. */
   permissionRules?: string;
 

@@ -491,6 +491,13 @@ it('puts together what an agent says in pieces, until it does something else', a
   expect(told.filter(Boolean)).toEqual(['I look.', '1', 'Done:\n- a cart']);
 });
 
+it('tells every tool when its owner wants a plan alone', () => {
+  for (const id of ROLE_AGENTS) {
+    const args = (autonomy: BuildArgsOptions['autonomy']) => adapter(id).buildArgs('', { autonomy });
+    expect(args('plan'), id).not.toEqual(args('auto'));
+  }
+});
+
 it('knows which agents can run a turn', () => {
   expect(getAdapter()?.id).toBe('claude_code');
   expect(getAdapter('brimlet_code')).toBe(getAdapter('opencode'));

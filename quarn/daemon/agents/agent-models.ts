@@ -13,14 +13,14 @@ import { observedModels } from './observed-models';
 import { findOpencode, opencodePath } from './opencode-bin';
 
 /** How a tool is asked for the models it can run for this user, on this computer. */
-interface AgentModelser {
+interface ModelLister {
   args: string[];
   parse: (output: string) => AgentModelOption[];
   maxChars?: number;
 }
 
 /** Null for tools that have no such command. */
-const LISTERS: Readonly<Record<DetectorId, AgentModelser | null>> = {
+const LISTERS: Readonly<Record<DetectorId, ModelLister | null>> = {
   claude: null,
   // Its catalogue carries the instructions of every model.
   codex: { args: ['debug', 'models'], parse: parseCodexCatalog, maxChars: 16 * 1024 ** 2 },
@@ -95,7 +95,7 @@ async function modelsSeen(agentId: string): Promise<AgentModels> {
 
 async function run(
   program: string,
-  { args, maxChars = MAX_LIST_CHARS }: AgentModelser,
+  { args, maxChars = MAX_LIST_CHARS }: ModelLister,
 ): Promise<string | undefined> {
   // The same copy that turns run on: another one may know other providers.
   const isOpencode = program === AGENT_TOOLS.opencode.bin;

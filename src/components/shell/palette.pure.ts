@@ -1,3 +1,5 @@
+import { roleAgentName } from '@/common/agents/agent-catalogue';
+import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { appTypeMeta, resolveAppTypeKey, statusBadge } from '@/common/apps/app-types.pure';
 import type { AppRecord } from '@/common/records/app';
 import type { Conversation } from '@/common/records/conversation';
@@ -317,7 +319,7 @@ const SETUP: PaletteEntry[] = [
     hint: 'Install and sign in to the coding agents on this computer',
     icon: 'agents',
     href: '/quarn/onboarding',
-    texts: found('Connect an agent', 'Claude Code Codex OpenCode Cursor Copilot', 'install sign in setup'),
+    texts: found('Connect an agent', 'install sign in setup', ...ROLE_AGENTS.map(roleAgentName)),
   },
   {
     id: 'setup-own-agents',
