@@ -26,6 +26,10 @@ class Channels extends EventEmitter implements Pick<IpcMain, 'handle' | 'handleO
     this.#answers.delete(channel);
   }
 
+  answers(channel: string): boolean {
+    return this.#answers.has(channel);
+  }
+
   /** Answers one message of a page; messages that expect no answer get none. */
   async receive(event: IpcMainInvokeEvent, message: PageMessage): Promise<PageDelivery | undefined> {
     const { kind, id, channel, args } = message;

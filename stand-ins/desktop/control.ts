@@ -5,6 +5,7 @@ import type { Point, Rectangle } from 'electron';
 import { messageOf } from '@/common/text/error-message.pure';
 import { app } from './app';
 import type { DialogAnswer } from './boxes';
+import { ipcMain } from './channels';
 import { dialogControl } from './dialogs';
 import { Menu, Tray } from './menu';
 import { DEBUGGER_PORT } from './profile';
@@ -55,6 +56,8 @@ const control = {
       })),
     );
   },
+  /** Those of the channels that no part of the process answers. */
+  unanswered: (channels: string[]) => channels.filter((channel) => !ipcMain.answers(channel)),
   setBounds: (id: number, bounds: Partial<Rectangle>) => theWindow(id).setBounds(bounds),
   setFullScreen: (id: number, flag: boolean) => theWindow(id).setFullScreen(flag),
   focusWindow: (id: number) => theWindow(id).focus(),

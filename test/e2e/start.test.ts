@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -22,6 +22,10 @@ test('a new person meets the sign-in page, signs up, and is still there after a 
 
   await app.signUp();
   await app.page.waitForURL('**/home');
+  const windowApi = readFileSync('common/channels/window-api.ts', 'utf8');
+  const channels = [...windowApi.matchAll(/request\(\s*'([^']+)'/g)].map(([, channel = '']) => channel);
+  expect(channels).toContain('quarn:apiFetch');
+  await expect.poll(() => app.desktop.unanswered(channels)).toEqual([]);
   await app.quit();
 
   const again = await launchApp({ home: app.home });
