@@ -22,7 +22,7 @@ const CARD_KINDS = [
   // Brimlet's own warning. Unlike an error it isn't over with the next answer.
   'no_way_back',
 ] as const;
-type CardKind = (typeof CARD_KINDS)[number];
+export type CardKind = (typeof CARD_KINDS)[number];
 
 const CARD_FORMATS = [
   'spreadsheet',

@@ -154,7 +154,11 @@ describe('buildPrompt', () => {
 
   it('shows blocks that the app can read', () => {
     expect(parseAgentAsks(briefing())).toMatchObject([{ kind: 'secret', key: 'STRIPE_SECRET_KEY' }]);
-    expect(parseAgentCards(briefing())).toMatchObject([{ kind: 'result', verdict: 'done' }]);
+    expect(parseAgentCards(briefing())).toMatchObject([
+      { kind: 'result', verdict: 'done' },
+      { kind: 'stats' },
+      { kind: 'checklist' },
+    ]);
   });
 });
 

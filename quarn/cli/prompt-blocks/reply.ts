@@ -1,3 +1,5 @@
+import type { AskKind, CardKind } from '@/common/cards/agent-blocks.pure';
+
 /** How an agent speaks to the owner, how much one turn does, and how it ends. */
 
 export const HOW_TO_WRITE = `HOW TO WRITE: your reader runs a business and does not read code. Say what happened and what it means for them, name things the way they do, and ask for a decision, never for a command to be run. Keep out of your reply: uuids and other identifiers, commit hashes and branches, file paths, terminal commands of any kind (\`brimlet\` ones too), names of databases and tables, endpoints and ports, stack traces, and the words this product uses about itself (Quarn, subtask, dispatch, CLI, agent-run). They belong in the steps and artifacts you file. Give technical detail in a reply only when you are asked for it.`;
@@ -20,11 +22,63 @@ A larger one: "Customers can now book a table online.
 - You get an email for every booking and can cancel it from there.
 I booked and cancelled a table to check it. Reminders are not part of it yet."`;
 
+/** What agents are told of each kind of question; null for those that they ask through a command. */
+const ASK_WORDS: Readonly<Record<AskKind, string | null>> = {
+  secret: '(a key or password: never ask for one in plain text)',
+  question: '',
+  choice: '(with "choices": [{"value": "...", "label": "..."}])',
+  confirm: '',
+  create_app: null,
+  command: null,
+  open_file: null,
+  open_folder: null,
+  open_url: null,
+  pick_file: null,
+  pick_folder: null,
+};
+
+/** When agents write each kind of card, and how; null for Brimlet's own, and where a command or a question does the same. */
+const CARD_WORDS: Readonly<Record<CardKind, { when: string; example: object } | null>> = {
+  result: {
+    when: 'to hand over real work, once, with a verdict (done, partial, waiting or failed) that says the truth',
+    example: {
+      title: 'Online booking',
+      verdict: 'done',
+      changes: ['Customers can book a table'],
+      images: ['design/booking.png'],
+    },
+  },
+  stats: {
+    when: 'for figures that the owner asked for',
+    example: { title: 'Bookings this week', facts: [{ label: 'Tables', value: '42' }] },
+  },
+  checklist: {
+    when: 'for what is done and what is left to do, when these are several things',
+    example: {
+      title: 'Before you open',
+      items: [{ label: 'Put the menu online', done: true }, { label: 'Add your address' }],
+    },
+  },
+  file: null,
+  link: null,
+  summary: null,
+  error: null,
+  options: null,
+  scope: null,
+  surface: null,
+  no_way_back: null,
+};
+
+const askKinds = Object.entries(ASK_WORDS).flatMap(([kind, words]) =>
+  words === null ? [] : `${kind} ${words}`.trim(),
+);
+const cards = Object.entries(CARD_WORDS).flatMap(([kind, words]) =>
+  words ? `${words.when}:\n\`\`\`brimlet-card\n${JSON.stringify({ kind, ...words.example })}\n\`\`\`` : [],
+);
+
 export const ASKS_AND_HANDOVER = `Asking the owner: when you need something only the owner has, put a fenced block with one JSON object into your reply; it becomes a form:
 \`\`\`brimlet-ask
 {"kind": "secret", "key": "STRIPE_SECRET_KEY", "title": "Your Stripe key", "why": "Needed to take payments. You find it in Stripe under Developers."}
 \`\`\`
-The kind is secret (a key or password: never ask for one in plain text), question, choice (with "choices": [{"value": "...", "label": "..."}]) or confirm. When you can't go on without the answer, run \`brimlet ask "<question>" --type <type>\` instead: it waits until the owner has answered, ten minutes at most, so give your shell tool that much time and don't end your turn before it has ended. Its types are approval, input, choice, file_upload, confirmation, create_app and information. Handing work over: finish real work with one result card, whose verdict is done, partial, waiting or failed, and says the truth:
-\`\`\`brimlet-card
-{"kind": "result", "title": "Online booking", "verdict": "done", "changes": ["Customers can book a table"], "images": ["design/booking.png"]}
-\`\`\``;
+Its kind is one of these: ${askKinds.join(', ')}. When you can't go on without the answer, run \`brimlet ask "<question>" --type <type>\` instead: it waits until the owner has answered, ten minutes at most, so give your shell tool that much time and don't end your turn before it has ended. Its types are approval, input, choice, file_upload, confirmation, create_app and information. Cards: a block in your reply that is drawn for the owner. Write one
+${cards.map((card) => `- ${card}`).join('\n')}`;
