@@ -1,4 +1,5 @@
 import { date, nullable } from 'valibot';
+import type { DaemonLine, TypesOf } from '@/common/daemon/routes';
 import { type InSnakeCase, otherSpelling, type Schema } from '@/common/records/schema';
 import { badRequest } from './failure';
 import type { InRow, NamesOf } from './rows/row';
@@ -70,6 +71,14 @@ export function fieldsOf<T, const D extends Decided<T>>(
 /** Some fields of a record. */
 export const only = <F, Name extends keyof F>(fields: F, ...names: Name[]) =>
   Object.fromEntries(names.map((name) => [name, fields[name]])) as Pick<F, Name>;
+
+/**
+ * All that the daemon may be sent in such a request, which it hands on to here. For fields that are listed one by one:
+ * unknown ones are ignored, so that nobody would notice one that the list lacks.
+ */
+export type FieldsSentTo<Line extends DaemonLine> = {
+  [Name in keyof TypesOf<Line>['takes'] & string as Exclude<InSnakeCase<Name>, Stamp>]-?: BodyField;
+};
 
 type Values<F> = { -readonly [Name in keyof F]: F[Name] extends Schema<infer T> ? T : never };
 

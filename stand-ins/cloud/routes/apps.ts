@@ -5,7 +5,7 @@ import { addApp, makePrimary, removeApp } from '@/stand-ins/cloud/apps';
 import type { CloudCall } from '@/stand-ins/cloud/call';
 import { APP_TYPES, firstBuildPrompt, MANIFESTS } from '@/stand-ins/cloud/catalog/app-types';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
-import { fieldsOf, initially, only, readChanges, readNew } from '@/stand-ins/cloud/fields';
+import { type FieldsSentTo, fieldsOf, initially, only, readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import { gitIn, LIVE_BRANCH, WORKING_BRANCH } from '@/stand-ins/cloud/repositories';
 import type { CloudRoutes } from '@/stand-ins/cloud/router';
@@ -19,6 +19,7 @@ const APP = only(
   'name',
   'description',
 );
+const CHANGES = only(APP, 'name', 'description') satisfies FieldsSentTo<'PATCH /apps/:appId'>;
 const NEW_APP = {
   ...APP,
   manifest_id: text(),
@@ -192,7 +193,7 @@ export const cloudAppRoutes: CloudRoutes = {
   'GET /apps/:app': (call) => view(appOf(call)),
   'GET /projects/:project/web-apps/:app': (call) => view(appOf(call)),
   'PATCH /apps/:app': (call) => {
-    const changes = readChanges(only(APP, 'name', 'description'), call.body);
+    const changes = readChanges(CHANGES, call.body);
     return view(call.store.change('app', appOf(call).id, changes));
   },
   'DELETE /apps/:app': remove,

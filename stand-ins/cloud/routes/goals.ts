@@ -4,7 +4,15 @@ import { Goal as GoalRecord } from '@/common/records/goal';
 import { AnyRow, anything, flag, listIn, text } from '@/common/records/schema';
 import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
-import { type Body, fieldsOf, only, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
+import {
+  type Body,
+  type FieldsSentTo,
+  fieldsOf,
+  only,
+  readChanges,
+  readNew,
+  required,
+} from '@/stand-ins/cloud/fields';
 import { DONE, stepsOfTask } from '@/stand-ins/cloud/project-tasks';
 import { created } from '@/stand-ins/cloud/reply';
 import type { CloudRoutes } from '@/stand-ins/cloud/router';
@@ -18,6 +26,10 @@ const FIELDS = fieldsOf(GoalRecord, {
   status: { oneOf: ['proposed', 'agreed', 'working', 'delivered', 'abandoned'], initial: 'proposed' },
 });
 const GOAL = { ...only(FIELDS, 'title', 'outcome', 'status', 'channel_id'), phases: listIn(AnyRow) };
+const CHANGES = {
+  ...GOAL,
+  ...only(FIELDS, 'current_phase'),
+} satisfies FieldsSentTo<'PATCH /project-goals/:goalId'>;
 const PHASE = { name: required(text()), criteria: listIn(anything()) };
 
 /** Phases as sent; a criterion whose words stayed the same keeps its verdict. */
@@ -110,11 +122,7 @@ function create(call: CloudCall) {
 
 function change(call: CloudCall) {
   const goal = current(call);
-  const {
-    current_phase: chosen_phase,
-    phases,
-    ...changes
-  } = readChanges({ ...GOAL, ...only(FIELDS, 'current_phase') }, call.body);
+  const { current_phase: chosen_phase, phases, ...changes } = readChanges(CHANGES, call.body);
   const changed = call.store.change('goal', goal.id, {
     ...changes,
     ...(chosen_phase !== undefined && { chosen_phase }),

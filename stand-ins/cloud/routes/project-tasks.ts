@@ -2,7 +2,7 @@ import { TaskRow, taskBrief } from '@/common/records/project-task';
 import { oneOf, record, text, textOr, texts } from '@/common/records/schema';
 import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
-import { fieldsOf, only, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
+import { type FieldsSentTo, fieldsOf, only, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
 import {
   DONE,
   findTask,
@@ -31,7 +31,10 @@ const ROW = fieldsOf(TaskRow, { createdByKind: { oneOf: ['owner', 'agent', 'syst
 
 const TASK = { ...BRIEF, ...only(ROW, 'agent_override', 'agent_model_override', 'agent_effort_override') };
 const NEW_TASK = { ...TASK, ...only(ROW, 'parent_task_id', 'created_by_kind') };
-const CHANGES = { ...TASK, ...only(ROW, 'agent_type', 'agent_model', 'agent_effort', 'result_summary') };
+const CHANGES = {
+  ...TASK,
+  ...only(ROW, 'agent_type', 'agent_model', 'agent_effort', 'result_summary'),
+} satisfies FieldsSentTo<'PATCH /project-tasks/:taskId'>;
 
 const current = (call: CloudCall) => findTask(call, call.param('task'));
 const view = (call: CloudCall, task: ProjectTaskRow) => taskView(call.store, task);
