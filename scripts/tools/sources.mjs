@@ -4,7 +4,11 @@ import { root } from './run.mjs';
 
 const NOT_SOURCE = /^(?:\..*|node_modules|dist|release)$/;
 
-/** All code of the project but its tests, each file with its text. */
+/**
+ * All code of the project but its tests, each file with its text.
+ *
+ * @returns {Generator<[string, string]>}
+ */
 export function* sources() {
   for (const top of readdirSync(root, { withFileTypes: true })) {
     if (!top.isDirectory() || NOT_SOURCE.test(top.name)) continue;
