@@ -16,7 +16,7 @@ import {
   resolveProjectFolder,
   workspaceIsEmpty,
 } from './app-workspace';
-import { folderSegment, namedSegment } from './folder-names.pure';
+import { namedSegment, segment } from './folder-names.pure';
 
 const PROJECT = '9d1fae0e-cd50-4829-a1d4-dd7ab7a1fe5c';
 let home: string;
@@ -35,7 +35,7 @@ describe('names', () => {
     expect(namedSegment('The Customer Facing Storefront And Checkout Experience', '1946902e')).toMatch(
       /^.{1,32}-1946902e$/,
     );
-    expect(['../../etc', '..', 'a/b', '  ORG-1 '].map((id) => folderSegment(id, 'x'))).toEqual([
+    expect(['../../etc', '..', 'a/b', '  ORG-1 '].map((id) => segment(id, 'x'))).toEqual([
       'etc',
       'x',
       'a-b',

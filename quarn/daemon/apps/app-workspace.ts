@@ -13,7 +13,7 @@ import {
 } from '@/quarn/daemon/server/folder-markers';
 import { isInside } from '@/system/safe-path';
 import { writeWholeFileSync } from '@/system/whole-file';
-import { folderSegment, namedSegment, shortId } from './folder-names.pure';
+import { namedSegment, segment, shortId } from './folder-names.pure';
 import { defaultTargetState, type FolderTargetState } from './folder-target.pure';
 
 /**
@@ -96,7 +96,7 @@ function uniqueSegment(
   name?: string | null,
 ): string {
   const short = shortId(id);
-  const whole = namedSegment(name, folderSegment(id, 'id'));
+  const whole = namedSegment(name, segment(id, 'id'));
   if (short === id.trim()) return whole;
   const preferred = namedSegment(name, short);
   const owner = ownerOf(join(parent, preferred));
@@ -106,9 +106,7 @@ function uniqueSegment(
 // Projects
 
 export function defaultProjectFolder(home: Home, names: FolderNames): string {
-  const org = names.orgId
-    ? namedSegment(names.orgName, folderSegment(shortId(names.orgId), 'id'))
-    : UNKNOWN_ORG;
+  const org = names.orgId ? namedSegment(names.orgName, segment(shortId(names.orgId), 'id')) : UNKNOWN_ORG;
   const parent = join(rootOf(home), org);
   return join(parent, uniqueSegment(parent, names.projectId ?? '', projectFolderOwner, names.projectName));
 }
@@ -169,7 +167,7 @@ export function defaultAppFolder(home: Home, names: FolderNames): string {
 
 /** The same beside it, under the app's whole id. */
 export const spareAppFolder = (home: Home, names: FolderNames): string =>
-  join(resolveProjectFolder(home, names), namedSegment(names.appName, folderSegment(names.appId, 'app')));
+  join(resolveProjectFolder(home, names), namedSegment(names.appName, segment(names.appId, 'app')));
 
 function findAppFolder(projectFolder: string, appId: string | null | undefined): string | undefined {
   if (!projectFolder || !appId) return undefined;

@@ -15,7 +15,7 @@ export function shortId(id: string | null | undefined): string {
 }
 
 /** A value as one folder name; nothing that arrives over the network can lead out of the root. */
-export function folderSegment(value: string | null | undefined, fallback: string): string {
+export function segment(value: string | null | undefined, fallback: string): string {
   const safe = (value ?? '')
     .trim()
     .toLowerCase()
@@ -35,5 +35,5 @@ function slug(name: string | null | undefined): string {
 /** Name and id as one folder name; a long name is cut, never the id. */
 export function namedSegment(name: string | null | undefined, id: string): string {
   const label = slug(name);
-  return label ? `${label}-${id}` : folderSegment(id, 'id');
+  return label ? `${label}-${id}` : segment(id, 'id');
 }

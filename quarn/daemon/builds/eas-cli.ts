@@ -134,7 +134,7 @@ const accounts = ttlCache(10 * 60_000, async (key: string) => {
 });
 
 /** Whom a token belongs to. */
-export const expoAccountOf = (cwd: string, token: string): Promise<string | undefined> =>
+export const whoami = (cwd: string, token: string): Promise<string | undefined> =>
   accounts.get(JSON.stringify([cwd, token])).catch(() => undefined);
 
 export type Linked = { ok: true } | { ok: false; error: string; needsAccountChoice?: string[] };

@@ -18,7 +18,7 @@ import { toSlashes } from '@/common/files/path-text.pure';
 import { searchText } from '@/common/text/search-text.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
-import { folderSegment } from '@/quarn/daemon/apps/folder-names.pure';
+import { segment } from '@/quarn/daemon/apps/folder-names.pure';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import { resolveInsideSync } from '@/system/safe-path';
 import { blankPage } from './blank-page.pure';
@@ -239,7 +239,7 @@ export function createBlankPage(project: string, name: string, appId?: string): 
     read.homes.find(({ syncs }) => syncs) ??
     read.homes.at(-1)!;
   const title = label(name, MAX_TITLE) || 'Untitled page';
-  const slug = folderSegment(searchText(title), 'page').replace(/-+/g, '-').slice(0, 60);
+  const slug = segment(searchText(title), 'page').replace(/-+/g, '-').slice(0, 60);
   const folder = placeInside(project, join(folderOf(project, home), 'design', 'pages'));
   let path = join(folder, `${slug}.html`);
   for (let n = 2; existsSync(path); n++) path = join(folder, `${slug}-${n}.html`);

@@ -4,7 +4,7 @@ import type { Change } from '@/common/daemon/kinds';
 import { AppVariableValue } from '@/common/records/app-variable';
 import { type BuildEvent, BuildEvents } from '@/common/records/build-event';
 import { projectOfApp, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import { expoAccountOf, isEasCliReady, missingPackages } from '@/quarn/daemon/builds/eas-cli';
+import { isEasCliReady, missingPackages, whoami } from '@/quarn/daemon/builds/eas-cli';
 import {
   buildDevClientDeepLink,
   missingForBoth,
@@ -255,7 +255,7 @@ async function readiness(call: Call<'appId'>): Promise<UpdateReadiness> {
   const configured = Boolean(config.updatesUrl);
   const [cli, account] = await Promise.all([
     cwd ? isEasCliReady(cwd) : false,
-    state.account ?? (cwd && configured && token ? expoAccountOf(cwd, token) : undefined),
+    state.account ?? (cwd && configured && token ? whoami(cwd, token) : undefined),
   ]);
   return {
     token: Boolean(token),

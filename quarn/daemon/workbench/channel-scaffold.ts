@@ -48,7 +48,7 @@ export async function scaffoldChannel(folder: string, plan: ChannelPlan): Promis
     await mkdir(dirname(target), { recursive: true });
     if (!(await isNew(copyFile(source, target, constants.COPYFILE_EXCL)))) return present;
   } else if (command) {
-    const { ok, output } = await runInAppFolder(command, folder);
+    const { ok, output } = await runCommand(command, folder);
     if (!ok) return { path, written: false, detail: output.slice(-MAX_DETAIL) };
   }
   // A generator can end well and have written somewhere else.
@@ -68,7 +68,7 @@ const MAX_OUTPUT = 100_000;
  * Runs a command line in an app's folder, where the programs of its packages are at hand. One that asks something fails at
  * once, since nobody could answer.
  */
-export async function runInAppFolder(
+export async function runCommand(
   command: string,
   cwd: string,
   timeoutMs = COMMAND_TIMEOUT_MS,

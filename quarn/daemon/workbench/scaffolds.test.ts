@@ -11,7 +11,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { toolDescriptionFrom } from './agent-shape-source';
-import { runInAppFolder, scaffoldChannel } from './channel-scaffold';
+import { runCommand, scaffoldChannel } from './channel-scaffold';
 import { writeMemory, writeSchedule, writeSubagent } from './scaffold-templates';
 import { isValidScaffoldId, safeJoin } from './scaffold-util';
 
@@ -95,11 +95,11 @@ test('a channel is copied or generated, and only called there when it is', async
   });
   expect(read(LINE.produces)).toBe('an adapter');
   // It asks something that nobody can answer, or never ends.
-  expect(await runInAppFolder('read answer || echo "No answer"', app)).toEqual({
+  expect(await runCommand('read answer || echo "No answer"', app)).toEqual({
     ok: true,
     output: 'No answer\n',
   });
-  expect(await runInAppFolder('echo Wait; sleep 30', app, 300)).toEqual({
+  expect(await runCommand('echo Wait; sleep 30', app, 300)).toEqual({
     ok: false,
     output: 'Wait\n\nTimed out.',
   });
