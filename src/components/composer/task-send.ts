@@ -1,5 +1,5 @@
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import { to } from '@/common/daemon/routes';
+import { type TypesOf, to } from '@/common/daemon/routes';
 import type { TurnStart } from '@/common/daemon/routes/conversations';
 import { AskReply } from '@/common/records/conversation';
 import { MessageMention } from '@/common/records/mention';
@@ -23,6 +23,9 @@ import { askDaemon } from '@/src/quarn-client/ask-daemon';
 
 /** Everything that starts an agent on a message, as data: a message that has to wait is stored as it will be sent. */
 
+/** What the daemon takes: any other field would go out, and nobody would hear of it. */
+type TurnFields = { [Name in keyof TypesOf<'POST /conversations/:conversationId/turn'>['takes']]?: unknown };
+
 const TurnOptions = record({
   projectId: textOr(''),
   /** Where the agent works on this computer. */
@@ -40,7 +43,7 @@ const TurnOptions = record({
   planStarts: optionalText(),
   verify: optional(flag(true)),
   mentions: optional(listIn(MessageMention)),
-});
+} satisfies TurnFields);
 export type TurnOptions = Read<typeof TurnOptions>;
 
 export type TurnRefusal =
