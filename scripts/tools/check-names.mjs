@@ -4,8 +4,8 @@ import { sources } from './sources.mjs';
 const EXPORT =
   /^export (?:declare )?(?:async )?(?:abstract )?(?:const|function\*?|class|interface|type) (\w+)/gm;
 
-/** Their names are given: by the page server, and by the desktop runtime whose part they play. */
-const GIVEN = /^(?:src\/app|stand-ins\/desktop)\//;
+/** Names that the page server and the desktop runtime give, and the short words in which tests are written. */
+const GIVEN = /^(?:src\/app|stand-ins\/desktop|test)\//;
 /** An action of pages is one thing in two modules: what they call, and what the page server then does. */
 const oneOfTwo = (file) => file.replace('src/actions/server/', 'src/actions/');
 

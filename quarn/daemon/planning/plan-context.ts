@@ -61,7 +61,7 @@ function withIds(plan: readonly ProjectTask[]): ProjectTask[] {
 }
 
 /** A word from the product itself in the conversation of the task: no agent spoke. Who has it open reads it at once. */
-export async function sayInTalk(
+export async function say(
   { daemon, conversationId, projectId }: PlanPlace,
   taskId: string,
   content: string,

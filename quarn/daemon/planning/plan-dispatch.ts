@@ -23,7 +23,7 @@ import {
   moveAndTell,
   moveTask,
   readTask,
-  sayInTalk,
+  say,
   tryWhile,
 } from './plan-context';
 import { appsOfPlan } from './plan-folders';
@@ -148,7 +148,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
     warned.add(task.id);
     const steps = plan.steps.filter(({ id }) => caught.includes(id));
     const others = plan.steps.some((step) => !caught.includes(step.id) && !isOver(step));
-    await sayInTalk(context, task.id, orderingMessage(steps, others));
+    await say(context, task.id, orderingMessage(steps, others));
   }
 
   const { team } = context;
@@ -192,7 +192,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
 
   if (plan.stalled.length > 0) {
     await Promise.all(plan.stalled.map(({ id }) => failStep(id, task.id, context, ['working'])));
-    await sayInTalk(context, task.id, stalledMessage(plan.stalled));
+    await say(context, task.id, stalledMessage(plan.stalled));
   }
   if (isMoving) {
     told.delete(task.id);
@@ -266,7 +266,7 @@ async function sayOnce(taskId: string, signature: string, text: string, context:
   if (context.announce === 'never') return;
   if (context.announce !== 'always' && told.get(taskId) === signature) return;
   told.set(taskId, signature);
-  await sayInTalk(context, taskId, text);
+  await say(context, taskId, text);
 }
 
 interface Stock {

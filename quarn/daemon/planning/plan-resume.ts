@@ -3,7 +3,7 @@ import { isClosed } from '@/common/tasks/task-status.pure';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { freeAbandoned } from './abandoned-steps';
 import { allLivePlans, forgetLivePlan, type LivePlan, livePlans } from './live-plans';
-import { type DispatchContext, insist, readTask, sayInTalk } from './plan-context';
+import { type DispatchContext, insist, readTask, say } from './plan-context';
 import { carryOn } from './plan-dispatch';
 import { taskRunnerContext } from './runner-context';
 import { isStoppedMovingOn, whileMovingOn } from './step-liveness';
@@ -72,7 +72,7 @@ export async function resumeLivePlans(
       const steps = task?.subtasks ?? [];
       const isOpen = steps.length === 0 || !steps.every(isOver);
       if (isOpen && !isStoppedMovingOn(taskId)) {
-        await sayInTalk(
+        await say(
           context,
           taskId,
           "Brimlet was closed while this was running, so I'm picking it back up from where it stopped.",

@@ -4,7 +4,7 @@ import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { serialQueue } from '@/system/serial-queue';
 import { forgetLivePlan } from './live-plans';
-import { getTask, type PlanPlace, sayInTalk } from './plan-context';
+import { getTask, type PlanPlace, say } from './plan-context';
 import { planOverMessage } from './plan-words.pure';
 import { isMovingOn, stepsOnTheWay } from './step-liveness';
 import { standOf } from './step-order';
@@ -65,7 +65,7 @@ export async function closePlan(
   await judge(place, { id: task.id, to: state });
   const named = (ids: readonly string[]) => task.subtasks.filter(({ id }) => ids.includes(id));
   if (!isFaulty && place.conversationId)
-    await sayInTalk(place, task.id, planOverMessage(task.subtasks, named(failed), named(stuck)));
+    await say(place, task.id, planOverMessage(task.subtasks, named(failed), named(stuck)));
 }
 
 /** A plan with work left in it isn't over, whatever its task said before that came. */

@@ -8,7 +8,7 @@ import { laneOfTask, lasting } from '@/quarn/daemon/cloud/lasting';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import { type DispatchContext, insist, moveTask, type PlanPlace, readTask, sayInTalk } from './plan-context';
+import { type DispatchContext, insist, moveTask, type PlanPlace, readTask, say } from './plan-context';
 import { frees } from './step-order';
 import { stepScope } from './step-scope';
 
@@ -127,7 +127,7 @@ export async function handBack(
   const { reopened } = recordOf(data);
   if (Array.isArray(reopened) && reopened.length > 0) {
     emitTaskChanged({ taskId: target.id, parentTaskId: taskId, projectId: context.projectId });
-    await sayInTalk(
+    await say(
       context,
       taskId,
       `The checks didn't pass, so I've asked ${target.title} to be looked at again — ${finding}`,
