@@ -46,9 +46,16 @@ export async function openTurnFolders(turn: LiveTurn): Promise<void> {
     const point = points[i]!;
     return typeof point === 'string' ? [] : [{ folder, point }];
   });
+  lookBefore(turn);
   // Now, while the agent has changed nothing yet.
   const why = WHY_UNSAVED.find(([unkept]) => points.includes(unkept));
   if (why) await tell(turn, noWayBack(why[1]));
+}
+
+/** The agent doesn't wait for it: it thinks for longer than a page takes to load. */
+function lookBefore({ daemon, services, opts: { webAppId }, before, control }: LiveTurn): void {
+  const places = before.map(({ folder, point }) => ({ folder, begin: point.ref }));
+  if (webAppId) void services.lookBefore?.(daemon, webAppId, places, control.abort.signal).catch(() => {});
 }
 
 /** Where a turn may change code. In the project's folder it may work on any of the apps. */
