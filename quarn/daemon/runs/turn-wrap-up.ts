@@ -228,9 +228,10 @@ async function checkFolder(
   return found;
 }
 
-function checkStatus({ ok, ran }: VerifyResult) {
+function checkStatus({ ok, ran, note }: VerifyResult) {
   if (!ok) return 'failed';
-  return ran ? 'completed' : 'skipped';
+  // Nor does the work count as checked where something fails that did so before.
+  return ran && !note ? 'completed' : 'skipped';
 }
 
 async function lookAtPage(turn: LiveTurn, { touched }: Change): Promise<PageCheckResult | undefined> {

@@ -153,7 +153,8 @@ async function judge(
   const verdict = mergeVerify(resultOf(own), resultOf(ofKind));
   // What its kind promises was never said of code that somebody has brought along.
   const older = own.filter((each) => inherited.includes(each)).map(nameOf);
-  const note = older.length > 0 ? `Didn’t pass before this change, either: ${older.join(', ')}.` : undefined;
+  const note =
+    older.length > 0 ? `Still not passing, as before this change: ${older.join(', ')}.` : undefined;
   if (verdict.ran) return { ...verdict, ...(note && { note }) };
   // Where nothing counts nothing is proven, and no fault found.
   return {

@@ -131,7 +131,7 @@ function VerifyPill({ verify: { ok, checks, note } }: { verify: NonNullable<Step
   const passed = checks.filter((check) => check.ok).length;
   return (
     <Verdict ok={ok}>
-      {passed}/{checks.length} checks passed
+      {passed}/{checks.length} {note ? 'other checks' : 'checks'} passed
     </Verdict>
   );
 }
