@@ -1,4 +1,4 @@
-import { basename, join } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { RestorePoint } from '@/common/apps/restore-point';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
@@ -21,6 +21,7 @@ import {
 import { describeIssues } from '@/quarn/daemon/workbench/page-check';
 import type { Touched } from '@/quarn/daemon/workbench/turn-checks';
 import { summarizeVerify } from '@/quarn/daemon/workbench/verify';
+import { isInside } from '@/system/safe-path';
 import { whenAborted } from '@/system/when-aborted';
 import { isHalted } from './active-runs';
 import { changedFiles, recordChangeSummary, toCardPageCheck } from './change-summary';
@@ -285,7 +286,7 @@ interface Change {
   main?: Restorable;
 }
 
-async function measure({ before, edited, opts }: LiveTurn): Promise<Change> {
+async function measure({ before, edited, opts: { cwd } }: LiveTurn): Promise<Change> {
   const changes = await Promise.all(before.map(({ folder, point }) => changedFiles(folder, point.ref)));
   const most = changes.reduce((best, { length }, i) => (length > (changes[best]?.length ?? 0) ? i : best), 0);
   const [root] = before;
@@ -294,13 +295,16 @@ async function measure({ before, edited, opts }: LiveTurn): Promise<Change> {
     const folder = before[i] === root ? '' : basename(before[i]!.folder);
     return changed.map((file) => ({ ...file, path: join(folder, file.path) }));
   });
-  const touched: Touched[] = before.flatMap(({ folder, point }, i) => {
+  const touched: Touched[] = before.map(({ folder, point }, i) => {
     const changed = changes[i]!.map(({ path }) => path).filter(isWork);
-    return changed.length > 0 ? [{ folder, begin: point.ref, files: changed }] : [];
+    return { folder, begin: point.ref, files: changed };
   });
   // Where nothing was kept the agent's word is all there is.
-  if (before.length === 0 && edited && opts.cwd) touched.push({ folder: opts.cwd });
-  return { files, touched, main: before[most] };
+  if (before.length === 0 && cwd) {
+    const inside = [...edited].filter((path) => isInside(cwd, path)).map((path) => relative(cwd, path));
+    touched.push({ folder: cwd, files: inside.filter(isWork) });
+  }
+  return { files, touched: touched.filter(({ files }) => files.length > 0), main: before[most] };
 }
 
 async function emitChangeSummary(

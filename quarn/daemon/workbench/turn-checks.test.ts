@@ -105,3 +105,17 @@ test('only apps in which something has changed are checked', async () => {
   const { checks: rows } = await verifyTurn(cloud, touched('aunt.md', 'tea/menu.md'), never);
   expect(rows.map(({ name }) => name)).toEqual(['tea: true']);
 });
+
+test('in somebody’s own folder, of which nothing is kept, what fails is only mentioned', async () => {
+  const folder = join(home, 'code');
+  app = join(folder, 'pies');
+  checks('true', PRICES);
+  const work = (file: string) => ({ folder, touched: [{ folder, files: [file] }] });
+  expect(await verifyTurn(cloud, work('aunt.md'), never)).toMatchObject({ ok: true, ran: false });
+  const { ok, checks: rows, note } = await verifyTurn(cloud, work('pies/menu.md'), never);
+  expect([ok, rows.map(({ name }) => name), note]).toEqual([
+    true,
+    ['pies: true'],
+    expect.stringContaining(`pies: ${PRICES}`),
+  ]);
+});

@@ -22,8 +22,9 @@ const SERVER = `require('http').createServer((_, response) => response.end()).li
 /** A page that says these errors. */
 const saying = (...errors: string[]) => {
   const openPageWindow: Desktop['openPageWindow'] = (_size, events) => ({
-    load: async () =>
-      errors.forEach((text) => events?.console?.({ level: 'error', text, source: '', line: 1 })),
+    async load() {
+      for (const text of errors) events?.console?.({ level: 'error', text, source: '', line: 1 });
+    },
     loadFile: async () => {},
     title: () => '',
     capture: async () => Buffer.from(''),
@@ -49,7 +50,7 @@ async function appWith(webAppId: string, files: Record<string, string>) {
       lookBeforeTurn(saying(...errors), webAppId, [{ folder, begin }], never),
     async ends(...errors: string[]) {
       await recordTurn(folder, begin, (await filesNow(folder))!);
-      const work = { webAppId, touched: [{ folder, begin }], since: 0 };
+      const work = { webAppId, touched: [{ folder, begin, files: ['page.html'] }], since: 0 };
       const { ok, issues } = (await checkTurnPage(saying(...errors), work, never))!;
       return [ok, ...issues.map(({ text }) => text)];
     },

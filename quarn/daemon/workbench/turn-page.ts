@@ -51,7 +51,7 @@ export async function checkTurnPage(
 export async function lookBeforeTurn(
   { dataFolder, desktop }: Looker,
   webAppId: string,
-  places: readonly Touched[],
+  places: readonly Omit<Touched, 'files'>[],
   signal: AbortSignal,
 ): Promise<void> {
   const { folder, begin } = places.find((each) => isOf(webAppId, each)) ?? {};
@@ -65,7 +65,8 @@ export async function lookBeforeTurn(
     await noteOlder(folder, page.issues);
 }
 
-const isOf = (webAppId: string, { folder }: Touched) => readMarker(folder, APP_MARKER)?.appId === webAppId;
+const isOf = (webAppId: string, { folder }: Pick<Touched, 'folder'>) =>
+  readMarker(folder, APP_MARKER)?.appId === webAppId;
 
 /** By app, what was wrong with its page before agents worked on it. */
 const file = () => brimletFile('older-page-issues.json');
