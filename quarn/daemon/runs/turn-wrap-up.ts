@@ -47,16 +47,20 @@ export async function openTurnFolders(turn: LiveTurn): Promise<void> {
     const point = points[i]!;
     return typeof point === 'string' ? [] : [{ folder, point }];
   });
-  lookBefore(turn);
+  await lookBefore(turn);
   // Now, while the agent has changed nothing yet.
   const why = WHY_UNSAVED.find(([unkept]) => points.includes(unkept));
   if (why) await tell(turn, noWayBack(why[1]));
 }
 
-/** The agent doesn't wait for it: it thinks for longer than a page takes to load. */
-function lookBefore({ daemon, services, opts: { webAppId }, before, control }: LiveTurn): void {
+/** Most pages take two seconds. A slow one is looked at while the agent thinks. */
+const LOOK_MS = 5_000;
+
+/** Once for each app that somebody has brought along and that runs. */
+async function lookBefore({ daemon, services, opts: { webAppId }, before, control }: LiveTurn) {
   const places = before.map(({ folder, point }) => ({ folder, begin: point.ref }));
-  if (webAppId) void services.lookBefore?.(daemon, webAppId, places, control.abort.signal).catch(() => {});
+  const look = webAppId && services.lookBefore?.(daemon, webAppId, places, control.abort.signal);
+  if (look) await Promise.race([look.catch(() => {}), sleep(LOOK_MS, undefined, { ref: false })]);
 }
 
 /** Where a turn may change code. In the project's folder it may work on any of the apps. */

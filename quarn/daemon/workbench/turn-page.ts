@@ -57,7 +57,8 @@ export async function lookBeforeTurn(
   const { folder, begin } = places.find((each) => isOf(webAppId, each)) ?? {};
   if (!folder || !begin || (await olderIssues(folder))) return;
   const server = await getLiveDevServer(webAppId);
-  if (!server || !appServesAPage(server.kind) || !(await isBrought(folder, begin))) return;
+  if (!server || !appServesAPage(server.kind)) return;
+  if (!(await isBrought(folder, begin))) return void (await noteOlder(folder, []));
   const page = await checkPage(desktop, server.url, { screenshotDir: await picturesIn(dataFolder), signal });
   const now = await filesNow(folder);
   // The agent may have been quicker.
