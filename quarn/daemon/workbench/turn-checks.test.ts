@@ -93,6 +93,16 @@ test('an earlier version is checked with what was installed for it', async () =>
   expect(await turn(() => lay('order.js', 'throw 2'))).toMatchObject({ ok: false });
 });
 
+test('an earlier version finds what it shares with others in a repository of its owner', async () => {
+  app = join(home, 'code/packages/cakes');
+  lay('../../shared.txt', 'flour');
+  lay('.brimlet-app', '{"appId": "a4"}');
+  lay('prices.txt', 'cents');
+  checks(`grep flour ../../shared.txt && ${PRICES}`);
+  for (const folder of [join(home, 'code'), app]) execFileSync('git', ['init', '-q'], { cwd: folder });
+  expect(await turn(() => lay('prices.txt', 'euros'))).toMatchObject({ ok: false });
+});
+
 test('only apps in which something has changed are checked', async () => {
   const project = join(home, 'brimlet/org/shop');
   writeFileSync(join(project, '.brimlet-project'), '{"projectId": "p"}');
