@@ -203,7 +203,11 @@ export async function serverAfterChange(
 ): Promise<{ server?: DevServer; error?: string }> {
   await updates.get(webAppId);
   const entry = runningEntry(webAppId);
-  if (entry?.proc instanceof RestartingProcess && !entry.proc.isUp) return { error: notStarted(entry) };
+  if (entry?.proc instanceof RestartingProcess) {
+    // The checks of the change may have built something.
+    await entry.proc.caughtUp();
+    if (!entry.proc.isUp) return { error: notStarted(entry) };
+  }
   const server = await getLiveDevServer(webAppId);
   if (server) return { server };
   const ended = endedSince(webAppId, since);
