@@ -39,10 +39,10 @@ export async function checkTurnPage(
   const page = await checkPage(desktop, server.url, { screenshotDir: await picturesIn(dataFolder), signal });
   const { folder, begin } = place;
   if (page.unavailable || !begin) return page;
+  const known = await olderIssues(folder);
   // Where nobody looked before nobody knows since when it is so.
-  const older =
-    (await olderIssues(folder)) ??
-    (await noteOlder(folder, (await isBrought(folder, begin)) ? page.issues : []));
+  const isUnknown = !known && (await isBrought(folder, begin).catch(() => false));
+  const older = known ?? (await noteOlder(folder, isUnknown ? page.issues : []));
   const issues = page.issues.filter((issue) => !older.includes(idOf(issue)));
   return issues.length > 0 ? { ...page, issues } : { ...page, ok: true };
 }
