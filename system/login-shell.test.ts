@@ -45,10 +45,14 @@ test('a command line finds the tools that were found before, also where start-up
   const system = folderWith('system', 'node', 'ruff');
   const further = folderWith('further', 'ruff', 'pytest');
   const own = folderWith('own', 'uv');
-  writeFileSync(join(home, '.profile'), `PATH="${own}:${system}:/usr/bin:/bin"`);
+  // The first shell ends without an answer.
+  const once = '[ -e "$HOME/seen" ] || { touch "$HOME/seen"; exit 1; }';
+  writeFileSync(join(home, '.profile'), `${once}\nPATH="${own}:${system}:/usr/bin:/bin"`);
   const PATH = [chosen, system, '/usr/bin', '/bin', further].join(':');
-  const { stdout } = await execLoginShell('node; ruff; pytest; uv', {
-    env: { HOME: home, SHELL: '/bin/bash', PATH },
-  });
-  expect(stdout.trim().split('\n')).toEqual(['chosen', 'system', 'further', 'own']);
+  const found = async () => {
+    const env = { HOME: home, SHELL: '/bin/bash', PATH };
+    return (await execLoginShell('node; ruff; pytest; uv', { env })).stdout.trim().split('\n');
+  };
+  expect(await found()).toEqual(['system', 'system', 'own']);
+  expect(await found()).toEqual(['chosen', 'system', 'further', 'own']);
 });

@@ -36,6 +36,8 @@ export async function onHandedPath(
   const asked = pathsAfterStart.get(key) ?? askShell(shell, flags, { env, timeoutMs: ASK_MS });
   pathsAfterStart.set(key, asked);
   const own = foldersOf((await asked)?.path);
+  // Such as on a computer that is too busy to answer in time.
+  if (own.length === 0) pathsAfterStart.delete(key);
   const isLost = (folder: string) => !own.includes(folder);
   if (own.length === 0 || !handed.some(isLost)) return commandLine;
   const kept = Math.max(

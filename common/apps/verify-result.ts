@@ -34,9 +34,8 @@ export type CheckSpec = Pick<VerifyCheck, 'name' | 'command'>;
 export interface PageCheckResult {
   ok: boolean;
   url: string;
+  /** Also of a page that counts as sound: what may be older than the change is only mentioned. */
   issues: PageIssue[];
-  /** It had others before anybody worked on it here, which aren't among them. */
-  hadIssues?: true;
   title?: string;
   screenshotPath?: string;
   /** Why the page could not be opened at all. */

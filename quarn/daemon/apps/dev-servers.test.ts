@@ -124,6 +124,11 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   noteChangedCode(cwd);
   const { server } = await serverAfterChange('plain', 0);
   expect([server?.webAppId, await answer()]).toEqual(['plain', 'early']);
+  // As a build does right before somebody looks.
+  writeFileSync(join(cwd, 'server.js'), says('built'));
+  await serverAfterChange('plain', 0);
+  expect(await answer()).toBe('built');
+  writeFileSync(join(cwd, 'server.js'), "require('./hours.json')");
   writeFileSync(join(cwd, 'hours.json'), '');
   noteChangedCode(cwd);
   expect((await serverAfterChange('plain', 0)).error).toContain('hours.json');

@@ -19,5 +19,4 @@ export {
   noteChangedCode,
   serverAfterChange,
   startDevServer,
-  whileServing,
 } from './dev-start';

@@ -3,7 +3,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer } from '@/common/apps/dev-server';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { isOfAgent } from '@/system/leftovers';
-import { freePort } from '@/system/loopback';
 import { notDownloaded } from '@/system/npx';
 import { serialQueue } from '@/system/serial-queue';
 import { givenAppPort, resolveAppPort } from './app-port';
@@ -204,7 +203,11 @@ export async function serverAfterChange(
 ): Promise<{ server?: DevServer; error?: string }> {
   await updates.get(webAppId);
   const entry = runningEntry(webAppId);
-  if (entry?.proc instanceof RestartingProcess && !entry.proc.isUp) return { error: notStarted(entry) };
+  if (entry?.proc instanceof RestartingProcess) {
+    // The checks of the change may have built something.
+    await entry.proc.caughtUp();
+    if (!entry.proc.isUp) return { error: notStarted(entry) };
+  }
   const server = await getLiveDevServer(webAppId);
   if (server) return { server };
   const ended = endedSince(webAppId, since);
@@ -212,25 +215,6 @@ export async function serverAfterChange(
   const { kind, cwd, tunnel } = ended;
   const again = await startDevServer({ webAppId, kind, cwd, tunnel, unasked: true });
   return again.ok ? { server: again.server } : { error: again.error };
-}
-
-/** Runs a copy of an app beside its own server for as long as somebody looks at it; answers nothing where it doesn't come up. */
-export async function whileServing<T>(
-  cwd: string,
-  kind: string,
-  look: (url: string) => Promise<T>,
-): Promise<T | undefined> {
-  const port = await freePort();
-  const plan = planFor(cwd, kind, port);
-  if (!plan) return undefined;
-  const { command, args, env } = plan;
-  const proc = await spawnDevProcess(command, args, { cwd, env: { ...appRuntimeEnv(cwd), ...env } });
-  try {
-    const isUp = await waitForPort(port, proc, Date.now() + READY_TIMEOUT_MS);
-    return isUp ? await look(localUrl(port)) : undefined;
-  } finally {
-    await proc.kill();
-  }
 }
 
 /** Whether the app would be started with another command by now. */

@@ -90,6 +90,12 @@ export class RestartingProcess implements DevProcess {
     return this.begin();
   }
 
+  /** Resolves once it runs with all that was written until now: it hears of that a moment later. */
+  async caughtUp(): Promise<void> {
+    await sleep(QUIET_MS);
+    await this.work;
+  }
+
   private async saw(name: string): Promise<void> {
     if (!CODE.test(name)) return;
     const content = djb2(await readFile(join(this.how.cwd, name), 'utf8').catch(() => ''));

@@ -60,7 +60,7 @@ test('a turn passes only with the project’s checks and those of its app', asyn
   const verify = () =>
     verifyTurn(
       { call } as never,
-      { folder, webAppId: appId, touched: [{ folder }] },
+      { folder, webAppId: appId, touched: [{ folder, files: ['index.js'] }] },
       new AbortController().signal,
     );
   lay('index.js', '');

@@ -64,8 +64,7 @@ function changeTitle({ files, insertions, deletions }: DiffStat): string {
 export function toCardPageCheck(page: PageCheckResult | undefined) {
   if (!page || page.unavailable) return undefined;
   const issues = [...new Set(page.issues.map(({ text }) => text.trim()).filter(Boolean))];
-  const { ok, hadIssues, screenshotPath } = page;
-  return { ok, issues, screenshotPath, ...(hadIssues && { hadIssues }) };
+  return { ok: page.ok, issues, screenshotPath: page.screenshotPath };
 }
 
 export interface ChangeRecord {

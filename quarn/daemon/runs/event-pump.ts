@@ -135,7 +135,7 @@ export class EventPump {
 
   private open(call: ParsedToolCall): void {
     this.record.worked = true;
-    this.turn.edited ||= call.stepType === 'file_edit';
+    for (const path of this.editedIn(call)) this.turn.edited.add(path);
     // Some tools report a call when it starts and again with its result.
     const id = call.id ?? `unnamed ${this.seen.size}`;
     if (this.seen.has(id)) return;
@@ -223,19 +223,22 @@ export class EventPump {
     });
   }
 
-  private deliver({ stepType, filePath, moreFiles = [] }: ParsedToolCall): void {
-    if (stepType !== 'file_edit') return;
-    for (const path of [filePath, ...moreFiles]) if (path && isDeliverableFile(path)) this.handOver(path);
+  private deliver(call: ParsedToolCall): void {
+    for (const path of this.editedIn(call)) if (isDeliverableFile(path)) this.handOver(path);
+  }
+
+  private editedIn({ stepType, filePath, moreFiles = [] }: ParsedToolCall): string[] {
+    const paths = stepType === 'file_edit' ? [filePath, ...moreFiles] : [];
+    return paths.flatMap((path) => (path ? resolve(this.turn.run.cwd || '.', path) : []));
   }
 
   /** A file that the owner can look at is handed over once, however often it is changed. */
-  private handOver(filePath: string): void {
-    const localPath = resolve(this.turn.run.cwd || '.', filePath);
+  private handOver(localPath: string): void {
     // To delete a file is a change to it, too.
     if (this.turn.delivered.has(localPath) || !existsSync(localPath)) return;
     this.turn.delivered.add(localPath);
-    const title = basename(filePath.replaceAll('\\', '/'));
-    const kind = classifyArtifactKind(filePath);
+    const title = basename(localPath.replaceAll('\\', '/'));
+    const kind = classifyArtifactKind(localPath);
     this.queue(() =>
       this.turn.sink.createArtifact({ kind, location: 'local', title, localPath, refType: 'file_edit' }),
     );

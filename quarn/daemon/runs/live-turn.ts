@@ -40,8 +40,8 @@ export interface LiveTurn {
   delivered: Set<string>;
   /** The agent said or did something. */
   worked?: boolean;
-  /** The agent reported a changed file. */
-  edited?: boolean;
+  /** Files that the agent says it has changed. */
+  edited: Set<string>;
   /** The account of the managed models, once one was used. */
   managed?: ManagedAccount;
 }

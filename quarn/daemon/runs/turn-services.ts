@@ -5,7 +5,7 @@ import { latestDecisionForConversation } from '@/quarn/daemon/memory/memory-stor
 import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { syncChanges, syncPull } from '@/quarn/daemon/shipping/git-sync';
 import { verifyTurn } from '@/quarn/daemon/workbench/turn-checks';
-import { checkTurnPage } from '@/quarn/daemon/workbench/turn-page';
+import { checkTurnPage, lookBeforeTurn } from '@/quarn/daemon/workbench/turn-page';
 
 /** What a turn has done by other areas. Where one is absent the turn leaves that part out, and claims nothing in its place. */
 export type TurnServices = Partial<typeof turnServices>;
@@ -17,6 +17,7 @@ export const turnServices = {
   syncPush: syncChanges,
   verify: verifyTurn,
   checkPage: checkTurnPage,
+  lookBefore: lookBeforeTurn,
   latestDecision: latestDecisionForConversation,
   skillIndex: skillsForTurn,
   managerBriefing,

@@ -1,4 +1,4 @@
-import { basename, join } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { RestorePoint } from '@/common/apps/restore-point';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
@@ -21,6 +21,7 @@ import {
 import { describeIssues } from '@/quarn/daemon/workbench/page-check';
 import type { Touched } from '@/quarn/daemon/workbench/turn-checks';
 import { summarizeVerify } from '@/quarn/daemon/workbench/verify';
+import { isInside } from '@/system/safe-path';
 import { whenAborted } from '@/system/when-aborted';
 import { isHalted } from './active-runs';
 import { changedFiles, recordChangeSummary, toCardPageCheck } from './change-summary';
@@ -46,9 +47,20 @@ export async function openTurnFolders(turn: LiveTurn): Promise<void> {
     const point = points[i]!;
     return typeof point === 'string' ? [] : [{ folder, point }];
   });
+  await lookBefore(turn);
   // Now, while the agent has changed nothing yet.
   const why = WHY_UNSAVED.find(([unkept]) => points.includes(unkept));
   if (why) await tell(turn, noWayBack(why[1]));
+}
+
+/** Most pages take two seconds. A slow one is looked at while the agent thinks. */
+const LOOK_MS = 5_000;
+
+/** Once for each app that somebody has brought along and that runs. */
+async function lookBefore({ daemon, services, opts: { webAppId }, before, control }: LiveTurn) {
+  const places = before.map(({ folder, point }) => ({ folder, begin: point.ref }));
+  const look = webAppId && services.lookBefore?.(daemon, webAppId, places, control.abort.signal);
+  if (look) await Promise.race([look.catch(() => {}), sleep(LOOK_MS, undefined, { ref: false })]);
 }
 
 /** Where a turn may change code. In the project's folder it may work on any of the apps. */
@@ -221,9 +233,10 @@ async function checkFolder(
   return found;
 }
 
-function checkStatus({ ok, ran }: VerifyResult) {
+function checkStatus({ ok, ran, note }: VerifyResult) {
   if (!ok) return 'failed';
-  return ran ? 'completed' : 'skipped';
+  // Nor does the work count as checked where something fails that did so before.
+  return ran && !note ? 'completed' : 'skipped';
 }
 
 async function lookAtPage(turn: LiveTurn, { touched }: Change): Promise<PageCheckResult | undefined> {
@@ -277,7 +290,7 @@ interface Change {
   main?: Restorable;
 }
 
-async function measure({ before, edited, opts }: LiveTurn): Promise<Change> {
+async function measure({ before, edited, opts: { cwd } }: LiveTurn): Promise<Change> {
   const changes = await Promise.all(before.map(({ folder, point }) => changedFiles(folder, point.ref)));
   const most = changes.reduce((best, { length }, i) => (length > (changes[best]?.length ?? 0) ? i : best), 0);
   const [root] = before;
@@ -286,13 +299,16 @@ async function measure({ before, edited, opts }: LiveTurn): Promise<Change> {
     const folder = before[i] === root ? '' : basename(before[i]!.folder);
     return changed.map((file) => ({ ...file, path: join(folder, file.path) }));
   });
-  const touched: Touched[] = before.flatMap(({ folder, point }, i) => {
+  const touched: Touched[] = before.map(({ folder, point }, i) => {
     const changed = changes[i]!.map(({ path }) => path).filter(isWork);
-    return changed.length > 0 ? [{ folder, begin: point.ref, files: changed }] : [];
+    return { folder, begin: point.ref, files: changed };
   });
   // Where nothing was kept the agent's word is all there is.
-  if (before.length === 0 && edited && opts.cwd) touched.push({ folder: opts.cwd });
-  return { files, touched, main: before[most] };
+  if (before.length === 0 && cwd) {
+    const inside = [...edited].filter((path) => isInside(cwd, path)).map((path) => relative(cwd, path));
+    touched.push({ folder: cwd, files: inside.filter(isWork) });
+  }
+  return { files, touched: touched.filter(({ files }) => files.length > 0), main: before[most] };
 }
 
 async function emitChangeSummary(

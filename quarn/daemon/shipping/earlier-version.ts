@@ -1,9 +1,9 @@
 import { constants } from 'node:fs';
 import { cp, mkdir, mkdtemp, readdir, realpath, rm, stat, symlink, writeFile } from 'node:fs/promises';
-import { dirname, join, relative, resolve } from 'node:path';
+import { dirname, join, relative, resolve, sep } from 'node:path';
 import { brimletFile } from '@/system/home-paths';
 import { runProcess } from '@/system/run-process';
-import { gitDo, namesIn } from './repository';
+import { git, gitDo, namesIn } from './repository';
 
 /** Not in the system's temporary folder, which is held in memory on many computers. */
 const copies = () => brimletFile('earlier-versions');
@@ -23,14 +23,32 @@ export async function withVersion<T>(
   const top = await realpath(await gitDo(folder, ['rev-parse', '--show-toplevel']));
   await mkdir(copies(), { recursive: true });
   await removeOldCopies();
-  const copy = await realpath(await mkdtemp(join(copies(), 'copy-')));
+  const whole = await realpath(await mkdtemp(join(copies(), 'copy-')));
   try {
+    const copy = await placeIn(whole, top);
     await checkOut(top, await gitDo(folder, ['rev-parse', `${version}^{tree}`]), copy);
     if (installed) await bringIgnored(top, copy);
     return await work(join(copy, relative(top, await realpath(folder))));
   } finally {
-    await rm(copy, { recursive: true, force: true, maxRetries: 3 });
+    await rm(whole, { recursive: true, force: true, maxRetries: 3 });
   }
+}
+
+/**
+ * Where a repository lies in the copy. Its owner may keep it inside another one, and then its builds reach for what is shared there,
+ * such as packages.
+ */
+async function placeIn(copy: string, top: string): Promise<string> {
+  const around = await git(dirname(top), ['rev-parse', '--show-toplevel']);
+  if (!around.ok) return copy;
+  let [at, place] = [await realpath(around.stdout.trim()), copy];
+  for (const name of relative(at, top).split(sep)) {
+    const others = (await readdir(at)).filter((other) => other !== name && other !== '.git');
+    await Promise.all(others.map((other) => symlink(join(at, other), join(place, other)).catch(() => {})));
+    [at, place] = [join(at, name), join(place, name)];
+    await mkdir(place);
+  }
+  return place;
 }
 
 async function removeOldCopies(): Promise<void> {

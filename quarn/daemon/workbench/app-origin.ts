@@ -14,10 +14,10 @@ export interface Beginning {
   app: string;
 }
 
-/** The version in which somebody brought an app along that neither agents nor Brimlet have made. */
-export async function versionBrought(beginning: Beginning): Promise<string | undefined> {
-  const { origin } = await historyOf(beginning);
-  return origin && !origin.isOurs ? origin.version : undefined;
+/** Whether neither agents nor Brimlet have made the app that a turn began with. */
+export async function isBrought(app: string, version: string): Promise<boolean> {
+  const { origin } = await historyOf({ folder: app, version, app });
+  return origin ? !origin.isOurs : false;
 }
 
 /** The files that a turn began with, those that the one before it left, and where the app comes from. */

@@ -66,11 +66,21 @@ export class RouteReader extends CodeReader {
     return handler !== undefined && !DATA.test(handler.name) ? found(this.pathsIn(first)) : [];
   }
 
-  /**
-   * The paths that are told to an object of which nobody can say here whether it answers requests or makes them. What is waited
-   * for was asked.
-   */
+  /** The paths of which nobody can say here whether requests to them are answered or made. */
   untold(methods: readonly string[]): string[] {
+    return this.isPython ? [] : [...this.toldTo(methods), ...this.tabled()];
+  }
+
+  /** `{ '/orders': answer }` */
+  private tabled(): string[] {
+    return this.nodes('Property').flatMap(({ firstChild: path, lastChild: answer }) => {
+      const isAnswer = !DATA.test(answer!.name) || this.nodesIn(answer!, 'ParamList').length > 0;
+      return path!.name === 'String' && isAnswer ? this.pathsIn(path) : [];
+    });
+  }
+
+  /** What is told to an object that may be of either kind. What is waited for was asked. */
+  private toldTo(methods: readonly string[]): string[] {
     const verbs = new Set(methods.map((method) => method.toLowerCase()));
     return this.nodes('CallExpression').flatMap((call) => {
       const callee = unwrapped(call.firstChild);
@@ -80,7 +90,7 @@ export class RouteReader extends CodeReader {
         return [];
       const isTold =
         verbs.has(this.nameOf(callee)?.toLowerCase() ?? '') && !this.isRouter(callee.firstChild!);
-      return isTold && !this.isPython ? this.pathsIn(path) : [];
+      return isTold ? this.pathsIn(path) : [];
     });
   }
 

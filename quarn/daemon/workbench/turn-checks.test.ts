@@ -93,6 +93,16 @@ test('an earlier version is checked with what was installed for it', async () =>
   expect(await turn(() => lay('order.js', 'throw 2'))).toMatchObject({ ok: false });
 });
 
+test('an earlier version finds what it shares with others in a repository of its owner', async () => {
+  app = join(home, 'code/packages/cakes');
+  lay('../../shared.txt', 'flour');
+  lay('.brimlet-app', '{"appId": "a4"}');
+  lay('prices.txt', 'cents');
+  checks(`grep flour ../../shared.txt && ${PRICES}`);
+  for (const folder of [join(home, 'code'), app]) execFileSync('git', ['init', '-q'], { cwd: folder });
+  expect(await turn(() => lay('prices.txt', 'euros'))).toMatchObject({ ok: false });
+});
+
 test('only apps in which something has changed are checked', async () => {
   const project = join(home, 'brimlet/org/shop');
   writeFileSync(join(project, '.brimlet-project'), '{"projectId": "p"}');
@@ -104,4 +114,18 @@ test('only apps in which something has changed are checked', async () => {
   writeFileSync(join(tea, 'package.json'), '{"brimlet": {"verify": ["true"]}}');
   const { checks: rows } = await verifyTurn(cloud, touched('aunt.md', 'tea/menu.md'), never);
   expect(rows.map(({ name }) => name)).toEqual(['tea: true']);
+});
+
+test('in somebody’s own folder, of which nothing is kept, what fails is only mentioned', async () => {
+  const folder = join(home, 'code');
+  app = join(folder, 'pies');
+  checks('true', PRICES);
+  const work = (file: string) => ({ folder, touched: [{ folder, files: [file] }] });
+  expect(await verifyTurn(cloud, work('aunt.md'), never)).toMatchObject({ ok: true, ran: false });
+  const { ok, checks: rows, note } = await verifyTurn(cloud, work('pies/menu.md'), never);
+  expect([ok, rows.map(({ name }) => name), note]).toEqual([
+    true,
+    ['pies: true'],
+    expect.stringContaining(`pies: ${PRICES}`),
+  ]);
 });

@@ -7,6 +7,7 @@ import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { managedFolder } from '@/quarn/daemon/shipping/undo';
 import { isInside } from '@/system/safe-path';
 import { hasPackages, installPackages, uncheckedFolder } from './check-packages';
 import { failedBefore, notePassed } from './failed-before';
@@ -27,8 +28,8 @@ export interface Touched {
   folder: string;
   /** The version that the turn began with, where that was kept. */
   begin?: string;
-  /** What has changed there, where that could be measured. */
-  files?: readonly string[];
+  /** What has changed there. */
+  files: readonly string[];
 }
 
 interface TurnWork {
@@ -87,7 +88,7 @@ export async function verifyTurn(
 function appsIn({ folder, files }: Touched, cwd: string): string[] {
   // An agent can be at work further down.
   const apps = checkedFolders(isInside(folder, cwd) ? cwd : folder);
-  return apps.filter((app) => files?.some((file) => isInside(app, join(folder, file))) ?? true);
+  return apps.filter((app) => files.some((file) => isInside(app, join(folder, file))));
 }
 
 /** A check of the app's own, there or in a copy of the app as it was before. */
@@ -153,7 +154,8 @@ async function judge(
   const verdict = mergeVerify(resultOf(own), resultOf(ofKind));
   // What its kind promises was never said of code that somebody has brought along.
   const older = own.filter((each) => inherited.includes(each)).map(nameOf);
-  const note = older.length > 0 ? `Didn’t pass before this change, either: ${older.join(', ')}.` : undefined;
+  const since = own.every(({ place }) => place.begin) ? STILL : PERHAPS_STILL;
+  const note = older.length > 0 ? `${since}: ${older.join(', ')}.` : undefined;
   if (verdict.ran) return { ...verdict, ...(note && { note }) };
   // Where nothing counts nothing is proven, and no fault found.
   return {
@@ -164,12 +166,17 @@ async function judge(
   };
 }
 
+const STILL = 'Still not passing, as before this change';
+const PERHAPS_STILL = 'Not passing, perhaps since before this change';
+
 async function inheritedOf(ran: readonly Ran[], signal: AbortSignal): Promise<Ran[]> {
   const failed = ran.filter(({ check }) => !check.ok);
   const apps = new Map(failed.map(({ app, place }) => [app, place]));
   const found = [...apps].map(async ([app, { folder, begin: version }]) => {
-    if (!version || signal.aborted) return [];
     const there = failed.filter((each) => each.app === app);
+    // What wasn't kept can't be compared, and nobody wants a folder of their own repaired unasked.
+    if (!version) return managedFolder(folder) ? [] : there;
+    if (signal.aborted) return [];
     return failedBefore({ folder, version, app }, there, isFailingIn, signal).catch((error) => {
       if (!signal.aborted)
         console.warn(`[Brimlet Code] Could not check how ${app} was before a turn:`, error);

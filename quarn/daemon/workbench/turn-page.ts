@@ -1,13 +1,16 @@
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { appServesAPage } from '@/common/apps/app-types.pure';
-import type { PageCheckResult } from '@/common/apps/verify-result';
-import { serverAfterChange, whileServing } from '@/quarn/daemon/apps/dev-servers';
+import type { PageCheckResult, PageIssue } from '@/common/apps/verify-result';
+import { recordOf } from '@/common/daemon/json.pure';
+import { djb2 } from '@/common/text/hash.pure';
+import { getLiveDevServer, serverAfterChange } from '@/quarn/daemon/apps/dev-servers';
 import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
-import { withVersion } from '@/quarn/daemon/shipping/earlier-version';
-import { versionBrought } from './app-origin';
-import { hasPackages } from './check-packages';
+import { filesNow, isTouched } from '@/quarn/daemon/shipping/turn-record';
+import { brimletFile } from '@/system/home-paths';
+import { readJsonFile, updateJsonFile } from '@/system/json-file';
+import { isBrought } from './app-origin';
 import { checkPage } from './page-check';
 import type { Touched } from './turn-checks';
 
@@ -20,61 +23,79 @@ interface LookedAt {
   since: number;
 }
 
-/** Looks at the page of an app that runs and that a turn has changed. What somebody has brought along is no finding. */
+/**
+ * Looks at the page of an app that runs and that a turn has changed. What was wrong with it before agents worked on it is only
+ * mentioned.
+ */
 export async function checkTurnPage(
   { dataFolder, desktop }: Looker,
   { webAppId, touched, since }: LookedAt,
   signal: AbortSignal,
 ): Promise<PageCheckResult | undefined> {
-  const place = touched.find(
-    ({ folder, begin }) => !begin || readMarker(folder, APP_MARKER)?.appId === webAppId,
-  );
+  const place = touched.find((each) => !each.begin || isOf(webAppId, each));
   const { server, error } = place ? await serverAfterChange(webAppId, since) : {};
   if (error) return { ok: false, url: 'localhost', issues: [{ kind: 'load', text: error }] };
   if (!place || !server || !appServesAPage(server.kind)) return undefined;
-  // What lies in a temporary folder can't be shown for long.
-  const screenshotDir = join(dataFolder, 'page-checks');
-  await removeOldFiles(screenshotDir, PICTURES_KEPT_MS).catch(() => {});
-  const page = await checkPage(desktop, server.url, { screenshotDir, signal });
-  if (page.issues.length === 0 || !place.begin) return page;
-  const brought = await issuesBrought(desktop, place.folder, place.begin, server.kind, signal).catch(
-    (): string[] => [],
-  );
-  const issues = page.issues.filter(({ text }) => !brought.includes(plain(text)));
-  if (issues.length === page.issues.length) return page;
-  return { ...page, issues, ok: issues.length === 0, hadIssues: true };
+  const page = await checkPage(desktop, server.url, { screenshotDir: await picturesIn(dataFolder), signal });
+  const { folder, begin } = place;
+  if (page.unavailable || !begin) return page;
+  const known = await olderIssues(folder);
+  // Where nobody looked before nobody knows since when it is so.
+  const isUnknown = !known && (await isBrought(folder, begin).catch(() => false));
+  const older = known ?? (await noteOlder(folder, isUnknown ? page.issues : []));
+  const issues = page.issues.filter((issue) => !older.includes(idOf(issue)));
+  return issues.length > 0 ? { ...page, issues } : { ...page, ok: true };
+}
+
+/** Looks at the running page of an app that somebody has brought along, before the first agent changes it. */
+export async function lookBeforeTurn(
+  { dataFolder, desktop }: Looker,
+  webAppId: string,
+  places: readonly Omit<Touched, 'files'>[],
+  signal: AbortSignal,
+): Promise<void> {
+  const { folder, begin } = places.find((each) => isOf(webAppId, each)) ?? {};
+  if (!folder || !begin || (await olderIssues(folder))) return;
+  const server = await getLiveDevServer(webAppId);
+  if (!server || !appServesAPage(server.kind)) return;
+  if (!(await isBrought(folder, begin))) return void (await noteOlder(folder, []));
+  const page = await checkPage(desktop, server.url, { screenshotDir: await picturesIn(dataFolder), signal });
+  const now = await filesNow(folder);
+  // The agent may have been quicker.
+  if (!page.unavailable && now && !(await isTouched(folder, begin, now)))
+    await noteOlder(folder, page.issues);
+}
+
+const isOf = (webAppId: string, { folder }: Pick<Touched, 'folder'>) =>
+  readMarker(folder, APP_MARKER)?.appId === webAppId;
+
+/** By app, what was wrong with its page before agents worked on it. */
+const file = () => brimletFile('older-page-issues.json');
+
+const olderIn = (stored: unknown, app: string): unknown[] | undefined => {
+  const issues = recordOf(stored)[app];
+  return Array.isArray(issues) ? issues : undefined;
+};
+const olderIssues = async (app: string) => olderIn(await readJsonFile(file()), app);
+
+/** What is noted once stays. */
+async function noteOlder(app: string, issues: readonly PageIssue[]): Promise<unknown[]> {
+  const ids = issues.map(idOf);
+  const add = (stored: unknown) => ({ [app]: ids, ...recordOf(stored) });
+  return olderIn(await updateJsonFile(file(), add).catch(() => undefined), app) ?? ids;
 }
 
 /** Apart from where it runs and on which line something stands. */
-const plain = (text: string) => text.replace(/\d+/g, '0');
-
-/** By version: it stays as it was. */
-const known = new Map<string, string[]>();
-
-/** What was wrong with the page of an app that somebody has brought along, before any agent worked on it. */
-async function issuesBrought(
-  desktop: Looker['desktop'],
-  app: string,
-  begin: string,
-  kind: string,
-  signal: AbortSignal,
-): Promise<string[]> {
-  const version = await versionBrought({ folder: app, version: begin, app });
-  if (!version) return [];
-  const key = `${app} ${version}`;
-  const found =
-    known.get(key) ??
-    (await withVersion(app, version, { installed: true }, async (copy) => {
-      if (!(await hasPackages(copy, app, signal))) return [];
-      const look = (url: string) => checkPage(desktop, url, { screenshotDir: copy, signal });
-      const page = await whileServing(copy, kind, look);
-      return page?.issues.map(({ text }) => plain(text)) ?? [];
-    }));
-  if (!signal.aborted) known.set(key, found);
-  return found;
-}
+const idOf = ({ text }: PageIssue) => djb2(text.replace(/\d+/g, '0'));
 
 const PICTURES_KEPT_MS = 30 * 24 * 60 * 60_000;
+
+/** What lies in a temporary folder can't be shown for long. */
+async function picturesIn(dataFolder: string): Promise<string> {
+  const folder = join(dataFolder, 'page-checks');
+  await removeOldFiles(folder, PICTURES_KEPT_MS).catch(() => {});
+  return folder;
+}
 
 async function removeOldFiles(folder: string, olderThanMs: number): Promise<void> {
   for (const name of await readdir(folder)) {

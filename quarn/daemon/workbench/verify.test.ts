@@ -316,13 +316,22 @@ test('what answers requests where nobody can tell has neither passed nor failed'
     const spec = { id: 'ping', name: '/ping is served', kind: 'static' as const, check: SERVES_PING };
     return runManifestVerify(folder, [spec]);
   };
-  lay({
-    'a.js': `const site = require('./framework').create(); site.get('/ping', (ask, say) => say('ok'));`,
-  });
-  expect(await check()).toMatchObject({ ok: true, ran: false, note: expect.stringContaining('a.js') });
-  // What is waited for was asked.
-  lay({ 'a.js': `const site = require('./framework').create(); await site.get('/ping', settings);` });
-  expect(await check()).toMatchObject({ ok: false, ran: true });
+  for (const code of [
+    `const site = require('./framework').create(); site.get('/ping', (ask, say) => say('ok'));`,
+    `const answers = { '/ping': ping }; createServer((ask, say) => answers[ask.url](say));`,
+    `Bun.serve({ routes: { '/ping': { GET: () => new Response('ok') } } });`,
+  ]) {
+    lay({ 'a.js': code });
+    expect(await check()).toMatchObject({ ok: true, ran: false, note: expect.stringContaining('a.js') });
+  }
+  for (const code of [
+    // What is waited for was asked.
+    `const site = require('./framework').create(); await site.get('/ping', settings);`,
+    `const titles = { '/ping': 'Are you there?' };`,
+  ]) {
+    lay({ 'a.js': code });
+    expect(await check()).toMatchObject({ ok: false, ran: true });
+  }
 });
 
 test.each<[what: string, path: string, files: Files]>([

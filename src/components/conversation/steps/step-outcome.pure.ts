@@ -16,8 +16,6 @@ export interface StepOutcome {
 export interface PageLook {
   ok: boolean;
   issues: string[];
-  /** Others were there before. */
-  hadIssues?: true;
   screenshotPath?: string;
 }
 

@@ -131,7 +131,7 @@ function VerifyPill({ verify: { ok, checks, note } }: { verify: NonNullable<Step
   const passed = checks.filter((check) => check.ok).length;
   return (
     <Verdict ok={ok}>
-      {passed}/{checks.length} checks passed
+      {passed}/{checks.length} {note ? 'other checks' : 'checks'} passed
     </Verdict>
   );
 }
@@ -148,22 +148,22 @@ const ChangeStat = ({
   </span>
 );
 
-export function PageCheckView({
-  pageCheck: { ok, issues, hadIssues, screenshotPath },
-}: {
-  pageCheck: PageLook;
-}) {
+export function PageCheckView({ pageCheck: { ok, issues, screenshotPath } }: { pageCheck: PageLook }) {
   const [open, setOpen] = useState(false);
   return (
     <div className="flex items-start gap-3">
       {screenshotPath ? <PageCheckShot path={screenshotPath} /> : null}
       <div className="min-w-0 flex-1 space-y-1">
-        <Verdict ok={ok}>
-          {ok
-            ? `Opened with no ${hadIssues ? 'new ' : ''}errors`
-            : `${plural(issues.length, 'issue')} on the page`}
-        </Verdict>
-        {!ok && issues.length > 0 ? (
+        {ok && issues.length > 0 ? (
+          <p className="text-muted-foreground">
+            {plural(issues.length, 'issue')} on the page that may be older than this change
+          </p>
+        ) : (
+          <Verdict ok={ok}>
+            {ok ? 'Opened with no errors' : `${plural(issues.length, 'issue')} on the page`}
+          </Verdict>
+        )}
+        {issues.length > 0 ? (
           <button
             type="button"
             aria-expanded={open}
