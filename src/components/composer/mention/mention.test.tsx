@@ -121,10 +121,12 @@ test('names that begin with what was typed come first, and each kind stays under
     item('agent', 'Designer', 'Draws'),
     item('file', 'design.md', 'docs'),
     item('file', 'notes.md', 'designs'),
+    item('file', 'architecture.md', 'docs'),
   ];
   const found = (query: string) => filterMentions(items, query).map(({ label }) => label);
   expect(found('des')).toEqual(['Designer', 'Web Designer', 'Software Architect', 'design.md', 'notes.md']);
   expect(found('notes')).toEqual(['notes.md']);
+  expect(found('arch')).toEqual(['Software Architect', 'architecture.md']);
   expect(found('d')[0]).toBe('Designer');
   expect(found('design.')).toEqual(['design.md']);
 });
