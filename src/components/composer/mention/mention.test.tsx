@@ -22,6 +22,8 @@ test.each([
   ['@', 1, { at: 0, query: '' }],
   ['see @pla', 8, { at: 4, query: 'pla' }],
   ['見て ＠pla', 7, { at: 3, query: 'pla' }],
+  ['サーバー@pla', 8, { at: 4, query: 'pla' }],
+  ['ありがとう！＠', 7, { at: 6, query: '' }],
   ['see @plan now', 13, null],
   ['me@example.com', 14, null],
   ['a\n@b', 4, { at: 2, query: 'b' }],
