@@ -3,21 +3,23 @@ import type { AiAgentTask } from '@/common/records/ai-agent-task';
 /** An AI task with what was asked for afterwards is one thread, and stands where the whole of it stands. */
 type Status = AiAgentTask['status'];
 
-const LIVE: readonly Status[] = ['in_progress', 'waiting_human'];
+/** What waits for its owner is told before what goes on. */
+const LIVE: readonly Status[] = ['waiting_human', 'in_progress'];
 export const isLive = ({ status }: { status: Status }): boolean => LIVE.includes(status);
 
-/** Of the first task and what followed on it, the latest last. */
+/** Of the first task and what followed on it, the latest last: what was asked last tells how it stands. */
 export function threadStatus(
-  { status }: { status: Status },
+  first: { status: Status },
   followUps: readonly { status: Status }[],
   /** An agent has ended with a question. */
   asks = false,
 ): Status {
-  if (status === 'failed' || status === 'waiting_human') return status;
-  if ([{ status }, ...followUps].some(isLive)) return 'in_progress';
-  // What was asked last didn't get its answer, however well the rest went.
-  if (followUps.at(-1)?.status === 'failed') return 'failed';
-  return asks ? 'waiting_human' : status;
+  const all = [first, ...followUps];
+  const live = LIVE.find((wanted) => all.some((request) => request.status === wanted));
+  if (live) return live;
+  // What its owner stopped says nothing of what was done before.
+  const { status } = all.findLast((request) => request.status !== 'cancelled') ?? first;
+  return asks && status !== 'failed' ? 'waiting_human' : status;
 }
 
 /** First tasks for a list, each with the status of its thread. `followUps`: the latest first. */

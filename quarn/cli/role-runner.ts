@@ -3,7 +3,7 @@ import type { RoleAgent } from '@/common/agents/agent-ids.pure';
 import { AGENT_TOOLS } from '@/common/agents/tools';
 import { getAdapter } from '@/quarn/daemon/agents/agent-adapters';
 import { type McpWiring, mergeOpencodeConfig, wireMcpFor } from '@/quarn/daemon/agents/mcp-wiring';
-import { agentGitEnv } from '@/quarn/daemon/shipping/git-bin';
+import { turnGitEnv } from '@/quarn/daemon/shipping/git-bin';
 import { withBrimletPathAsync } from './brimlet-path';
 import { cliSupportsFlag, ensureCliFlags } from './cli-flags';
 import { PLAIN_OUTPUT_ENV, stripAnsi } from './plain-output.pure';
@@ -63,7 +63,7 @@ export async function runRole(
   const servers = enabledMcp(role);
   const wiring = servers.length > 0 ? wireMcpFor(agent, servers) : undefined;
   try {
-    const free = await environment(wiring);
+    const free = await environment(wiring, options.prompt?.ownFolders);
     await ensureCliFlags(AGENT_TOOLS[agent].bin, free);
     const prompt = buildPrompt(role, task, {
       ...options.prompt,
@@ -105,9 +105,12 @@ export function enabledMcp(role: { mcp?: readonly McpConnection[] }): McpConnect
   return role.mcp?.filter(({ name, enabled }) => name.trim() && enabled) ?? [];
 }
 
-async function environment(wiring: McpWiring | undefined): Promise<NodeJS.Dict<string>> {
+async function environment(
+  wiring: McpWiring | undefined,
+  ownFolders?: readonly string[],
+): Promise<NodeJS.Dict<string>> {
   const env: NodeJS.Dict<string> = {
-    ...agentGitEnv(await withBrimletPathAsync()),
+    ...turnGitEnv(await withBrimletPathAsync(), ownFolders),
     ...PLAIN_OUTPUT_ENV,
     ...wiring?.env,
   };

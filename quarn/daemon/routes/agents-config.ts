@@ -102,6 +102,7 @@ async function handOut(call: Call<'POST /agents/run' | 'POST /agents/spawn'>, ch
     ...(teammate.role ? surfaceOf({ role: teammate.role }) : FOR_A_LOOK),
     phases: false,
     workingDirectory: cwd,
+    ownFolders: caller?.ownFolders,
     projectApps: await projectApps(call, projectId, cwd),
     skillIndex: await skillsForTurn(teammate.skills ?? [], cwd),
   };

@@ -185,7 +185,9 @@ test('a task of the account is done here, and what follows goes on in the same s
       ...more,
     });
   agents.turn('claude', [run('echo hi'), say('Sorted.')], { when: 'Sort my files' });
-  agents.turn('claude', [say('Those too.')], { when: 'And my pictures' });
+  agents.turn('claude', [run('brimlet agent spawn codex "Look at them" --read-only'), say('Those too.')], {
+    when: 'And my pictures',
+  });
   const before = turns().length;
   const pointedAt = join(home, 'invoices');
   mkdirSync(pointedAt);
@@ -232,6 +234,8 @@ test('a task of the account is done here, and what follows goes on in the same s
     ({ runKey }: { runKey: string }) => runKey === next.id,
   );
   expect(JSON.parse(optsSnapshot).otherFolders).toEqual([{ folder: pointedAt }]);
+  // So it is for whoever that agent asks for help.
+  expect(agents.calls('codex').at(-1)?.prompt).toContain(`- ${pointedAt}`);
 
   // One that failed, also in a new session, can be tried again in its thread.
   for (const _ of ['resumed', 'new']) agents.script('claude', [], { when: 'And my music', exitCode: 1 });

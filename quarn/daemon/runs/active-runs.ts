@@ -12,6 +12,8 @@ import type { SubtaskTrace } from './subtask-trace';
 export interface ActiveRun extends Omit<ActiveRunSummary, 'key' | 'traceRunId'> {
   autonomy: Autonomy;
   origin?: string;
+  /** The folders that the owner chose for it, which Brimlet doesn't keep. */
+  ownFolders: string[];
   /** For routes that record onto the run's own timeline. */
   sink: RunSink;
   /** How many steps those routes have recorded. */

@@ -3,7 +3,7 @@ import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
 import { ensureCliFlags } from '@/quarn/cli/cli-flags';
 import type { AgentAdapter } from '@/quarn/daemon/agents/adapter-types';
 import { type McpWiring, mergeOpencodeConfig } from '@/quarn/daemon/agents/mcp-wiring';
-import { agentGitEnv, withGitOnPath } from '@/quarn/daemon/shipping/git-bin';
+import { turnGitEnv } from '@/quarn/daemon/shipping/git-bin';
 import type { RunTurnOpts } from './turn-options';
 
 /** What stands beside the turn's own options in the environment of its agent. */
@@ -22,13 +22,9 @@ const IS_IDENTITY =
 export const ownFoldersOf = ({ otherFolders = [] }: Pick<RunTurnOpts, 'otherFolders'>): string[] =>
   otherFolders.flatMap(({ folder, webAppId }) => (webAppId ? [] : folder));
 
-/**
- * The environment before anything about the turn: where tools are found, and a git that never asks. For repositories of the
- * owner's own it goes by their name and their settings.
- */
-export async function baseEnvironment(ownFolders: readonly string[] = []): Promise<NodeJS.Dict<string>> {
-  const tools = await withBrimletPathAsync();
-  const env = ownFolders.length > 0 ? withGitOnPath(tools) : agentGitEnv(tools);
+/** The environment before anything about the turn: where tools are found, and a git that never asks. */
+export async function baseEnvironment(ownFolders?: readonly string[]): Promise<NodeJS.Dict<string>> {
+  const env = turnGitEnv(await withBrimletPathAsync(), ownFolders);
   return { ...withoutIdentity(env), GIT_TERMINAL_PROMPT: '0', GIT_ASKPASS: 'echo' };
 }
 

@@ -13,7 +13,7 @@ import { announceChange } from '@/system/changes';
 import * as activeConversation from './active-conversation';
 import { type ActiveRun, activeRuns, activeTraces, controls, endAgent, type RunControl } from './active-runs';
 import { cancelAsksForRun } from './agent-asks';
-import { warmUp } from './agent-spawn';
+import { ownFoldersOf, warmUp } from './agent-spawn';
 import { makeConversationSink } from './conversation-sink';
 import { autoSyncFolder } from './folder-sync';
 import { createJobRun, markJobStatus } from './job-runs';
@@ -84,6 +84,7 @@ function register(daemon: DaemonParts, services: TurnServices, key: string, opts
     startedAt: Date.now(),
     autonomy: resolveRunAutonomy(heldTo ? capabilityFor(heldTo) : undefined, opts.autonomy),
     origin: opts.origin,
+    ownFolders: ownFoldersOf(opts),
   } as ActiveRun;
   // The records name who speaks from this entry, which changes with the agent.
   const records = opts.sink ?? makeConversationSink(daemon.outbox, opts.conversationId ?? '', run);

@@ -139,6 +139,10 @@ export const agentGitEnv = (env: NodeJS.Dict<string> = process.env) => {
   return bash ? { ...own, [GIT_BASH]: bash } : own;
 };
 
+/** The same for a turn. In folders of the owner's own, commits are theirs: made by their name and their settings. */
+export const turnGitEnv = (env: NodeJS.Dict<string>, ownFolders: readonly string[] = []) =>
+  ownFolders.length > 0 ? withGitOnPath(env) : agentGitEnv(env);
+
 /** Claude Code works in the Bash that comes with git, and looks for it beside the first one on the PATH. Ours has none. */
 const GIT_BASH = 'CLAUDE_CODE_GIT_BASH_PATH';
 

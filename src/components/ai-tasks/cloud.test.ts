@@ -69,7 +69,10 @@ test('a follow-up for a cloud model names its thread, its model and this compute
 test.each([
   ['cancelled', [], 'cancelled'],
   ['completed', ['in_progress'], 'in_progress'],
-  ['failed', ['in_progress'], 'failed'],
+  ['completed', ['waiting_human', 'in_progress'], 'waiting_human'],
+  ['failed', ['in_progress'], 'in_progress'],
+  ['failed', ['completed'], 'completed'],
+  ['failed', ['cancelled'], 'failed'],
   ['completed', ['cancelled'], 'completed'],
   ['completed', ['completed', 'failed'], 'failed'],
   ['completed', ['failed', 'completed'], 'completed'],

@@ -5,6 +5,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isSecretSetting } from '@/src/components/apps/app-env.pure';
+import { LOOKS_AGAIN } from '@/src/components/apps/written-files';
 import { withoutSent } from '@/src/components/common/drafts';
 import {
   Button,
@@ -29,6 +30,7 @@ export function LocalEnvPanel({ webAppId }: { webAppId: string }) {
   const call = useQuarnAction();
   const { data, error, loading, refreshing, reload } = useQuarnFetch(webAppId && '/app-env', {
     query: { webAppId },
+    ...LOOKS_AGAIN,
   });
   const [removing, setRemoving] = useState<string | null>(null);
 

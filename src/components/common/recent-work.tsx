@@ -9,7 +9,7 @@ import {
 } from '@/common/apps/app-types.pure';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AppRecord } from '@/common/records/app';
-import { taskTitle } from '@/common/tasks/ai-agent-task';
+import { TASK_STATUS_LABEL, taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime, timeAgo } from '@/common/text/relative-time.pure';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -82,12 +82,15 @@ const APP_STATUS: Record<string, Status> = {
 };
 
 function workItem(task: AiAgentTask, now?: number): RecentItem {
+  const status = TASK_STATUS[task.status] ?? 'idle';
+  const age = timeAgo(task.created_at, now);
   return {
     id: `work-${task.id}`,
     kind: 'work',
     title: taskTitle(task),
-    detail: timeAgo(task.created_at, now),
-    status: TASK_STATUS[task.status] ?? 'idle',
+    // Not everybody tells red from green.
+    detail: status === 'failed' ? `${TASK_STATUS_LABEL[task.status]} · ${age}` : age,
+    status,
     href: aiTaskHref(task.id),
     sortKey: readTime(task.created_at) || 0,
     taskId: task.id,

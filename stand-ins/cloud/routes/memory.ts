@@ -1,5 +1,6 @@
 import { anyRecord, numeric, text, textOr } from '@/common/records/schema';
 import { searchText } from '@/common/text/search-text.pure';
+import { UNSPACED_SIGNS } from '@/common/text/unspaced.pure';
 import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
 import { initially, readNew, required } from '@/stand-ins/cloud/fields';
@@ -14,7 +15,7 @@ const words = (value: string) => searchText(value).match(/[\p{L}\p{M}\p{N}]+/gu)
 
 /** Japanese, Chinese and Thai have no blanks, so only the dictionary of `Intl` knows where their words end. */
 const SEGMENTS = new Intl.Segmenter('en', { granularity: 'word' });
-const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
+const UNSPACED = new RegExp(`[${UNSPACED_SIGNS}]`, 'u');
 
 const wordsOfQuestion = (question: string) =>
   [...SEGMENTS.segment(question)].flatMap(({ segment, isWordLike }) => (isWordLike ? words(segment) : []));

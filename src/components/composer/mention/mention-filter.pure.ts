@@ -136,7 +136,8 @@ export const contextItem = ({ type, label, value, url, icon }: ContextTag): Ment
 
 /**
  * What is called by the typed words comes before what only speaks of them, so that Enter takes whom one means. Each kind stays
- * together under its heading.
+ * together under its heading, and among those with such names teammates stay first: "@test" means the Software Tester, though
+ * this computer has a program of that name.
  */
 export function filterMentions(items: readonly MentionItem[], query: string): readonly MentionItem[] {
   const wanted = searchText(query);
@@ -148,12 +149,11 @@ export function filterMentions(items: readonly MentionItem[], query: string): re
   const kinds = [...new Set(found.map(({ item }) => item.type))].map((type) =>
     found.filter(({ item }) => item.type === type).toSorted(byRank),
   );
-  return kinds
-    .toSorted(([one], [other]) => byRank(one!, other!))
-    .flat()
-    .map(({ item }) => item);
+  const isNamed = ([best]: typeof found) => best!.rank < IN_DESCRIPTION;
+  return [...kinds.filter(isNamed), ...kinds.filter((kind) => !isNamed(kind))].flat().map(({ item }) => item);
 }
 
+const IN_DESCRIPTION = 2;
 const NO_MATCH = 3;
 
 interface Words {
@@ -176,5 +176,5 @@ function rankOf(item: MentionItem, wanted: string): number {
   const { names, description } = wordsOf.get(item) ?? readWords(item);
   if (names.some((name) => name.startsWith(wanted))) return 0;
   if (names.some((name) => name.includes(wanted))) return 1;
-  return description.includes(wanted) ? 2 : NO_MATCH;
+  return description.includes(wanted) ? IN_DESCRIPTION : NO_MATCH;
 }

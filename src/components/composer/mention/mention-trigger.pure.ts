@@ -4,6 +4,7 @@ import {
   WEB_RUNTIME_MARKER,
   writeMention,
 } from '@/common/mentions/mention-tokens.pure';
+import { UNSPACED_SIGNS } from '@/common/text/unspaced.pure';
 import type { MentionItem } from './mention-filter.pure';
 
 export interface MentionTrigger {
@@ -12,13 +13,13 @@ export interface MentionTrigger {
   query: string;
 }
 
-/**
- * The "@" that the caret is behind, with what was typed since; none inside a word, such as an address. Japanese keyboards write
- * it wide.
- */
+/** Not inside a word, such as an address. Japanese keyboards write it wide, and right behind what was written before. */
+const TYPED_AT = new RegExp(String.raw`(?<![^\s${UNSPACED_SIGNS}])[@＠]([^\s@＠]*)$`, 'u');
+
+/** The "@" that the caret is behind, with what was typed since. */
 export function findTrigger(text: string, caret: number): MentionTrigger | null {
   const before = text.slice(0, caret);
-  const match = /(?<!\S)[@＠]([^\s@＠]*)$/.exec(before);
+  const match = TYPED_AT.exec(before);
   const words = textPieces(before).at(-1);
   // The "@" of a mention that stands there already asks for nothing.
   if (!match || !words || words.mention || match.index < caret - words.text.length) return null;

@@ -22,6 +22,8 @@ test.each([
   ['@', 1, { at: 0, query: '' }],
   ['see @pla', 8, { at: 4, query: 'pla' }],
   ['見て ＠pla', 7, { at: 3, query: 'pla' }],
+  ['サーバー@pla', 8, { at: 4, query: 'pla' }],
+  ['ありがとう！＠', 7, { at: 6, query: '' }],
   ['see @plan now', 13, null],
   ['me@example.com', 14, null],
   ['a\n@b', 4, { at: 2, query: 'b' }],
@@ -121,10 +123,12 @@ test('names that begin with what was typed come first, and each kind stays under
     item('agent', 'Designer', 'Draws'),
     item('file', 'design.md', 'docs'),
     item('file', 'notes.md', 'designs'),
+    item('file', 'architecture.md', 'docs'),
   ];
   const found = (query: string) => filterMentions(items, query).map(({ label }) => label);
   expect(found('des')).toEqual(['Designer', 'Web Designer', 'Software Architect', 'design.md', 'notes.md']);
   expect(found('notes')).toEqual(['notes.md']);
+  expect(found('arch')).toEqual(['Software Architect', 'architecture.md']);
   expect(found('d')[0]).toBe('Designer');
   expect(found('design.')).toEqual(['design.md']);
 });

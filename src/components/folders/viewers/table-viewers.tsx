@@ -3,6 +3,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { parseCsv } from '@/common/files/csv.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import { plural } from '@/common/text/title-case.pure';
 import type { Sheet } from '@/src/components/files/preview-content';
 import { SheetTable } from '@/src/components/files/sheet-table';
 import type { CollabOpenFile } from '@/src/components/folders/collab-store';
@@ -89,7 +90,7 @@ export function SpreadsheetViewer({ file }: { file: CollabOpenFile }) {
   );
 }
 
-const rowCount = (rows: readonly unknown[]) => (rows.length > 1 ? `${rows.length - 1} rows` : null);
+const rowCount = (rows: readonly unknown[]) => (rows.length > 1 ? plural(rows.length - 1, 'row') : null);
 
 /** With the numbers of the rows, and a name for every column. */
 function PreviewTable({ rows }: { rows: readonly string[][] }) {
