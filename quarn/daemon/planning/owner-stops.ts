@@ -8,8 +8,8 @@ import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { CloudParts } from '@/quarn/daemon/server/types';
+import { stateList } from '@/system/state-list';
 import { type DispatchContext, moveTask } from './plan-context';
-import { stateList } from './state-list';
 import { isOnTheWay, startingSteps, stopMovingOn, stopStarting } from './step-liveness';
 
 /**
