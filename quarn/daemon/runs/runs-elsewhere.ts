@@ -6,7 +6,7 @@ import { listOf } from '@/common/records/schema';
 import { readTime } from '@/common/text/relative-time.pure';
 import { byCloudClock } from '@/quarn/daemon/cloud/arrival.pure';
 import { cloudCache } from '@/quarn/daemon/cloud/cloud-cache';
-import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
+import { CloudRefusal, type UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import { announceChange } from '@/system/changes';
 import { ttlCache } from '@/system/ttl-cache';
@@ -168,7 +168,7 @@ async function runningJobs(upstream: UpstreamLike, query: { runKey?: string }): 
     query: { limit: 200, ...query },
     reads: listOf(JobRun),
   });
-  if (!answer.ok) throw new Error(answer.errorMessage);
+  if (!answer.ok) throw new CloudRefusal(answer, 'What other computers do can’t be read. Try again.');
   const now = byCloudClock(Date.now(), answer);
   const isLost = ({ updatedAt, error }: JobRun) =>
     now - readTime(updatedAt) > (error ? ENDED_AFTER_MS : LOST_AFTER_MS);
