@@ -185,6 +185,11 @@ export class Outbox {
     return true;
   }
 
+  /** Whether the cloud still has to take something of a lane. */
+  isWaiting(lane: string): boolean {
+    return this.lanes.has(laneOf({ lane, account: this.account() ?? this.owner ?? '' }));
+  }
+
   /** Resolves when all that was handed over is safe on the disk. */
   kept = async (): Promise<void> => this.journal?.kept();
 

@@ -2,6 +2,7 @@ import type { ProjectTask } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { StepAttempt } from '@/common/records/step-attempt';
 import { readTime } from '@/common/text/relative-time.pure';
+import { byCloudClock } from '@/quarn/daemon/cloud/arrival.pure';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { getTask, moveTask } from './plan-context';
@@ -18,31 +19,33 @@ export async function findAbandoned(
   afterMs = START_GRACE_MS,
 ): Promise<ReadonlySet<string>> {
   if (working.length === 0) return new Set();
-  const attempts = await readAttempts(upstream, taskId);
-  if (!attempts) return new Set();
+  const answer = await askForAttempts(upstream, taskId);
+  if (!answer.ok) return new Set();
+  const attempts = answer.data;
+  const now = byCloudClock(Date.now(), answer);
   const isAbandoned = (stepId: string) => {
     const last = attempts.findLast(({ subtask_id }) => subtask_id === stepId);
     // The app that was closed had taken the step, and not come as far as its agent.
     if (!last) return afterMs === 0;
     if (last.status === 'running') return false;
-    // The clock of the cloud may be ahead of this one.
-    return afterMs === 0 || Date.now() - readTime(last.ended_at) >= afterMs;
+    return afterMs === 0 || now - readTime(last.ended_at) >= afterMs;
   };
   const abandoned = working.map(({ id }) => id).filter(isAbandoned);
   if (abandoned.length === 0) return new Set();
   // Another computer may have ended its work meanwhile: what is done must not be done again.
-  const now = await getTask(upstream, taskId);
-  const isStill = (id: string) => now?.subtasks.find((step) => step.id === id)?.status === 'working';
+  const task = await getTask(upstream, taskId);
+  const isStill = (id: string) => task?.subtasks.find((step) => step.id === id)?.status === 'working';
   return new Set(abandoned.filter(isStill));
 }
 
-export async function readAttempts(
-  upstream: UpstreamLike,
-  taskId: string,
-): Promise<StepAttempt[] | undefined> {
-  const path = `/project-subtasks${upstreamPath('tasks', taskId, 'runs')}`;
-  return (await upstream.call({ path, reads: listOf(StepAttempt) })).data;
-}
+const askForAttempts = (upstream: UpstreamLike, taskId: string) =>
+  upstream.call({
+    path: `/project-subtasks${upstreamPath('tasks', taskId, 'runs')}`,
+    reads: listOf(StepAttempt),
+  });
+
+export const readAttempts = async (upstream: UpstreamLike, taskId: string) =>
+  (await askForAttempts(upstream, taskId)).data;
 
 /**
  * Another computer is at work on the plan. It goes on there when the step has ended, with the code as it is by then: a step

@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import { stateList } from './state-list';
+import { stateList } from '@/system/state-list';
 
 /**
  * The plans that this computer is in the middle of. The cloud keeps the plans themselves; what it can't know is the

@@ -2,15 +2,15 @@ import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import { laneOfTask, lasting } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
-import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { isRunActive, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { endRunsElsewhere, type RunElsewhere, readRunsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { CloudParts } from '@/quarn/daemon/server/types';
+import { stateList } from '@/system/state-list';
 import { type DispatchContext, moveTask } from './plan-context';
-import { stateList } from './state-list';
-import { startingSteps, stopMovingOn, stopStarting } from './step-liveness';
+import { isOnTheWay, startingSteps, stopMovingOn, stopStarting } from './step-liveness';
 
 /**
  * The steps that the owner stopped on this computer. Such a step is "todo" again, which is also what the planner starts:
@@ -28,6 +28,10 @@ export function releaseLocally(stepId: string): void {
 
 export const heldAmong = (stepIds: readonly string[]): string[] =>
   stepIds.filter((id) => stops.get().includes(id));
+
+/** Those whose stop the cloud has, and at which nobody here is: one that reads "working" is wanted again elsewhere. */
+export const stopsOnRecord = (outbox: Outbox): string[] =>
+  stops.get().filter((id) => !isRunActive(id) && !isOnTheWay(id) && !outbox.isWaiting(laneOfTask(id)));
 
 /** Their agents end, because their owner has stopped them on another computer. There it is written down. */
 const stoppedElsewhere = new Set<string>();
@@ -100,13 +104,14 @@ export async function stopRuns(outbox: Outbox, isMeant: (going: Going) => boolea
   return stopped.filter(Boolean).length || plans;
 }
 
-/** The same on all of the owner's computers. */
+/** The same on all of the owner's computers. `talks`: those that are meant, as far as they are known. */
 export async function stopRunsEverywhere(
   { upstream, outbox }: CloudParts,
   isMeant: (going: Going) => boolean,
+  talks: readonly string[] = [],
 ): Promise<number> {
   const here = await stopRuns(outbox, isMeant);
-  const elsewhere = (await readRunsElsewhere(upstream).catch(() => [])).filter(isMeant);
+  const elsewhere = (await readRunsElsewhere(upstream, talks).catch(() => [])).filter(isMeant);
   const stop = ({ subtaskId, parentTaskId, projectId }: RunElsewhere) =>
     subtaskId && stopStep(outbox, subtaskId, { parentTaskId, projectId });
   await Promise.all(elsewhere.map(stop));

@@ -9,6 +9,7 @@ export {
   stopRuns,
   stopRunsEverywhere,
   stopStep,
+  stopsOnRecord,
 } from './owner-stops';
 export type { DispatchContext, RunnerContext } from './plan-context';
 export { getTask, moveTask } from './plan-context';

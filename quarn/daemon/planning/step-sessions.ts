@@ -1,5 +1,5 @@
 import { recordOf } from '@/common/daemon/json.pure';
-import { stateList } from './state-list';
+import { stateList } from '@/system/state-list';
 
 /**
  * What the last step of a chain knew. A step that follows alone, in the same role and folder, goes on in the agent's own

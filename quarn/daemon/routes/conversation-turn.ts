@@ -257,7 +257,8 @@ export async function turnStatus(call: Call<'GET /conversations/:conversationId/
 /** Ends the answer being written; when there is none, the steps that were sent from here. */
 export async function stopTurn(call: Call<'POST /conversations/:conversationId/turn/stop'>): Promise<void> {
   const { response, daemon, conversationId } = call;
-  const others = () => stopRunsEverywhere(daemon, (run) => run.conversationId === conversationId);
+  const isMeant = (run: Pick<WorkingRun, 'conversationId'>) => run.conversationId === conversationId;
+  const others = () => stopRunsEverywhere(daemon, isMeant, [conversationId]);
   sendData(response, { stopped: stopTurnUnder(conversationId) || (await others()) > 0 });
 }
 

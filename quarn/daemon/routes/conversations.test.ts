@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, test, vi } from 'vitest';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
-import { runsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { sender, signUpComputer, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
@@ -73,10 +72,15 @@ test('steps that a dead daemon left open are closed, but none that is still work
   const { token } = await account.page('POST /bridge/login', { ...device, deviceName: 'Laptop' });
   const laptop = sender(cloud.url, token);
   const job = await laptop('POST /job-runs', { runKey: id, conversationId: id, status: 'running' });
+  // Its record is that of the first turn there, long ago.
+  for (let i = 0; i < 200; i++)
+    await laptop('POST /job-runs', { runKey: `since then ${i}`, status: 'completed' });
   expect(await statuses()).toEqual(left);
 
+  const stopping = daemon.page.post(`/v1/conversations/${id}/turn/stop`);
+  await vi.waitFor(async () => expect((await laptop(`GET /job-runs/${job.id}`)).error).toBeTruthy());
   await laptop(`PATCH /job-runs/${job.id}`, { status: 'completed' });
-  runsElsewhere.forget();
+  expect((await stopping).body.data).toEqual({ stopped: true });
   const later = await start();
   cloud.faults.add({ method: 'PATCH', path: '*/steps/*', status: 500, times: 1 });
   const closed = ['failed', 'completed', 'in_progress', 'cancelled'];

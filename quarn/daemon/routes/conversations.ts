@@ -112,7 +112,8 @@ async function settleOrphanSteps(
       () => false,
     );
   // Known for a while, or begun a moment ago: a step that is closed under its agent's hands stays so.
-  if (!(await isIdle(runsElsewhere.get(upstream))) || !(await isIdle(readRunsElsewhere(upstream)))) return;
+  if (!(await isIdle(runsElsewhere.get(upstream, conversationId)))) return;
+  if (!(await isIdle(readRunsElsewhere(upstream, [conversationId])))) return;
   if (await isAnotherPersons(upstream, conversationId)) return;
   for (const step of open) {
     const path = upstreamPath('conversations', conversationId, 'steps', step.id);

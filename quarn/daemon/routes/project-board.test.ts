@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { sender } from '@/stand-ins/cloud/test-account';
 import { addBrimletTool } from '@/test/brimlet-tool';
 import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, run, say } from '@/test/fake-agents';
@@ -151,10 +152,15 @@ test('an agent works on a card and writes down what it learned', async () => {
   expect(readFileSync(join(folder, decision.filePath), 'utf8')).toContain('Two would cost more');
   expect((await daemon.get(`${items}/${card.id}`)).body.data.status).toBe('in-progress');
 
-  // Handed over once more, it is gone on with, by one agent at a time.
+  // Handed over once more, it is gone on with, by one agent at a time, on whichever computer.
   const before = agents.calls('claude').at(-1);
   agents.turn('claude', [say('On it.'), run('sleep 30')]);
   const handOver = () => daemon.post(`${at}/dispatch`);
+  const device = { userId: account.user, projectId: account.project, deviceId: 'laptop' };
+  const laptop = sender(cloud.url, (await account.page('POST /bridge/login', device)).token);
+  const job = await laptop('POST /job-runs', { runKey: conversationId, conversationId, status: 'running' });
+  expect((await handOver()).body.error.message).toMatch(/already, on another computer/);
+  await laptop(`PATCH /job-runs/${job.id}`, { status: 'completed' });
   const [first, second] = (await Promise.all([handOver(), handOver()])).sort((a, b) => a.status - b.status);
   expect([first!.status, second!.status]).toEqual([202, 409]);
   expect(second!.body.error.message).toMatch(/working on this card already/);

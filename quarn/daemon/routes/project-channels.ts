@@ -48,8 +48,9 @@ export const projectChannelRoutes = routes({
       startTurnUnder(projectChannelRunKey(call.channelId), call, (body) => prepare(call, body)),
   },
   async 'POST /project-channels/:channelId/turn/stop'({ response, upstream, channelId }) {
-    const elsewhere = () => endElsewhere(upstream, (run) => run.projectChannelId === channelId);
-    const stopped = stopTurnUnder(projectChannelRunKey(channelId)) || (await elsewhere());
+    const key = projectChannelRunKey(channelId);
+    const elsewhere = () => endElsewhere(upstream, key, (run) => run.projectChannelId === channelId);
+    const stopped = stopTurnUnder(key) || (await elsewhere());
     sendData(response, { stopped });
   },
 });

@@ -18,6 +18,7 @@ import {
   releaseLocally,
   startingSteps,
   stopStep,
+  stopsOnRecord,
   taskRunnerContext,
 } from '@/quarn/daemon/planning/project-task-runner';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
@@ -238,21 +239,21 @@ async function stop(call: Call<'POST /project-tasks/:taskId/stop'>): Promise<voi
   const isHere = await stopStep(daemon.outbox, id, place);
   const elsewhere = () =>
     Promise.all([
-      endElsewhere(upstream, ({ subtaskId }) => subtaskId === id),
+      endElsewhere(upstream, id, ({ subtaskId }) => subtaskId === id),
       endOfStepElsewhere(upstream, task?.parentTaskId ?? id, id),
     ]);
   sendData(response, { stopped: isHere || (await elsewhere()).includes(true) });
 }
 
 async function stoppedSteps(call: Call<'GET /project-tasks/:taskId/stopped-steps'>): Promise<void> {
-  const { response, upstream, taskId } = call;
+  const { response, daemon, upstream, taskId } = call;
+  // Before the steps are read: a stop that arrives meanwhile isn't to be seen in them.
+  const onRecord = stopsOnRecord(daemon.outbox);
   const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId), reads: TaskDetail });
   if (!answer.ok) return relayUpstream(response, answer);
-  const held = heldAmong(answer.data.subtasks.map((step) => step.id));
-  const others = held.length > 0 ? await runsKnownElsewhere(upstream) : [];
-  // Somebody wanted them again on another computer.
+  const { subtasks } = answer.data;
   const isTakenUp = ({ id, status }: ProjectTask) =>
-    isFinished(status) || (isInProgress(status) && others.some(({ subtaskId }) => subtaskId === id));
-  for (const step of answer.data.subtasks) if (isTakenUp(step)) releaseLocally(step.id);
-  sendData(response, { ids: heldAmong(held) });
+    isFinished(status) || (isInProgress(status) && onRecord.includes(id));
+  for (const step of subtasks) if (isTakenUp(step)) releaseLocally(step.id);
+  sendData(response, { ids: heldAmong(subtasks.map(({ id }) => id)) });
 }

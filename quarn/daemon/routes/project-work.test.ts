@@ -231,7 +231,20 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
   // What the owner wants to go on goes on from the step that they had stopped.
   const place = { conversationId: parent.conversation_id, cwd: join(home, 'brimlet') };
   const [last] = [await add('Polish the shelf'), await untilIs('todo')];
+  const stoppedHere = async () =>
+    (await daemon.get(`/v1/project-tasks/${parent.id}/stopped-steps`)).body.data.ids;
+  // While the cloud can't take a stop, it still counts. Once it has, another computer may take the step up.
+  await move(last.id, 'working');
+  const { id: fault } = cloud.faults.add({ path: '*/stop', status: 503 });
   await daemon.post(`/v1/project-tasks/${last.id}/stop`);
+  expect(await stoppedHere()).toEqual([last.id]);
+  cloud.faults.remove(fault);
+  await vi.waitFor(async () => expect((await task(last.id)).status).toBe('todo'));
+  await vi.waitFor(async () => {
+    await account.computer(`POST /project-tasks/${last.id}/move`, { status: 'working' });
+    expect(await stoppedHere()).toEqual([]);
+  });
+  await account.computer(`POST /project-tasks/${last.id}/stop`);
   const begun = join(home, 'polishing');
   agents.turn('claude', [run(`trap '' TERM; touch ${begun}; sleep 3`)], { when: 'Polish the shelf' });
   const dispatch = async (body: object) =>
@@ -247,8 +260,7 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
     Promise.all([last, next].map(({ id }) => daemon.post(`/v1/project-tasks/${id}/stop`)));
   await stopAll();
   await dispatch({ byOwner: true });
-  const stopped = await daemon.get(`/v1/project-tasks/${parent.id}/stopped-steps`);
-  expect(stopped.body.data).toEqual({ ids: [] });
+  expect(await stoppedHere()).toEqual([]);
   await stopAll();
 });
 

@@ -13,11 +13,13 @@ import { stopTurnUnder, turnsToCome } from './turn-start';
  */
 
 const LOOK_MS = 2_500;
+/** Each agent is asked about by itself: where many are at work, they are less often, and still soon enough for who waits. */
+const lookAfterMs = () => LOOK_MS * Math.min(Math.max(1, activeRuns.size / 4), 3);
 
 /** Gives how to leave it. */
 export function heedStopsElsewhere(upstream: UpstreamLike): () => void {
   const leaving = new AbortController();
-  const wait = () => sleep(LOOK_MS, undefined, { ref: false, signal: leaving.signal });
+  const wait = () => sleep(lookAfterMs(), undefined, { ref: false, signal: leaving.signal });
   void (async () => {
     for (;;) {
       await wait();

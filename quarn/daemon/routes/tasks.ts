@@ -49,7 +49,7 @@ export const taskRoutes = routes({
     answer: (call) => startTurnUnder(call.taskId, call, (body) => prepare(call, body)),
   },
   async 'POST /tasks/:taskId/run/stop'({ response, upstream, taskId }) {
-    const elsewhere = () => endElsewhere(upstream, (run) => run.taskId === taskId);
+    const elsewhere = () => endElsewhere(upstream, taskId, (run) => run.taskId === taskId);
     sendData(response, { stopped: stopTurnUnder(taskId) || (await elsewhere()) });
   },
 });

@@ -8,6 +8,7 @@ import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context
 import { updateWorkItem } from '@/quarn/daemon/memory/work-items-store';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
 import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
+import { readRunsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { Call } from '@/quarn/daemon/server/types';
@@ -36,14 +37,17 @@ export async function dispatchWorkItem(
   if (!cwd) {
     throw new Refusal('No local folder is linked for this project — link one before dispatching an agent.');
   }
-  const [team, businessContext, connectedApps, before] = await Promise.all([
+  const [team, businessContext, connectedApps, before, elsewhere] = await Promise.all([
     teamOf(upstream, projectId),
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
     talksAbout(upstream, card),
+    readRunsElsewhere(upstream),
   ]);
   if (before.some(({ id }) => conversationHasActiveRun(id)))
     throw new Refusal('An agent is working on this card already.', 409);
+  if (elsewhere.some(({ conversationId }) => before.some(({ id }) => id === conversationId)))
+    throw new Refusal('An agent is working on this card already, on another computer.', 409);
   const who = await whoTakes(team, { agentType: delegateAgentType });
   // Nobody watches this run: one that can't begin would leave the card in progress for ever.
   if (!who.ok) throw new Refusal(who.message);

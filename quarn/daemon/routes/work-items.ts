@@ -98,11 +98,10 @@ async function remove(call: Call<'DELETE /projects/:projectId/work-items/:cardId
   const { response, daemon, upstream, run } = call;
   const card = await find(call);
   const own = run && getActiveRun(run.id)?.conversationId;
-  const talks = (await talksAbout(upstream, card)).filter(({ id }) => id !== own);
+  const talks = (await talksAbout(upstream, card)).map(({ id }) => id).filter((id) => id !== own);
   await deleteWorkItem(daemon, card.id);
-  const isAbout = ({ conversationId }: { conversationId?: string }) =>
-    talks.some(({ id }) => id === conversationId);
-  void stopRunsEverywhere(daemon, isAbout).catch(() => {});
+  const isAbout = ({ conversationId = '' }: { conversationId?: string }) => talks.includes(conversationId);
+  void stopRunsEverywhere(daemon, isAbout, talks).catch(() => {});
   sendData(response, { deleted: true, id: card.id });
 }
 

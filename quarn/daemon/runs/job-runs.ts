@@ -4,6 +4,7 @@ import { listOf } from '@/common/records/schema';
 import { type Handed, lasting, writeToCloud } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { type UpstreamLike, type UpstreamResult, whyRefused } from '@/quarn/daemon/cloud/upstream';
+import { stateList } from '@/system/state-list';
 import type { TurnSnapshot } from './turn-options';
 
 /**
@@ -25,10 +26,17 @@ const laneOf = (runKey: string) => `run ${runKey}`;
 
 /** The keys of all runs of this process. */
 const begun = new Set<string>();
+/**
+ * The keys of those under way, also of a process that died. A talk keeps the record of its first turn, and the cloud lists
+ * the latest records alone.
+ */
+const underWay = stateList('runs-under-way.json', (value): value is string => typeof value === 'string');
+const allBut = (runKey: string) => underWay.get().filter((key) => key !== runKey);
 
 /** Records that a run has started: in a new row, or in the one that this device has for that key. */
 export function createJobRun(outbox: Outbox, job: JobStart): Handed {
   begun.add(job.runKey);
+  underWay.set([...allBut(job.runKey), job.runKey]);
   return recordStart(outbox, laneOf(job.runKey), job);
 }
 
@@ -62,6 +70,7 @@ export async function markJobStatus(
   status: NonNullable<JobRun['status']>,
   error?: string,
 ): Promise<void> {
+  underWay.set(allBut(runKey));
   const id = job.id();
   if (!id) return;
   const change = { path: pathOf(id), method: 'PATCH', body: { status, error }, changes: RUNS } as const;
@@ -94,13 +103,17 @@ export async function reconcileInterruptedJobs(upstream: UpstreamLike): Promise<
     reads: Reconciliation,
   });
   if (!answer.ok) throw failure(answer, 'Could not reconcile job runs');
+  underWay.set(underWay.get().filter((key) => begun.has(key)));
   return answer.data.reconciled;
 }
 
 /** This device's runs that a previous process left running. */
 export async function listLeftRunning(upstream: UpstreamLike): Promise<JobRun[]> {
-  const own = await listJobRuns(upstream, { own: 1 });
-  return own.filter(({ runKey, status }) => status === 'running' && !begun.has(runKey));
+  const latest = await listJobRuns(upstream, { own: 1 });
+  const unlisted = underWay.get().filter((key) => !latest.some(({ runKey }) => runKey === key));
+  const older = await Promise.all(unlisted.map((runKey) => listJobRuns(upstream, { runKey, own: 1 })));
+  const isLeft = ({ runKey, status }: JobRun) => status === 'running' && !begun.has(runKey);
+  return [...latest, ...older.flat()].filter(isLeft);
 }
 
 /**

@@ -4,12 +4,13 @@ import { recordOf } from '@/common/daemon/json.pure';
 import { JobRun } from '@/common/records/job-run';
 import { listOf } from '@/common/records/schema';
 import { readTime } from '@/common/text/relative-time.pure';
+import { byCloudClock } from '@/quarn/daemon/cloud/arrival.pure';
 import { cloudCache } from '@/quarn/daemon/cloud/cloud-cache';
-import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
+import { CloudRefusal, type UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import { announceChange } from '@/system/changes';
 import { ttlCache } from '@/system/ttl-cache';
-import { getJobRun, wantEnd } from './job-runs';
+import { getJobRun, listJobRuns, wantEnd } from './job-runs';
 import type { TurnSnapshot } from './turn-options';
 
 /** An agent at work, as far as its task and conversation are concerned. */
@@ -39,25 +40,35 @@ export const ENDED_AFTER_MS = 60_000;
 /** Runs of computers that don't answer. Whatever is done there, nobody waits for it any more. */
 const unanswered = new Set<string>();
 
-/** What the user's other computers are at. Rejects when that can't be found out. */
+/**
+ * What the user's other computers are at. Rejects when that can't be found out. `runKeys`: what is in question. A talk keeps
+ * the record of its first turn, and the list ends with the latest records.
+ */
 export async function readRunsElsewhere(
   upstream: UpstreamLike,
-  query: { runKey?: string } = {},
+  runKeys: readonly string[] = [],
 ): Promise<RunElsewhere[]> {
-  const [all, own] = await Promise.all([
-    runningJobs(upstream, query),
-    runningJobs(upstream, { ...query, own: 1 }),
+  const found = await Promise.all([
+    readListed(upstream),
+    ...runKeys.map((runKey) => readListed(upstream, { runKey })),
   ]);
-  const ownIds = new Set(own.map(({ id }) => id));
-  const others = all.filter(({ id }) => !ownIds.has(id));
+  return [...new Map(found.flat().map((run) => [run.id, run])).values()];
+}
+
+async function readListed(upstream: UpstreamLike, query: { runKey?: string } = {}): Promise<RunElsewhere[]> {
+  const running = await runningJobs(upstream, query);
+  if (running.length === 0) return [];
+  // Asked afterwards: what has begun here meanwhile is no other computer's.
+  const own = new Set((await listJobRuns(upstream, { ...query, own: 1 })).map(({ id }) => id));
+  const others = running.filter(({ id }) => !own.has(id));
   // Begun anew, which only a computer that is there again can do.
   for (const { id, error } of others) if (!error) unanswered.delete(id);
   return others.filter(({ id }) => !unanswered.has(id)).map(toRun);
 }
 
 /** All of them are long to read, with what each was asked. Whether one goes on, and who answers in one talk, is quickly said. */
-const listed = ttlCache(15_000, (upstream: UpstreamLike) => readRunsElsewhere(upstream));
-const answering = cloudCache(4_000, (upstream, runKey) => readRunsElsewhere(upstream, { runKey }));
+const listed = ttlCache(15_000, (upstream: UpstreamLike) => readListed(upstream));
+const answering = cloudCache(4_000, (upstream, runKey) => readListed(upstream, { runKey }));
 const goingOn = cloudCache(4_000, isGoingOn);
 
 async function isGoingOn(upstream: UpstreamLike, id: string): Promise<boolean> {
@@ -66,7 +77,7 @@ async function isGoingOn(upstream: UpstreamLike, id: string): Promise<boolean> {
 
 /** The same, asked again at most every few seconds. It is for showing; whoever writes by it reads anew. */
 export const runsElsewhere = {
-  /** `runKey`: of the talk in question, where others may just have begun. */
+  /** `runKey`: of the talk in question, where others may just have begun, or under a record from long ago. */
   async get(upstream: UpstreamLike, runKey?: string): Promise<RunElsewhere[]> {
     const [known, begun] = await Promise.all([
       listed.get(upstream),
@@ -107,9 +118,10 @@ export async function untilFreeElsewhere(
 /** Whether another computer was at work on it, whose agent has now ended. Rejects where that computer doesn't answer. */
 export async function endElsewhere(
   upstream: UpstreamLike,
+  runKey: string,
   isMeant: (run: RunElsewhere) => boolean,
 ): Promise<boolean> {
-  const meant = (await readRunsElsewhere(upstream).catch(() => [])).filter(isMeant);
+  const meant = (await readRunsElsewhere(upstream, [runKey]).catch(() => [])).filter(isMeant);
   return (await endRunsElsewhere(upstream, meant)) > 0;
 }
 
@@ -150,15 +162,16 @@ export async function untilEnded(isStill: () => Promise<boolean>, giveUp: () => 
 const UNANSWERED =
   'The computer that works on this doesn’t answer. Its agent ends as soon as that computer is online again.';
 
-async function runningJobs(upstream: UpstreamLike, query: Record<string, unknown> = {}): Promise<JobRun[]> {
+async function runningJobs(upstream: UpstreamLike, query: { runKey?: string }): Promise<JobRun[]> {
   const answer = await upstream.call({
     path: '/job-runs',
     query: { limit: 200, ...query },
     reads: listOf(JobRun),
   });
-  if (!answer.ok) throw new Error(answer.errorMessage);
+  if (!answer.ok) throw new CloudRefusal(answer, 'What other computers do can’t be read. Try again.');
+  const now = byCloudClock(Date.now(), answer);
   const isLost = ({ updatedAt, error }: JobRun) =>
-    Date.now() - readTime(updatedAt) > (error ? ENDED_AFTER_MS : LOST_AFTER_MS);
+    now - readTime(updatedAt) > (error ? ENDED_AFTER_MS : LOST_AFTER_MS);
   return answer.data.filter((job) => job.status === 'running' && !isLost(job));
 }
 

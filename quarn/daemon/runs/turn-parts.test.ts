@@ -5,6 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { UpstreamRequest, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import { brimletFile } from '@/system/home-paths';
+import { writeJsonFile } from '@/system/json-file';
 import { endAbandonedAgents, endOwnLeftovers, MARK, newMark } from '@/system/leftovers';
 import { answeringCloud } from '@/test/answering-cloud';
 import { partsWith } from '@/test/daemon-parts';
@@ -201,6 +203,8 @@ it('reads what a delegated agent did, and guesses nothing from plain text', () =
 });
 
 it('keeps one row for a piece of work on this device', async () => {
+  vi.stubEnv('HOME', mkdtempSync(join(tmpdir(), 'brimlet-runs-')));
+  await writeJsonFile(brimletFile('runs-under-way.json'), ['old']);
   const calls: UpstreamRequest[] = [];
   const answers: Partial<UpstreamResult>[] = [];
   const cloud = answeringCloud((request) => {
@@ -252,8 +256,11 @@ it('keeps one row for a piece of work on this device', async () => {
     ['c2', 'completed'],
     ['c3', 'running'],
   ].map(([run_key, status]) => ({ id: run_key, run_key, status }));
-  answers.push({ ok: true, data: rows });
-  expect((await listLeftRunning(upstream)).map(({ id }) => id)).toEqual(['c3']);
+  // The talk of one of them is older than all that the list holds.
+  const old = { id: 'old', run_key: 'old', status: 'running' };
+  answers.push({ ok: true, data: rows }, { ok: true, data: [old] });
+  expect((await listLeftRunning(upstream)).map(({ id }) => id)).toEqual(['c3', 'old']);
+  expect(calls.at(-1)).toMatchObject({ query: { own: 1, runKey: 'old' } });
 });
 
 it.runIf(process.platform === 'linux')(

@@ -175,3 +175,25 @@ test('an offered text leaves what is written, and gives way to the next one', as
   // A field of one line shows no break.
   expect(text.value).toBe('Only the cartExplain it.');
 });
+
+test('what is sent before its page can send it stays kept until it goes out', async () => {
+  let open = () => {};
+  const ready = () => new Promise<void>((done) => (open = done));
+  const onSubmit = vi.fn();
+  render(
+    <PromptInputProvider draft="early">
+      <PromptInput ready={ready} onSubmit={onSubmit}>
+        <Attached />
+        <PromptInputSubmit />
+      </PromptInput>
+    </PromptInputProvider>,
+  );
+  const field = screen.getByLabelText<HTMLInputElement>('Text');
+  await userEvent.type(field, 'Sell it');
+  await userEvent.click(screen.getByRole('button', { name: 'Submit' }));
+  expect([field.value, readDraft('early')]).toEqual(['', 'Sell it']);
+  expect(onSubmit).not.toHaveBeenCalled();
+  open();
+  await waitFor(() => expect(onSubmit.mock.lastCall?.[0].text).toBe('Sell it'));
+  await waitFor(() => expect(readDraft('early')).toBe(''));
+});

@@ -39,6 +39,8 @@ interface PromptStore {
   annotate: (id: string, note: string) => void;
   /** Empties the prompt at once, for it to be sent; what couldn't be sent is put back. */
   take: () => TakenPrompt;
+  /** What was taken and can't go out yet stays kept with the draft. Null once it goes. */
+  hold: (text: string | null) => void;
   putBack: (taken: TakenPrompt) => void;
 }
 
@@ -53,7 +55,8 @@ const release = (files: readonly AttachedFile[]) => {
 
 function usePromptStore(draft?: string): PromptStore {
   const [text, setText] = useState(() => readDraft(draft));
-  useEffect(() => keepDraft(draft, text), [draft, text]);
+  const [held, hold] = useState<string | null>(null);
+  useEffect(() => keepDraft(draft, [held, text].filter(Boolean).join('\n')), [draft, held, text]);
   useEffect(() => showDraft(draft, setText), [draft]);
   const [files, setFiles] = useState<readonly AttachedFile[]>([]);
   const current = useRef<TakenPrompt>({ text, files });
@@ -101,7 +104,7 @@ function usePromptStore(draft?: string): PromptStore {
     [draft],
   );
   return useMemo(
-    () => ({ text, setText, files, add, remove, annotate, take, putBack }),
+    () => ({ text, setText, files, add, remove, annotate, take, hold, putBack }),
     [text, files, add, remove, annotate, take, putBack],
   );
 }
@@ -161,6 +164,8 @@ export type PromptInputProps<F extends PromptFile = PromptFile> = Omit<
     onError?: (error: PromptFileError) => void;
     /** What it throws, or rejects with, leaves text and files as they are. */
     onSubmit: (message: { text: string; files: F[] }, event: FormEvent<HTMLFormElement>) => unknown;
+    /** Resolves once messages can go out, for a page that may be left before. */
+    ready?: () => Promise<unknown>;
     /** How a file is handed over; by default with its whole content. */
     convert?: (file: PromptFile & { file: File }) => Promise<F>;
     /** Hands files over while the message is still being written. */
@@ -186,6 +191,7 @@ function PromptForm<F extends PromptFile>({
   syncHiddenInput = false,
   onError,
   onSubmit,
+  ready,
   convert = withContent as unknown as (file: PromptFile & { file: File }) => Promise<F>,
   early = false,
   store,
@@ -233,6 +239,11 @@ function PromptForm<F extends PromptFile>({
     if (standalone) form.current?.reset();
     if (syncHiddenInput && chooser.current) chooser.current.value = '';
     try {
+      if (ready) {
+        store.hold(text);
+        await ready();
+        store.hold(null);
+      }
       const files = await Promise.all(taken.files.map(result)).catch((error: Error) => {
         unreadable(error);
         throw error;

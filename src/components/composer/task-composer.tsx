@@ -34,6 +34,8 @@ export interface TaskComposerProps extends ComposerFieldProps {
   /** An agent answers; the button then stops it while the field is empty. */
   running?: boolean;
   onStop?: () => unknown;
+  /** Resolves once a message can be sent. */
+  ready?: () => Promise<unknown>;
   /** Sends the message. Its text and files come back into the field when this fails. */
   onSend: (message: ComposedMessage) => Promise<unknown>;
   /** Takes the message in place of `onSend`, unless that is meant for somebody else. */
@@ -74,6 +76,7 @@ function ComposerForm({
   folder,
   artifacts,
   locked = false,
+  ready,
   onSend,
   question,
   notices,
@@ -106,6 +109,7 @@ function ComposerForm({
     <PromptInput<FileOnDisk>
       convert={onThisComputer}
       globalDrop
+      ready={ready}
       onSubmit={send}
       onError={({ message }) => setError(message)}
       onInput={() => setError(null)}

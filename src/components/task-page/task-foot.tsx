@@ -62,6 +62,7 @@ export function TaskFoot({
         runOnNote={runOn.note}
         running={talk.running}
         onStop={talk.stop}
+        ready={talk.loaded}
         onSend={talk.send}
         question={questions.question}
         controls={<AutonomyPicker value={plan.autonomy} onChange={plan.setAutonomy} />}

@@ -98,6 +98,8 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
   return {
     ...conversation,
     messages,
+    /** Resolves once one can write here. */
+    loaded,
     send,
     post,
     refresh,
@@ -110,19 +112,30 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
   };
 }
 
-/** Waits until something is there, or takes too long. */
+/** Waits until something is there, takes too long, or the page is left. */
 function useLoaded(isThere: boolean): () => Promise<void> {
   const known = useRef(isThere);
   known.current = isThere;
+  const isLeft = useRef(false);
   const waiting = useRef<(() => void)[]>([]);
+  const goOn = useCallback(() => {
+    for (const wait of waiting.current.splice(0)) wait();
+  }, []);
   useEffect(() => {
-    if (isThere) for (const goOn of waiting.current.splice(0)) goOn();
-  }, [isThere]);
+    if (isThere) goOn();
+  }, [isThere, goOn]);
+  useEffect(() => {
+    isLeft.current = false;
+    return () => {
+      isLeft.current = true;
+      goOn();
+    };
+  }, [goOn]);
   return useCallback(async () => {
-    if (known.current) return;
-    await new Promise<void>((goOn) => {
-      waiting.current.push(goOn);
-      setTimeout(goOn, LOADS_WITHIN_MS);
+    if (known.current || isLeft.current) return;
+    await new Promise<void>((done) => {
+      waiting.current.push(done);
+      setTimeout(done, LOADS_WITHIN_MS);
     });
   }, []);
 }
