@@ -169,7 +169,7 @@ export async function ignoredInTheWay(
   const paths = (await Promise.all(there)).flat();
   if (paths.length === 0) return [];
   const input = paths.map((path) => `${path}\0`).join('');
-  return namesIn((await git(folder, ['check-ignore', '-z', '--stdin'], { input })).stdout);
+  return namesIn((await git(folder, ['check-ignore', '--no-index', '-z', '--stdin'], { input })).stdout);
 }
 
 /**
