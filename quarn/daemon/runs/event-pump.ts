@@ -68,6 +68,8 @@ export class EventPump {
   private readonly seen = new Set<string>();
   private tail: Promise<void> = Promise.resolve();
   private waiting = 0;
+  /** Calls on their way of which Brimlet tells itself. */
+  private deeds = 0;
   /** How many of the steps that Brimlet recorded itself belong to calls that are over. */
   private told = 0;
   private keptSession?: string;
@@ -87,8 +89,7 @@ export class EventPump {
     if (assistantText?.trim()) this.say(assistantText);
     // Some tools report a call only when it is done: what was recorded last is of that one.
     const isOver = toolCall && toolResult;
-    if (!isOver && ![...this.steps.values()].some(({ isTold }) => isTold))
-      this.told = this.turn.run.told.length;
+    if (!isOver && this.deeds === 0) this.told = this.turn.run.told.length;
     if (toolCall) this.open(toolCall);
     this.turn.worked ||= record.worked;
     if (toolResult) this.close(toolResult);
@@ -149,7 +150,8 @@ export class EventPump {
     const step: OpenStep = { call, tag: delegationIn(call) };
     this.steps.set(id, step);
     step.isTold = call.title === ASKS_OWNER || isToldByBrimlet(commandOf(call));
-    if (!step.isTold) this.tell(step);
+    if (step.isTold) this.deeds++;
+    else this.tell(step);
   }
 
   private tell(step: OpenStep): void {
@@ -178,6 +180,7 @@ export class EventPump {
 
   /** Leaves a deed to the step that Brimlet has recorded of it. */
   private match(step: OpenStep, result: ParsedToolResult): void {
+    this.deeds--;
     const told = this.turn.run.told[this.told];
     if (!told) {
       // Such as one that was refused.
