@@ -56,6 +56,15 @@ type Standing = Pick<ProjectTask, 'status' | 'work'> &
 /** It reads as being worked on, and nobody is left who does it. */
 export const isLeftAlone = ({ status, work }: Standing) => isInProgress(status) && work.workers.length === 0;
 
+/** The owner has yet to say whether its plan is carried out. Of a task that they have closed without that, nobody asks it. */
+export const isUndecided = ({
+  status,
+  approvalState,
+}: {
+  status?: string | null;
+  approvalState?: string | null;
+}) => approvalState === 'awaiting' && !isClosed(status);
+
 /** The owner said "Not now" to its plan: it rests until they approve it after all. */
 export const isPutOff = ({ status, approvalState }: Pick<Standing, 'status' | 'approvalState'>) =>
   approvalState === 'declined' && !isClosed(status);
@@ -65,8 +74,7 @@ export const PUT_OFF = 'Parked';
 export function taskStatusWord(task: Standing): string {
   const { status, category = null, createdByKind = null } = task;
   if (isPutOff(task)) return PUT_OFF;
-  if (task.approvalState === 'awaiting' && !isClosed(status))
-    return task.subtaskTotal ? 'Awaiting approval' : 'No plan yet';
+  if (isUndecided(task)) return task.subtaskTotal ? 'Awaiting approval' : 'No plan yet';
   // Its agent may take a moment to end.
   if (task.stoppedAt && status === 'todo') return task.work.workers.length === 0 ? 'Stopped' : 'Stopping…';
   if (!isLeftAlone(task)) return statusLabel(status);

@@ -89,6 +89,9 @@ Options:
   -p, --prompt <text>
           Execute a prompt in non-interactive mode (exits after
           completion)
+      --mode <mode>
+          Set the initial agent mode [possible values: interactive,
+          plan, autopilot]
       --model <model>
           Set the AI model to use (use 'auto' to let Copilot pick
           automatically)

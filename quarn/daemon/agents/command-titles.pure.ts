@@ -27,8 +27,8 @@ export function describeCommand(command: unknown, description?: unknown): string
   return title ? redact(title) : fallbackCommandTitle(own[0], description);
 }
 
-/** Whoever is handed work and whatever is done in a connected app has a step of its own, which says more than the command. */
-const TOLD = /^(?:agent (?:run|spawn)|connection (?:run|connect)) /;
+/** Work that is handed on, what is done in a connected app and what is published have steps of their own, which say more. */
+const TOLD = /^(?:agent (?:run|spawn)|connection (?:run|connect)|deploy)(?: |$)/;
 
 /** Whether Brimlet records itself what comes of a command. */
 export function isToldByBrimlet(command: string | undefined): boolean {

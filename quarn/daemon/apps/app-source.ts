@@ -53,10 +53,10 @@ export const NEVER_BUNDLE: readonly string[] = [
 /** What getting an app's folder ready leaves in it, also when its code could not be fetched, and each version renews. */
 export const BESIDE_CODE: readonly string[] = [APP_MARKER, AGENT_MARKER, '.brimlet', 'AGENTS.md', '.claude'];
 
-/** Patterns for git as one for names. */
+/** Patterns for git as one for names. To git, none of them goes past a slash. */
 const asExpression = (patterns: readonly string[]) =>
   patterns
-    .map((pattern) => pattern.replaceAll('.', '\\.').replaceAll('[!', '[^').replaceAll('*', '[^/]*'))
+    .map((pattern) => pattern.replaceAll('.', '\\.').replaceAll('[!', '[^/').replaceAll('*', '[^/]*'))
     .join('|');
 
 const NOT_SOURCE = new RegExp(

@@ -52,7 +52,8 @@ it('tells the owner what waits for them, and why', () => {
       row('c', 'ready', { approval_state: 'approved' }),
       incident,
       row('d', 'working'),
-      row('e', 'accepted'),
+      // Accepted without ever having had a plan.
+      row('e', 'accepted', { approval_state: 'awaiting' }),
       row('', 'ready'),
     ),
   );
@@ -77,7 +78,7 @@ it('counts by the rules that also list', () => {
     row('4', 'todo'),
     row('5', 'working'),
     row('6', 'checking'),
-    row('7', 'accepted'),
+    row('7', 'accepted', { approval_state: 'awaiting' }),
     row('8', 'archived', { approval_state: 'awaiting' }),
     row('9', 'todo', { approval_state: 'declined' }),
   );

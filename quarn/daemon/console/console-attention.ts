@@ -3,7 +3,7 @@ import type { ProjectTask, TaskTarget } from '@/common/records/project-task';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
 import { isInProgress } from '@/common/tasks/task-status.pure';
-import { isPutOff } from '@/common/tasks/task-vocabulary.pure';
+import { isPutOff, isUndecided } from '@/common/tasks/task-vocabulary.pure';
 import { asks, canBeApproved, type ProposalState, proposalState } from '@/common/tasks/task-work';
 import { readTime } from '@/common/text/relative-time.pure';
 
@@ -16,11 +16,9 @@ import { readTime } from '@/common/text/relative-time.pure';
 const HANDOVER_STATUSES: ReadonlySet<string> = new Set(['checking', 'ready', 'accepted']);
 const HANDOVER_WINDOW_MS = 24 * 60 * 60_000;
 
-const isAwaiting = ({ approvalState }: ProjectTask) => approvalState === 'awaiting';
-
 const isWorkedOn = (task: ProjectTask) =>
   !isOpenAutomaticIncident(task) &&
-  !isAwaiting(task) &&
+  !isUndecided(task) &&
   !isPutOff(task) &&
   (task.status === 'todo' || isInProgress(task.status));
 
@@ -50,7 +48,7 @@ export function consoleTaskAttention(tasks: readonly ProjectTask[]): AttentionIt
 }
 
 function attentionKind(task: ProjectTask): AttentionItem['kind'] | undefined {
-  if (isAwaiting(task)) return 'task_approval';
+  if (isUndecided(task)) return 'task_approval';
   if (task.status === 'failed' || isOpenAutomaticIncident(task)) return 'task_failure';
   return task.status === 'ready' ? 'task_review' : undefined;
 }

@@ -3,7 +3,7 @@ import { Goal } from '@/common/records/goal';
 import { ProjectTask } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { anyStatusOf } from '@/common/tasks/task-status.pure';
-import { isLeftAlone, isPutOff, taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
+import { isLeftAlone, isPutOff, isUndecided, taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
 import { isBeingPlanned } from '@/common/tasks/task-work';
 import { inOneLine } from '@/common/text/text-clamp.pure';
 import { readOpenTasks } from '@/quarn/daemon/cloud/task-lists';
@@ -91,8 +91,7 @@ function taskLine(task: ProjectTask): string {
 
 /** What waits for the owner is the first thing to know about a task, whatever its status says. */
 function stateOf(task: ProjectTask): string {
-  if (task.approvalState === 'awaiting')
-    return isBeingPlanned(task.work) ? 'being planned' : 'waiting for the owner';
+  if (isUndecided(task)) return isBeingPlanned(task.work) ? 'being planned' : 'waiting for the owner';
   if (isPutOff(task)) return 'put off by the owner';
   if (isLeftAlone(task)) return `${taskStatusWord(task).toLowerCase()}, nobody is on it`;
   return task.status || 'todo';

@@ -1,4 +1,5 @@
 import { startsByItself, toAutonomyLevel } from '@/common/tasks/plan-autonomy.pure';
+import { isUndecided } from '@/common/tasks/task-vocabulary.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { insist, readTask } from './plan-context';
@@ -18,7 +19,7 @@ export async function startFiledPlan(
 ): Promise<void> {
   const { upstream } = daemon;
   const { data: task } = await insist(() => readTask(upstream, taskId));
-  if (!task?.conversationId || task.approvalState !== 'awaiting') return;
+  if (!task?.conversationId || !isUndecided(task)) return;
   if (!startsByItself(toAutonomyLevel(level), task.subtasks.length)) return;
   // Once: later, it might undo what the owner has decided meanwhile.
   const approved = await upstream.call({

@@ -7,6 +7,7 @@ import { StepAttempt } from '@/common/records/step-attempt';
 import type { TaskWork, TaskWorker } from '@/common/records/task-work';
 import { questionsIn } from '@/common/steps/talk.pure';
 import { isClosed, isInProgress } from '@/common/tasks/task-status.pure';
+import { isUndecided } from '@/common/tasks/task-vocabulary.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { type Finding, readTalks, TalkFindings } from '@/quarn/daemon/cloud/talks';
 import { CloudRefusal, type UpstreamLike } from '@/quarn/daemon/cloud/upstream';
@@ -210,7 +211,7 @@ export function workOf(
   { elsewhere, talks }: WorkRecords,
   runs: readonly ActiveRunSummary[] = listActiveRuns(),
 ): TaskWork {
-  const isOpenPlan = task.approvalState === 'awaiting';
+  const isOpenPlan = isUndecided(task);
   const here = runs.filter((run) => isOn(run, task) || (isOpenPlan && run.plans?.includes(task.id)));
   const setOut = stepsOnTheWay(task.id).filter((stepId) => !here.some((run) => run.subtaskId === stepId));
   const workers = [
@@ -238,8 +239,7 @@ export function workOf(
   };
 }
 
-const isUnplanned = ({ approvalState, subtaskTotal, parentTaskId }: Row) =>
-  approvalState === 'awaiting' && subtaskTotal === 0 && !parentTaskId;
+const isUnplanned = (task: Row) => isUndecided(task) && task.subtaskTotal === 0 && !task.parentTaskId;
 
 function isOn(run: WorkingRun, task: Row): boolean {
   if (task.parentTaskId) return run.subtaskId === task.id;

@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import type { ActiveRunSummary } from '@/common/daemon/active-run';
+import type { RunStep } from '@/common/steps/run-records';
 import type { Autonomy } from '@/quarn/daemon/server/approval-rules.pure';
 import { killTree } from '@/system/child-registry';
 import type { RunSink } from './run-sink';
@@ -16,8 +17,12 @@ export interface ActiveRun extends Omit<ActiveRunSummary, 'key' | 'traceRunId'> 
   ownFolders: string[];
   /** For routes that record onto the run's own timeline. */
   sink: RunSink;
-  /** How many steps those routes have recorded. */
-  told: number;
+  /** The steps that those routes have recorded. */
+  told: ToldStep[];
+}
+
+interface ToldStep extends Pick<RunStep, 'type' | 'status'> {
+  stepId: ReturnType<RunSink['createStep']>;
 }
 
 /** What a stop, the watchdog and the managed model's credit tell the turn. */

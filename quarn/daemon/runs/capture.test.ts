@@ -166,6 +166,9 @@ describe('a step of a plan', () => {
     const sink = makeConversationSink(outbox, 'c1', { subtaskId: 's1' });
     const first = await sink.createStep(step);
     const second = await sink.createStep(step);
+    // A deployment has begun well, and its build fails.
+    const third = await sink.createStep({ ...step, status: 'completed' });
+    await sink.patchStep(String(third), { status: 'failed' });
     refused = ({ path }) => path === `${run}/steps` || path === `${run}/steps/${first}`;
     await sink.createStep({ ...step, status: 'completed' });
     await sink.patchStep(String(first), { status: 'completed', output: { token: 'x' } });
@@ -173,6 +176,8 @@ describe('a step of a plan', () => {
     expect(paths()).toEqual([
       `POST ${run}/steps`,
       `POST ${run}/steps`,
+      `POST ${run}/steps`,
+      `PATCH ${run}/steps/${third}`,
       'POST /conversations/c1/steps',
       `PATCH /conversations/c1/steps/${first}`,
       `PATCH ${run}/steps/${second}`,

@@ -26,8 +26,9 @@ export interface Speaker {
  * artifacts in the record of its attempt; what can't be written there goes to the conversation, never to both.
  */
 export function makeConversationSink(outbox: Outbox, conversationId: string, speaker: Speaker): RunSink {
-  /** Open steps of an attempt, with the record that holds them. */
+  /** The steps of an attempt, with the record that holds them. */
   const traced = new Map<string, SubtaskTrace>();
+  const open = new Set<string>();
   let lastMessage: string | undefined;
   // The run opens its record after it was given this sink.
   const trace = () => (speaker.subtaskId ? activeTraces.get(speaker.subtaskId) : undefined);
@@ -64,14 +65,15 @@ export function makeConversationSink(outbox: Outbox, conversationId: string, spe
         refId,
       };
       const id = await owner.step(record, conversationCapture.stepInTalk(conversationId, step));
-      if (id && isOpenStatus(status)) traced.set(id, owner);
+      if (id) traced.set(id, owner);
+      if (id && isOpenStatus(status)) open.add(id);
       return id;
     },
 
     async patchStep(stepId, patch) {
       const owner = traced.get(stepId);
       if (!owner) return conversationCapture.patchStep(outbox, conversationId, stepId, patch);
-      if (!isOpenStatus(patch.status)) traced.delete(stepId);
+      if (!isOpenStatus(patch.status)) open.delete(stepId);
       const { status, output, error } = patch;
       const settled = { status, output: masked(output), error: error ? redact(error) : null };
       await owner.settle(stepId, settled, conversationCapture.stepPatchIn(conversationId, stepId, patch));
@@ -99,10 +101,10 @@ export function makeConversationSink(outbox: Outbox, conversationId: string, spe
       ),
 
     async onRunEnd(outcome) {
-      const left = [...traced];
-      traced.clear();
+      const left = [...open];
+      open.clear();
       const status = settledStatus(outcome);
-      await Promise.all(left.map(([stepId, owner]) => owner.settle(stepId, { status })));
+      await Promise.all(left.map((stepId) => traced.get(stepId)?.settle(stepId, { status })));
     },
 
     lastMessageId: () => lastMessage,

@@ -45,8 +45,8 @@ interface OpenStep {
   /** Resolves once it is recorded. */
   stepId?: Promise<string | null | undefined>;
   settled?: boolean;
-  /** Of a call whose deed Brimlet records itself: how many such steps there were before. */
-  toldBefore?: number;
+  /** Brimlet records itself what comes of it. */
+  isTold?: boolean;
 }
 
 /** How many records may be on their way before the agent has to wait. */
@@ -68,6 +68,10 @@ export class EventPump {
   private readonly seen = new Set<string>();
   private tail: Promise<void> = Promise.resolve();
   private waiting = 0;
+  /** Calls on their way of which Brimlet tells itself. */
+  private deeds = 0;
+  /** How many of the steps that Brimlet recorded itself belong to calls that are over. */
+  private told = 0;
   private keptSession?: string;
 
   constructor(
@@ -83,6 +87,9 @@ export class EventPump {
     record.sessionId = event.sessionId ?? record.sessionId;
     record.hadOutput ||= Boolean(assistantText?.trim() || errorText?.trim());
     if (assistantText?.trim()) this.say(assistantText);
+    // Some tools report a call only when it is done: what was recorded last is of that one.
+    const isOver = toolCall && toolResult;
+    if (!isOver && this.deeds === 0) this.told = this.turn.run.told.length;
     if (toolCall) this.open(toolCall);
     this.turn.worked ||= record.worked;
     if (toolResult) this.close(toolResult);
@@ -142,7 +149,8 @@ export class EventPump {
     this.seen.add(id);
     const step: OpenStep = { call, tag: delegationIn(call) };
     this.steps.set(id, step);
-    if (call.title === ASKS_OWNER || isToldByBrimlet(commandOf(call))) step.toldBefore = this.turn.run.told;
+    step.isTold = call.title === ASKS_OWNER || isToldByBrimlet(commandOf(call));
+    if (step.isTold) this.deeds++;
     else this.tell(step);
   }
 
@@ -160,15 +168,30 @@ export class EventPump {
     if (!step) return;
     this.steps.delete(result.id ?? '');
     step.result = result;
-    if (step.toldBefore !== undefined) {
-      // Such as one that was refused.
-      if (this.turn.run.told === step.toldBefore) this.tell(step);
+    if (step.isTold) {
+      this.match(step, result);
       return;
     }
     this.queue(async () => {
       if (!step.settled) await this.patch(step, this.endOf(step, result));
     });
     if (!result.isError) this.deliver(step.call);
+  }
+
+  /** Leaves a deed to the step that Brimlet has recorded of it. */
+  private match(step: OpenStep, result: ParsedToolResult): void {
+    this.deeds--;
+    const told = this.turn.run.told[this.told];
+    if (!told) {
+      // Such as one that was refused.
+      this.tell(step);
+      return;
+    }
+    this.told++;
+    const end = this.endOf(step, result);
+    // Of a deployment only the beginning is recorded. Whoever began it has waited for its end.
+    const hasBrokenOff = told.type === 'deployment' && told.status === 'completed' && end.status === 'failed';
+    if (hasBrokenOff) this.queue(() => this.patch({ ...step, stepId: told.stepId }, end));
   }
 
   private describe({ call, tag }: OpenStep): Omit<RunStep, 'status'> {

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -12,7 +12,7 @@ import { type FakeAgents, fakeAgents, run, say, stderr, write } from '@/test/fak
 import { processesOf } from '@/test/processes';
 import { isRunActive, listActiveRuns } from './active-runs';
 import type { RunSink } from './run-sink';
-import { runStructuredTurn, stopRunsForProject, stopStructuredTurn } from './structured-turn';
+import { recordRunStep, runStructuredTurn, stopRunsForProject, stopStructuredTurn } from './structured-turn';
 import type { RunTurnOpts } from './turn-options';
 
 let home: string;
@@ -131,6 +131,40 @@ it('hands over every file of a change, but none that it took away', async () => 
   const record = recordingSink();
   await runTurn({ conversationId: 'c1', agentType: 'codex', prompt: 'x', cwd: home, sink: record.sink });
   expect(record.artifacts.map(({ title }) => title)).toEqual(['report.md', 'costs.csv']);
+});
+
+// The one tells of a command when it begins, the other when it is over.
+it.each([
+  { tool: 'claude', agentType: 'claude_code', model: undefined },
+  { tool: 'opencode', agentType: 'opencode', model: 'opencode/big-pickle' },
+] as const)('what $tool publishes stands there once, with its end', async ({ tool, agentType, model }) => {
+  const brimlet = join(agents.bin, 'brimlet');
+  const waits = ': > "$3"\nuntil [ -e "$3.told" ]; do sleep 0.05; done\nexit $4';
+  writeFileSync(brimlet, `#!/bin/sh\n${waits}\n`, { mode: 0o755 });
+  const publish = (name: string, code: number) => run(`${brimlet} deploy --app ${name} ${code}`);
+  agents.turn(tool, [publish('good', 0), publish('broken', 1), publish('refused', 1)]);
+  const record = recordingSink();
+  const turn = runTurn({
+    conversationId: 'c1',
+    projectId: 'p1',
+    agentType,
+    model,
+    prompt: 'Publish',
+    cwd: home,
+    sink: record.sink,
+  });
+  for (const name of ['good', 'broken', 'refused']) {
+    await vi.waitFor(() => expect(existsSync(join(home, name))).toBe(true));
+    const step = { type: 'deployment', title: name, status: 'completed' } as const;
+    if (name !== 'refused') await recordRunStep(daemon.outbox, 'c1', 'p1', step);
+    writeFileSync(join(home, `${name}.told`), '');
+  }
+  expect(await turn).toMatchObject({ outcome: 'completed' });
+  expect(record.steps.map(({ title, status }) => [title, status])).toEqual([
+    ['good', 'completed'],
+    ['broken', 'failed'],
+    ['Deploy a preview of the app', 'failed'],
+  ]);
 });
 
 it('ends although the cloud has stopped answering', async () => {

@@ -89,12 +89,13 @@ function register(daemon: DaemonParts, services: TurnServices, key: string, opts
   // The records name who speaks from this entry, which changes with the agent.
   const records = opts.sink ?? makeConversationSink(daemon.outbox, opts.conversationId ?? '', run);
   const sink = withAgentRequestNotifications(records, opts, notifyAgentRequest);
-  run.told = 0;
+  run.told = [];
   run.sink = {
     ...sink,
     createStep(step) {
-      run.told++;
-      return sink.createStep(step);
+      const stepId = sink.createStep(step);
+      run.told.push({ type: step.type, status: step.status, stepId });
+      return stepId;
     },
   };
   const control: RunControl = { abort: new AbortController() };

@@ -19,9 +19,11 @@ import {
   git,
   gitDo,
   headSha,
+  ignoredAmong,
   ignoredInTheWay,
   joinCommits,
   namesIn,
+  presentAmong,
   requireGit,
   unfinishedWork,
   withOwnIndex,
@@ -186,11 +188,29 @@ async function joinUnchanged(folder: string, ours: string, theirs: string, base:
 async function fastForward(folder: string, from: string, to: string): Promise<boolean> {
   await keepLocalFilesOut(folder);
   if ((await ignoredInTheWay(folder, from, to)).length > 0) return false;
+  const deleted = ['diff', '--name-only', '--no-renames', '--diff-filter=D', '-z', from, to];
+  const present = await presentAmong(folder, namesIn(await gitDo(folder, deleted)));
   const merge = async () =>
     (await git(folder, ['-c', 'merge.autoStash=false', 'merge', '--ff-only', '--quiet', to])).ok;
-  if (await merge()) return true;
-  await stageSameFiles(folder, from, to);
-  return merge();
+  if (!(await merge())) {
+    await stageSameFiles(folder, from, to);
+    if (!(await merge())) return false;
+  }
+  await bringBackIgnored(folder, from, present);
+  return true;
+}
+
+/** Git deletes what another computer took out of the code to keep it for itself. Here it stays beside the code, too. */
+async function bringBackIgnored(folder: string, from: string, deleted: readonly string[]): Promise<void> {
+  const present = new Set(await presentAmong(folder, deleted));
+  const ignored = await ignoredAmong(
+    folder,
+    deleted.filter((path) => !present.has(path)),
+  );
+  if (ignored.length === 0) return;
+  const how = [`--source=${from}`, '--worktree', '--pathspec-from-file=-', '--pathspec-file-nul'];
+  const input = ignored.join('\0');
+  await gitDo(folder, ['--literal-pathspecs', 'restore', ...how], { input });
 }
 
 /**

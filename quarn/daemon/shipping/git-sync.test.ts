@@ -187,6 +187,21 @@ test('a file that one computer keeps to itself is not replaced by another’s', 
   expect(laptop.read('orders.db')).toBe('laptop');
 });
 
+test('what one computer takes out of the code to keep it for itself stays on the other one', async () => {
+  const { laptop, desktop } = await onTwoComputers();
+  for (const name of ['orders.db', '[old].txt', 'gone.db']) laptop.write(name, 'both');
+  await laptop.push();
+  await desktop.pull();
+  rmSync(join(desktop.cwd, 'gone.db'));
+  laptop.write('.gitignore', '*.db');
+  git(laptop.cwd, 'rm', '-q', '--cached', 'orders.db', 'gone.db');
+  git(laptop.cwd, 'rm', '-q', '[[]old].txt');
+  await laptop.push();
+  expect(await desktop.pull()).toEqual({ ok: true, state: 'synced' });
+  expect(desktop.read('orders.db')).toBe('both');
+  for (const name of ['[old].txt', 'gone.db']) expect(existsSync(join(desktop.cwd, name))).toBe(false);
+});
+
 test('what isn’t committed stays with the branch it was made on', async () => {
   const { laptop, desktop } = await onTwoComputers();
   expect(await laptop.switchTo('idea')).toMatchObject({

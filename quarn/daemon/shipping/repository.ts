@@ -165,11 +165,20 @@ export async function ignoredInTheWay(
 ): Promise<string[]> {
   const args = ['diff', '--name-only', '--relative', '--no-renames', '--diff-filter=A', '-z', from, to];
   const added = namesIn(await gitDo(folder, [...args, ...files]));
-  const there = added.map(async (path) => ((await isMissing(join(folder, path))) ? [] : [path]));
-  const paths = (await Promise.all(there)).flat();
+  return ignoredAmong(folder, await presentAmong(folder, added));
+}
+
+/** Those of some paths at which there is something. */
+export async function presentAmong(folder: string, paths: readonly string[]): Promise<string[]> {
+  const there = paths.map(async (path) => ((await isMissing(join(folder, path))) ? [] : [path]));
+  return (await Promise.all(there)).flat();
+}
+
+/** Those of some paths that the folder's rules leave out of the code, whether or not git knows them. */
+export async function ignoredAmong(folder: string, paths: readonly string[]): Promise<string[]> {
   if (paths.length === 0) return [];
   const input = paths.map((path) => `${path}\0`).join('');
-  return namesIn((await git(folder, ['check-ignore', '-z', '--stdin'], { input })).stdout);
+  return namesIn((await git(folder, ['check-ignore', '--no-index', '-z', '--stdin'], { input })).stdout);
 }
 
 /**

@@ -115,6 +115,31 @@ test('going back replaces nothing that wasn’t saved, also where git doesn’t 
   expect(readFileSync(join(app, 'orders.db'), 'utf8')).toBe('many');
 });
 
+test('going back leaves what was ignored then, whatever an agent has made of the rules', async () => {
+  const app = appFolder('pantry');
+  mkdirSync(join(app, 'data'));
+  writeFileSync(join(app, '.gitignore'), 'notes.txt\n');
+  writeFileSync(join(app, 'data/.gitignore'), '*.db\n');
+  for (const name of ['notes.txt', 'data/orders.db']) writeFileSync(join(app, name), 'own');
+  const point = await markRestorePoint(app, 'Tidy up');
+  rmSync(join(app, '.gitignore'));
+  writeFileSync(join(app, 'data/.gitignore'), '');
+  writeFileSync(join(app, 'data/made.txt'), 'by the agent');
+
+  const undone = await undoTo(app, point!.ref);
+  expect(undone).toMatchObject({ ok: true, filesChanged: 3 });
+  const read = (name: string) => readFileSync(join(app, name), 'utf8');
+  expect(['.gitignore', 'notes.txt', 'data/orders.db'].map(read)).toEqual(['notes.txt\n', 'own', 'own']);
+  expect(readdirSync(join(app, 'data')).sort()).toEqual(['.gitignore', 'orders.db']);
+
+  // And so does taking it back.
+  writeFileSync(join(app, 'notes.txt'), 'newer');
+  const again = await undoTo(app, undone.ok ? undone.savedAs : '');
+  expect([read('notes.txt'), read('data/made.txt')]).toEqual(['own', 'by the agent']);
+  await undoTo(app, again.ok ? again.savedAs : '');
+  expect(read('notes.txt')).toBe('newer');
+});
+
 test('a file and a folder take each other’s place; code with a repository of its own comes back', async () => {
   const app = appFolder('mail');
   const point = await markRestorePoint(app, 'Grow');

@@ -206,6 +206,7 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     const isListed = listed.includes(await gitDo(root, ['rev-parse', `${saved.ref}^{tree}`]));
     if (!isListed) await keepVersion(root, saved.ref, 'going back');
     const files = ownFiles(root);
+    const left = await leaveIgnored(root, target, saved.ref);
     const restored = await git(root, ['restore', `--source=${target}`, ...files]);
     if (!restored.ok) return { ok: false, error: gitWords(restored) || "Couldn't put the files back." };
     const now = await commitAll(root, `Brimlet: undo — back to ${target.slice(0, 7)}`);
@@ -219,7 +220,8 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
       saved.ref,
       now?.ref ?? target,
     ];
-    const changed = namesIn((await git(root, [...between, ...files])).stdout);
+    const differing = namesIn((await git(root, [...between, ...files])).stdout);
+    const changed = differing.filter((name) => !left.includes(name));
     const written = await changedByHand(root, target, saved.ref).catch((): string[] => []);
     const byHand = changed.filter((name) => written.includes(name));
     if (now) await recordTurn(root, saved.ref, now.ref).catch(() => {});
@@ -239,6 +241,19 @@ async function stageReplaced(root: string, target: string): Promise<boolean> {
   if (!paths?.length) return paths !== undefined;
   const input = paths.map((path) => `${path}\0`).join('');
   return (await git(root, ['update-index', '--add', '-z', '--stdin'], { input })).ok;
+}
+
+/**
+ * Git knows nothing of files that were ignored at a commit, but they were there. Those that it has come to know since, because
+ * an agent changed what is ignored, stay where they are. Answers which.
+ */
+async function leaveIgnored(root: string, target: string, present: string): Promise<string[]> {
+  // By the rules of that commit. It may have none.
+  await git(root, ['restore', `--source=${target}`, '--', ':(glob)**/.gitignore']);
+  const paths = await ignoredInTheWay(root, target, present, ownFiles(root));
+  const input = paths.map((path) => `${path}\0`).join('');
+  if (input) await gitDo(root, ['update-index', '--force-remove', '-z', '--stdin'], { input });
+  return paths;
 }
 
 interface Kept {

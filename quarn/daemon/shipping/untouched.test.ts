@@ -63,6 +63,8 @@ const CHANGES: Record<string, (app: string) => void> = {
     writeFileSync(join(app, 'made/by-tool.txt'), '');
   },
   'a file is ignored no more': (app) => writeFileSync(join(app, '.git/info/exclude'), ''),
+  'a file changes in a folder that is named like a secret and was brought along': (app) =>
+    writeFileSync(join(app, '.envs/site.txt'), 'two'),
   'the history is deleted': (app) => rmSync(join(app, '.git'), { recursive: true }),
   'somebody commits': (app) => {
     execFileSync('git', [...who, 'commit', '-q', '--allow-empty', '-m', 'Mine'], { cwd: app });
@@ -81,6 +83,9 @@ test('git isn’t asked about a folder that nobody touched, and any change is ke
   await keep(app);
   writeFileSync(join(app, '.git/info/exclude'), 'hidden.txt\n');
   writeFileSync(join(app, 'hidden.txt'), '');
+  mkdirSync(join(app, '.envs'));
+  writeFileSync(join(app, '.envs/site.txt'), 'one');
+  execFileSync('git', ['add', '--force', '.envs'], { cwd: app });
   const turn = async () => {
     const { ref } = await keep(app);
     await recordTurn(app, ref, (await filesNow(app))!);

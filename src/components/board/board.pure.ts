@@ -1,5 +1,5 @@
 import type { ProjectTask } from '@/common/records/project-task';
-import { BOARD_COLUMNS, STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
+import { BOARD_COLUMNS, isUndecided, STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
 
 /** Plans that wait for the owner stand in front of all others, whatever their status is. */
 export const AWAITING = 'awaiting';
@@ -39,7 +39,7 @@ export function boardOf(
   >;
   for (const task of tasks) {
     const status = moved.get(task.id) ?? task.status;
-    const column = task.approvalState === 'awaiting' ? AWAITING : status;
+    const column = isUndecided({ ...task, status }) ? AWAITING : status;
     if (Object.hasOwn(board, column)) board[column as ColumnId].push({ ...task, status });
   }
   const rank = ({ priority }: ProjectTask) => ORDER.indexOf(known(priority));

@@ -15,6 +15,7 @@ test('each task stands in one column, the urgent ones on top', () => {
       task('urgent', { status: 'todo', priority: 'urgent' }),
       task('moved', { status: 'working' }),
       task('old', { status: 'archived' }),
+      task('unplanned', { status: 'accepted', approval_state: 'awaiting' }),
     ],
     new Map([['moved', 'ready']]),
   );
@@ -25,5 +26,6 @@ test('each task stands in one column, the urgent ones on top', () => {
     awaiting: ['plan'],
     todo: ['urgent', 'parked', 'odd', 'low'],
     ready: ['moved'],
+    accepted: ['unplanned'],
   });
 });

@@ -5,7 +5,13 @@ import Link from 'next/link';
 import type { ComponentProps, ReactNode, Ref } from 'react';
 import type { ProjectTask, TaskBrief } from '@/common/records/project-task';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
-import { agentLine, categoryMeta, isLeftAlone, isPutOff } from '@/common/tasks/task-vocabulary.pure';
+import {
+  agentLine,
+  categoryMeta,
+  isLeftAlone,
+  isPutOff,
+  isUndecided,
+} from '@/common/tasks/task-vocabulary.pure';
 import { asks, canBeApproved, proposalState } from '@/common/tasks/task-work';
 import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
@@ -75,8 +81,8 @@ export function TaskCard({
   titleRef?: Ref<HTMLAnchorElement>;
   titleProps?: Partial<ComponentProps<'a'>>;
 }) {
-  const { key, approvalState, status, subtaskTotal, subtaskDone } = task;
-  const awaiting = approvalState === 'awaiting';
+  const { key, status, subtaskTotal, subtaskDone } = task;
+  const awaiting = isUndecided(task);
   const needsCare = awaiting || (task.category === 'incident' && status !== 'accepted');
   return (
     <article
@@ -182,8 +188,7 @@ function Progress({ task }: { task: ProjectTask }) {
   const { state, statusText } = presentTask(task);
   const hasStopped = isLeftAlone(task) || (state === 'stopped' && task.status !== 'failed');
   // What its plan waits for stands there already.
-  if (hasStopped)
-    return task.approvalState === 'awaiting' ? null : <Line className="text-warning">{statusText}</Line>;
+  if (hasStopped) return isUndecided(task) ? null : <Line className="text-warning">{statusText}</Line>;
   const who = task.status === 'working' ? agentLine(task) : null;
   if (who) {
     return (

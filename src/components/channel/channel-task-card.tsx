@@ -3,6 +3,7 @@
 import { ArrowRight, ListChecks } from 'lucide-react';
 import Link from 'next/link';
 import { isParked } from '@/common/tasks/project-task';
+import { isUndecided } from '@/common/tasks/task-vocabulary.pure';
 import { isBeingPlanned } from '@/common/tasks/task-work';
 import { channelTaskHref } from '@/src/components/common/page-links.pure';
 import { Button, ErrorNote, InlineStatus, Skeleton } from '@/src/components/kit';
@@ -33,7 +34,7 @@ export function ChannelTaskCard({
   }
 
   const filing = isBeingPlanned(task.work);
-  const proposes = task.approvalState === 'awaiting' && task.subtasks.length > 0;
+  const proposes = isUndecided(task) && task.subtasks.length > 0;
   const parked = isParked(task);
   const { state, statusText, completedSteps, totalSteps } = presentTask(task);
   const busy = deciding !== null || filing;

@@ -1,6 +1,6 @@
 import type { ProjectTask } from '@/common/records/project-task';
 import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
-import { isPutOff, taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
+import { isPutOff, isUndecided, taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { searchText } from '@/common/text/search-text.pure';
 
@@ -30,10 +30,8 @@ type Row = Pick<
 
 /** What nobody has begun to plan, or its owner has put off, is in none. */
 const bucketOf = (task: Row): TaskBucket | undefined => {
-  const { status, approvalState } = task;
   if (isPutOff(task)) return undefined;
-  const isUndecided = approvalState === 'awaiting' && status !== 'accepted';
-  return isUndecided || isOpenAutomaticIncident(task) ? 'waiting' : OF_STATUS[status];
+  return isUndecided(task) || isOpenAutomaticIncident(task) ? 'waiting' : OF_STATUS[task.status];
 };
 
 export const standing = (task: ProjectTask): string => taskStatusWord(task) || 'Task';

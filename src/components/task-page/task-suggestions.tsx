@@ -8,6 +8,7 @@ import {
   type LucideIcon,
   ScanEye,
 } from 'lucide-react';
+import { isUndecided } from '@/common/tasks/task-vocabulary.pure';
 import { Button, cn } from '@/src/components/kit';
 import type { TaskPresentation, TaskState } from '@/src/components/tasks/task-presentation.pure';
 
@@ -31,9 +32,10 @@ export interface SuggestionInput {
 }
 
 /** What an owner is likely to ask at this point. */
-function suggestionsFor({ status, approvalState, subtaskCount, running }: SuggestionInput): string[] {
+function suggestionsFor({ subtaskCount, running, ...task }: SuggestionInput): string[] {
+  const { status } = task;
   if (running) return [];
-  if (approvalState === 'awaiting') return subtaskCount > 0 ? QUESTIONS.plan : QUESTIONS.unplanned;
+  if (isUndecided(task)) return subtaskCount > 0 ? QUESTIONS.plan : QUESTIONS.unplanned;
   if (status === 'ready') return QUESTIONS.ready;
   return status === 'working' || status === 'checking' ? QUESTIONS.working : [];
 }

@@ -2,7 +2,7 @@ import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { TaskWork } from '@/common/records/task-work';
 import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
 import { hasBrokenOff, isClosed, isFinished, isInProgress } from '@/common/tasks/task-status.pure';
-import { isPutOff, PUT_OFF } from '@/common/tasks/task-vocabulary.pure';
+import { isPutOff, isUndecided, PUT_OFF } from '@/common/tasks/task-vocabulary.pure';
 import { canBeApproved, proposalState } from '@/common/tasks/task-work';
 
 /** One headline for a task, worded alike wherever it is shown. */
@@ -122,8 +122,8 @@ type Presented = Pick<ProjectTask, 'status' | 'work' | 'subtaskTotal' | 'subtask
 
 /** The headline of a task by what really goes on with it. `more`: what only its own page knows. */
 export function presentTask(task: Presented, more: TaskPresentationInput = {}): TaskPresentation {
-  const { status, stoppedAt, work, subtaskTotal, subtaskDone, approvalState, subtasks = [] } = task;
-  const isProposal = approvalState === 'awaiting' && !isClosed(status);
+  const { status, stoppedAt, work, subtaskTotal, subtaskDone, subtasks = [] } = task;
+  const isProposal = isUndecided(task);
   const proposal = isProposal ? proposalState(task) : null;
   const presented = deriveProjectTaskPresentation({
     status: proposal === 'stopped' ? 'cancelled' : status,

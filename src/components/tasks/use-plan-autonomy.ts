@@ -4,6 +4,7 @@ import { useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import type { TaskDetail } from '@/common/records/project-task';
 import { type AutonomyLevel, startsByItself, toAutonomyLevel } from '@/common/tasks/plan-autonomy.pure';
+import { isUndecided } from '@/common/tasks/task-vocabulary.pure';
 import { useRemembered } from '@/src/quarn-client/remembered';
 
 const KEY = 'brimlet-plan-autonomy:';
@@ -22,7 +23,7 @@ export function useSelfStart(
   latest.current = approve;
   const tried = useRef<string | null>(null);
   const steps = task?.subtasks.length ?? 0;
-  const waits = task?.approvalState === 'awaiting' && !filing && startsByItself(level, steps);
+  const waits = task !== null && isUndecided(task) && !filing && startsByItself(level, steps);
   const taskId = task?.id;
   useEffect(() => {
     if (!waits || !taskId || tried.current === taskId) return;

@@ -4,7 +4,7 @@ import { ListChecks } from 'lucide-react';
 import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
 import type { ProjectTask, TaskDetail, TaskRunner } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
-import { taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
+import { isUndecided, taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
 import { activityFrom, activityText } from '@/src/components/conversation/thread/activity.pure';
@@ -55,7 +55,7 @@ export function SubtaskList({
   ...handlers
 }: SubtaskListProps) {
   const { subtasks } = task;
-  const proposed = task.approvalState === 'awaiting';
+  const proposed = isUndecided(task);
   if (subtasks.length === 0) {
     const manager = asking ? 'The manager waits for your answer' : 'The manager is planning this';
     return (

@@ -5,6 +5,7 @@ import { roleMeta } from '@/common/tasks/roles.pure';
 import {
   categoryMeta,
   isLeftAlone,
+  isUndecided,
   subtaskProgress,
   taskStatusWord,
 } from '@/common/tasks/task-vocabulary.pure';
@@ -48,7 +49,7 @@ export function TaskPropertiesPanel({
               label={taskStatusWord(task)}
               tone={isLeftAlone(task) ? 'warning' : TONE[task.status]}
             />
-            {task.approvalState === 'awaiting' ? <StatusPill label="Needs approval" tone="warning" /> : null}
+            {isUndecided(task) ? <StatusPill label="Needs approval" tone="warning" /> : null}
           </p>
           {progress ? (
             <Fact icon={<ProgressRing goal={{ taskDone: task.subtaskDone, taskTotal: task.subtaskTotal }} />}>
