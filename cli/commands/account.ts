@@ -7,6 +7,7 @@ const nameOf = (thing: { id?: string; name?: string } | null) =>
   thing?.name ? `${thing.name} (${thing.id})` : thing?.id;
 
 const WHY_THIS_PROJECT: Readonly<Record<string, string>> = {
+  run: 'because this agent was started on it',
   folder: 'because of this folder',
   active: 'because it is open in Brimlet',
 };

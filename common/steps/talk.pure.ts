@@ -63,9 +63,10 @@ export interface TalkQuestion extends AskInMessage {
 }
 
 /**
- * Everything that agents asked in a talk, the last time each. A question is open until it is answered itself: an answer to
- * another one leaves it alone. Whoever writes to the one who asked without naming a question has dealt with all of them but
- * those for a key, which no message holds, and a step that is done again asks anew. `begun` says when each step was last begun.
+ * Everything that agents asked in a talk; what they ask again before it was answered counts once. A question is open until it
+ * is answered itself: an answer to another one leaves it alone. Whoever writes to the one who asked without naming a question
+ * has dealt with all of them but those for a key, which no message holds, and a step that is done again asks anew. `begun` says
+ * when each step was last begun.
  */
 export function questionsIn(
   messages: readonly ConversationMessage[],
@@ -86,12 +87,16 @@ export function questionsIn(
     const stepId = message.subtask_id ?? null;
     const isOver = stepId !== null && readTime(message.created_at) < readTime(begun.get(stepId));
     for (const { messageId, ask } of asksIn(message)) {
-      asked = asked.filter((other) => other.stepId !== stepId || other.ask.id !== ask.id);
+      asked = asked.filter((other) => other.reply || other.stepId !== stepId || !isSameAsk(ask, other.ask));
       asked.push({ messageId, ask, stepId, reply: null, isOpen: !isOver, asker: askerOf(message) });
     }
   }
   return asked.map(({ asker: _, ...question }) => question);
 }
+
+/** A key is the same one in whichever words it is asked for again. */
+export const isSameAsk = (ask: AgentAsk, other: AgentAsk) =>
+  ask.id === other.id || (ask.kind === 'secret' && other.kind === 'secret' && ask.key === other.key);
 
 /** What waits for an answer in the talk itself. */
 export const openAsks = (messages: readonly ConversationMessage[]): AskInMessage[] =>

@@ -8,17 +8,20 @@ interface Row {
   id: string;
 }
 
-const changed = changes('business').takes<Record<string, unknown>>().relays<Row>();
+// Customers see what these hold: an address of a picture that was cut would show none.
+const changed = changes('business').takes<Record<string, unknown>>().unmasked().relays<Row>();
 
 export const businessLines = {
   'GET /projects/:projectId/business-config': shows('business').relays<BusinessConfig | null>(),
   'PUT /projects/:projectId/business-config': changes('business')
     .takes<Partial<BusinessConfig>>()
+    .unmasked()
     .relays<BusinessConfig | null>(),
   'GET /projects/:projectId/business-settings': shows('business').relays<BusinessSettings | null>(),
   // The brand is part of them.
   'PUT /projects/:projectId/business-settings': changes('business', 'design')
     .takes<Partial<BusinessSettings>>()
+    .unmasked()
     .relays<BusinessSettings | null>(),
   'GET /projects/:projectId/analytics/business/overview': shows('business').relays<SalesOverview>(),
 

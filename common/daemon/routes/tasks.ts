@@ -22,6 +22,17 @@ interface SentGoal {
   channelId?: string;
 }
 
+const IN_TASK = {
+  channelId: 'channel',
+  channelMessageId: 'message',
+  dependsOn: 'task',
+  goalId: 'goal',
+  parentTaskId: 'task',
+  // Another word for the same.
+  taskId: 'task',
+  'targets.appId': 'app',
+} as const;
+
 export const tasksLines = {
   // project_tasks
   'GET /project-tasks': shows('tasks')
@@ -42,24 +53,11 @@ export const tasksLines = {
     .relays<ProjectTask[] | TaskPage>(),
   // `accepted`: how many of those that are over.
   'GET /projects/:projectId/task-board': shows('tasks').asks<'accepted'>().relays<TaskBoard>(),
-  'POST /project-tasks': changes('tasks', 'goals')
-    .takes<NewTask>({
-      channelId: 'channel',
-      channelMessageId: 'message',
-      dependsOn: 'task',
-      goalId: 'goal',
-      parentTaskId: 'task',
-      // Another word for the same.
-      taskId: 'task',
-      'targets.appId': 'app',
-    })
-    .relays<ProjectTask>(),
+  'POST /project-tasks': changes('tasks', 'goals').takes<NewTask>(IN_TASK).relays<ProjectTask>(),
   'POST /project-tasks/archive-accepted': changes('tasks', 'goals').takes<{ projectId?: string }>(),
   // With `since`, a task that is still the same comes as `{ unchanged: true, work }`.
   'GET /project-tasks/:taskId': shows('tasks').asks<'since'>().relays<TaskDetail>(),
-  'PATCH /project-tasks/:taskId': changes('tasks', 'goals')
-    .takes<SentTask>({ channelId: 'channel', dependsOn: 'task', goalId: 'goal', 'targets.appId': 'app' })
-    .relays<ProjectTask>(),
+  'PATCH /project-tasks/:taskId': changes('tasks', 'goals').takes<SentTask>(IN_TASK).relays<ProjectTask>(),
   'DELETE /project-tasks/:taskId': changes('tasks', 'goals', 'results').relays<ProjectTask>(),
   'POST /project-tasks/:taskId/move': changes('tasks', 'goals')
     .takes<{ status: string }>()

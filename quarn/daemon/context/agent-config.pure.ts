@@ -41,6 +41,20 @@ export function withStoredValues(raw: unknown, saved: Record<string, unknown>): 
   return withChanges<Record<string, unknown>>(stored, { ...normalizeConfig(raw) }, saved);
 }
 
+/** A team without what its tools are started with, where keys can stand anywhere. */
+export const withoutKeys = (team: AgentConfig): AgentConfig => ({
+  ...team,
+  mainAgentConfig: team.mainAgentConfig && keyless(team.mainAgentConfig),
+  backupAgentConfig: team.backupAgentConfig && keyless(team.backupAgentConfig),
+  roles: team.roles.map(keyless),
+});
+
+const keyless = <T extends MainAgentSettings | RoleConfig>(agent: T): T => ({
+  ...agent,
+  mcp: agent.mcp?.map(({ id, name, transport, enabled }) => ({ id, name, transport, enabled })),
+  advanced: undefined,
+});
+
 const OLD_NAMES: Readonly<Record<string, string>> = {
   main_agent: 'mainAgent',
   backup_agent: 'backupAgent',

@@ -1,3 +1,4 @@
+import type { AgentConfig } from '@/common/agents/agent-config';
 import {
   defaultMainAgent,
   isRoleAgent,
@@ -16,6 +17,7 @@ import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import {
   normalizeConfig,
   resolveEffectiveMain,
+  withoutKeys,
   withStoredValues,
 } from '@/quarn/daemon/context/agent-config.pure';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
@@ -43,9 +45,13 @@ export const agentConfigRoutes = routes({
 
 const storedTeam = ({ upstream, query }: Call) => readTeam(upstream, query.get('projectId') ?? undefined);
 
+/** Agents see who does what; only its owner sees the keys that a teammate works with. */
+const shownTo = ({ internal }: Call, team: AgentConfig) => (internal ? team : withoutKeys(team));
+
 async function answerTeam(call: Call<'GET /agent-config'>): Promise<void> {
   const answer = await storedTeam(call);
-  relayUpstream(call.response, answer.ok ? { ...answer, data: normalizeConfig(answer.data) } : answer);
+  if (answer.ok) sendData(call.response, shownTo(call, normalizeConfig(answer.data)));
+  else relayUpstream(call.response, answer);
 }
 
 /** Saves a team as a page shows it. Tools and models that this version can't use are kept for those that can. */
@@ -65,7 +71,7 @@ async function answerAgents(call: Call<'GET /agents'>): Promise<void> {
   const manager = whoRuns(team, { installed, resting: () => false });
   const { agentType = null, model = null, effort = null } = manager.ok ? manager.runner : {};
   sendData(call.response, {
-    ...team,
+    ...shownTo(call, team),
     // Where nobody chose, whoever is here works.
     effectiveMainAgent: resolveEffectiveMain(team, installed) ?? defaultMainAgent(detected),
     managerRunsOn: { agentType, model, effort },

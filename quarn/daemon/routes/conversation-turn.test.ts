@@ -325,7 +325,16 @@ test('what is asked in one thread is done one after another, and what is stopped
 });
 
 test('an agent sends a teammate and another tool, and its conversation shows both', async () => {
-  const reviewer = { id: 'r1', role: 'reviewer', agent: 'codex', enabled: true, instructions: 'You review.' };
+  const mail = { id: 'm', name: 'Mail', transport: 'stdio', args: ['--pin', '4711'], env: { PIN: '4711' } };
+  const reviewer = {
+    id: 'r1',
+    role: 'reviewer',
+    agent: 'codex',
+    enabled: true,
+    instructions: 'You review.',
+    mcp: [{ ...mail, enabled: false }],
+    advanced: { env: { MAIL_PIN: '4711' } },
+  };
   await daemon.page.put(`/v1/agent-config?projectId=${account.project}`, {
     mainAgent: 'claude_code',
     backupAgent: null,
@@ -336,6 +345,12 @@ test('an agent sends a teammate and another tool, and its conversation shows bot
     statuses: { codex: { installed: true } },
     roles: [{ role: 'reviewer' }],
   });
+  for (const path of ['/v1/agents', '/v1/agent-config']) {
+    const team = async (caller: typeof daemon.page) =>
+      (await caller.get(`${path}?projectId=${account.project}`)).body.data.roles[0];
+    expect(await team(daemon.page)).toMatchObject(reviewer);
+    expect(JSON.stringify(await team(daemon))).not.toContain('4711');
+  }
   agents.turn('claude', [
     run('brimlet agent run reviewer "Read the plan"'),
     run('brimlet agent run reviewer "Read it" --model claude-fable-5'),

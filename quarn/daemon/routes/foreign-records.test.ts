@@ -13,7 +13,10 @@ import type { DaemonClient } from '@/test/daemon-client';
 /** An agent at work on one project, and a shell in its folder, with the ids of a project of another organization. */
 const { home, cloud, account, daemon } = await startComputer();
 vi.stubEnv('BRIMLET_WORKFLOW_SERVICE_BASE_URL', cloud.url);
-const callers: Partial<Record<'run' | 'shell', DaemonClient>> = {};
+type Callers = Partial<Record<'run' | 'shell', DaemonClient>>;
+const callers: Callers = {};
+/** The same in the other project, which isn't the one that this computer is linked to. */
+const elsewhere: Callers = {};
 type Records = Record<RecordKind, string>;
 const own: Partial<Records> = {};
 const foreign: Partial<Records> = {};
@@ -72,11 +75,18 @@ beforeAll(async () => {
   const { page, project } = account;
   const organization_id = (await page('POST /organizations', { name: 'Second' })).id;
   await fill(own, project);
-  await fill(foreign, (await page('POST /projects', { name: 'Elsewhere', organization_id })).id);
-  mkdirSync(join(home, 'here'));
-  writeFileSync(join(home, 'here/.brimlet-project'), JSON.stringify({ projectId: project }));
-  callers.run = daemon.as({ runId: project });
-  callers.shell = daemon.as({ cwd: join(home, 'here') });
+  const other = (await page('POST /projects', { name: 'Elsewhere', organization_id })).id;
+  await fill(foreign, other);
+  for (const [projectId, who] of [
+    [project, callers],
+    [other, elsewhere],
+  ] as const) {
+    const cwd = join(home, `in ${projectId}`);
+    mkdirSync(cwd);
+    writeFileSync(join(cwd, '.brimlet-project'), JSON.stringify({ projectId }));
+    who.run = daemon.as({ runId: projectId });
+    who.shell = daemon.as({ cwd });
+  }
 });
 
 /** A request in which one place names a foreign record; everywhere else the caller's own stand. */
@@ -126,3 +136,19 @@ test.each(['run', 'shell'] as const)(
     expect(letIn.filter(({ answer }) => answer !== '403 out_of_scope')).toEqual([]);
   },
 );
+
+test.each(['run', 'shell'] as const)('a %s that names no project means its own', async (who) => {
+  const { get, post } = elsewhere[who]!;
+  const goal = await post('/v1/project-goals', { title: 'Grow' });
+  expect(goal.body.data.project_id).not.toBe(account.project);
+  await account.computer(`PATCH /quarn/project-goals/${own.goal}`, { status: 'working' });
+  // Who is signed in is the same everywhere.
+  const lists = Object.keys(DAEMON_LINES).filter((line) => /^GET \/(?!whoami)[\w-/]+$/.test(line));
+  const told = await Promise.all(
+    lists.map(async (line) => ({ line, ...(await get(`/v1${line.slice(4)}?q=Shop`)) })),
+  );
+  const ofOthers = [account.project, ...Object.values(own)];
+  const tells = ({ body }: { body: unknown }) =>
+    ofOthers.some((id) => JSON.stringify(body).includes(`"${id}"`));
+  expect(told.filter(tells)).toEqual([]);
+});

@@ -1,12 +1,18 @@
-import { relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
+import { recordOf } from '@/common/daemon/json.pure';
+import { Goal } from '@/common/records/goal';
+import { listOf } from '@/common/records/schema';
+import { ownProject } from '@/quarn/daemon/server/record-scope';
+import { pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
+import { relayUpstream } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 
 /** A project's development plans, which group its tasks into phases. The cloud keeps them. */
 export const projectGoalRoutes = routes({
-  'GET /project-goals': relayed('projectId'),
-  'POST /project-goals': relayed('projectId'),
-  'GET /project-goals/active': relayed('limit'),
+  'GET /project-goals': (call) => relay(call, { query: inProject(call) }),
+  'POST /project-goals': (call) =>
+    relay(call, { body: (sent: unknown) => ({ ...inProject(call), ...recordOf(sent) }) }),
+  'GET /project-goals/active': listActive,
   'GET /project-goals/:goalId': relayed(),
   'PATCH /project-goals/:goalId': relayed(),
   'GET /project-goals/:goalId/evidence': relayed(),
@@ -17,3 +23,16 @@ export const projectGoalRoutes = routes({
 });
 
 const pathOf = ({ goalId }: Call<'goalId'>) => upstreamPath('project-goals', goalId);
+
+/** Whoever names no project means their own, not the one this computer is linked to. */
+const inProject = (call: Call) => ({ projectId: ownProject(call), ...pickQuery(call.query, 'projectId') });
+
+/** What is worked for in any project; an agent or a shell hears of its own. */
+async function listActive(call: Call<'GET /project-goals/active'>): Promise<void> {
+  const { response, upstream, query } = call;
+  const asked = pickQuery(query, 'limit');
+  const answer = await upstream.call({ path: '/project-goals/active', query: asked, reads: listOf(Goal) });
+  const own = ownProject(call);
+  const data = answer.data?.filter(({ project_id }) => !own || project_id === own);
+  relayUpstream(response, { ...answer, data });
+}

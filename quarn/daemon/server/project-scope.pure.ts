@@ -2,7 +2,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 
 /** The project and organization a caller may touch. */
 export interface RequestScope {
-  source: 'folder' | 'active' | 'none';
+  source: 'run' | 'folder' | 'active' | 'none';
   projectId?: string;
   orgId?: string;
   projectName?: string;
@@ -14,6 +14,10 @@ export type OrgLookup = (projectId: string) => Promise<string | undefined>;
 
 /** The scope of the app's own calls, and of a caller without marker and selection. */
 export const UNSCOPED: RequestScope = Object.freeze({ source: 'none' });
+
+/** An agent at work stays with the project of its run, wherever it stands and whatever is open. */
+export const scopeOfRun = (scope: RequestScope, projectId: string | undefined): RequestScope =>
+  !projectId || projectId === scope.projectId ? scope : { source: 'run', projectId };
 
 /** The query and body keys that name a project anywhere in the API. */
 const PROJECT_QUERY_KEYS = ['project', 'projectId', 'project_id'] as const;

@@ -14,15 +14,14 @@ import type { Call, DaemonParts, ProjectFinders } from './types';
 type Caller = Pick<Call, 'response' | 'run' | 'scope' | 'orgOf'>;
 
 /** The project a shell or a run works in; nothing for the app's own pages, which see everything. */
-export const ownProject = ({ run, scope }: Pick<Call, 'run' | 'scope'>): string | undefined =>
-  run?.projectId || scope.projectId;
+export const ownProject = ({ scope }: Pick<Call, 'scope'>): string | undefined => scope.projectId;
 
 /** Lets a caller through to what belongs to these projects. When it gives false, the request has been answered. */
 export async function passScope(
   { response, run, scope, orgOf }: Caller,
   ...projectIds: readonly (string | null | undefined)[]
 ): Promise<boolean> {
-  if (!ownProject({ run, scope })) return true;
+  if (!scope.projectId) return true;
   const requested = [...new Set(projectIds.flatMap((id) => id || []))];
   const denial = await scopeDenial({ scope, targets: requested, runProjectId: run?.projectId, orgOf });
   if (!denial) return true;
@@ -78,7 +77,7 @@ async function passApps(
 
 /** The rows of the caller's own project; pages see all of them. */
 export function ownRows<T extends { projectId?: string | null }>(
-  caller: Pick<Call, 'run' | 'scope'>,
+  caller: Pick<Call, 'scope'>,
   rows: readonly T[],
 ): T[] {
   const own = ownProject(caller);

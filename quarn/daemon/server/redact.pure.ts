@@ -81,8 +81,8 @@ const PATTERNS: readonly [pattern: RegExp, replacement: string][] = [
     /-----BEGIN (?:[A-Z0-9]+ )*PRIVATE KEY-----(?:[^-]|-(?!----)){0,20000}-----END (?:[A-Z0-9]+ )*PRIVATE KEY-----/g,
     MASK,
   ],
-  // A stale copy of the daemon's token; longer than any git commit hash.
-  [/\b[0-9a-f]{48,}\b/gi, MASK],
+  // A stale copy of the daemon's token; longer than any git commit hash. A checksum looks the same, but says what it is.
+  [/\b(?<!sha-?\d{3}\W{1,3})[0-9a-f]{48,}\b/gi, MASK],
 ];
 
 const known = new Set<string>();
@@ -107,6 +107,8 @@ export function registerSecret(value: unknown): void {
 const PLAIN = [
   /^[\p{L}\s.,:;!?'’()&-]{0,20}$/u,
   /^[\p{L}’']+(?:[\s,._-]+[\p{L}’'()!?]+)+$/u,
+  // Several words, with short numbers: "us-east-1", "gpt-4o-mini", "Europe/Berlin".
+  /^(?=.*[-_/][a-z]{3,}(?:[-_/]|$))[a-z]+(?:[-_/](?:[a-z]+|\d[a-z\d]?|[a-z]\d))+$/i,
   /^[a-z][\w+.-]*:\/\/[^\s@?]*$/i,
   /^[\w.+-]+@[\w.-]+$/,
   /^(?:localhost|[\w-]+(?:\.[\w-]+)+)(?::\d+)?$/i,

@@ -51,6 +51,7 @@ test.each([
   [`old ${token}`, 'old [redacted]'],
   // Ordinary text stays.
   [`commit ${'a1'.repeat(20)}`, `commit ${'a1'.repeat(20)}`],
+  [`shop@sha256:${token}`, `shop@sha256:${token}`],
   [
     'see http://localhost:5173/@vite/client and class="sk-fading-circle-of-dots"',
     'see http://localhost:5173/@vite/client and class="sk-fading-circle-of-dots"',
@@ -65,6 +66,7 @@ test('settings are secret but for what nobody keeps so, whatever they are called
     SMTP_PASSWORD: 'correct horse',
     HMAC: 'q/8Zk+12==',
     DSN: 'https://u:p9@x.io',
+    DOOR: 'summer-24',
   };
   const plain = {
     NODE_ENV: 'production',
@@ -74,10 +76,13 @@ test('settings are secret but for what nobody keeps so, whatever they are called
     HOST: 'db.internal:5432',
     GREETING: 'Good day to all of you',
     DATA: '/var/lib/shop2',
+    REGION: 'us-east-1',
+    MODEL: 'gpt-4o-mini',
+    ZONE: 'Europe/Berlin',
   };
   protectSettings(Object.entries({ ...secret, ...plain }).map(([key, value]) => ({ key, value })));
   protectSettings([{ key: 'WORD', value: 'swordfish', isSecret: true }]);
-  expect(redactTexts([...Object.values(secret), 'swordfish'])).toEqual(Array(5).fill('[redacted]'));
+  expect(redactTexts([...Object.values(secret), 'swordfish'])).toEqual(Array(6).fill('[redacted]'));
   expect(redactTexts(plain)).toEqual(plain);
   const place = {
     cwd: '/home/swordfish',

@@ -8,7 +8,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { CloudRefusal, type Upstream, type UpstreamOptions } from '@/quarn/daemon/cloud/upstream';
 import { announceChange } from '@/system/changes';
 import { resolveRequestScope } from './project-scope';
-import { type OrgLookup, projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
+import { type OrgLookup, projectIdsInRequest, scopeDenial, scopeOfRun, UNSCOPED } from './project-scope.pure';
 import { MAX_BODY_CHARS, readJsonBody } from './read-body';
 import { recordGuard } from './record-scope';
 import { redact, redactTexts } from './redact.pure';
@@ -69,7 +69,8 @@ export function requestPipeline(parts: PipelineParts) {
     const routeProject = segments[0] === 'projects' ? segments[1] : undefined;
     const run = resolveRouteRunContext(runId, routeProject, liveRun);
 
-    const scope = internal ? UNSCOPED : resolveRequestScope(callerFolder(request), daemon.openProject);
+    const stood = internal ? UNSCOPED : resolveRequestScope(callerFolder(request), daemon.openProject);
+    const scope = scopeOfRun(stood, liveRun?.projectId);
     let body: unknown;
     if (method !== 'GET' && method !== 'HEAD') {
       // A project named only in the body must not slip past the guard below. A route that takes longer bodies

@@ -166,7 +166,7 @@ test('a project named only in the body is guarded before any route, which still 
   const foreign = await agent.post('/v1/app-folders/prepare', { projectId: 'p2', webAppId: 'a' });
   expect(foreign).toMatchObject({
     status: 403,
-    body: { error: { code: 'out_of_scope', details: { scopeProjectId: null, requested: ['p2'] } } },
+    body: { error: { code: 'out_of_scope', details: { scopeProjectId: 'p1', requested: ['p2'] } } },
   });
   const own = await agent.post('/v1/app-folders/prepare', { projectId: 'p1', webAppId: 'a' });
   expect(own.body.data).toMatchObject({

@@ -24,51 +24,47 @@ const saysOnly = (sentences: string) =>
 const [ONLY_YES, ONLY_NO] = [YES, NO].map(saysOnly) as [RegExp, RegExp];
 
 const spoken = (text: string) => text.toLowerCase().replaceAll("'", '’');
+/** Each with a blank behind it. What is asked says nothing yet, so its mark counts as one. */
+const wordsIn = (text: string) =>
+  (text.match(/[\p{L}\p{M}\p{N}’]+|[?？؟]/gu) ?? []).map((word) => `${word} `).join('');
 
 /** `null`: neither is certain, so it has to be asked for again. */
 export function verdictOf(text: string): 'yes' | 'no' | null {
-  const said = (spoken(text).match(/[\p{L}\p{M}\p{N}’]+|[?？؟]/gu) ?? []).map((word) => `${word} `).join('');
+  const said = wordsIn(spoken(text));
   if (ONLY_YES.test(said)) return 'yes';
   return ONLY_NO.test(said) ? 'no' : null;
 }
 
-/** What may stand around a choice. */
-const CHOOSING = new Set(
-  (
-    'option number choice answer one ones of choose pick take use go with for select prefer turn make on’s i’ll would rather ' +
-    'first place want give me so and i we us you it that this do like have my our is am the a an now just really thing let’s ' +
-    'let to be it’s that’s i’m i’d say from all them by can may ' +
-    'nimm nehme ich den die das mach te plaît bien sûr 我要 我 要 的'
-  ).split(' '),
+const CHOOSER = 'i|i’ll|i’d|i would|i’d rather|we|we’ll|we’d|let’s|ich';
+const CHOOSES = 'take|choose|pick|select|prefer|use|want|like|have|say|go with|go for|nehme';
+/** Those who say of themselves that they turn it on want no agent to. */
+const ORDERS = 'turn it|make it|give me|my choice is|it’s|that’s|nimm|mach|我要';
+const WHICH = 'the|the one of|a|an|this|that|option|number|den|die|das';
+/** What may stand around a choice: that it is one, and nothing else. */
+const BEFORE = new RegExp(
+  `^((${POLITE}) )*(((${CHOOSER}) )?(${CHOOSES}) |(${ORDERS}) )?(just )?((${WHICH}) )?$`,
 );
-const POLITE_WORDS = new Set(POLITE.split(/[ |]/));
+const BEHIND = new RegExp(`^((${POLITE}|one|ones|option|it is|s’il te plaît|的) )*$`);
 
 /** Where words begin and end, in languages without blanks, too. */
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' });
 
-/** What is left of an answer without these words of it: "don't know" has neither "on" nor "no" in it. */
-function without(wanted: string, said: string): string | undefined {
+/** Whether an answer chooses these words of it. "Don't know" has neither "on" nor "no" in it. */
+function isChosen(wanted: string, said: string): boolean {
   const borders = new Set([...segmenter.segment(said)].map(({ index }) => index).concat(said.length));
   let at = wanted ? said.indexOf(wanted) : -1;
   while (at >= 0 && !(borders.has(at) && borders.has(at + wanted.length))) at = said.indexOf(wanted, at + 1);
-  return at < 0 ? undefined : `${said.slice(0, at)} ${said.slice(at + wanted.length)}`;
+  if (at < 0) return false;
+  return BEFORE.test(wordsIn(said.slice(0, at))) && BEHIND.test(wordsIn(said.slice(at + wanted.length)));
 }
-
-const isPolite = (rest: string) =>
-  [...segmenter.segment(rest)]
-    .filter(({ isWordLike }) => isWordLike)
-    .every(({ segment }) => POLITE_WORDS.has(segment) || CHOOSING.has(segment));
 
 /**
  * The id of the option that is named, alone or among words that only say that it is chosen. Anything more could mean the
- * opposite, such as "anything but red", so the agent gets the words themselves.
+ * opposite, such as "anything but red" or "I'll delete them", so the agent gets the words themselves.
  */
 export function chosenOf(text: string, choices: readonly { id: string; label: string }[]): string {
   const said = spoken(text);
-  const isNamed = (wanted: string) => {
-    const rest = without(spoken(wanted), said);
-    return rest !== undefined && isPolite(rest);
-  };
+  const isNamed = (wanted: string) => isChosen(spoken(wanted), said);
   const [named] = choices
     .filter(({ id, label }) => isNamed(label) || id.toLowerCase() === said)
     .sort((one, other) => other.label.length - one.label.length);

@@ -58,6 +58,9 @@ test.each([
   ["I don't know", "I don't know"],
   ['No, off', 'No, off'],
   ['turn it on', 'On'],
+  ["I'll turn it on", "I'll turn it on"],
+  ['Can you turn it on?', 'Can you turn it on?'],
+  ["I'd go with off, thanks", 'Off'],
   ['我要红色的', '红色'],
   ['C++', 'C++'],
 ])('of words that others have in them, “%s” chooses %s', (words, selected) => {

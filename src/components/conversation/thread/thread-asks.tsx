@@ -22,8 +22,8 @@ export function AsksInText({
     <>
       {asks
         .filter(({ live }) => !live)
-        .map(({ ask, answer, answerSource }) => (
-          <div key={ask.id} className="mt-2 max-w-[40rem]">
+        .map(({ messageId, ask, answer, answerSource }) => (
+          <div key={`${messageId} ${ask.id}`} className="mt-2 max-w-[40rem]">
             <AnsweredAskCard ask={ask} answer={answer} answerSource={answerSource} />
           </div>
         ))}

@@ -232,6 +232,12 @@ it('asks for a key until it is given or declined, whatever is written meanwhile'
   expect(open(reply('Where do I find it?'))).toEqual(['secret']);
   expect(open(reply('The old one', bank))).toEqual(['secret']);
   expect(open(reply('Where do I find it?'), reply('PAY_KEY is set.', secret))).toEqual([]);
+  const again = say('b', 'assistant', { content: ask({ kind: 'secret', key: 'PAY_KEY', title: 'Still' }) });
+  expect(openAsks([asked, reply('Later'), again])).toMatchObject(asksIn(again));
+  const given = reply('PAY_KEY is set.', secret);
+  expect(asksByMessage([asked, given, again]).find(({ ask }) => ask.id === secret!.ask.id)).toMatchObject({
+    answer: 'PAY_KEY is set.',
+  });
 });
 
 it('tells who wrote a message', () => {

@@ -11,6 +11,7 @@ import {
   type AskInMessage,
   asksIn,
   isFromUser,
+  isSameAsk,
   isStatusMessage,
   messageParts,
   namedAsks,
@@ -232,7 +233,7 @@ export function brokenOff(narration: readonly ConversationMessage[]): Conversati
 /** The questions of a whole turn. Who is sent back to mend something asks again: only the last time counts. */
 export function asksOf({ narration, outcome }: Turn): AskInMessage[] {
   const asks = [...narration, ...(outcome ? [outcome] : [])].flatMap(asksIn);
-  return asks.filter(({ ask }, index) => asks.findLastIndex((other) => other.ask.id === ask.id) === index);
+  return asks.filter(({ ask }, index) => asks.findLastIndex((other) => isSameAsk(other.ask, ask)) === index);
 }
 
 /** What agents ask at their steps of the plan, each with its step in the turn's place. */
