@@ -36,7 +36,8 @@ export function ProjectSidebar({ projectId, collapsed }: { projectId: string; co
 
   return (
     <>
-      <div className="px-3">
+      {/* As high as the organization's name, so that what follows stands still from one sidebar to the other. */}
+      <div className="flex h-10 shrink-0 flex-col justify-center px-3">
         <NavItem
           href="/home"
           label={title}
