@@ -1,6 +1,7 @@
 'use client';
 
 import { type ReactNode, useState } from 'react';
+import { plural } from '@/common/text/title-case.pure';
 import { Button, Chip, cn, Field, Input } from '@/src/components/kit';
 import { Checkbox } from '@/src/components/kit/fields';
 import { ChoiceField, RecordFields } from '@/src/components/records/record-fields';
@@ -255,7 +256,7 @@ export function ReviewStep({ form }: StepProps) {
         <Row label="Display name" value={display_name.trim()} />
         <Row label="Currency" value={currency.toUpperCase()} />
       </Box>
-      <Box title={`${on.length} capabilities enabled`}>
+      <Box title={`${plural(on.length, 'capability', 'capabilities')} enabled`}>
         {on.length === 0 ? (
           <p className="text-warning">
             No commerce capabilities enabled — your storefront and nav will be empty. You can change this
