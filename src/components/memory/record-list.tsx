@@ -229,14 +229,17 @@ export function RecordTagBadges({
 
 /** Why a list shows no record. */
 export function NoRecords({
-  list: { paging, loading, awaitingApproval, error },
+  list: { paging, loading, awaitingApproval, error, restart },
   filtered,
   search,
   what,
   icon,
   children,
 }: {
-  list: Pick<ReturnType<typeof useRecordList>, 'paging' | 'loading' | 'awaitingApproval' | 'error'>;
+  list: Pick<
+    ReturnType<typeof useRecordList>,
+    'paging' | 'loading' | 'awaitingApproval' | 'error' | 'restart'
+  >;
   filtered: boolean;
   /** What was typed to find some. */
   search: string;
@@ -265,7 +268,15 @@ export function NoRecords({
   }
   if (!paging.loaded) {
     return (
-      <EmptyState icon={<TriangleAlert className="text-danger" />} title={`Couldn’t load the ${what}`}>
+      <EmptyState
+        icon={<TriangleAlert className="text-danger" />}
+        title={`Couldn’t load the ${what}`}
+        action={
+          <Button size="sm" variant="outline" onClick={restart}>
+            Retry
+          </Button>
+        }
+      >
         {error?.message || 'The request failed.'}
       </EmptyState>
     );

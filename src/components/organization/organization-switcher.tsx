@@ -18,7 +18,7 @@ export function useOrganizationList(open: boolean) {
   const { user } = useAuth();
   const stored = useBrimletUserStore(({ id }) => id);
   const userId = stored || user?.id || '';
-  const { data, loading, error } = useCloudRead(
+  const { data, loading, error, reload } = useCloudRead(
     open && userId ? `organizations?user=${userId}` : null,
     () => getAllUserOrganizations(userId),
     { about: { kind: 'account' } },
@@ -28,7 +28,7 @@ export function useOrganizationList(open: boolean) {
     enterOrganization(organization);
     router.push(`/organization/${encodeURIComponent(organization.id)}/projects`);
   };
-  return { organizations: data ?? [], loading, failed: error !== null, selectOrganization };
+  return { organizations: data ?? [], loading, failed: error !== null, reload, selectOrganization };
 }
 
 export function OrganizationSwitcher({ collapsed }: { collapsed: boolean }) {
