@@ -52,7 +52,7 @@ export function RecordListHeader({
           {action.label}
         </Button>
       </PageHeading>
-      <div className="flex items-center gap-3">
+      <div className="flex items-center">
         <SearchField
           lens
           label={search.placeholder}
@@ -61,7 +61,7 @@ export function RecordListHeader({
           onChange={search.onChange}
           className="flex-1"
         />
-        <span role="status" className="text-faint text-xs tabular-nums">
+        <span role="status" className="not-empty:ml-3 text-faint text-xs tabular-nums">
           {count ? <span className="sr-only">{title}: </span> : null}
           {count}
         </span>
