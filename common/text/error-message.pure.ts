@@ -12,7 +12,8 @@ export function wordsOfRefusal(payload: unknown): string {
 }
 
 /** What a service says that has no words for it: a bare number, or a page meant for a browser. */
-const WORDLESS = /^\s*(?:Upstream \d+\s*$|The server refused this \(5\d\d\) without|<!doctype|<html)/i;
+const WORDLESS =
+  /^\s*(?:Upstream \d+\s*$|.*\(upstream 5\d\d\)\.?\s*$|The server refused this \(5\d\d\) without|<!doctype|<html)/i;
 /** Goes on with an address and a code, which help whoever reads the log. */
 const UNREACHABLE = /^Couldn't reach (?:Brimlet \(|the service)/;
 

@@ -3,6 +3,7 @@ import { failureInWords } from './error-message.pure';
 
 test.each([
   ['Upstream 502', /^Brimlet’s cloud can’t answer/],
+  ['Could not list documents (upstream 503).', /^Brimlet’s cloud can’t answer/],
   ['Internal daemon error: <!doctype html><h1>Bad Gateway</h1>', /^Brimlet’s cloud can’t answer/],
   ["Couldn't reach the service.", /^Brimlet’s cloud can’t be reached/],
   [

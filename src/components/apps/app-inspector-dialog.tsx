@@ -18,7 +18,7 @@ import {
   ErrorNote,
   IconButton,
   Modal,
-  Mono,
+  PathText,
   SegmentedTabs,
   Spinner,
 } from '@/src/components/kit';
@@ -156,9 +156,9 @@ function Overview({ projectId, appId, app }: PartProps) {
         <Fact label="On this computer">
           {folder ? (
             <>
-              <Mono className="min-w-0 truncate" title={folder}>
+              <PathText className="font-mono text-xs" title={folder}>
                 {folder}
-              </Mono>
+              </PathText>
               <IconButton
                 size="sm"
                 label="Show the folder"

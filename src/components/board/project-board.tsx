@@ -73,7 +73,7 @@ export function ProjectBoard({ projectId, views }: { projectId: string; views?: 
   );
   return (
     <div className="flex h-full flex-col">
-      <PageHeading title="Board" beside={views} className="px-6 pb-3">
+      <PageHeading title="Board" beside={views} className="px-8 pb-3">
         {isEmpty ? null : newTask}
       </PageHeading>
       {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
@@ -97,7 +97,7 @@ export function ProjectBoard({ projectId, views }: { projectId: string; views?: 
             if (over && over.id !== task.status) void move(task.id, String(over.id));
           }}
         >
-          <div className="flex min-h-0 flex-1 gap-2 overflow-x-auto px-6 pb-4">
+          <div className="flex min-h-0 flex-1 gap-2 overflow-x-auto px-8 pb-4">
             {COLUMNS.map((id) => (
               <Column
                 key={id}
@@ -210,7 +210,7 @@ function MovableCard({ task, projectId }: { task: ProjectTask; projectId: string
 }
 
 const LoadingColumns = () => (
-  <div className="flex gap-2 px-6">
+  <div className="flex gap-2 px-8">
     {[1, 2, 3, 4].map((column) => (
       <Skeleton key={column} className="h-72 min-w-60 max-w-96 flex-1 rounded-lg" />
     ))}

@@ -72,7 +72,7 @@ export function SupportInbox({ projectId }: { projectId: string }) {
 function Subject({ thread }: { thread: SupportThread }) {
   const { customer_id } = thread;
   return (
-    <div className="min-w-0">
+    <div className="min-w-0 max-[1000px]:max-w-52">
       <p title={subjectOf(thread)} className="truncate font-medium">
         {subjectOf(thread)}
       </p>

@@ -69,7 +69,7 @@ export function AutomationDetail({
         <AutomationPicture url={image_url} icon={Webhook} />
         <div className="min-w-0 flex-1">
           <div className="flex items-center gap-2">
-            <h2 className="truncate font-semibold text-lg">{name}</h2>
+            <h2 className="line-clamp-2 break-words font-semibold text-lg leading-tight">{name}</h2>
             <AutomationStatus status={status} />
           </div>
           {description ? <p className="text-muted-foreground text-sm">{description}</p> : null}

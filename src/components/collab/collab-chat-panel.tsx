@@ -54,7 +54,7 @@ function NewTask({ uploads }: { uploads: Uploads }) {
   return (
     <div className="flex h-full flex-col">
       <Header title="New task" />
-      <div className="grid min-h-0 flex-1 place-items-center overflow-y-auto">
+      <div className="grid min-h-0 flex-1 place-items-center overflow-y-auto [container-type:size]">
         <CollabEmptyState projectId={projectId} onSuggest={(prompt) => field.current?.fill(prompt)} />
       </div>
       <div className="mx-auto w-full max-w-[46rem] shrink-0">

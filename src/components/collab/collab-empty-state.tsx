@@ -51,10 +51,16 @@ export function CollabEmptyState({
 }) {
   const { rootPath, rootName } = useCollabStore();
   return (
-    <div className="flex w-full max-w-lg flex-col items-center px-6 py-8 text-center">
-      <BrimletMark size={32} role="img" aria-label="Brimlet Logo" />
+    // Above an open terminal there is room for what can be asked, and for little else.
+    <div className="flex w-full max-w-lg flex-col items-center px-6 py-8 text-center [@container(height<21rem)]:py-2">
+      <BrimletMark
+        size={32}
+        role="img"
+        aria-label="Brimlet Logo"
+        className="[@container(height<21rem)]:hidden"
+      />
       <h2 className="mt-4 font-semibold text-xl">What would you like Brimlet to work on?</h2>
-      <p className="mt-1.5 text-balance text-muted-foreground">
+      <p className="mt-1.5 text-balance text-muted-foreground [@container(height<21rem)]:hidden">
         Describe a task and the AI agent will work on it using your {rootPath ? 'folder files' : 'computer'}.
         You can browse files, preview results, and run commands.
       </p>

@@ -8,6 +8,7 @@ import { plural } from '@/common/text/title-case.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import {
   Button,
+  cn,
   EmptyState,
   PageHeading,
   PanelFailed,
@@ -82,12 +83,12 @@ export function SubagentConsole({
           {pause}
         </header>
       ) : (
-        <PageHeading title="Command center" description={headline} className="px-6 pb-4">
+        <PageHeading title="Command center" description={headline} className="px-8 pb-4">
           {pause}
         </PageHeading>
       )}
       <div className="flex min-h-0 flex-1 border-t">
-        <div className="min-w-0 flex-1 space-y-6 overflow-y-auto px-6 py-5">
+        <div className={cn('min-w-0 flex-1 space-y-6 overflow-y-auto py-5', embedded ? 'px-6' : 'px-8')}>
           {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
           {loading ? (
             <>

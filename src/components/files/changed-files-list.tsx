@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import type { ChangedFile } from '@/common/steps/changed-file';
-import { Button, cn } from '@/src/components/kit';
+import { Button, cn, PathText } from '@/src/components/kit';
 
 const SHOWN = 8;
 
@@ -30,9 +30,9 @@ export function ChangedFilesList({ files }: { files: readonly ChangedFile[] }) {
               <span title={status} className={cn('w-3 shrink-0 text-center font-semibold', colour)}>
                 {letter}
               </span>
-              <span title={path} className="min-w-0 flex-1 truncate">
+              <PathText title={path} className="flex-1">
                 {path}
-              </span>
+              </PathText>
               <span className="shrink-0 tabular-nums">
                 {additions === undefined ? null : <span className="text-success">+{additions}</span>}
                 {additions === undefined || deletions === undefined ? null : ' / '}

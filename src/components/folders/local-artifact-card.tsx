@@ -27,6 +27,7 @@ import {
   MenuItem,
   MenuSeparator,
   MenuTrigger,
+  PathText,
   StatusPill,
   useBusy,
 } from '@/src/components/kit';
@@ -89,9 +90,9 @@ const LocalArtifactCard = memo(function LocalArtifactCard({ artifact, copy, onCl
           ) : null}
         </span>
         {place ? (
-          <span title={place} className="block truncate font-mono text-2xs text-faint">
+          <PathText title={place} className="font-mono text-2xs text-faint">
             {place}
-          </span>
+          </PathText>
         ) : null}
       </span>
     </>

@@ -155,7 +155,9 @@ export function Modal({
                 <X aria-hidden="true" className="size-4" />
               </Primitive.Close>
             </header>
-            <div className="min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-5">{children}</div>
+            <div className="min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-5 empty:pt-0 empty:pb-2">
+              {children}
+            </div>
             {action || footer ? (
               <footer className="flex items-center justify-end gap-2 border-t bg-surface px-5 py-3">
                 {action ? (

@@ -42,7 +42,7 @@ function Library({ projectId }: { projectId: string }) {
       <WebApps projectId={projectId} />
       <section aria-label="Data and automation">
         <h2 className="mb-3 font-medium text-base">Data and automation</h2>
-        <div className="grid grid-cols-3 gap-4 max-[900px]:grid-cols-1">
+        <div className="grid grid-cols-3 gap-4 max-[1000px]:grid-cols-1">
           {cards.map(({ key, hint, summary, noun }) => (
             <LibrarySectionCard
               key={key}

@@ -52,7 +52,7 @@ export function RecordListHeader({
           {action.label}
         </Button>
       </PageHeading>
-      <div className="flex items-center gap-3">
+      <div className="flex items-center">
         <SearchField
           lens
           label={search.placeholder}
@@ -61,7 +61,7 @@ export function RecordListHeader({
           onChange={search.onChange}
           className="flex-1"
         />
-        <span role="status" className="text-faint text-xs tabular-nums">
+        <span role="status" className="not-empty:ml-3 text-faint text-xs tabular-nums">
           {count ? <span className="sr-only">{title}: </span> : null}
           {count}
         </span>
@@ -229,14 +229,17 @@ export function RecordTagBadges({
 
 /** Why a list shows no record. */
 export function NoRecords({
-  list: { paging, loading, awaitingApproval, error },
+  list: { paging, loading, awaitingApproval, error, restart },
   filtered,
   search,
   what,
   icon,
   children,
 }: {
-  list: Pick<ReturnType<typeof useRecordList>, 'paging' | 'loading' | 'awaitingApproval' | 'error'>;
+  list: Pick<
+    ReturnType<typeof useRecordList>,
+    'paging' | 'loading' | 'awaitingApproval' | 'error' | 'restart'
+  >;
   filtered: boolean;
   /** What was typed to find some. */
   search: string;
@@ -265,7 +268,15 @@ export function NoRecords({
   }
   if (!paging.loaded) {
     return (
-      <EmptyState icon={<TriangleAlert className="text-danger" />} title={`Couldn’t load the ${what}`}>
+      <EmptyState
+        icon={<TriangleAlert className="text-danger" />}
+        title={`Couldn’t load the ${what}`}
+        action={
+          <Button size="sm" variant="outline" onClick={restart}>
+            Retry
+          </Button>
+        }
+      >
         {error?.message || 'The request failed.'}
       </EmptyState>
     );

@@ -18,7 +18,7 @@ export function useOrganizationList(open: boolean) {
   const { user } = useAuth();
   const stored = useBrimletUserStore(({ id }) => id);
   const userId = stored || user?.id || '';
-  const { data, loading, error } = useCloudRead(
+  const { data, loading, error, reload } = useCloudRead(
     open && userId ? `organizations?user=${userId}` : null,
     () => getAllUserOrganizations(userId),
     { about: { kind: 'account' } },
@@ -28,7 +28,7 @@ export function useOrganizationList(open: boolean) {
     enterOrganization(organization);
     router.push(`/organization/${encodeURIComponent(organization.id)}/projects`);
   };
-  return { organizations: data ?? [], loading, failed: error !== null, selectOrganization };
+  return { organizations: data ?? [], loading, failed: error !== null, reload, selectOrganization };
 }
 
 export function OrganizationSwitcher({ collapsed }: { collapsed: boolean }) {
@@ -45,7 +45,7 @@ export function OrganizationSwitcher({ collapsed }: { collapsed: boolean }) {
       <MenuTrigger
         aria-label={name || 'Organization'}
         className={cn(
-          'bm-focus mx-3 flex h-10 shrink-0 items-center gap-2.5 rounded-md px-1 text-left transition-colors hover:bg-accent data-[state=open]:bg-accent',
+          'bm-focus mx-3 flex h-10 shrink-0 items-center gap-2 rounded-md px-1 text-left transition-colors hover:bg-accent data-[state=open]:bg-accent',
           collapsed && 'w-9 justify-center px-0',
         )}
       >
@@ -60,7 +60,7 @@ export function OrganizationSwitcher({ collapsed }: { collapsed: boolean }) {
             <span className="line-clamp-2 min-w-0 flex-1 break-words font-semibold leading-tight">
               {name || 'Brimlet'}
             </span>
-            <ChevronsUpDown aria-hidden="true" className="mr-1 size-3.5 shrink-0 text-faint" />
+            <ChevronsUpDown aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
           </>
         )}
       </MenuTrigger>

@@ -26,7 +26,7 @@ type Editing = { kind: 'new' } | { kind: 'rename' | 'delete'; organization: Orga
 /** The organizations the user belongs to, and what can be done to them. */
 export function OrganizationsPage() {
   const current = useBrimletOrganizationStore(({ id }) => id);
-  const { organizations, loading, failed, selectOrganization } = useOrganizationList(true);
+  const { organizations, loading, failed, reload, selectOrganization } = useOrganizationList(true);
   const [editing, setEditing] = useState<Editing | null>(null);
 
   return (
@@ -38,7 +38,11 @@ export function OrganizationsPage() {
       </PageHeading>
       {loading && organizations.length === 0 ? <Skeleton className="h-14 w-full rounded-lg" /> : null}
       {failed ? (
-        <ErrorNote reason="Your organizations can’t be read at the moment." className="mb-4" />
+        <ErrorNote
+          reason="Your organizations can’t be read at the moment."
+          onRetry={reload}
+          className="mb-4"
+        />
       ) : null}
       <ul className="divide-y rounded-lg border bg-raised empty:hidden">
         {organizations.map((organization) => (

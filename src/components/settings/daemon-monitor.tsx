@@ -11,7 +11,16 @@ import { plural } from '@/common/text/title-case.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import { AgentUsageSection } from '@/src/components/console/agent-usage-section';
 import { stopPath } from '@/src/components/console/console.pure';
-import { Button, EmptyState, ErrorNote, InlineStatus, Mono, Spinner, useBusy } from '@/src/components/kit';
+import {
+  Button,
+  EmptyState,
+  ErrorNote,
+  InlineStatus,
+  Mono,
+  PathText,
+  Spinner,
+  useBusy,
+} from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
@@ -59,7 +68,16 @@ export function DaemonMonitor() {
   return (
     <SettingsPage {...HEADING}>
       <SettingsGroup title="State">
-        <SettingsRow label="Daemon" hint={data.endpoint ? <Mono>{data.endpoint}</Mono> : null}>
+        <SettingsRow
+          label="Daemon"
+          hint={
+            data.endpoint ? (
+              <PathText className="font-mono" title={data.endpoint}>
+                {data.endpoint}
+              </PathText>
+            ) : null
+          }
+        >
           <InlineStatus
             status={data.running ? 'success' : 'failed'}
             label={data.running ? 'Running' : 'Not running'}
@@ -133,7 +151,11 @@ function Run({ run, now, onStopped }: { run: ActiveRunSummary; now: number; onSt
       hint={
         <>
           {who.filter(Boolean).join(' · ')}
-          {run.cwd ? <Mono className="block truncate">{run.cwd}</Mono> : null}
+          {run.cwd ? (
+            <PathText className="font-mono" title={run.cwd}>
+              {run.cwd}
+            </PathText>
+          ) : null}
         </>
       }
     >

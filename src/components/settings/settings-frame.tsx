@@ -21,7 +21,7 @@ export function SettingsFrame({ children }: { children: ReactNode }) {
 
   return (
     <div className="flex h-full">
-      <aside className="w-56 shrink-0 border-r max-[900px]:w-44">
+      <aside className="w-56 shrink-0 border-r max-[1000px]:w-50">
         <div className={cn(FADES_OUT, 'flex h-full flex-col px-3 pt-2')}>
           <h2 className="px-2 font-semibold text-lg">Settings</h2>
           <SearchField
@@ -88,7 +88,7 @@ export function SettingsPage({
   children: ReactNode;
 }) {
   return (
-    <div className="mx-auto w-full max-w-3xl space-y-8 px-8 pb-16 max-[900px]:px-4">
+    <div className="mx-auto w-full max-w-3xl space-y-8 px-8 pb-16 max-[1000px]:px-4">
       <PageHeading title={title} description={description} />
       {children}
     </div>

@@ -133,7 +133,7 @@ function TopBar({ bare, onSearch }: { bare: boolean; onSearch: () => void }) {
   return (
     <header
       className={cn(
-        'drag z-20 grid h-11 shrink-0 grid-cols-[1fr_auto_1fr] items-center px-3 max-[900px]:grid-cols-[1fr_auto_auto]',
+        'drag z-20 grid h-11 shrink-0 grid-cols-[1fr_auto_1fr] items-center px-3 max-[1000px]:grid-cols-[1fr_auto_auto]',
         bare && 'pointer-events-none absolute inset-x-0 top-0 [&>*>*]:pointer-events-auto',
       )}
     >
@@ -153,8 +153,8 @@ function TopBar({ bare, onSearch }: { bare: boolean; onSearch: () => void }) {
             className="bm-focus flex h-7.5 items-center gap-2 rounded-md px-2 text-muted-foreground transition-colors hover:bg-accent hover:text-foreground"
           >
             <Search aria-hidden="true" size={15} strokeWidth={1.75} />
-            <span className="max-[900px]:sr-only">Search</span>
-            <span className="text-faint text-xs max-[900px]:hidden">{shortcutLabel('K')}</span>
+            <span className="max-[1000px]:sr-only">Search</span>
+            <span className="text-faint text-xs max-[1000px]:hidden">{shortcutLabel('K')}</span>
           </button>
         )}
       </div>

@@ -7,6 +7,9 @@ import { hasPage } from '@/src/constants/pages';
 /** The part of a sidebar that scrolls. */
 export const FADING_LIST = cn(FADES_OUT, 'flex min-h-0 flex-1 flex-col px-3 pt-4');
 
+/** Where one is stays in sight, however long the list is. */
+export const showHere = (row: HTMLElement | null) => row?.scrollIntoView?.({ block: 'nearest' });
+
 /** One row of a sidebar: with its words when it is open, as an icon with a tooltip when not. */
 export function NavItem({
   href,
@@ -31,6 +34,7 @@ export function NavItem({
   if (!hasPage(href)) return null;
   const link = (
     <Link
+      ref={active ? showHere : undefined}
       href={href}
       // Also pages of one project or channel, which wouldn't be fetched before the press.
       prefetch

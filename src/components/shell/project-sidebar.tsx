@@ -10,7 +10,7 @@ import { buildItem, useRecentWork } from '@/src/components/common/recent-work';
 import { stateNow, underWay } from '@/src/components/common/under-way.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
-import { cn, ErrorNote, Skeleton, useFirstRows, useScrolledTo } from '@/src/components/kit';
+import { cn, Skeleton, useFirstRows, useScrolledTo } from '@/src/components/kit';
 import { isFocusFree } from '@/src/components/kit/use-return-focus';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useProjectStore } from '@/src/stores/project';
@@ -36,7 +36,8 @@ export function ProjectSidebar({ projectId, collapsed }: { projectId: string; co
 
   return (
     <>
-      <div className="px-3">
+      {/* As high as the organization's name, so that what follows stands still from one sidebar to the other. */}
+      <div className="flex h-10 shrink-0 flex-col justify-center px-3">
         <NavItem
           href="/home"
           label={title}
@@ -130,9 +131,12 @@ function Channels({ projectId, collapsed }: { projectId: string; collapsed: bool
       {collapsed ? null : more}
       {loading ? <Skeleton className="mx-2 h-3.5 w-24" /> : null}
       {error && !collapsed ? (
-        <button type="button" onClick={reload} className="bm-focus rounded-sm px-2 text-left">
-          <ErrorNote compact reason={`${error} Press to try again.`} />
-        </button>
+        <p role="alert" title={error} className="px-2 text-faint text-xs">
+          Channels can’t be read at the moment.{' '}
+          <button type="button" onClick={reload} className="bm-focus rounded-sm text-link hover:underline">
+            Try again
+          </button>
+        </p>
       ) : null}
       {editing?.kind === 'new' ? (
         <ChannelDialog

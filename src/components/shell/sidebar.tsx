@@ -26,7 +26,7 @@ import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useProjectStore } from '@/src/stores/project';
 import { AccountMenu } from './account-menu';
 import { type ItemActivity, itemActivity } from './item-activity.pure';
-import { FADING_LIST, NavHeading, NavItem } from './nav-item';
+import { FADING_LIST, NavHeading, NavItem, showHere } from './nav-item';
 import { ShellIcon } from './shell-icon';
 import { useNumberKeys } from './use-number-keys';
 
@@ -59,19 +59,21 @@ export function GlobalSidebar({ collapsed }: { collapsed: boolean }) {
   return (
     <>
       <OrganizationSwitcher collapsed={collapsed} />
-      {/* In a low window with the sections of Business it scrolls, so that the foot stays in reach. */}
-      <nav aria-label="Main" className={cn(FADES_OUT, 'flex min-h-0 flex-col gap-px px-3 pt-2')}>
+      <nav aria-label="Main" className="flex min-h-0 flex-col px-3 pt-2">
         <NewWork collapsed={collapsed} href={projectId ? projectHref(projectId) : '/projects'} />
-        {main.map((item) => (
-          <div key={item.id} className="flex flex-col gap-px">
-            {row(item, item.id === 'work' && active !== 'work' ? latestWork?.href : item.href)}
-            {item.id === 'business' && active === 'business' && !collapsed ? (
-              <Suspense>
-                <BusinessSections />
-              </Suspense>
-            ) : null}
-          </div>
-        ))}
+        {/* In a low window with the sections of Business it scrolls, so that the foot stays in reach. */}
+        <div className={cn(FADES_OUT, '-mx-3 flex min-h-0 flex-col gap-px px-3')}>
+          {main.map((item) => (
+            <div key={item.id} className="flex flex-col gap-px">
+              {row(item, item.id === 'work' && active !== 'work' ? latestWork?.href : item.href)}
+              {item.id === 'business' && active === 'business' && !collapsed ? (
+                <Suspense>
+                  <BusinessSections />
+                </Suspense>
+              ) : null}
+            </div>
+          ))}
+        </div>
       </nav>
       <div className="min-h-0 flex-1 [container-type:size]">
         <RecentList
@@ -126,6 +128,7 @@ function BusinessSections() {
       {BUSINESS_SECTIONS.map(({ id, label, href }) => (
         <Link
           key={id}
+          ref={tab === id ? showHere : undefined}
           href={href}
           aria-current={tab === id ? 'page' : undefined}
           className={cn(

@@ -1,13 +1,13 @@
 'use client';
 
-import { MessageCircle } from 'lucide-react';
+import { MessageCircle, X } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { AppRecord } from '@/common/records/app';
 import { track } from '@/src/analytics/analytics';
 import { type AreaId, areaOf, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { StudioPreview } from '@/src/components/apps/running/studio-preview';
 import { useAppFolder, useArrivingCode } from '@/src/components/apps/running/use-app-folder';
-import { cn, OverlayDrawer, PaneEdge, useResizablePane } from '@/src/components/kit';
+import { cn, IconButton, OverlayDrawer, PaneEdge, useResizablePane } from '@/src/components/kit';
 import { LifecycleNav } from './lifecycle-nav';
 import { PublishPanel } from './publish-panel';
 import type { PublishStep } from './publish-state.pure';
@@ -162,7 +162,13 @@ export function AppStudio({
           label="Brimlet assistant"
           width={380}
         >
-          {assistant}
+          <header className="flex h-11 shrink-0 items-center border-b pr-2 pl-4">
+            <h2 className="flex-1 font-medium">Brimlet</h2>
+            <IconButton size="tool" label="Close" onClick={() => setAssistantOpen(false)}>
+              <X aria-hidden="true" />
+            </IconButton>
+          </header>
+          <div className="min-h-0 flex-1">{assistant}</div>
         </OverlayDrawer>
       ) : assistantOpen ? (
         <aside

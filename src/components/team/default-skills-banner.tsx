@@ -11,6 +11,10 @@ import type { InstalledSkills } from './skills-section';
 const LOOK_MS = 1_000;
 const MAX_ERROR = 140;
 
+/** How far the skills are that a project is being given. */
+export const useSkillPackRun = (projectDir: string | undefined, refreshMs?: number) =>
+  useQuarnFetch(projectDir && '/skills/pack', { query: { projectDir }, refreshMs });
+
 /** Offers the skills that every team starts with where a project lacks some, and shows how they arrive. */
 export function DefaultSkillsBanner({
   packs,
@@ -24,10 +28,7 @@ export function DefaultSkillsBanner({
 }) {
   const call = useQuarnAction();
   const [polls, setPolls] = useState(false);
-  const { data: run, reload: look } = useQuarnFetch('/skills/pack', {
-    query: { projectDir },
-    refreshMs: polls ? LOOK_MS : undefined,
-  });
+  const { data: run, reload: look } = useSkillPackRun(projectDir, polls ? LOOK_MS : undefined);
   const running = run?.status === 'running';
   const ran = useRef(false);
   useEffect(() => {

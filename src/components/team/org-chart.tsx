@@ -30,7 +30,7 @@ const COLUMN = 'mx-auto w-full max-w-[64rem] px-8';
 /** The owner's own agents: the manager, and the subagents it hands work to. */
 export function AgentsPage() {
   const projectId = useProjectStore(({ id }) => id);
-  const installed = useInstalledSkills(projectId);
+  const { installed } = useInstalledSkills(projectId);
   const { team, presenceOf, change, dirty, saving, message, error, ...state } = useOwnTeam();
   const { setUp, dialog } = useAgentSetup({ asDefault: false });
   const [open, setOpen] = useState<string | null>(null);

@@ -18,7 +18,7 @@ import {
   Skeleton,
 } from '@/src/components/kit';
 import { AuthorityDialog } from './authority-dialog';
-import { DefaultSkillsBanner } from './default-skills-banner';
+import { DefaultSkillsBanner, useSkillPackRun } from './default-skills-banner';
 import { RoleSettingsDialog } from './role-settings-dialog';
 import { RoleSwitch } from './role-switch';
 import { useInstalledSkills } from './skills-section';
@@ -49,8 +49,11 @@ function Heading({ embedded, children }: { embedded: boolean; children: ReactNod
 
 /** A project's AI team: who is on it, on which agent, and what each of them is told and given. */
 export function ProjectTeamPage({ projectId, embedded = false }: { projectId: string; embedded?: boolean }) {
-  const { team, packs, dirty, save, saving, error, ...state } = useTeam(projectId);
-  const installed = useInstalledSkills(projectId);
+  const { packs, dirty, save, saving, error, ...state } = useTeam(projectId);
+  const { installed, ...skills } = useInstalledSkills(projectId);
+  const run = useSkillPackRun(installed?.projectDir);
+  // What is said of the skills stands above the team, which would move when it comes.
+  const team = skills.loading || run.loading ? null : state.team;
   const [open, setOpen] = useState<string | null>(null);
   const [rules, setRules] = useState(false);
   const failure = panelFailure(state.loadError);

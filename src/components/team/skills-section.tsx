@@ -14,12 +14,19 @@ export interface InstalledSkills {
 }
 
 /** Those that a project's agents find on this computer. */
-export function useInstalledSkills(projectId: string): InstalledSkills | null {
-  const { path } = useEnsureProjectFolder(projectId);
-  const { data, reload } = useQuarnFetch(path && '/skills', {
+export function useInstalledSkills(projectId: string): {
+  installed: InstalledSkills | null;
+  loading: boolean;
+} {
+  const folder = useEnsureProjectFolder(projectId);
+  const { path } = folder;
+  const { data, loading, reload } = useQuarnFetch(path && '/skills', {
     query: { projectDir: path },
   });
-  return path && data ? { names: data.skills, projectDir: path, reload } : null;
+  return {
+    installed: path && data ? { names: data.skills, projectDir: path, reload } : null,
+    loading: folder.loading || loading,
+  };
 }
 
 export const TeamSection = ({

@@ -70,7 +70,7 @@ function TalkButton({ hidden }: { hidden: boolean }) {
           ) : (
             <Mic aria-hidden="true" size={15} strokeWidth={1.75} />
           )}
-          {status ?? <span className="max-[900px]:sr-only">Talk</span>}
+          {status ?? <span className="max-[1000px]:sr-only">Talk</span>}
         </button>
       )}
       {open || status ? null : <AgentActivity />}

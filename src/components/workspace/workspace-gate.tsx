@@ -83,7 +83,7 @@ function ProjectGate({ id, name, children }: { id: string; name: string; childre
   if (workspace.phase === 'checking') return <PageSkeleton />;
 
   return (
-    <div className="mx-auto max-w-3xl px-8 pb-16 max-[900px]:px-4">
+    <div className="mx-auto max-w-3xl px-8 pb-16 max-[1000px]:px-4">
       <PageHeading
         title="Initialize Workspace"
         description={`Project workspace for ${name || id} has not been set up yet.`}

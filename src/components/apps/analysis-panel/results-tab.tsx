@@ -6,7 +6,7 @@ import { formatUploadSize } from '@/common/text/byte-size.pure';
 import { formatDuration } from '@/common/text/duration.pure';
 import { openArtifact } from '@/src/components/files/artifact-open';
 import { useLocalMedia } from '@/src/components/files/local-thumbnail';
-import { Button, cn, EmptyState, ErrorNote, Mono, Spinner } from '@/src/components/kit';
+import { Button, cn, EmptyState, ErrorNote, PathText, Spinner } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 export const timeText = (time: string) =>
@@ -72,7 +72,7 @@ export function ResultsTab({ run }: { run: AnalysisRunRecord | null }) {
                   className="bm-focus flex w-full items-center gap-3 rounded-lg px-3 py-2 text-left hover:bg-accent"
                   onClick={() => openArtifact({ href: localPath, local: true })}
                 >
-                  <Mono className="min-w-0 flex-1 truncate text-xs">{path}</Mono>
+                  <PathText className="flex-1 font-mono text-xs">{path}</PathText>
                   <span className="shrink-0 text-faint text-xs tabular-nums">{formatUploadSize(size)}</span>
                 </button>
               </li>

@@ -11,6 +11,7 @@ import {
   NOT_A_BUNDLE_ID,
 } from '@/common/apps/mobile-identifier.pure';
 import type { AppRecord } from '@/common/records/app';
+import { plural } from '@/common/text/title-case.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, Card, ErrorNote, PanelCaption, StatusDot } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
@@ -259,7 +260,7 @@ export function StoreListingChecklist({ platform }: { platform: Platform }) {
       : ['on the internal testing track. It is not on Google Play yet', 'promote it to production'];
   return (
     <Card accent="attention" className="p-4">
-      <h3 className="font-medium">Not finished yet — {steps.length} things only you can do</h3>
+      <h3 className="font-medium">Not finished yet — {plural(steps.length, 'thing')} only you can do</h3>
       <p className="mt-1 text-muted-foreground">
         Your build is {where}, and it will not be until the listing below is finished and you {next}.
       </p>

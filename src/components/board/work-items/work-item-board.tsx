@@ -129,7 +129,7 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
   };
   return (
     <div className="flex h-full flex-col">
-      <PageHeading title="Board" beside={views} className="px-6 pb-3">
+      <PageHeading title="Board" beside={views} className="px-8 pb-3">
         {data && data.length >= LISTED ? <PanelCaption>The {LISTED} newest cards</PanelCaption> : null}
         {!trying && data?.length === 0 ? (
           <Button size="sm" variant="ghost" onClick={() => tryOut(true)}>
@@ -142,7 +142,7 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
         </Button>
       </PageHeading>
       {trying ? (
-        <p role="status" className="mx-6 mb-3 flex items-center gap-3 rounded-md bg-primary-soft px-3 py-2">
+        <p role="status" className="mx-8 mb-3 flex items-center gap-3 rounded-md bg-primary-soft px-3 py-2">
           <span className="min-w-0 flex-1">
             You are trying the board out. These cards are kept in this window’s storage only: your team
             doesn’t see them, and no agent works on them.
@@ -152,9 +152,9 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
           </Button>
         </p>
       ) : null}
-      {refusal ? <ErrorNote className="mx-6 mb-3" reason={refusal} /> : null}
+      {refusal ? <ErrorNote className="mx-8 mb-3" reason={refusal} /> : null}
       {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
-      {loading ? <Skeleton className="mx-6 h-72 rounded-lg" /> : null}
+      {loading ? <Skeleton className="mx-8 h-72 rounded-lg" /> : null}
       {data ? (
         <DndContext
           id="cards"
@@ -168,7 +168,7 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
             if (isStatus(over?.id)) void move(active.data.current as WorkItemRow, over.id);
           }}
         >
-          <div className="flex min-h-0 flex-1 gap-2 overflow-x-auto px-6 pb-4">
+          <div className="flex min-h-0 flex-1 gap-2 overflow-x-auto px-8 pb-4">
             {WORK_ITEM_STATUSES.map((status) => (
               <WorkItemColumn
                 key={status}

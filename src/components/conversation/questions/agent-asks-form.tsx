@@ -141,7 +141,7 @@ export function AgentAsksForm({
       aria-label={
         questions.length === 1 ? 'Your agent has a question' : `${questions.length} questions for you`
       }
-      className="w-full max-w-xl rounded-lg border border-(--bm-warning-dot)/45 bg-surface p-4 shadow-sm"
+      className="w-full max-w-[40rem] rounded-lg border border-(--bm-warning-dot)/45 bg-surface p-4 shadow-sm"
     >
       <header className="mb-3 flex items-center gap-2 text-muted-foreground text-xs">
         <MessageCircleQuestion aria-hidden="true" className="size-4 text-warning" />

@@ -2,6 +2,7 @@
 
 import { useEffect, useState } from 'react';
 import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
+import { plural } from '@/common/text/title-case.pure';
 import { Button, ErrorNote, Mono, SegmentedTabs, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
@@ -69,7 +70,7 @@ export function ActivityTab() {
         </ul>
         {entries.length > 0 ? (
           <footer className="flex items-center justify-between border-t px-4 py-2 text-muted-foreground text-xs">
-            {shown.length} entries
+            {plural(shown.length, 'entry', 'entries')}
             <Button size="xs" variant="outline" onClick={clear}>
               Clear Log
             </Button>

@@ -6,7 +6,7 @@ import type { FolderCheck } from '@/common/records/desktop-configuration';
 import { addAllowedFolder, checkFolders, saveFilesystemConfig } from '@/src/actions/desktop-configuration';
 import { withoutSent } from '@/src/components/common/drafts';
 import { useKeptChanges } from '@/src/components/common/use-changes';
-import { Button, IconButton, Input, Mono, StatusPill } from '@/src/components/kit';
+import { Button, IconButton, Input, PathText, StatusPill } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
@@ -118,9 +118,9 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
                 <li key={folder.id} className="flex flex-wrap items-center gap-2.5 py-1.5 pr-2 pl-4">
                   <Folder aria-hidden="true" className="size-4 shrink-0 text-faint" />
                   <span className="min-w-0 grow basis-40">
-                    <Mono className="block truncate" title={folder.path}>
+                    <PathText className="font-mono text-xs" title={folder.path}>
                       {folder.path}
-                    </Mono>
+                    </PathText>
                     {check && !isValid(check) ? (
                       <span className="block text-warning text-xs">
                         {check.exists
