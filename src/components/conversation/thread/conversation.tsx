@@ -99,6 +99,8 @@ export function TalkLog({
   const onFocus = useCallback(
     ({ target }: { target: Element }) => {
       const log = scroller.current!;
+      // React also tells of a dialog that a row has opened over the talk.
+      if (!log.contains(target)) return;
       const above = target.getBoundingClientRect().top - log.getBoundingClientRect().top + log.scrollTop;
       if (target !== log && log.scrollHeight - above > log.clientHeight) follow(false);
     },
