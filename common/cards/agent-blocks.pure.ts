@@ -20,7 +20,7 @@ const CARD_KINDS = [
   'scope',
   'surface',
   // Brimlet's own warning. Unlike an error it isn't over with the next answer.
-  'no_way_back',
+  'warning',
 ] as const;
 export type CardKind = (typeof CARD_KINDS)[number];
 
@@ -316,7 +316,7 @@ function readCard(json: Json): Omit<AgentCard, 'id'> | undefined {
     link: card.url,
     result: card.verdict,
     error: card.message,
-    no_way_back: card.message,
+    warning: card.message,
     options: card.choices,
     stats: card.facts,
     checklist: card.items,

@@ -26,3 +26,7 @@ export interface ActiveRunSummary {
   plans?: readonly string[];
   startedAt: number;
 }
+
+/** What an agent was asked for directly is a run of its own, and nobody's of the project's team. */
+export const isOwnWork = ({ key, taskId }: Pick<ActiveRunSummary, 'key' | 'taskId'>): boolean =>
+  taskId === key;

@@ -94,6 +94,8 @@ export interface ConsoleAgent {
   startedAt: number;
   /** What the owner opens: the parent task, never the step that holds the process. */
   taskId?: string;
+  /** An agent was asked for it directly; then the task is an AI task. */
+  isOwnWork?: boolean;
   taskTitle?: string;
   subtaskId?: string;
   traceRunId?: string;

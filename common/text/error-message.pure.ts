@@ -35,3 +35,6 @@ export function failureInWords(reason: string): string {
     return `${said} If it doesn’t come back, start Brimlet again.`;
   return reason;
 }
+
+/** Whatever was thrown, as it is shown. */
+export const thrownInWords = (error: unknown): string => failureInWords(messageOf(error));

@@ -9,6 +9,7 @@ export const getTaskHeads = looks('getTaskHeads');
 export const getAiAgentTaskById = looks('getAiAgentTaskById');
 export const getAiAgentTaskSteps = looks('getAiAgentTaskSteps');
 export const getAiAgentTaskArtifacts = looks('getAiAgentTaskArtifacts');
+export const getAiAgentTaskHistory = looks('getAiAgentTaskHistory');
 export const getAiAgentTaskHistoryWithSteps = looks('getAiAgentTaskHistoryWithSteps');
 export const createAiAgentTask = changes('createAiAgentTask', ['ai-tasks']);
 export const cancelAiAgentTask = changes('cancelAiAgentTask', ['ai-tasks', 'ai-requests']);

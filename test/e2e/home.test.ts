@@ -75,7 +75,8 @@ test('a wish goes from the home screen to where it belongs, and comes back when 
   await page.getByRole('button', { name: /^Send to Computer/ }).press('Enter');
   await page.getByRole('menuitem', { name: 'Automations' }).press('Enter');
   cloud.faults.add({ method: 'POST', path: '*/nodes', status: 400, body: {}, times: 1 });
-  await page.getByRole('menu').waitFor({ state: 'detached' });
+  // The focus comes back a moment after the menu has gone.
+  await field.and(page.locator(':focus')).waitFor();
   await keyboard.type(' what was sold. Keep it short.');
   await field.filter({ hasText: 'Tell me what was sold' }).waitFor();
   await keyboard.press('Enter');

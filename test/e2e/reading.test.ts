@@ -105,14 +105,11 @@ test('a task’s conversation can be read: what was said, done and made, also lo
   await log.getByText('Answer 22', { exact: true }).waitFor();
   const place = async () => (await log.getByText('Answer 22', { exact: true }).boundingBox())?.y ?? 0;
   const drawn = () => page.evaluate(() => new Promise((done) => setTimeout(requestAnimationFrame, 50, done)));
-  // Also the rows below find their height first, as they have by the time that a reader presses anything.
-  const view = async () => [await place(), await log.evaluate((element) => element.scrollHeight)] as const;
-  let [before, height] = await view();
-  for (let rests = false; !rests; ) {
+  // Pressed as soon as the view is drawn, while rows further down have yet to find their height.
+  let before = await place();
+  for (let last = Number.NaN; last !== before; before = await place()) {
+    last = before;
     await drawn();
-    const now = await view();
-    rests = now[0] === before && now[1] === height;
-    [before, height] = now;
   }
   await log.getByRole('region', { name: 'Ask around' }).waitFor();
   await log.getByRole('button', { name: 'Load earlier messages' }).click();

@@ -11,13 +11,12 @@ test('an owner sees what was spent, finds a file again, forbids a command and a 
   const notes = join(app.home, 'brimlet/cafe/notes.md');
   mkdirSync(join(app.home, 'brimlet/cafe'), { recursive: true });
   writeFileSync(notes, '# Cups for the café');
-  const task = await account.page('POST /v1/ai-agent-tasks', {
-    task: 'Plan the café',
-    skip_agent_call: true,
-    project_id: account.project,
-  });
+  const asked = { skip_agent_call: true, project_id: account.project };
+  const task = await account.page('POST /v1/ai-agent-tasks', { ...asked, task: 'Plan the café' });
+  const thread = { is_primary: false, primary_task_id: task.id };
+  const next = await account.page('POST /v1/ai-agent-tasks', { ...asked, ...thread, task: 'Which cups?' });
   const file = { name: 'notes.md', url: `file://${notes}`, type: 'file', file_hosted_type: 'local' };
-  await account.page(`POST /v1/ai-agent-tasks/${task.id}/artifacts`, file);
+  await account.page(`POST /v1/ai-agent-tasks/${next.id}/artifacts`, file);
   const turn = { model: 'openrouter/deepseek/deepseek-v4-pro', costUsd: 0.25, taskId: task.id };
   await account.computer('POST /quarn/agent-gateway/settle', {
     ...turn,

@@ -142,14 +142,15 @@ export class Presser {
     await this.#putBack();
     this.#trail = [`On ${address}`];
     const url = new URL(address, this.#page.url()).href;
-    for (let tries = 1; ; tries++) {
+    const until = Date.now() + PATIENCE_MS;
+    for (;;) {
       try {
         // What it frames may take long, or never come.
         await this.#page.goto(url, { waitUntil: 'commit' });
         break;
       } catch (error) {
-        // The owner is asked whether to leave what isn't saved, and the page loads anew by that.
-        if (tries === 5) throw error;
+        // The page saves what it can, its owner is asked about the rest, and it loads anew by that.
+        if (Date.now() > until) throw error;
         await this.#answerBoxes();
         await this.#rest();
       }

@@ -1,6 +1,6 @@
 import { resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import type { DevServer } from '@/common/apps/dev-server';
-import type { ActiveRunSummary } from '@/common/daemon/active-run';
+import { type ActiveRunSummary, isOwnWork } from '@/common/daemon/active-run';
 import type {
   ConsoleActiveTask,
   ConsoleAgent,
@@ -130,9 +130,6 @@ export const consoleRunTaskId = (
   run: Pick<ActiveRunSummary, 'parentTaskId' | 'projectTaskId' | 'threadTaskId' | 'taskId'>,
 ): string | undefined => run.parentTaskId || run.projectTaskId || run.threadTaskId || run.taskId || undefined;
 
-/** What an agent was asked for directly is no task of the board, and is called by what was asked. */
-const isOwnWork = (run: ActiveRunSummary) => run.key === run.taskId;
-
 /** A run that never said where it belongs is shown everywhere, so that it can be seen and stopped. */
 const runsOf = (projectId: string) =>
   listActiveRuns().filter((run) => !run.projectId || run.projectId === projectId);
@@ -225,6 +222,8 @@ function agentCard(run: ActiveRunSummary, { board, channels, tasks }: CloudPart)
     role,
     startedAt,
     taskId,
+    isOwnWork: isOwnWork(run),
+    // It is no task of the board, and is called by what was asked.
     taskTitle: run.stepTitle || task?.title || (isOwnWork(run) ? headline : undefined),
     subtaskId,
     traceRunId,

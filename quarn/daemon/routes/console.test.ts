@@ -78,6 +78,21 @@ test('a turn is in every window as soon as it starts, whatever the cloud does, u
   cloud.faults.remove();
 });
 
+test('a follow-up on an AI task opens its thread, and is nobody’s of the team', async () => {
+  const asked = { project_id: account.project, provider: 'local', skip_agent_call: true };
+  const first = await account.page('POST /v1/ai-agent-tasks', { ...asked, task: 'Sort my files' });
+  const thread = { is_primary: false, primary_task_id: first.id };
+  const next = await account.page('POST /v1/ai-agent-tasks', { ...asked, ...thread, task: 'By year' });
+  const run = `/v1/tasks/${next.id}/run`;
+  const body = { prompt: 'By year', projectId: account.project, cwd: home, sessionTaskId: first.id };
+  await daemon.page.post(run, body);
+  const { unattached } = (await daemon.get(path())).body.data as ConsolePayload;
+  expect(unattached).toMatchObject([
+    { runKey: next.id, taskId: first.id, isOwnWork: true, taskTitle: 'By year' },
+  ]);
+  expect((await daemon.post(`${run}/stop`)).body.data).toEqual({ stopped: true });
+});
+
 test('what agents asked in writing waits, wherever that was, until it is answered', async () => {
   const { project, computer } = account;
   const ask = (title: string) =>

@@ -11,7 +11,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { isNewsThatTheyPart, mergeOwnNotes } from '@/quarn/daemon/shipping/parted-versions';
 import { whenAborted } from '@/system/when-aborted';
 import { type LiveTurn, tellEnd } from './live-turn';
-import { errorCardBlock } from './run-errors.pure';
+import { warningCardBlock } from './run-errors.pure';
 import { type SyncTarget, sendWork, syncRequest } from './unsent-work';
 
 const DIVERGED = "This app's local folder and Brimlet's copy have diverged — open the app to resolve it.";
@@ -73,7 +73,7 @@ async function tellDiverged(turn: LiveTurn, webAppId: string, message: string): 
     reads: AppRecord,
   });
   const title = `${app?.name ?? 'An app'} was changed elsewhere, too`;
-  await tellEnd(turn, `${title}.${errorCardBlock(title, message)}`);
+  await tellEnd(turn, `${title}.${warningCardBlock(title, message)}`);
 }
 
 /**

@@ -29,9 +29,15 @@ const STATUS_PAGES: Readonly<Record<string, string>> = {
  * The card under a message about a failure, so that it looks the same whether an agent or the daemon reports it. An
  * address in the message becomes its button.
  */
-export function errorCardBlock(title: string, message: string): string {
+export const errorCardBlock = (title: string, message: string): string => cardBlock('error', title, message);
+
+/** A card of the same look that stays below the answer, whatever the agent says after it. */
+export const warningCardBlock = (title: string, message: string): string =>
+  cardBlock('warning', title, message);
+
+function cardBlock(kind: 'error' | 'warning', title: string, message: string): string {
   const url = addressIn(message);
-  const card = { kind: 'error', title, message, ...(url && { action: { label: linkLabel(url), url } }) };
+  const card = { kind, title, message, ...(url && { action: { label: linkLabel(url), url } }) };
   return `\n\n\`\`\`brimlet-card\n${JSON.stringify(card)}\n\`\`\``;
 }
 

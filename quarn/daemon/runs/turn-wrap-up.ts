@@ -27,6 +27,7 @@ import { isHalted } from './active-runs';
 import { changedFiles, recordChangeSummary, toCardPageCheck } from './change-summary';
 import { autoSyncFolder } from './folder-sync';
 import { type LiveTurn, type Restorable, tell } from './live-turn';
+import { warningCardBlock } from './run-errors.pure';
 import { runHeadline } from './run-identity.pure';
 import type { TurnAgent } from './turn-attempts';
 import type { TurnEnd, TurnSnapshot } from './turn-options';
@@ -89,11 +90,8 @@ const WHY_UNSAVED: readonly [Unkept, string][] = [
   ['failed', UNSAVED],
 ];
 
-/** A card stays in view, whatever the agent says after it. */
-const noWayBack = (message: string) => {
-  const card = { kind: 'no_way_back', title: 'What your agent changes now can’t be taken back', message };
-  return `\`\`\`brimlet-card\n${JSON.stringify(card)}\n\`\`\``;
-};
+const noWayBack = (message: string) =>
+  warningCardBlock('What your agent changes now can’t be taken back', message).trim();
 
 /** Below that nobody asks what is going on. */
 const SLOW_MS = 4_000;

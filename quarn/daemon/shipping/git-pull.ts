@@ -144,7 +144,7 @@ const UNRELATED =
 const BOTH_CHANGED =
   'This app was changed on this computer and also elsewhere. Nothing was overwritten: this computer goes on with its own version, and the other one is kept among its restore points. Ask your agent to bring the two together.';
 
-const REPLACED = "this computer's version took its place";
+const REPLACED = 'this computer’s version replaced the one in the cloud';
 
 /** Has the folder go on from the server's commit, where nothing of its own is lost by that. */
 async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch): Promise<SyncResult> {

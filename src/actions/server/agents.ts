@@ -1,7 +1,7 @@
 import { AiAgentTask } from '@/common/records/ai-agent-task';
 import { SubAgentCopy } from '@/common/records/hosted-agent';
 import { listOf } from '@/common/records/schema';
-import { messageOf } from '@/common/text/error-message.pure';
+import { thrownInWords } from '@/common/text/error-message.pure';
 import { cloudRequest, pathSegment } from './core-api';
 
 type Fields = Record<string, unknown>;
@@ -63,7 +63,7 @@ async function attempt<T>(request: () => Promise<T>): Promise<SubAgentResult<T>>
   try {
     return { success: true, data: await request() };
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: thrownInWords(error) };
   }
 }
 

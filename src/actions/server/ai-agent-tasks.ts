@@ -8,7 +8,7 @@ import {
 } from '@/common/records/ai-agent-task';
 import { listOf } from '@/common/records/schema';
 import { asThreads } from '@/common/tasks/thread-status.pure';
-import { messageOf } from '@/common/text/error-message.pure';
+import { messageOf, thrownInWords } from '@/common/text/error-message.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { CloudError } from '@/src/actions/cloud-error';
 import { cloudRequest, pathSegment } from './core-api';
@@ -88,8 +88,8 @@ export async function createAiAgentTask(task: Fields): Promise<CreatedTask> {
       data: await cloudRequest(ROOT, { method: 'POST', body: task, reads: AiAgentTask }),
     };
   } catch (error) {
-    const { message, status = null, code } = error as CloudError;
-    return { success: false, error: { message, status, code } };
+    const { status = null, code } = error as CloudError;
+    return { success: false, error: { message: thrownInWords(error), status, code } };
   }
 }
 
@@ -142,7 +142,7 @@ export async function getAiAgentTaskHistoryWithSteps(
     history.follow_up_tasks.map((entry) =>
       getAiAgentTaskSteps(entry.task.id, { limit }).then(
         (steps) => ({ ...entry, steps }),
-        (error) => ({ ...entry, steps: [], unread: messageOf(error) }),
+        (error) => ({ ...entry, steps: [], unread: thrownInWords(error) }),
       ),
     ),
   );

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { recordOf } from '@/common/daemon/json.pure';
 import { TaskStep } from '@/common/records/ai-agent-task';
 import { maybe, optionalText, readAs, record } from '@/common/records/schema';
-import { messageOf } from '@/common/text/error-message.pure';
+import { messageOf, thrownInWords } from '@/common/text/error-message.pure';
 import type { CloudError } from '@/src/actions/cloud-error';
 import { cloudRequest, pathSegment } from './core-api';
 import { coreApiUrl } from './core-api-url';
@@ -54,7 +54,7 @@ export async function submitGenUIAction(
     updatedStep = (await cloudRequest(path, { reads: maybe(TaskStep), method: 'POST', body })) ?? undefined;
   } catch (error) {
     const { message, status, reply } = error as CloudError;
-    if (status !== 409) return { success: false, error: message || 'Network error' };
+    if (status !== 409) return { success: false, error: thrownInWords(error) || 'Network error' };
     const step = readAs(TaskStep, recordOf(reply).step);
     return { success: false, isConflict: true, error: message, updatedStep: step };
   }

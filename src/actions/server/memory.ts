@@ -6,7 +6,7 @@ import {
   KeptNote,
 } from '@/common/records/memory-note';
 import type { Schema } from '@/common/records/schema';
-import { messageOf } from '@/common/text/error-message.pure';
+import { thrownInWords } from '@/common/text/error-message.pure';
 import { cloudRequest } from './core-api';
 
 /** What is remembered about a project, and its documents, found by their words. The container tag names the project. */
@@ -29,7 +29,7 @@ async function find<T>(
     const { results } = await cloudRequest(path, { reads, method: 'POST', body });
     return { success: true, results };
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: thrownInWords(error) };
   }
 }
 
@@ -54,6 +54,6 @@ export async function addMemory(memory: {
     });
     return { success: true, id, status };
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: thrownInWords(error) };
   }
 }

@@ -1,5 +1,5 @@
 import { Project, ProjectPage } from '@/common/records/project';
-import { messageOf } from '@/common/text/error-message.pure';
+import { thrownInWords } from '@/common/text/error-message.pure';
 import { assertUserCanAccessProject } from '@/src/auth/project-access';
 import { cloudRequest, pathSegment } from './core-api';
 
@@ -74,6 +74,6 @@ export async function createAppRecord({
       body: payload,
     });
   } catch (error) {
-    return { error: { message: messageOf(error) } };
+    return { error: { message: thrownInWords(error) } };
   }
 }

@@ -1,6 +1,7 @@
 import { NextRequest } from 'next/server';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { failureInWords } from '@/common/text/error-message.pure';
+import { createAiAgentTask } from './ai-agent-tasks';
 import { getAuthConfigByToolkitSlug, reauthorizeComposioToolkit } from './composio';
 import { cloudRequest, pathSegment } from './core-api';
 import { submitGenUIAction } from './genui';
@@ -39,6 +40,7 @@ test.each([
   fetch.mockImplementation(async () => answer());
   await expect(cloudRequest('/x')).rejects.toMatchObject({ message: error, status });
   expect(await listProjectChannels('p')).toEqual({ data: null, error: failureInWords(error), status });
+  expect((await createAiAgentTask({})).error?.message).toBe(failureInWords(error));
 });
 
 test('a body of form data keeps its own type, and an id can’t leave its place in the path', async () => {

@@ -45,18 +45,13 @@ export const watchedOf = (
 ): Watchable | undefined =>
   live.find(({ run }) => run.runKey === chosen) ?? live.find(({ run }) => askOf(asks, run)) ?? live[0];
 
-type RunNames = Pick<ConsoleAgent, 'runKey' | 'taskId'>;
-
-/** What an agent was asked for directly is a run of its own, and nobody's of the project's team. */
-export const isOwnWork = ({ runKey, taskId }: RunNames) => taskId !== undefined && taskId === runKey;
-
-export const workerLabel = (run: RunNames & Pick<ConsoleAgent, 'role'>) =>
-  isOwnWork(run) ? 'Agent' : (roleMeta(run.role || 'pm')?.label ?? 'Project Manager');
+export const workerLabel = ({ isOwnWork, role }: Pick<ConsoleAgent, 'isOwnWork' | 'role'>) =>
+  isOwnWork ? 'Agent' : (roleMeta(role || 'pm')?.label ?? 'Project Manager');
 
 /** Where an agent answers that works on no step of a plan. */
 export function talkHref(projectId: string, run: ConsoleAgent): string | null {
-  const { taskId, taskTitle, channelId } = run;
-  if (taskId && isOwnWork(run)) return aiTaskHref(taskId);
+  const { taskId, isOwnWork, taskTitle, channelId } = run;
+  if (taskId && isOwnWork) return aiTaskHref(taskId);
   if (!channelId) return null;
   return taskId
     ? channelTaskHref(projectId, channelId, taskId, taskTitle)
@@ -64,10 +59,12 @@ export function talkHref(projectId: string, run: ConsoleAgent): string | null {
 }
 
 /** Where the daemon ends a run. A step is stopped as such, or its plan would start it again. */
-export function stopPath(run: RunNames & Pick<ConsoleAgent, 'subtaskId' | 'conversationId' | 'channelId'>) {
-  const { runKey, subtaskId, conversationId, channelId } = run;
+export function stopPath(
+  run: Pick<ConsoleAgent, 'runKey' | 'isOwnWork' | 'subtaskId' | 'conversationId' | 'channelId'>,
+) {
+  const { runKey, isOwnWork, subtaskId, conversationId, channelId } = run;
   if (subtaskId) return to('/project-tasks/:taskId/stop', { taskId: subtaskId });
-  if (isOwnWork(run)) return to('/tasks/:taskId/run/stop', { taskId: runKey });
+  if (isOwnWork) return to('/tasks/:taskId/run/stop', { taskId: runKey });
   if (conversationId) return stopPathOf({ conversationId });
   return channelId ? stopPathOf({ channelId }) : null;
 }

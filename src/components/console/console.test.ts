@@ -67,16 +67,16 @@ test('a question belongs to its run, or to the conversation that the run answers
 test('work of an unknown role is the Project Manager’s, unless an agent was asked for it directly', () => {
   expect(workerLabel(run('1', { role: 'web' }))).toBe('Web Engineer');
   expect(workerLabel(run('1', { role: 'gardener' }))).toBe('Project Manager');
-  expect(workerLabel(run('1', { taskId: '1', role: 'gardener' }))).toBe('Agent');
+  expect(workerLabel(run('1', { isOwnWork: true, role: 'gardener' }))).toBe('Agent');
 });
 
 test('a run is stopped, and read along, where it was started', () => {
   expect(stopPath(run('1', { subtaskId: 's/1', conversationId: 'c' }))).toBe('/project-tasks/s%2F1/stop');
   expect(stopPath(run('1', { conversationId: 'c' }))).toBe('/conversations/c/turn/stop');
-  expect(stopPath(run('1', { taskId: '1' }))).toBe('/tasks/1/run/stop');
+  expect(stopPath(run('2', { taskId: '1', isOwnWork: true }))).toBe('/tasks/2/run/stop');
   expect(stopPath(run('1', { taskId: 't', channelId: 'h' }))).toBe('/project-channels/h/turn/stop');
   expect(stopPath(run('1'))).toBeNull();
-  expect(talkHref('p', run('1', { taskId: '1' }))).toBe('/dashboard?taskId=1');
+  expect(talkHref('p', run('2', { taskId: '1', isOwnWork: true }))).toBe('/dashboard?taskId=1');
   expect(talkHref('p', run('1', { taskId: 't', channelId: 'h' }))).toBe('/projects/p/channel/h?task=t');
 });
 

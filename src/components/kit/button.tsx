@@ -5,7 +5,7 @@ import { cn } from './cn';
 import { Spinner } from './spinner';
 
 const control =
-  'inline-flex shrink-0 items-center justify-center gap-1.5 whitespace-nowrap font-medium text-sm transition-colors duration-(--bm-motion-fast) bm-focus disabled:pointer-events-none disabled:opacity-50 aria-disabled:pointer-events-none aria-disabled:opacity-50 aria-invalid:border-destructive aria-invalid:ring-2 aria-invalid:ring-destructive/25 [&_svg]:pointer-events-none [&_svg]:shrink-0';
+  'inline-flex shrink-0 select-none items-center justify-center gap-1.5 whitespace-nowrap font-medium text-sm transition-colors duration-(--bm-motion-fast) bm-focus disabled:pointer-events-none disabled:opacity-50 aria-disabled:pointer-events-none aria-disabled:opacity-50 aria-invalid:border-destructive aria-invalid:ring-2 aria-invalid:ring-destructive/25 [&_svg]:pointer-events-none [&_svg]:shrink-0';
 
 /** The class names of a button, also for links and other elements that have to look like one. */
 export const buttonVariants = cva(control, {

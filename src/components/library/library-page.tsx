@@ -100,7 +100,7 @@ function WebApps({ projectId }: { projectId: string }) {
             : 'No apps yet. Ask Brimlet to build one from Home.'}
         </p>
       ) : (
-        <div className={cn('grid gap-4', !single && 'sm:grid-cols-2')}>
+        <div className={cn('grid gap-4', single ? 'max-w-lg' : 'sm:grid-cols-2')}>
           {items.map((item) => (
             <Link
               key={item.id}

@@ -3,12 +3,13 @@
 import { useMemo, useState } from 'react';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
+import type { TaskArtifact } from '@/common/records/ai-agent-task';
 import { ConversationArtifact } from '@/common/records/conversation';
 import { ProjectTask } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
-import { getAiAgentTaskArtifacts, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
+import { getAiAgentTaskHistory, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { unlessMissing } from '@/src/actions/cloud-error';
 import { filesOfTask } from '@/src/components/files/merge-artifacts.pure';
 import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
@@ -136,7 +137,7 @@ async function readPage(project: string, page: number): Promise<Page> {
       taskId: task.id,
       title: taskTitle(task),
       createdAt: task.created_at,
-      artifacts: filesOfTask(await orNone(getAiAgentTaskArtifacts(task.id))),
+      artifacts: filesOfTask(await orNone(madeInThread(task.id))),
     })),
     ...own.map(async ({ id: taskId, title, createdAt, conversationId }) => {
       const reads = listOf(ConversationArtifact);
@@ -168,6 +169,12 @@ async function readPage(project: string, page: number): Promise<Page> {
     partial,
     hasMore: cloud.length === PAGE || own.length === PAGE,
   };
+}
+
+/** An agent often asks first, and makes its files only once it was answered. */
+async function madeInThread(taskId: string): Promise<TaskArtifact[]> {
+  const { primary_task, follow_up_tasks } = await getAiAgentTaskHistory(taskId);
+  return [primary_task, ...follow_up_tasks].flatMap(({ artifacts }) => artifacts);
 }
 
 /** Their task or talk may be deleted meanwhile. */

@@ -4,7 +4,7 @@ import { Square } from 'lucide-react';
 import { toast } from 'sonner';
 import { roleAgentName } from '@/common/agents/agent-catalogue';
 import type { DaemonDiagnostics } from '@/common/channels/quarn';
-import type { ActiveRunSummary } from '@/common/daemon/active-run';
+import { type ActiveRunSummary, isOwnWork } from '@/common/daemon/active-run';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { plural } from '@/common/text/title-case.pure';
@@ -137,7 +137,12 @@ export function DaemonMonitor() {
 
 function Run({ run, now, onStopped }: { run: ActiveRunSummary; now: number; onStopped: () => void }) {
   const call = useQuarnAction();
-  const path = stopPath({ ...run, runKey: run.key, channelId: run.projectChannelId });
+  const path = stopPath({
+    ...run,
+    runKey: run.key,
+    isOwnWork: isOwnWork(run),
+    channelId: run.projectChannelId,
+  });
   const [stopping, stop] = useBusy(async () => {
     if (!path) return;
     const { ok, error } = await call({ path, method: 'POST' });

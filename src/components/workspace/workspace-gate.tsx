@@ -3,7 +3,7 @@
 import { FolderPlus } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { toast } from 'sonner';
-import { failureInWords, messageOf } from '@/common/text/error-message.pure';
+import { thrownInWords } from '@/common/text/error-message.pure';
 import {
   Button,
   EmptyState,
@@ -69,7 +69,7 @@ function ProjectGate({ id, name, children }: { id: string; name: string; childre
       if (found.phase === 'ready') toast.success('Workspace initialized');
     } catch (failure) {
       console.error('Failed to initialize workspace:', failure);
-      setError(failureInWords(messageOf(failure)));
+      setError(thrownInWords(failure));
     }
   });
   if (!id) {

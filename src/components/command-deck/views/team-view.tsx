@@ -4,7 +4,6 @@ import { agentProductName } from '@/common/agents/agent-catalogue';
 import { ROLES, roleMeta } from '@/common/tasks/roles.pure';
 import { useResolvedAgents } from '@/src/components/agents/use-default-model';
 import { projectHref } from '@/src/components/common/page-links.pure';
-import { isOwnWork } from '@/src/components/console/console.pure';
 import type { ConsoleSession } from '@/src/components/console/guidance.pure';
 import { RoleAgentMark } from '@/src/components/console/rows/marks';
 import { Button, ErrorNote, InlineStatus, Spinner } from '@/src/components/kit';
@@ -29,7 +28,7 @@ export function DeckTeamView({
       : [];
     return everybody.filter(({ enabled }) => enabled);
   }, [data]);
-  const working = new Set(sessions.flatMap((run) => (isOwnWork(run) ? [] : run.role || 'pm')));
+  const working = new Set(sessions.flatMap(({ isOwnWork, role }) => (isOwnWork ? [] : role || 'pm')));
   return (
     <div className="space-y-4">
       <ViewHeading title="Team" detail="Your project’s roles, with the agents you chose.">

@@ -30,6 +30,8 @@ interface Log {
   onGrowth: () => void;
   /** Older messages were asked for: the rows that come in now stand above what is read. */
   readsBack: RefObject<boolean>;
+  /** Resolves once the view stands still and the rows around it have their heights. */
+  untilStill: () => Promise<void>;
   /** What comes in now is news. */
   isOpen: boolean;
 }
@@ -49,6 +51,8 @@ const PRESS_MS = 500;
 const OPENING_MS = 1_500;
 /** Wheels and fingers go on for a moment; each movement they cause counts as theirs for as long again. */
 const READER_MS = 400;
+/** So long after the last movement the list draws the rows on both sides of the view, and measures them. */
+const STILL_MS = 300;
 const UPWARDS = ['ArrowUp', 'PageUp', 'Home', 'Tab', ' '];
 
 /**
@@ -74,6 +78,7 @@ export function TalkLog({
   const movedAt = useRef(Number.NEGATIVE_INFINITY);
   const last = useRef({ top: 0, height: 0 });
   const readsBack = useRef(false);
+  const scrolledAt = useRef(Number.NEGATIVE_INFINITY);
   const [atBottom, setAtBottom] = useState(true);
   const [isOpen, setIsOpen] = useState(false);
 
@@ -83,6 +88,7 @@ export function TalkLog({
   }, []);
 
   const onScroll = useCallback(() => {
+    scrolledAt.current = performance.now();
     const { scrollTop, scrollHeight, clientHeight } = scroller.current!;
     const { top, height } = last.current;
     last.current = { top: scrollTop, height: scrollHeight };
@@ -92,6 +98,9 @@ export function TalkLog({
     // Rows that turn out to have another height also move the view up.
     else if (scrollTop < top && (byReader || scrollHeight === height)) follow(false);
   }, [follow]);
+  const untilStill = useCallback(async () => {
+    while (performance.now() - scrolledAt.current < STILL_MS) await new Promise(requestAnimationFrame);
+  }, []);
   const onReader = useCallback(() => {
     movedAt.current = performance.now();
   }, []);
@@ -99,6 +108,8 @@ export function TalkLog({
   const onFocus = useCallback(
     ({ target }: { target: Element }) => {
       const log = scroller.current!;
+      // React also tells of a dialog that a row has opened over the talk.
+      if (!log.contains(target)) return;
       const above = target.getBoundingClientRect().top - log.getBoundingClientRect().top + log.scrollTop;
       if (target !== log && log.scrollHeight - above > log.clientHeight) follow(false);
     },
@@ -149,8 +160,8 @@ export function TalkLog({
   }, [loading]);
 
   const log = useMemo(
-    () => ({ scroller, atBottom, scrollToBottom, onReader, onGrowth, readsBack, isOpen }),
-    [atBottom, scrollToBottom, onReader, onGrowth, isOpen],
+    () => ({ scroller, atBottom, scrollToBottom, onReader, onGrowth, readsBack, untilStill, isOpen }),
+    [atBottom, scrollToBottom, onReader, onGrowth, untilStill, isOpen],
   );
   return (
     <LogContext value={log}>
@@ -346,9 +357,11 @@ export function ConversationScrollback({
   onLoad: () => Promise<unknown>;
   label?: string;
 }) {
-  const { readsBack } = useLog();
+  const { readsBack, untilStill } = useLog();
   const [loading, load] = useBusy(async () => {
     if (busy || loading) return;
+    // Rows below that are measured as others come in above would move what is read.
+    await untilStill();
     readsBack.current = true;
     await onLoad().catch(() => {});
     // They are drawn by then.

@@ -141,12 +141,13 @@ it('shows the words of an agent, and its blocks as cards', () => {
   expect(cardsOf(turns[0]!).map(({ title }) => title)).toEqual(['Cups']);
 
   const brokeOff = '```brimlet-card\n{"kind":"error","title":"Broke off","message":"Ask again."}\n```';
-  const tried = [say('u', 'user'), say('e', 'assistant', { content: brokeOff, created_at: '2026-01-01' })];
+  const report = `Couldn’t finish this turn.\n\n${brokeOff}`;
+  const tried = [say('u', 'user'), say('e', 'assistant', { content: report, created_at: '2026-01-01' })];
   const answer = say('a', 'assistant', { created_at: '2026-01-02' });
   const titles = (messages: ConversationMessage[]) => cardsOf(groupIntoTurns(messages)[0]!).length;
   expect([titles(tried), titles([...tried, answer])]).toEqual([1, 0]);
   const warned = say('w', 'system', {
-    content: brokeOff.replace('error', 'no_way_back'),
+    content: brokeOff.replace('error', 'warning'),
     created_at: '2026-01-01',
   });
   expect(titles([say('u', 'user'), warned, answer])).toBe(1);

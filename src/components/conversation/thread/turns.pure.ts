@@ -213,8 +213,8 @@ export function ranBy(message: ConversationMessage, runsOn: Partial<TaskRunner> 
 /** The cards of a whole turn, each once. That it broke off no longer counts once another try has come to its answer. */
 export function cardsOf({ narration, outcome }: Pick<Turn, 'narration' | 'outcome'>): AgentCard[] {
   const cards = [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => {
-    const { cards, words } = messageParts(message);
-    const isOver = words === '' && outcome !== null && timeOf(message) < timeOf(outcome);
+    const { cards } = messageParts(message);
+    const isOver = outcome !== null && timeOf(message) < timeOf(outcome);
     return isOver ? cards.filter(({ kind }) => kind !== 'error') : cards;
   });
   return [...new Map(cards.map((card) => [card.id, card])).values()];

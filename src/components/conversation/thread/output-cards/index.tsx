@@ -32,7 +32,7 @@ export function AgentOutputCard({
     case 'result':
       return <ResultCard {...own} {...openers} cwd={cwd} />;
     case 'error':
-    case 'no_way_back':
+    case 'warning':
       return <ErrorCard {...own} />;
     case 'options':
       return <OptionsCard {...own} onPickOption={onPickOption} />;
