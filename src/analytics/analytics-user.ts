@@ -1,4 +1,4 @@
-import { recall, remember, rememberedText } from '@/src/quarn-client/remembered';
+import { keepInBrowser, recall, rememberedText } from '@/src/quarn-client/remembered';
 
 const STORED = 'brimlet-analytics-user';
 
@@ -11,4 +11,4 @@ export function currentUserId(): string {
   return anonymous;
 }
 
-export const rememberUser = (id: string | null) => remember(STORED, id || null);
+export const rememberUser = (id: string | null) => keepInBrowser(STORED, id || null);

@@ -1,6 +1,6 @@
 import { AppRecord } from '@/common/records/app';
 import { dictionary, listOf, withDefault } from '@/common/records/schema';
-import { jsonOf, recall, remember } from './remembered';
+import { jsonOf, keepInBrowser, recall } from './remembered';
 
 /** What the cloud said last of each project's apps. While it is away or slow, what runs on this computer is reached by it. */
 
@@ -13,6 +13,6 @@ const readAll = () => recall(KEY, jsonOf(LastApps));
 export const recallApps = (projectId: string): AppRecord[] | null => readAll()[projectId] ?? null;
 
 export const rememberLastApps = (projectId: string, apps: AppRecord[]) =>
-  remember(KEY, { ...readAll(), [projectId]: apps });
+  keepInBrowser(KEY, { ...readAll(), [projectId]: apps });
 
-export const forgetApps = () => remember(KEY, null);
+export const forgetApps = () => keepInBrowser(KEY, null);

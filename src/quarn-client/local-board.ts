@@ -7,7 +7,7 @@ import {
   type WorkItemPriority,
   type WorkItemStatus,
 } from '@/common/tasks/work-items.pure';
-import { jsonOf, recall, remember, rememberedText } from './remembered';
+import { jsonOf, keepInBrowser, recall, rememberedText } from './remembered';
 
 /**
  * A project board to try out: the routes of the real one, answered from this browser's storage.
@@ -26,9 +26,9 @@ const MODE = 'brimlet-local-board-on:';
 export const isLocalBoardMode = (projectId: string) => recall(MODE + projectId, rememberedText) === '1';
 
 export const setLocalBoardMode = (projectId: string, on: boolean) =>
-  remember(MODE + projectId, on ? '1' : null);
+  keepInBrowser(MODE + projectId, on ? '1' : null);
 
-export const resetLocalBoard = (projectId: string) => remember(BOARD + projectId, null);
+export const resetLocalBoard = (projectId: string) => keepInBrowser(BOARD + projectId, null);
 
 interface Target {
   projectId: string;
@@ -130,7 +130,7 @@ function load(projectId: string): Board {
 class NoStorage extends Error {}
 
 function save(projectId: string, board: Board): void {
-  if (!remember(BOARD + projectId, board)) throw new NoStorage();
+  if (!keepInBrowser(BOARD + projectId, board)) throw new NoStorage();
 }
 
 type Fields = Record<string, unknown>;

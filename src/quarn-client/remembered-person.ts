@@ -1,5 +1,5 @@
 import { dictionary, textOr, withDefault } from '@/common/records/schema';
-import { jsonOf, recall, remember, rememberedKeys, rememberedText } from './remembered';
+import { jsonOf, keepInBrowser, recall, rememberedKeys, rememberedText } from './remembered';
 
 /**
  * What a browser remembers belongs to whoever was signed in: drafts, messages that wait, changes that aren't saved. While
@@ -27,7 +27,7 @@ const isPersonal = (key: string) =>
  */
 export const isArriving = () => recall(ARRIVING, rememberedText) !== '';
 
-export const haveArrived = () => remember(ARRIVING, null);
+export const haveArrived = () => keepInBrowser(ARRIVING, null);
 
 const readOwner = () => recall(OWNER, (stored) => stored);
 
@@ -67,13 +67,13 @@ export function belongTo(id: string | null): void {
   follow();
   const owner = readOwner();
   if (owner === (id ?? '') || (owner === null && id === null)) return;
-  remember(ARRIVING, id);
+  keepInBrowser(ARRIVING, id);
   // What an earlier version has left is that of whoever signs in next: mostly they are still signed in.
   if (owner !== null) {
     putApart(owner);
     if (id) bringBack(id);
   }
-  remember(OWNER, id ?? '');
+  keepInBrowser(OWNER, id ?? '');
   follow();
   // Windows hear by this event what others remember. In this one nobody would say it.
   window.dispatchEvent(new Event('storage'));
@@ -85,15 +85,15 @@ function putApart(owner: string): void {
     .filter((key) => !READ_AGAIN.test(key))
     .map((key) => [key, recall(key, rememberedText)] as const);
   // There may be no room for both.
-  for (const key of keys) remember(key, null);
+  for (const key of keys) keepInBrowser(key, null);
   if (!owner) return;
   // Nor for all of it, beside what lies there of others: then the longest goes.
   const kept = theirs.sort(([, one], [, other]) => one.length - other.length);
-  while (kept.length > 0 && !remember(APART + owner, Object.fromEntries(kept))) kept.pop();
+  while (kept.length > 0 && !keepInBrowser(APART + owner, Object.fromEntries(kept))) kept.pop();
 }
 
 function bringBack(id: string): void {
   const theirs = recall(APART + id, jsonOf(Texts));
-  remember(APART + id, null);
-  for (const [key, text] of Object.entries(theirs)) remember(key, text);
+  keepInBrowser(APART + id, null);
+  for (const [key, text] of Object.entries(theirs)) keepInBrowser(key, text);
 }

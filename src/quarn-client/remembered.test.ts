@@ -2,7 +2,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { anyRecord, texts } from '@/common/records/schema';
 import { recallApps, rememberLastApps } from './last-apps';
-import { jsonOf, recall, remember, rememberedText, yesOrNo } from './remembered';
+import { jsonOf, keepInBrowser, recall, rememberedText, yesOrNo } from './remembered';
 import { belongTo, whenPersonLeaves } from './remembered-person';
 
 afterEach(() => {
@@ -20,9 +20,9 @@ it.each([
   (_, stored, read, value, otherwise) => {
     const recalled = () => recall<unknown>('key', read);
     expect(recalled()).toEqual(otherwise);
-    remember('key', value);
+    keepInBrowser('key', value);
     expect([localStorage.getItem('key'), recalled()]).toEqual([stored, value]);
-    remember('key', null);
+    keepInBrowser('key', null);
     expect(localStorage).toHaveLength(0);
   },
 );
@@ -35,7 +35,7 @@ it('a page goes on where its storage is closed, full, or holds what nobody can r
   };
   vi.spyOn(Storage.prototype, 'getItem').mockImplementation(refuse);
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(refuse);
-  remember('key', 'x');
+  keepInBrowser('key', 'x');
   expect(recall('key', yesOrNo)).toBe(false);
 });
 
@@ -54,17 +54,17 @@ it('keeps what somebody wrote for them while another is signed in', () => {
   localStorage.clear();
   const [draft, look] = ['brimlet-draft:collab p /home/ada/control-panel', 'brimlet-home-pane'];
   const folder = 'quarn.projectDir';
-  remember(draft, 'from an earlier version');
+  keepInBrowser(draft, 'from an earlier version');
   belongTo('ada');
   expect(recall(draft, rememberedText)).toBe('from an earlier version');
-  remember(draft, 'Words of Ada');
-  remember(look, '0.4');
-  remember(folder, '/home/ada/shop');
+  keepInBrowser(draft, 'Words of Ada');
+  keepInBrowser(look, '0.4');
+  keepInBrowser(folder, '/home/ada/shop');
   belongTo(null);
   expect([draft, folder, look].map((key) => recall(key, rememberedText))).toEqual(['', '', '0.4']);
   belongTo('bob');
   expect(recall(draft, rememberedText)).toBe('');
-  remember(draft, 'Words of Bob');
+  keepInBrowser(draft, 'Words of Bob');
   belongTo('ada');
   expect([draft, folder].map((key) => recall(key, rememberedText))).toEqual([
     'Words of Ada',
@@ -75,9 +75,9 @@ it('keeps what somebody wrote for them while another is signed in', () => {
 
   // Also where there is no room for all of it, least of all for what can be read again.
   const written = 'brimlet-document:d:1';
-  remember(written, 'x'.repeat(700));
-  remember('brimlet:mention-items:v1:p', 'x'.repeat(600));
-  remember('brimlet-draft:long', 'x'.repeat(2_000));
+  keepInBrowser(written, 'x'.repeat(700));
+  keepInBrowser('brimlet:mention-items:v1:p', 'x'.repeat(600));
+  keepInBrowser('brimlet-draft:long', 'x'.repeat(2_000));
   const { setItem } = Storage.prototype;
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
     if (value.length > 1_000) throw new DOMException('No room.', 'QuotaExceededError');
@@ -93,13 +93,13 @@ it('lets go of what a window holds of somebody who signs out in another one', ()
   const forget = vi.fn();
   whenPersonLeaves(forget);
   // The other window has written it, and this one hears.
-  remember('brimlet-owner', '');
+  keepInBrowser('brimlet-owner', '');
   window.dispatchEvent(new Event('storage'));
   expect(forget).toHaveBeenCalledOnce();
   belongTo(null);
   expect(forget).toHaveBeenCalledOnce();
   // Its own session may tell before the storage does.
-  remember('brimlet-owner', 'bob');
+  keepInBrowser('brimlet-owner', 'bob');
   belongTo('bob');
   expect(forget).toHaveBeenCalledTimes(2);
 });

@@ -24,7 +24,7 @@ export function recall<T>(key: string, read: Reader<T>, place: Place = 'localSto
  * A text is stored as it stands, anything else as JSON. Null takes away what was there. False when there was no room for it:
  * then it holds for as long as the page does.
  */
-export function remember(key: string, value: unknown, place: Place = 'localStorage'): boolean {
+export function keepInBrowser(key: string, value: unknown, place: Place = 'localStorage'): boolean {
   try {
     if (value === null) globalThis[place].removeItem(key);
     else globalThis[place].setItem(key, typeof value === 'string' ? value : JSON.stringify(value));
@@ -63,7 +63,7 @@ export function useRemembered<T>(key: string, read: Reader<T>, meanwhile = read(
   const change = useCallback(
     (next: T) => {
       show(next);
-      remember(key, next);
+      keepInBrowser(key, next);
     },
     [key],
   );

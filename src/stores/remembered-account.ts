@@ -1,6 +1,6 @@
 import { Account } from '@/common/records/account';
 import { maybe } from '@/common/records/schema';
-import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
+import { jsonOf, keepInBrowser, recall } from '@/src/quarn-client/remembered';
 import { useBrimletOrganizationStore } from './organization';
 import { useProjectStore } from './project';
 import { useBrimletUserStore } from './user';
@@ -13,13 +13,13 @@ export function recallAccount(userId: string): Account | null {
   return account?.user.id === userId ? account : null;
 }
 
-export const forgetAccount = () => remember(KEY, null);
+export const forgetAccount = () => keepInBrowser(KEY, null);
 
 function rememberAccount(): void {
   const user = useBrimletUserStore.getState();
   if (!user.id) return;
   // Functions of the stores don't survive the way through JSON.
-  remember(KEY, {
+  keepInBrowser(KEY, {
     user,
     organization: useBrimletOrganizationStore.getState(),
     project: useProjectStore.getState(),

@@ -66,7 +66,7 @@ const CARD_WORDS: Readonly<Record<CardKind, { when: string; example: object } | 
   options: null,
   scope: null,
   surface: null,
-  no_way_back: null,
+  warning: null,
 };
 
 const askKinds = Object.entries(ASK_WORDS).flatMap(([kind, words]) =>

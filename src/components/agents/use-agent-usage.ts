@@ -6,7 +6,7 @@ import { to } from '@/common/daemon/routes';
 import { texts } from '@/common/records/schema';
 import { useBusy, useBusyWith } from '@/src/components/kit';
 import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
-import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
+import { jsonOf, keepInBrowser, recall } from '@/src/quarn-client/remembered';
 import { changeKept, keptData, useReload, useSharedRead } from '@/src/quarn-client/shared-read';
 
 type Readings = Readonly<Record<string, AgentUsage>>;
@@ -20,7 +20,7 @@ const granted = () => new Set(recall(GRANTED, jsonOf(texts())));
 
 function grant(id: string): void {
   const ids = granted();
-  if (!ids.has(id)) remember(GRANTED, [...ids, id]);
+  if (!ids.has(id)) keepInBrowser(GRANTED, [...ids, id]);
 }
 
 async function readOne(id: string, isForced: boolean): Promise<AgentUsage | null> {

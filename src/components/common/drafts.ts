@@ -1,4 +1,4 @@
-import { recall, remember, rememberedKeys, rememberedText } from '@/src/quarn-client/remembered';
+import { keepInBrowser, recall, rememberedKeys, rememberedText } from '@/src/quarn-client/remembered';
 
 /** What was written and not sent yet, by the place it was written in. It outlives the page, and the app. */
 const PREFIX = 'brimlet-draft:';
@@ -7,11 +7,11 @@ export const readDraft = (place: string | undefined) => (place ? recall(PREFIX +
 
 /** Of all places whose names begin so. */
 export function forgetDrafts(places: string): void {
-  for (const key of rememberedKeys(PREFIX + places)) remember(key, null);
+  for (const key of rememberedKeys(PREFIX + places)) keepInBrowser(key, null);
 }
 
 export function keepDraft(place: string | undefined, text: string): void {
-  if (place) remember(PREFIX + place, text.trim() ? text : null);
+  if (place) keepInBrowser(PREFIX + place, text.trim() ? text : null);
 }
 
 /** Empties a field once its text has arrived: whatever was typed there since stays. */

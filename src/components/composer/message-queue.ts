@@ -3,7 +3,7 @@
 import { useSyncExternalStore } from 'react';
 import { parseJson } from '@/common/daemon/json.pure';
 import { id, listOf, optionalText, type Read, readAs, record } from '@/common/records/schema';
-import { recall, remember, rememberedKeys, rememberedText } from '@/src/quarn-client/remembered';
+import { keepInBrowser, recall, rememberedKeys, rememberedText } from '@/src/quarn-client/remembered';
 import { isArriving } from '@/src/quarn-client/remembered-person';
 import { type TalkPlace, turnPathOf } from '@/src/quarn-client/talk-place.pure';
 import { readTurn, watchTurn } from '@/src/quarn-client/turns';
@@ -45,7 +45,7 @@ function read(place: string): readonly WaitingMessage[] {
 }
 
 function write(place: string, list: readonly WaitingMessage[]): void {
-  if (!remember(PREFIX + place, list.length > 0 ? list : null)) {
+  if (!keepInBrowser(PREFIX + place, list.length > 0 ? list : null)) {
     throw new Error('There is no room left for messages that wait. Send it once your agent has answered.');
   }
   for (const listener of [...listeners]) listener();

@@ -12,7 +12,7 @@ import {
   texts,
   withDefault,
 } from '@/common/records/schema';
-import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
+import { jsonOf, keepInBrowser, recall } from '@/src/quarn-client/remembered';
 import type { UnsavedEdits } from './edit-history.pure';
 import { editsFrom, type Outlines, type PageEdits } from './page-edits.pure';
 
@@ -59,6 +59,6 @@ const readOutlines = (projectId: string): Outlines => recall(outlinesOf(projectI
 function keep(projectId: string, { unsaved, outlines }: PageEdits): void {
   const ids = Object.keys(unsaved);
   const needed = Object.fromEntries(ids.map((id) => [id, outlines[id] ?? []]));
-  remember(outlinesOf(projectId), ids.length > 0 ? needed : null);
-  remember(keyOf(projectId), ids.length > 0 ? unsaved : null);
+  keepInBrowser(outlinesOf(projectId), ids.length > 0 ? needed : null);
+  keepInBrowser(keyOf(projectId), ids.length > 0 ? unsaved : null);
 }

@@ -2,7 +2,7 @@ import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { AppWish } from '@/common/records/app';
 import { anyRecord, texts } from '@/common/records/schema';
 import type { CloudAttachment } from '@/common/tasks/ai-task-record.pure';
-import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
+import { jsonOf, keepInBrowser, recall } from '@/src/quarn-client/remembered';
 
 /**
  * A request on its way from the home screen to the page that carries it out. It lies in the storage of the window, so
@@ -58,7 +58,7 @@ let latest: { destination: WorkDestination; intent: WorkIntent; at: number } | n
 /** False when there was no room for it. */
 export function stageWorkIntent(intent: Omit<WorkIntent, 'id'> & { id?: string }): boolean {
   latest = null;
-  return remember(HANDOFF, { ...intent, id: intent.id || crypto.randomUUID() }, 'sessionStorage');
+  return keepInBrowser(HANDOFF, { ...intent, id: intent.id || crypto.randomUUID() }, 'sessionStorage');
 }
 
 /** Takes the request that waits for this destination. One for another stays where it is. */
@@ -69,7 +69,7 @@ export function consumeWorkIntent(destination: WorkDestination): WorkIntent | nu
   if (!staged) return null;
   const intent = staged as unknown as WorkIntent;
   const expired = !(now - intent.createdAt <= EXPIRES_MS);
-  if (expired || intent.destination === destination) remember(HANDOFF, null, 'sessionStorage');
+  if (expired || intent.destination === destination) keepInBrowser(HANDOFF, null, 'sessionStorage');
   if (expired || intent.destination !== destination) return null;
   latest = { destination, intent, at: now };
   return intent;
@@ -82,7 +82,7 @@ const handledKeys = () => recall(HANDLED, jsonOf(texts()), 'sessionStorage');
 export function markWorkIntentHandled(intent: Pick<WorkIntent, 'id' | 'createdAt'>): void {
   const keys = handledKeys();
   const key = keyOf(intent);
-  if (!keys.includes(key)) remember(HANDLED, [...keys, key].slice(-MOST_HANDLED), 'sessionStorage');
+  if (!keys.includes(key)) keepInBrowser(HANDLED, [...keys, key].slice(-MOST_HANDLED), 'sessionStorage');
 }
 
 export const wasWorkIntentHandled = (intent: Pick<WorkIntent, 'id' | 'createdAt'>) =>

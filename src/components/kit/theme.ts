@@ -4,7 +4,7 @@ import type { LucideIcon } from 'lucide-react';
 import { Monitor, Moon, Sun } from 'lucide-react';
 import { type CSSProperties, useSyncExternalStore } from 'react';
 import { djb2 } from '@/common/text/hash.pure';
-import { recall, remember } from '@/src/quarn-client/remembered';
+import { keepInBrowser, recall } from '@/src/quarn-client/remembered';
 
 export type ThemePreference = 'system' | 'light' | 'dark';
 
@@ -47,7 +47,7 @@ export function followTheme(): () => void {
 }
 
 function setPreference(preference: ThemePreference): void {
-  remember(THEME_KEY, preference);
+  keepInBrowser(THEME_KEY, preference);
   window.dispatchEvent(new Event(CHANGED));
 }
 

@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { recall, remember } from '@/src/quarn-client/remembered';
+import { keepInBrowser, recall } from '@/src/quarn-client/remembered';
 
 const MIN_PANE = 320;
 const MIN_REST = 480;
@@ -102,7 +102,7 @@ export function useResizablePane(
     };
     const onUp = () => {
       stop();
-      remember(storageKey, ratioNow.current);
+      keepInBrowser(storageKey, ratioNow.current);
     };
     window.addEventListener('pointermove', onMove);
     window.addEventListener('pointerup', onUp);
@@ -113,7 +113,7 @@ export function useResizablePane(
   const resizeBy = (by: number) => {
     const width = container || 1200;
     changeRatio(toRatio(clampPane(ratioNow.current * width + by, width), width));
-    remember(storageKey, ratioNow.current);
+    keepInBrowser(storageKey, ratioNow.current);
   };
 
   const shown = container > 0 ? container : 1200;

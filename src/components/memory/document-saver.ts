@@ -14,7 +14,7 @@ import {
   texts,
 } from '@/common/records/schema';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
-import { jsonOf, recall, remember, rememberedKeys } from '@/src/quarn-client/remembered';
+import { jsonOf, keepInBrowser, recall, rememberedKeys } from '@/src/quarn-client/remembered';
 import { type DocumentText, isSameText, mergeTexts } from './document-text.pure';
 
 export type DocumentSavePhase = 'idle' | 'saving' | 'saved' | 'error';
@@ -93,9 +93,9 @@ export function createDocumentSaver(ports: SaverPorts) {
     timer = setTimeout(save, ms);
   };
   const keepDraft = (text: DocumentText) =>
-    void remember(draftKey, { base, text } satisfies Read<typeof Draft>);
+    void keepInBrowser(draftKey, { base, text } satisfies Read<typeof Draft>);
   const settled = () => {
-    for (const key of [draftKey, ...recovered]) remember(key, null);
+    for (const key of [draftKey, ...recovered]) keepInBrowser(key, null);
     recovered = [];
   };
   const accept = (row: DocumentRow, text: DocumentText) => {

@@ -2,7 +2,7 @@
 
 import type { AgentInstallStatus } from '@/common/agents/detection';
 import { desktopApi, quarnApi } from '@/src/quarn-client/desktop-api';
-import { recall, remember, rememberedText } from '@/src/quarn-client/remembered';
+import { keepInBrowser, recall, rememberedText } from '@/src/quarn-client/remembered';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 
@@ -14,14 +14,14 @@ export type WorkType = 'general' | 'app-builder';
 
 export const getChosenAgent = () =>
   CHOSEN_AGENTS.find((agent) => agent === recall('quarn.agent', rememberedText)) ?? null;
-export const setChosenAgent = (agent: string) => remember('quarn.agent', agent);
+export const setChosenAgent = (agent: string) => keepInBrowser('quarn.agent', agent);
 
 const workTypeOf = (stored: string | null): WorkType => (stored === 'general' ? 'general' : 'app-builder');
 export const getWorkType = () => recall('quarn.workType', workTypeOf);
-export const setWorkType = (type: WorkType) => remember('quarn.workType', type);
+export const setWorkType = (type: WorkType) => keepInBrowser('quarn.workType', type);
 
 export const getProjectDir = () => recall('quarn.projectDir', rememberedText) || null;
-export const setProjectDir = (path: string | null) => remember('quarn.projectDir', path);
+export const setProjectDir = (path: string | null) => keepInBrowser('quarn.projectDir', path);
 
 const AUTONOMY = ['ask', 'plan', 'auto'] as const;
 export type DefaultAutonomy = (typeof AUTONOMY)[number];
@@ -29,7 +29,7 @@ export type DefaultAutonomy = (typeof AUTONOMY)[number];
 const autonomyOf = (stored: string | null): DefaultAutonomy =>
   AUTONOMY.find((mode) => mode === stored) ?? 'auto';
 export const getDefaultAutonomy = () => recall('quarn.autonomyDefault', autonomyOf);
-export const setDefaultAutonomy = (mode: string) => remember('quarn.autonomyDefault', mode);
+export const setDefaultAutonomy = (mode: string) => keepInBrowser('quarn.autonomyDefault', mode);
 
 /** Whether agents here can reach the account. */
 export const isToolConnected = (

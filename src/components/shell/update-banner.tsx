@@ -7,7 +7,7 @@ import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button } from '@/src/components/kit';
 import { OUTSIDE_PAGES } from '@/src/constants/outside-pages';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { recall, remember, yesOrNo } from '@/src/quarn-client/remembered';
+import { keepInBrowser, recall, yesOrNo } from '@/src/quarn-client/remembered';
 
 const DISMISSED = 'brimlet-update-banner-dismissed';
 
@@ -24,7 +24,7 @@ export function UpdateBanner() {
     desktop.updaterGetState().then(setState, () => {});
     return desktop.onUpdaterStateChange((next) => {
       if (next.status === 'available' || next.status === 'downloaded') {
-        remember(DISMISSED, null, 'sessionStorage');
+        keepInBrowser(DISMISSED, null, 'sessionStorage');
         setDismissed(false);
       }
       setState(next);
@@ -35,7 +35,7 @@ export function UpdateBanner() {
   if (dismissed && state.status !== 'downloaded') return null;
 
   const dismiss = () => {
-    remember(DISMISSED, true, 'sessionStorage');
+    keepInBrowser(DISMISSED, true, 'sessionStorage');
     setDismissed(true);
   };
 

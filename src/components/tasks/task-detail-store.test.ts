@@ -30,7 +30,7 @@ test('surfaces share one read, which comes more often while the task is worked o
 
   status = 'ready';
   await settle(3000);
-  await settle(4000);
+  await settle(19_000);
   expect(fetcher).toHaveBeenCalledTimes(3);
   // Others may have changed it.
   await settle(1000);

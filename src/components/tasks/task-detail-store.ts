@@ -8,7 +8,7 @@ import { to } from '@/common/daemon/routes';
 import { TaskDetail, withWork } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { NO_WORK, TaskWork } from '@/common/records/task-work';
-import { isInProgress } from '@/common/tasks/task-status.pure';
+import { isFinished, isInProgress } from '@/common/tasks/task-status.pure';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { type ReadMeta, readAgain, readOf, reads } from '@/src/quarn-client/reads';
@@ -39,6 +39,8 @@ const GATHER_MS = 30;
 const POLL_MS = 3_000;
 /** Others plan and decide too, on their computers. */
 const RESTING_MS = 5_000;
+/** Then hardly anything is left to decide. */
+const FINISHED_MS = 20_000;
 
 interface Detail {
   id?: string;
@@ -47,7 +49,13 @@ interface Detail {
   subtasks?: readonly { id: string }[];
 }
 
-const isLive = (task: Detail | null) => isInProgress(task?.status) || (task?.work?.workers.length ?? 0) > 0;
+const isLive = ({ status, work }: Detail) => isInProgress(status) || (work?.workers.length ?? 0) > 0;
+
+function restOf(task: Detail | null | undefined): number {
+  if (task && isLive(task)) return POLL_MS;
+  return isFinished(task?.status) ? FINISHED_MS : RESTING_MS;
+}
+
 type Fetcher<T> = (key: string) => Promise<Pick<ApiFetchResult<T>, 'ok' | 'status' | 'data' | 'error'>>;
 
 /** What was read of a task; `isEarly`: the page was there before the daemon was signed in. */
@@ -102,7 +110,7 @@ export function createTaskDetailStore<T extends Detail>(
       // The first read waits for whatever else asks for the task at the same time.
       refetchOnMount: false,
       refetchInterval: ({ state: { data } }) =>
-        !data?.isGone && (data?.isEarly || isLive(data?.data ?? null) ? POLL_MS : RESTING_MS),
+        !data?.isGone && (data?.isEarly ? POLL_MS : restOf(data?.data)),
     });
     const entry: Entry<T> = { observer, snapshot: INITIAL, readers: new Set() };
     entries.set(key, entry);

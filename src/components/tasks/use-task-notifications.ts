@@ -7,7 +7,7 @@ import { beginningOf } from '@/common/text/text-clamp.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { isRecent } from '@/common/time-limit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { recall, remember, rememberedText } from '@/src/quarn-client/remembered';
+import { keepInBrowser, recall, rememberedText } from '@/src/quarn-client/remembered';
 
 /** Notices of this computer for work that waits for its owner. Outside the desktop app there are none. */
 
@@ -50,7 +50,7 @@ const MOST_KEPT = 500;
 function isNews(id: string): boolean {
   const told = recall(KEY, rememberedText).split(' ');
   if (told.includes(id)) return false;
-  remember(KEY, [...told, id].slice(-MOST_KEPT).join(' '));
+  keepInBrowser(KEY, [...told, id].slice(-MOST_KEPT).join(' '));
   return true;
 }
 

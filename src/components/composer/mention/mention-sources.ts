@@ -20,7 +20,7 @@ import { isWorkflowsEnabled } from '@/src/constants/features';
 import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type ReadMeta, reads } from '@/src/quarn-client/reads';
-import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
+import { jsonOf, keepInBrowser, recall } from '@/src/quarn-client/remembered';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import type { ToldKind } from '@/src/quarn-client/told-kinds';
 import { MentionItem, type MentionSources, NO_SOURCES } from './mention-filter.pure';
@@ -215,7 +215,7 @@ function store(projectId: string | undefined, source: MentionSource, list: reado
   // Tabs change all the time, and icons would fill the storage.
   if (source === 'browserTabs') return;
   const plain = source === 'apps' ? list.map(({ icon: _, ...app }) => app) : list;
-  remember(storageKey(projectId), { ...readStored(projectId), [source]: plain, loadedAt: Date.now() });
+  keepInBrowser(storageKey(projectId), { ...readStored(projectId), [source]: plain, loadedAt: Date.now() });
 }
 
 const queryOf = (source: MentionSource, projectId: string | undefined) => {
