@@ -21,7 +21,7 @@ const CODE = /\.(?:[cm]?[jt]sx?|py)$/;
 const QUIET_MS = 200;
 /** By then it has written what it writes whenever it starts. */
 const YOUNG_MS = 500;
-/** What is different each time, such as code with a date in it, would have it begin anew for ever. */
+/** A file that is another one after so many starts in a row is written by the server, such as code with a date in it. */
 const MOST_IN_A_ROW = 5;
 
 /**
@@ -38,7 +38,9 @@ export class RestartingProcess implements DevProcess {
   /** Once it has come up for the first time: until then whoever starts it judges what happens. */
   private isWatched = false;
   private isStale = false;
-  private inARow = 0;
+  /** How often it has begun anew without a rest, and after how many of these starts each file was another one. */
+  private starts = 0;
+  private readonly written = new Map<string, { start: number; inARow: number }>();
   /** What the files that were written had in them: a build writes the same ones again. */
   private readonly contents = new Map<string, number>();
   private work?: Promise<void>;
@@ -86,7 +88,6 @@ export class RestartingProcess implements DevProcess {
   /** Also for changes that nobody sees from outside, such as those of its data. Resolves once it runs with all of them. */
   restart(): Promise<void> {
     this.isStale = true;
-    this.inARow = 0;
     return this.begin();
   }
 
@@ -101,8 +102,16 @@ export class RestartingProcess implements DevProcess {
     const content = djb2(await readFile(join(this.how.cwd, name), 'utf8').catch(() => ''));
     if (this.contents.get(name) === content) return;
     this.contents.set(name, content);
+    if (this.isItsOwn(name)) return;
     this.isStale = true;
     if (this.isWatched && !this.over.signal.aborted) void this.begin();
+  }
+
+  private isItsOwn(name: string): boolean {
+    const { start, inARow } = this.written.get(name) ?? { start: -1, inARow: 0 };
+    const now = start === this.starts ? inARow : inARow + 1;
+    this.written.set(name, { start: this.starts, inARow: now });
+    return now > MOST_IN_A_ROW;
   }
 
   private begin(): Promise<void> {
@@ -113,13 +122,16 @@ export class RestartingProcess implements DevProcess {
       })
       .finally(() => {
         this.work = undefined;
-        if (this.ended()) this.tellExit();
+        // Something may have changed in this very moment.
+        if (this.isStale && !this.over.signal.aborted) void this.begin();
+        else if (this.ended()) this.tellExit();
       });
     return this.work;
   }
 
   private async beginAnew(): Promise<void> {
-    for (this.inARow = 0; this.isStale && this.inARow < MOST_IN_A_ROW; this.inARow++) {
+    this.written.clear();
+    for (this.starts = 0; this.isStale; this.starts++) {
       while (this.isStale) {
         this.isStale = false;
         await sleep(QUIET_MS);
@@ -132,7 +144,6 @@ export class RestartingProcess implements DevProcess {
       await sleep(YOUNG_MS);
       if (this.over.signal.aborted) return;
     }
-    this.isStale = false;
   }
 
   private follow(proc: DevProcess): void {
