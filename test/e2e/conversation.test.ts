@@ -245,6 +245,8 @@ test('nothing gets lost in a talk: requests from the home page, a key beside a n
   await go(`tasks?task=${task.id}`);
   await page.getByRole('textbox', { name: 'Message' }).fill('Sell it');
   await page.keyboard.press('Enter');
+  // Nobody leaves before they see that it went out.
+  await log.getByText('Sell it').waitFor();
   const other = await computer('POST /quarn/project-tasks', { title: 'Other' });
   await go(`tasks?task=${other.id}`);
   await page.waitForTimeout(3_000);
