@@ -73,7 +73,6 @@ function Place({
   return (
     <button
       type="button"
-      aria-label={`Open ${artifact.name}`}
       onClick={() => void open()}
       className={cn(
         'bm-focus w-full overflow-hidden rounded-lg border bg-surface text-left hover:border-input',
@@ -88,7 +87,10 @@ function Place({
       <span className="flex items-center gap-3 px-3 py-2">
         {artifactGlyph(artifact)}
         <span className="min-w-0 flex-1">
-          <span className="block truncate font-medium">{artifact.name}</span>
+          <span className="block truncate font-medium">
+            <span className="sr-only">Open </span>
+            {artifact.name}
+          </span>
           <span className="block truncate text-faint text-xs">{getSubtitle(place)}</span>
         </span>
       </span>
