@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { DataEnvelope, ErrorEnvelope } from '@/common/daemon/envelope';
 import { parseRecord } from '@/common/daemon/json.pure';
 import { type SessionHandshake, sessionIn } from '@/common/daemon/session';
+import { failureInWords } from '@/common/text/error-message.pure';
 import { type CommandQuery, CommandRefusal, type Daemon, notUnderstood } from './command';
 import type { CallerPlace } from './place';
 
@@ -135,5 +136,5 @@ function readAnswer<T>(text: string): T {
   if (!answer) throw notUnderstood();
   if ('data' in answer) return answer.data;
   const { code, message, status, details } = answer.error;
-  throw new CommandRefusal(code, message, status, details);
+  throw new CommandRefusal(code, failureInWords(message), status, details);
 }

@@ -301,6 +301,16 @@ test('the status says what keeps the account away', async () => {
   expect((await runBrimlet(['status'], {})).out).toMatch(/not known: Not signed in to Brimlet\.[\s\S]*p1/);
 });
 
+test('a cloud that gives no reason is told in words, wherever that is read', async () => {
+  const error = { code: 'upstream_error', message: 'Upstream 503', status: 503 };
+  answers['GET /projects'] = answers['GET /whoami'] = { status: 503, body: { ok: false, error } };
+  const words = expect.stringMatching(/cloud can’t answer right now\. Try again/);
+  expect(await runBrimlet(['project', 'list'], {})).toEqual({ complaint: words, exitCode: 1 });
+  const { out } = await runBrimlet(['project', 'list', '--json'], {});
+  expect(JSON.parse(out!)).toEqual({ ok: false, error: { ...error, message: words } });
+  expect((await runBrimlet(['status'], {})).out).toEqual(words);
+});
+
 test('a pending approval ends with 5, as a sentence or as one JSON object', async () => {
   const error = { code: 'awaiting_approval', message: 'Waiting for approval in Brimlet Code.', status: 423 };
   answers['GET /projects'] = { status: 423, body: { ok: false, error } };

@@ -1,7 +1,19 @@
-/** The browser's locks, which tests of components don't have. There is only one window, which gets each. */
+const held = new Set<string>();
+
+/** The browser's locks, which tests of components don't have: whoever comes later than another gets none. */
 const locks = {
-  request: (_: string, __: object, run: (lock: object) => unknown) => run({}),
+  async request(name: string, _: object, run: (lock: object | null) => unknown) {
+    if (held.has(name)) return run(null);
+    held.add(name);
+    try {
+      return await run({});
+    } finally {
+      held.delete(name);
+    }
+  },
 };
 
-export const giveLocks = () =>
+export const giveLocks = () => {
+  held.clear();
   Object.defineProperty(navigator, 'locks', { configurable: true, value: locks });
+};

@@ -1,4 +1,6 @@
+import { join, sep } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
 import type { DevServer, DevServerEnd } from '@/common/apps/dev-server';
 import { stripControlSequences } from '@/common/text/terminal-text.pure';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
@@ -117,11 +119,19 @@ export const listDevServers = (): DevServer[] => [...servers.values()].map(publi
 export const devServerOutput = (webAppId: string): string =>
   (servers.get(webAppId) ?? starting.get(webAppId))?.output ?? '';
 
-/** What a server said in the end, for whoever reads why it did. Where Node itself was by then doesn't say that. */
-export const lastWords = ({ output }: DevServerEntry): string =>
-  stripControlSequences(output)
+/**
+ * What a server said in the end, for whoever reads why it did. Where Node itself was by then doesn't say that, it tells twice
+ * which files led to a missing one, and whoever reads it knows the app's folder.
+ */
+export function lastWords({ output, cwd }: Pick<DevServerEntry, 'output' | 'cwd'>): string {
+  const folder = join(cwd, sep);
+  return stripControlSequences(output)
     .replace(/^ +at .*\bnode:.*\n?/gm, '')
+    .replace(/^ +requireStack: \[[^\]]*\],?\r?\n/gm, '')
+    .replaceAll(pathToFileURL(folder).href, '')
+    .replaceAll(folder, '')
     .trim();
+}
 
 /** How the app's last server ended, if it did so by itself. Its last words can arrive after that. */
 export function lastEnd(webAppId: string): DevServerEnd | null {

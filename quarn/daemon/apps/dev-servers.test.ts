@@ -225,6 +225,20 @@ test('a server that dies by itself leaves its last words until the next start', 
   expect(lastEnd('dies')).toBe(null);
 });
 
+test('why an app doesn’t start stands near the end of what it said, however long the way to its folder is', async () => {
+  const cwd = appFolder({
+    'package.json': { scripts: { dev: 'node server.js' } },
+    'server.js': "require('./orders');",
+    'orders.js': "require('./prices');",
+  });
+  const { error } = (await startDevServer({ webAppId: 'lacks', kind: 'web', cwd })) as { error: string };
+  expect(error).not.toContain(cwd);
+  const lines = error.split('\n');
+  const reason = lines.indexOf("Error: Cannot find module './prices'");
+  expect(lines.slice(reason)).toContain('- orders.js');
+  expect(lines.length - reason).toBeLessThan(10);
+});
+
 test('an app runs as it was changed while it started, and lives on while its server begins anew', async () => {
   const restarts = `const server = require('node:http').createServer((_, response) => {
     response.writeHead(200, { connection: 'close' }).end('Hello', () => {

@@ -3,7 +3,8 @@
 import { toast } from 'sonner';
 import type { ProjectTask } from '@/common/records/project-task';
 import { planningRequest } from '@/common/tasks/planning-request.pure';
-import { refusalText, startConversationTurn } from '@/src/components/composer/task-send';
+import { askAtOnce } from '@/src/components/composer/message-queue';
+import { refusalText } from '@/src/components/composer/task-send';
 import { usePlanAutonomy } from '@/src/components/tasks/use-plan-autonomy';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
@@ -24,7 +25,7 @@ export function usePlanRequest(projectId: string): (task: ProjectTask) => Promis
       model: model ?? undefined,
       effort: effort ?? undefined,
     };
-    const started = await startConversationTurn({
+    const started = await askAtOnce({
       to: 'conversation',
       conversationId: task.conversationId ?? '',
       prompt: planningRequest({ ...task, subtasks: [], detailVersion: null }),

@@ -47,9 +47,9 @@ export function useChannel(projectId: string, channelId: string, runOn?: Partial
         ...(runOn && !target && { runOn: toRunOn(runOn) }),
       };
       if (turn.running) return queueMessage(message);
-      await putIntoChannel(async (next) => {
+      await putIntoChannel(async (next, waiting) => {
         const takeBack = show(text, mentions);
-        const sent = await turn.begin(() => sendToChannel(next));
+        const sent = await turn.begin(() => sendToChannel(next, waiting));
         void reload();
         if (!sent.ok && !sent.message.messageId) takeBack();
         return sent;

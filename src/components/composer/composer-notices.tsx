@@ -305,7 +305,9 @@ function Unsent({
               </Button>
             </>
           ) : (
-            <span className="shrink-0 text-faint">Sent when the agent is done</span>
+            <span className="shrink-0 text-faint">
+              {waiting.sentAt === undefined ? 'Sent when the agent is done' : 'On its way'}
+            </span>
           )}
           {textOnly && mentionsOf(waiting).length > 0 ? null : (
             <IconButton

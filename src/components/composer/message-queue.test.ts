@@ -2,7 +2,18 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { giveLocks } from '@/test/window-locks';
 
-type Request = { path: string; method?: string; body?: { prompt: string } };
+/** What stands in the channel, and whether the cloud answers whoever posts there. */
+const channel = vi.hoisted(() => ({ messages: [] as object[], answers: false }));
+vi.mock('@/src/actions/project-channels', () => ({
+  loadChannelMessages: async () => ({ data: { data: [...channel.messages] } }),
+  postChannelMessage: async (_project: string, _channel: string, content: string) => {
+    if (!channel.answers) return new Promise(() => {});
+    channel.messages.push({ id: `m${channel.messages.length}`, authorKind: 'user', content });
+    return { data: channel.messages.at(-1) };
+  },
+}));
+
+type Request = { path: string; method?: string; body?: { prompt: string; messageId?: string } };
 
 const turn = '/conversations/c/turn';
 const toSend = (prompt: string) => ({
@@ -16,6 +27,8 @@ const toSend = (prompt: string) => ({
 let active: boolean | undefined = true;
 let refusal: string | undefined;
 let sent: string[] = [];
+/** The messages of the channel that an agent was asked to answer. */
+let asked: string[] = [];
 
 /** A page of its own, as after a reload: only the browser's storage is left. */
 async function newPage() {
@@ -26,7 +39,7 @@ async function newPage() {
 beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
-  [active, refusal, sent] = [true, undefined, []];
+  [active, refusal, sent, asked] = [true, undefined, [], []];
   giveLocks();
   const never = () => () => {};
   window.quarnApi = {
@@ -38,7 +51,8 @@ beforeEach(() => {
       if (method !== 'POST') return { ok: true, status: 200, data: { active } };
       if (refusal) return { ok: true, status: 200, data: { started: false, reason: refusal } };
       active = true;
-      sent.push(body!.prompt);
+      if (body!.messageId) asked.push(body!.messageId);
+      else sent.push(body!.prompt);
       return { ok: true, status: 200, data: { started: true } };
     },
   } as never;
@@ -92,6 +106,37 @@ test('what is for a teammate doesn’t wait for the rest of the plan', async () 
   await vi.advanceTimersByTimeAsync(5000);
   expect(sent).toEqual(['to the designer']);
 });
+
+test.each([
+  ['has arrived', true],
+  ['was lost', false],
+])(
+  'a message over which the app closed is answered, and stands there once, where it %s',
+  async (_, hasArrived) => {
+    const earlier = [
+      { id: 'old', authorKind: 'user', content: 'Go on' },
+      { id: 'answer', authorKind: 'agent', content: 'Done.' },
+    ];
+    [active, channel.messages, channel.answers] = [false, earlier, false];
+    const message = { to: 'channel' as const, projectId: 'p', channelId: 'c', content: 'Go on' };
+    const [{ putIntoChannel }, { sendToChannel }] = await Promise.all([newPage(), import('./task-send')]);
+    void putIntoChannel(sendToChannel, message);
+    await vi.advanceTimersByTimeAsync(1000);
+
+    vi.clearAllTimers();
+    giveLocks();
+    channel.answers = true;
+    await newPage();
+    await vi.advanceTimersByTimeAsync(5000);
+    // The cloud may still be at work on it.
+    expect(asked).toEqual([]);
+    if (hasArrived) channel.messages.push({ id: 'm2', authorKind: 'user', content: 'Go on' });
+    await vi.advanceTimersByTimeAsync(hasArrived ? 5000 : 40_000);
+    expect(asked).toEqual(['m2']);
+    expect(channel.messages).toHaveLength(3);
+    expect(localStorage.length).toBe(0);
+  },
+);
 
 test('a refused message keeps its place and its reason until the owner sends it again', async () => {
   const page = await newPage();

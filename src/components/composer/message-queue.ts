@@ -1,8 +1,17 @@
 'use client';
 
-import { useSyncExternalStore } from 'react';
+import { useMemo, useSyncExternalStore } from 'react';
 import { parseJson } from '@/common/daemon/json.pure';
-import { id, listOf, optionalText, type Read, readAs, record } from '@/common/records/schema';
+import {
+  count,
+  id,
+  listOf,
+  optional,
+  optionalText,
+  type Read,
+  readAs,
+  record,
+} from '@/common/records/schema';
 import { keepInBrowser, recall, rememberedKeys, rememberedText } from '@/src/quarn-client/remembered';
 import { isArriving } from '@/src/quarn-client/remembered-person';
 import { type TalkPlace, turnPathOf } from '@/src/quarn-client/talk-place.pure';
@@ -10,21 +19,28 @@ import { readTurn, watchTurn } from '@/src/quarn-client/turns';
 import {
   type ChannelMessageToSend,
   type ChannelSendResult,
+  type ConversationMessageToSend,
+  findInChannel,
   MessageToSend,
   refusalText,
   sendToChannel,
   startConversationTurn,
+  type TurnResult,
+  type WaitingRequest,
 } from './task-send';
 
 /**
  * Messages written while an agent still answers. They are sent one after another, each when the turn before has
- * ended, whichever page is open; they lie in this browser's storage, so that a reload doesn't lose them.
+ * ended, whichever page is open; they lie in this browser's storage, so that a reload doesn't lose them. So does what is sent
+ * at once, until somebody is at work on it: when the app closes meanwhile, its next start goes on with it.
  */
 const WaitingMessage = record({
   id: id(),
   message: MessageToSend,
   /** Why it couldn't be sent. It then waits until the owner sends it again or takes it back. */
   error: optionalText(),
+  /** When it went out, in milliseconds since 1970, where nobody has heard yet what became of it. */
+  sentAt: optional(count()),
 });
 export type WaitingMessage = Read<typeof WaitingMessage>;
 
@@ -44,11 +60,16 @@ function read(place: string): readonly WaitingMessage[] {
   return list;
 }
 
-function write(place: string, list: readonly WaitingMessage[]): void {
-  if (!keepInBrowser(PREFIX + place, list.length > 0 ? list : null)) {
-    throw new Error('There is no room left for messages that wait. Send it once your agent has answered.');
-  }
+/** Answers whether there was room for them. */
+function keep(place: string, list: readonly WaitingMessage[]): boolean {
+  if (!keepInBrowser(PREFIX + place, list.length > 0 ? list : null)) return false;
   for (const listener of [...listeners]) listener();
+  return true;
+}
+
+function write(place: string, list: readonly WaitingMessage[]): void {
+  if (keep(place, list)) return;
+  throw new Error('There is no room left for messages that wait. Send it once your agent has answered.');
 }
 
 /** `error`: it has failed once already, and waits for the owner to send it again. */
@@ -56,6 +77,50 @@ export function queueMessage(message: MessageToSend, error?: string): void {
   const place = turnPathOf(message);
   write(place, [...read(place), { id: crypto.randomUUID(), message, error }]);
   watch();
+}
+
+/** Those that this page is sending at once. They stand in the talk already. */
+const onTheirWay = new Set<string>();
+const lockOf = ({ id }: Pick<WaitingMessage, 'id'>) => `${PREFIX}sending ${id}`;
+
+/** Sends a message at once. `send` hands on by what it is known again, should it go out once more. */
+async function sendAtOnce<T>(
+  message: MessageToSend,
+  send: (waiting: WaitingRequest) => Promise<T>,
+): Promise<T> {
+  const place = turnPathOf(message);
+  const entry: WaitingMessage = { id: crypto.randomUUID(), message, sentAt: Date.now() };
+  onTheirWay.add(entry.id);
+  return navigator.locks.request(lockOf(entry), { ifAvailable: true }, async () => {
+    // Without room for it, it is sent all the same.
+    keep(place, [...read(place), entry]);
+    try {
+      const onPosted: WaitingRequest['onPosted'] = (posted) => change(place, entry.id, { message: posted });
+      return await send({ id: entry.id, onPosted });
+    } finally {
+      takeBackMessage(entry);
+      onTheirWay.delete(entry.id);
+    }
+  });
+}
+
+/** Has an agent answer in a conversation. */
+export const askAtOnce = (message: ConversationMessageToSend): Promise<TurnResult> =>
+  sendAtOnce(message, ({ id }) => startConversationTurn(message, id));
+
+/** Whether a page that is still there sends it. */
+const isBeingSent = (entry: WaitingMessage): Promise<boolean> =>
+  navigator.locks.request(lockOf(entry), { ifAvailable: true }, async (lock) => !lock);
+
+/** A cloud that is slow may take a message so long after it was sent. Its writer waits for an answer: not longer than this. */
+const ARRIVES_WITHIN_MS = 30_000;
+
+/** A message as it is to go on: what was sent before may stand in its channel. Nothing while it may still get there. */
+async function asItStands({ message, sentAt }: WaitingMessage): Promise<MessageToSend | undefined> {
+  if (message.to !== 'channel' || message.messageId || sentAt === undefined) return message;
+  const messageId = await findInChannel(message);
+  if (messageId) return { ...message, messageId };
+  return messageId === null && Date.now() - sentAt > ARRIVES_WITHIN_MS ? message : undefined;
 }
 
 /** It stands in its channel already: only an answer can still be asked for. */
@@ -102,8 +167,10 @@ async function deliver(place: string, isBusy: boolean): Promise<void> {
   await navigator.locks.request(PREFIX + place, { ifAvailable: true }, async (lock) => {
     if (!lock || isArriving()) return;
     const next = isBusy ? read(place).find(isForTeammate) : firstOf(place);
-    if (!next || next.error) return;
-    const { message } = next;
+    if (!next || next.error || (await isBeingSent(next))) return;
+    const message = await asItStands(next);
+    if (!message) return;
+    change(place, next.id, { message, sentAt: Date.now() });
     if (message.to === 'channel') {
       const sent = await sendToChannel(message, {
         id: next.id,
@@ -112,15 +179,15 @@ async function deliver(place: string, isBusy: boolean): Promise<void> {
       if (sent.ok) takeBackMessage(next);
       // Another window was quicker with a turn: this message's time comes after it.
       else if (sent.reason === 'agent_busy' || sent.isUnanswered)
-        change(place, next.id, { message: sent.message });
-      else change(place, next.id, { message: sent.message, error: sent.error });
+        change(place, next.id, { message: sent.message, sentAt: undefined });
+      else change(place, next.id, { message: sent.message, sentAt: undefined, error: sent.error });
       return;
     }
     const started = await startConversationTurn(message, next.id);
-    if (started.ok) takeBackMessage(next);
-    else if (started.reason !== 'agent_busy' && !started.isUnanswered) {
-      change(place, next.id, { error: started.message ?? refusalText(started.reason) });
-    }
+    if (started.ok) return takeBackMessage(next);
+    const isRefused = started.reason !== 'agent_busy' && !started.isUnanswered;
+    const error = isRefused ? (started.message ?? refusalText(started.reason)) : undefined;
+    change(place, next.id, { sentAt: undefined, error });
   });
 }
 
@@ -129,7 +196,7 @@ async function deliver(place: string, isBusy: boolean): Promise<void> {
  * tear it apart. Rejects when the message couldn't be sent; one that only lacks its answer offers there to ask for it.
  */
 export async function putIntoChannel(
-  send: (message: ChannelMessageToSend) => Promise<ChannelSendResult>,
+  send: (message: ChannelMessageToSend, waiting: WaitingRequest) => Promise<ChannelSendResult>,
   message: ChannelMessageToSend,
 ): Promise<void> {
   const isBusy = await readTurn(message).then(
@@ -138,7 +205,7 @@ export async function putIntoChannel(
     () => false,
   );
   if (isQueued(message) || isBusy) return queueMessage(message);
-  const sent = await send(message);
+  const sent = await sendAtOnce(message, (waiting) => send(message, waiting));
   if (sent.ok) return;
   if (sent.reason === 'agent_busy') return queueMessage(sent.message);
   if (!sent.message.messageId) throw new Error(sent.error);
@@ -187,9 +254,10 @@ function subscribe(listener: () => void): () => void {
 
 /** What waits to be sent in a conversation or channel, oldest first. */
 export function useWaitingMessages(place: TalkPlace | null): readonly WaitingMessage[] {
-  return useSyncExternalStore(
+  const list = useSyncExternalStore(
     subscribe,
     () => (place ? read(turnPathOf(place)) : EMPTY),
     () => EMPTY,
   );
+  return useMemo(() => list.filter(({ id }) => !onTheirWay.has(id)), [list]);
 }

@@ -17,8 +17,9 @@ import {
   textOr,
   wordOf,
 } from '@/common/records/schema';
+import { isKeptAs } from '@/common/text/masked.pure';
 import { isUnanswered } from '@/src/actions/cloud-error';
-import { postChannelMessage } from '@/src/actions/project-channels';
+import { loadChannelMessages, postChannelMessage } from '@/src/actions/project-channels';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 
 /** Everything that starts an agent on a message, as data: a message that has to wait is stored as it will be sent. */
@@ -74,7 +75,7 @@ const ConversationMessageToSend = record({
   prompt: textOr(''),
   options: TurnOptions,
 });
-type ConversationMessageToSend = Read<typeof ConversationMessageToSend>;
+export type ConversationMessageToSend = Read<typeof ConversationMessageToSend>;
 
 /** A message of a project channel, which the cloud keeps before an agent hears of it. */
 const ChannelMessageToSend = record({
@@ -130,10 +131,32 @@ export type ChannelSendResult =
       isUnanswered?: boolean;
     };
 
+/** A message that lies with those that wait, until somebody is at work on it. */
+export interface WaitingRequest {
+  id: string;
+  /** It stands in its channel now. */
+  onPosted: (message: ChannelMessageToSend) => void;
+}
+
+/**
+ * The id of a message in its channel, where nobody has answered it yet; null when it isn't there, undefined while the channel
+ * can't be read.
+ */
+export async function findInChannel({
+  projectId,
+  channelId,
+  content,
+}: ChannelMessageToSend): Promise<string | null | undefined> {
+  const { data: page } = await loadChannelMessages(projectId, channelId, {}).catch(() => ({ data: null }));
+  if (!page) return undefined;
+  const unanswered = page.data.slice(page.data.findLastIndex(({ authorKind }) => authorKind === 'agent') + 1);
+  return unanswered.findLast((message) => isKeptAs(message.content, content))?.id ?? null;
+}
+
 /** Posts the message, then asks for the answer. A message that is in the channel stays there whatever follows. */
 export async function sendToChannel(
   message: ChannelMessageToSend,
-  waiting?: { id: string; onPosted: (message: ChannelMessageToSend) => void },
+  waiting?: WaitingRequest,
 ): Promise<ChannelSendResult> {
   let { messageId } = message;
   if (!messageId) {

@@ -40,8 +40,10 @@ test('a request goes into the project’s channel, about its main app, to the ch
     href: expect.stringContaining('/channel/c-general?app=b'),
   });
   const mentions = [{ type: 'app', label: 'Shop', value: 'b' }];
-  expect(posted).toEqual([['p', 'c-general', 'Sell cakes', mentions, [], undefined]]);
-  const body = { messageId: 'm', agentType: 'codex', model: 'gpt-5', effort: 'high', mentions };
+  // By this it is known again, should the app have closed before it was heard of.
+  const waitingId = expect.any(String);
+  expect(posted).toEqual([['p', 'c-general', 'Sell cakes', mentions, [], waitingId]]);
+  const body = { messageId: 'm', agentType: 'codex', model: 'gpt-5', effort: 'high', mentions, waitingId };
   expect(turns).toEqual([['/project-channels/c-general/turn', body]]);
 
   // Posted now, it would part the answer that is being written from its question.

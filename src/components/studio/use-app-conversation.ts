@@ -5,9 +5,9 @@ import type { AppRecord } from '@/common/records/app';
 import type { AppFolder } from '@/common/records/app-folder';
 import { Conversation } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
-import { isQueued, queueMessage } from '@/src/components/composer/message-queue';
+import { askAtOnce, isQueued, queueMessage } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
-import { refusalText, startConversationTurn, type TurnOptions } from '@/src/components/composer/task-send';
+import { refusalText, type TurnOptions } from '@/src/components/composer/task-send';
 import { useSentMessages } from '@/src/components/composer/use-sent-messages';
 import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
@@ -101,7 +101,7 @@ export function useAppConversation({
         takeBack();
         return queueMessage(message);
       }
-      const result = await turn.begin(() => startConversationTurn(message));
+      const result = await turn.begin(() => askAtOnce(message));
       if (result.ok) return;
       if (result.reason !== 'agent_busy') throw new Error(result.message ?? refusalText(result.reason));
       takeBack();

@@ -1,11 +1,8 @@
 'use client';
 
 import { useCallback } from 'react';
-import {
-  startConversationTurn,
-  type TurnOptions,
-  type TurnResult,
-} from '@/src/components/composer/task-send';
+import { askAtOnce } from '@/src/components/composer/message-queue';
+import type { TurnOptions, TurnResult } from '@/src/components/composer/task-send';
 import { useTurnWatch } from './use-turn-watch';
 
 /** Starts an agent on the owner's message, stops it, and tells whether one answers now. */
@@ -17,7 +14,7 @@ export function useTaskTurn(conversationId: string | null | undefined, onChange:
     async (prompt: string, options: TurnOptions): Promise<TurnResult> => {
       if (!conversationId || !prompt.trim()) return { ok: false, reason: 'empty' };
       if (!options.cwd) return { ok: false, reason: 'no_workspace' };
-      return begin(() => startConversationTurn({ to: 'conversation', conversationId, prompt, options }));
+      return begin(() => askAtOnce({ to: 'conversation', conversationId, prompt, options }));
     },
     [conversationId, begin],
   );
