@@ -129,11 +129,11 @@ export function DecisionsPanel({
           }}
         />
       ) : null}
-      {rows.length > 0 || writing ? (
+      {rows.length > 0 ? (
         <RecordRows list={list} meta="Recorded">
           {rows.map(row)}
         </RecordRows>
-      ) : (
+      ) : writing ? null : (
         <NoRecords
           list={list}
           filtered={!isUnfiltered(query)}

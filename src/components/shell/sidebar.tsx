@@ -185,7 +185,7 @@ function RecentList({
         <p className="px-2 text-faint text-xs">
           {incomplete
             ? 'Your recent work can’t be read at the moment.'
-            : 'What you begin in Work and Build shows up here.'}
+            : 'Your apps and the work on this computer show up here.'}
         </p>
       ) : null}
     </section>

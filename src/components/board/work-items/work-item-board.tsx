@@ -219,7 +219,7 @@ function WorkItemColumn({
       ref={setNodeRef}
       aria-label={label}
       className={cn(
-        'group/column flex w-68 shrink-0 flex-col rounded-lg bg-muted/70 transition-colors',
+        'group/column flex w-68 min-w-60 flex-col rounded-lg bg-muted/70 transition-colors',
         isOver && carried && 'bg-primary-soft ring-1 ring-primary/40',
       )}
     >
