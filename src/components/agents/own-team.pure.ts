@@ -91,3 +91,7 @@ export const isCustomized = (settings: MainAgentSettings | RoleConfig | undefine
         ('displayName' in settings && said(settings.displayName)) ||
         ('apps' in settings && settings.apps)),
   );
+
+/** The manager can't call it yet, and it is worth more than to be left out. */
+export const needsName = (role: RoleConfig): boolean =>
+  !role.role.trim() && (isCustomized(role) || Boolean(role.references?.length));
