@@ -71,6 +71,28 @@ const savedRole = (role: RoleConfig): RoleConfig => ({
   apps: role.apps?.map((app) => app.trim()).filter(Boolean),
 });
 
+const isEmpty = (value: unknown) =>
+  value === undefined || value === '' || (Array.isArray(value) && value.length === 0);
+
+/** An empty choice of apps says something: none of them. */
+function filled<T extends object>(settings: T): Partial<T> {
+  const kept = Object.entries(settings).filter(([key, value]) => key === 'apps' || !isEmpty(value));
+  return Object.fromEntries(kept) as Partial<T>;
+}
+
+const filledSettings = (settings: MainAgentSettings | undefined) => {
+  const kept = filled(settings ?? {});
+  return Object.keys(kept).length > 0 ? kept : undefined;
+};
+
+/** What was filled in and emptied again is no change. */
+export const withoutEmpty = (team: AgentConfig): AgentConfig => ({
+  ...team,
+  mainAgentConfig: filledSettings(team.mainAgentConfig),
+  backupAgentConfig: filledSettings(team.backupAgentConfig),
+  roles: team.roles.map((role) => ({ ...(filled(role) as RoleConfig), role: role.role })),
+});
+
 /** The team as it is stored: without what was only begun. */
 export const toStored = (team: AgentConfig): AgentConfig => ({
   mainAgent: team.mainAgent,

@@ -10,7 +10,7 @@ import { useBusy, useFailure } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { AgentPresence } from './cli-option-card';
-import { needsName, toStored } from './own-team.pure';
+import { needsName, toStored, withoutEmpty } from './own-team.pure';
 import { useDefaultComputerAgent, useResolvedAgents } from './use-default-model';
 
 /** The owner's own team while they change it. Nothing is sent before they save. */
@@ -84,7 +84,7 @@ export function useOwnTeam() {
     dirty: edits !== null || Boolean(config && team?.mainAgent !== config.mainAgent),
     change(next: AgentConfig) {
       setMessage(null);
-      if (known) setEdits(editsOf(known, next));
+      if (known) setEdits(editsOf(withoutEmpty(known), withoutEmpty(next)));
     },
     save,
     saving,
