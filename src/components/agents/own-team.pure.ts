@@ -71,6 +71,28 @@ const savedRole = (role: RoleConfig): RoleConfig => ({
   apps: role.apps?.map((app) => app.trim()).filter(Boolean),
 });
 
+const isEmpty = (value: unknown) =>
+  value === undefined || value === '' || (Array.isArray(value) && value.length === 0);
+
+/** An empty choice of apps says something: none of them. */
+function filled<T extends object>(settings: T): Partial<T> {
+  const kept = Object.entries(settings).filter(([key, value]) => key === 'apps' || !isEmpty(value));
+  return Object.fromEntries(kept) as Partial<T>;
+}
+
+const filledSettings = (settings: MainAgentSettings | undefined) => {
+  const kept = filled(settings ?? {});
+  return Object.keys(kept).length > 0 ? kept : undefined;
+};
+
+/** What was filled in and emptied again is no change. */
+export const withoutEmpty = (team: AgentConfig): AgentConfig => ({
+  ...team,
+  mainAgentConfig: filledSettings(team.mainAgentConfig),
+  backupAgentConfig: filledSettings(team.backupAgentConfig),
+  roles: team.roles.map((role) => ({ ...(filled(role) as RoleConfig), role: role.role })),
+});
+
 /** The team as it is stored: without what was only begun. */
 export const toStored = (team: AgentConfig): AgentConfig => ({
   mainAgent: team.mainAgent,
@@ -91,3 +113,7 @@ export const isCustomized = (settings: MainAgentSettings | RoleConfig | undefine
         ('displayName' in settings && said(settings.displayName)) ||
         ('apps' in settings && settings.apps)),
   );
+
+/** The manager can't call it yet, and it is worth more than to be left out. */
+export const needsName = (role: RoleConfig): boolean =>
+  !role.role.trim() && (isCustomized(role) || Boolean(role.references?.length));

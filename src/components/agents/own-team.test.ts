@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import type { AgentConfig, McpConnection } from '@/common/agents/agent-config';
-import { toStored, withMainAgent } from './own-team.pure';
+import type { AgentConfig, McpConnection, RoleConfig } from '@/common/agents/agent-config';
+import { editsOf } from '@/src/components/common/use-changes';
+import { needsName, toStored, withMainAgent, withoutEmpty } from './own-team.pure';
 
 const team: AgentConfig = {
   mainAgent: 'claude_code',
@@ -52,4 +53,24 @@ test('what was only begun isn’t stored; what another page set stays as it is',
   ]);
   // No choice of apps means all of them; an empty list would mean none.
   expect(stored.roles[0]!.apps).toBeUndefined();
+});
+
+test('a subagent that was told or given something isn’t left out for want of a name', () => {
+  const begun: RoleConfig = { id: 'role_1', role: ' ', agent: 'codex', backupAgent: null, enabled: true };
+  const needs = (set: Partial<RoleConfig>) => needsName({ ...begun, ...set });
+  expect([needs({}), needs({ instructions: ' ' })]).toEqual([false, false]);
+  const instructions = 'Write short sentences.';
+  const references: RoleConfig['references'] = [{ id: 'r', kind: 'url', value: 'https://example.com' }];
+  expect([needs({ instructions }), needs({ references })]).toEqual([true, true]);
+  expect(needs({ instructions, role: 'Translator' })).toBe(false);
+});
+
+test('what was filled in and emptied again is no change, except the choice of no app at all', () => {
+  const role: RoleConfig = { id: 'role_1', role: '', agent: 'codex', backupAgent: null, enabled: true };
+  const before: AgentConfig = { ...team, mainAgentConfig: undefined, roles: [role] };
+  const emptied = { instructions: '', mcp: [], skills: [] };
+  const after = { ...before, mainAgentConfig: emptied, roles: [{ ...role, ...emptied, references: [] }] };
+  expect(editsOf(withoutEmpty(before), withoutEmpty(after))).toBeNull();
+  const noApps = { ...before, roles: [{ ...role, apps: [] }] };
+  expect(editsOf(withoutEmpty(before), withoutEmpty(noApps))).not.toBeNull();
 });

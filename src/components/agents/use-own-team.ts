@@ -10,7 +10,7 @@ import { useBusy, useFailure } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { AgentPresence } from './cli-option-card';
-import { toStored } from './own-team.pure';
+import { needsName, toStored, withoutEmpty } from './own-team.pure';
 import { useDefaultComputerAgent, useResolvedAgents } from './use-default-model';
 
 /** The owner's own team while they change it. Nothing is sent before they save. */
@@ -43,7 +43,9 @@ export function useOwnTeam() {
     // Somebody may have chosen another agent elsewhere since this page read the team.
     const now = await call({ path: '/agent-config' });
     if (!now.ok) return now.error.message || 'Save failed.';
-    const body = toStored(withEdits(staffed(now.data), edits));
+    const changed = withEdits(staffed(now.data), edits);
+    if (changed.roles.some(needsName)) return 'Give each subagent a name. The manager calls it by that.';
+    const body = toStored(changed);
     const reply = await call({ path: '/agent-config', method: 'PUT', body });
     if (!reply.ok) return reply.error.message || 'Save failed.';
     const note = await tellMainAgent();
@@ -82,7 +84,7 @@ export function useOwnTeam() {
     dirty: edits !== null || Boolean(config && team?.mainAgent !== config.mainAgent),
     change(next: AgentConfig) {
       setMessage(null);
-      if (known) setEdits(editsOf(known, next));
+      if (known) setEdits(editsOf(withoutEmpty(known), withoutEmpty(next)));
     },
     save,
     saving,
