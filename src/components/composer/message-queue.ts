@@ -84,24 +84,21 @@ const onTheirWay = new Set<string>();
 const lockOf = ({ id }: Pick<WaitingMessage, 'id'>) => `${PREFIX}sending ${id}`;
 
 /** Sends a message at once. `send` hands on by what it is known again, should it go out once more. */
-async function sendAtOnce<T>(
-  message: MessageToSend,
-  send: (waiting: WaitingRequest) => Promise<T>,
-): Promise<T> {
+function sendAtOnce<T>(message: MessageToSend, send: (waiting: WaitingRequest) => Promise<T>): Promise<T> {
   const place = turnPathOf(message);
   const entry: WaitingMessage = { id: crypto.randomUUID(), message, sentAt: Date.now() };
   onTheirWay.add(entry.id);
-  return navigator.locks.request(lockOf(entry), { ifAvailable: true }, async () => {
-    // Without room for it, it is sent all the same.
-    keep(place, [...read(place), entry]);
-    try {
-      const onPosted: WaitingRequest['onPosted'] = (posted) => change(place, entry.id, { message: posted });
-      return await send({ id: entry.id, onPosted });
-    } finally {
-      takeBackMessage(entry);
-      onTheirWay.delete(entry.id);
-    }
+  // Without room for it, it is sent all the same.
+  keep(place, [...read(place), entry]);
+  const onPosted: WaitingRequest['onPosted'] = (posted) => change(place, entry.id, { message: posted });
+  // Its writer may leave the page at once: nothing may come before it goes out.
+  const sent = send({ id: entry.id, onPosted });
+  const settled = sent.finally(() => {
+    takeBackMessage(entry);
+    onTheirWay.delete(entry.id);
   });
+  void navigator.locks.request(lockOf(entry), { ifAvailable: true }, () => settled.catch(() => {}));
+  return settled;
 }
 
 /** Has an agent answer in a conversation. */
@@ -162,11 +159,14 @@ function change(place: string, id: string, changes: Partial<WaitingMessage>): vo
 const isForTeammate = ({ message, error }: WaitingMessage) =>
   !error && message.to === 'conversation' && Boolean(message.options.agentRole);
 
+/** The agent at work may be at this very message: the daemon says so. */
+const isSent = ({ sentAt, error }: WaitingMessage) => !error && sentAt !== undefined;
+
 /** Sends the first message of a place that can go out now. Only one window does it at a time. */
 async function deliver(place: string, isBusy: boolean): Promise<void> {
   await navigator.locks.request(PREFIX + place, { ifAvailable: true }, async (lock) => {
     if (!lock || isArriving()) return;
-    const next = isBusy ? read(place).find(isForTeammate) : firstOf(place);
+    const next = isBusy ? read(place).find((entry) => isForTeammate(entry) || isSent(entry)) : firstOf(place);
     if (!next || next.error || (await isBeingSent(next))) return;
     const message = await asItStands(next);
     if (!message) return;
