@@ -16,12 +16,12 @@ const file = () => brimletFile('dev-servers.json');
 export const listRecords = async (): Promise<DevServerRecord[]> => valid(await readJsonFile(file()));
 
 /** One row for each app. This process is never noted: the next start would end the app itself. */
-export async function noteDevServer(record: DevServerRecord): Promise<void> {
+export async function remember(record: DevServerRecord): Promise<void> {
   if (!record.pid || record.pid === process.pid) return;
   await change((rows) => [...rows.filter(({ webAppId }) => webAppId !== record.webAppId), record]);
 }
 
-export const forgetDevServer = (webAppId: string): Promise<void> =>
+export const forget = (webAppId: string): Promise<void> =>
   change((rows) => rows.filter((row) => row.webAppId !== webAppId));
 
 export interface ReapDeps {

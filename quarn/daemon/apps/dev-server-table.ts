@@ -9,7 +9,7 @@ import { processAlive } from '@/system/child-registry';
 import { portOpen as answers } from '@/system/loopback';
 import { isInside } from '@/system/safe-path';
 import type { DevProcess } from './dev-process';
-import { forgetDevServer, reapOrphans } from './dev-server-registry';
+import { forget, reapOrphans } from './dev-server-registry';
 import { listenerPids } from './port-listeners';
 
 /**
@@ -187,7 +187,7 @@ export function register(entry: DevServerEntry): DevServer {
 export function dropDead(entry: DevServerEntry): void {
   takeOff(entry);
   noteEnd(entry);
-  track(entry.webAppId, Promise.all([forgetDevServer(entry.webAppId), entry.proc?.kill()]));
+  track(entry.webAppId, Promise.all([forget(entry.webAppId), entry.proc?.kill()]));
 }
 
 /** Keeps its last words until the next start. */
@@ -270,7 +270,7 @@ function track(webAppId: string, work: Promise<unknown>): void {
 }
 
 async function end({ webAppId, port, proc }: DevServerEntry): Promise<void> {
-  await forgetDevServer(webAppId);
+  await forget(webAppId);
   // Asked while it still holds the port: what started a server can be gone long before it.
   const listeners = await listenerPids(port);
   await proc?.kill();

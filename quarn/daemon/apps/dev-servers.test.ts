@@ -9,7 +9,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { expectedAppPort, preferredAppPort, resolveAppPort } from './app-port';
 import { scriptBinary } from './dev-installs';
 import { planFor } from './dev-server-plan';
-import { listRecords, noteDevServer, reapOrphans } from './dev-server-registry';
+import { listRecords, reapOrphans, remember } from './dev-server-registry';
 import { evictForNewServer, register } from './dev-server-table';
 import {
   devServerOutput,
@@ -430,8 +430,8 @@ test('only addresses of the tunnel service count, the last one first', () => {
 
 test('after a crash only processes that still hold their port are ended', async () => {
   const row = { cwd: '/a', startedAt: 1 };
-  await noteDevServer({ ...row, webAppId: 'own', pid: process.pid, port: 1 });
-  for (const pid of [11, 12, 13]) await noteDevServer({ ...row, webAppId: `app-${pid}`, pid, port: pid });
+  await remember({ ...row, webAppId: 'own', pid: process.pid, port: 1 });
+  for (const pid of [11, 12, 13]) await remember({ ...row, webAppId: `app-${pid}`, pid, port: pid });
   const killed: number[] = [];
   const stopped = await reapOrphans({
     // The port of the last one is somebody else's now.

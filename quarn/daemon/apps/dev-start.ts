@@ -16,7 +16,7 @@ import {
 } from './dev-installs';
 import { type DevProcess, lanAddress, spawnDevProcess } from './dev-process';
 import { type DevServerPlan, planFor, refreshesPages } from './dev-server-plan';
-import { noteDevServer } from './dev-server-registry';
+import { remember } from './dev-server-registry';
 import {
   type DevServerEntry,
   devServersAt,
@@ -350,7 +350,7 @@ export const tunnelUrlFrom = (output: string | undefined): string | undefined =>
   output?.match(TUNNEL)?.at(-1);
 
 const note = ({ webAppId, port, cwd, startedAt }: DevServerEntry, pid: number) =>
-  noteDevServer({ webAppId, pid, port, cwd, startedAt });
+  remember({ webAppId, pid, port, cwd, startedAt });
 
 /** What holds the port is what a later start of the app can recognise. */
 async function noteListener(entry: DevServerEntry): Promise<void> {

@@ -28,7 +28,7 @@ test('surfaces share one read, which comes more often while the task is worked o
   expect(fetcher).toHaveBeenCalledTimes(2);
   expect(store.getSnapshot('task').data).toBe(data);
 
-  status = 'ready';
+  status = 'accepted';
   await settle(3000);
   await settle(19_000);
   expect(fetcher).toHaveBeenCalledTimes(3);

@@ -8,7 +8,7 @@ import { to } from '@/common/daemon/routes';
 import { TaskDetail, withWork } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { NO_WORK, TaskWork } from '@/common/records/task-work';
-import { isFinished, isInProgress } from '@/common/tasks/task-status.pure';
+import { isClosed, isInProgress } from '@/common/tasks/task-status.pure';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { type ReadMeta, readAgain, readOf, reads } from '@/src/quarn-client/reads';
@@ -39,8 +39,8 @@ const GATHER_MS = 30;
 const POLL_MS = 3_000;
 /** Others plan and decide too, on their computers. */
 const RESTING_MS = 5_000;
-/** Then hardly anything is left to decide. */
-const FINISHED_MS = 20_000;
+/** Then nothing is left to decide. */
+const CLOSED_MS = 20_000;
 
 interface Detail {
   id?: string;
@@ -53,7 +53,7 @@ const isLive = ({ status, work }: Detail) => isInProgress(status) || (work?.work
 
 function restOf(task: Detail | null | undefined): number {
   if (task && isLive(task)) return POLL_MS;
-  return isFinished(task?.status) ? FINISHED_MS : RESTING_MS;
+  return isClosed(task?.status) ? CLOSED_MS : RESTING_MS;
 }
 
 type Fetcher<T> = (key: string) => Promise<Pick<ApiFetchResult<T>, 'ok' | 'status' | 'data' | 'error'>>;
