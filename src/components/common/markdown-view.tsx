@@ -12,8 +12,10 @@ const known = new Map<string, string>();
 const MOST_KNOWN = 300;
 
 const load = () => import('./markdown');
+/** For whoever is about to show texts, which then stand there at once. */
+export const prepareMarkdown = () => void load().catch(() => {});
 // It is large and comes after the page, but before the first text.
-globalThis.requestIdleCallback?.(() => void load().catch(() => {}));
+globalThis.requestIdleCallback?.(prepareMarkdown);
 
 async function render(content: string): Promise<string> {
   const { processMarkdown } = await load();

@@ -1,7 +1,8 @@
 'use client';
 
-import { type ReactElement, type Ref, useImperativeHandle, useRef } from 'react';
+import { type ReactElement, type Ref, useEffect, useImperativeHandle, useRef } from 'react';
 import { isSending } from '@/common/steps/talk.pure';
+import { prepareMarkdown } from '@/src/components/common/markdown-view';
 import { ProjectChatSkeleton } from './chat-message-row';
 import {
   ConversationContent,
@@ -34,6 +35,8 @@ export function ThreadLog<Row extends { key: string }>({
   children: (row: Row) => ReactElement;
 }) {
   const list = useRef<ConversationRowsHandle>(null);
+  // While the messages are read.
+  useEffect(prepareMarkdown, []);
   useImperativeHandle(ref, () => ({
     scrollToMessage: (messageId) => {
       const index = indexOf(messageId);
