@@ -22,7 +22,8 @@ test('a new person signs up by keyboard alone, out and in again, and the compute
   };
   await page.getByRole('tab', { name: 'Sign In' }).focus();
   await press('ArrowRight');
-  await page.getByLabel('Email').fill('grace@example.com');
+  // The other form has such a field, too, and goes in this moment.
+  await page.getByRole('tabpanel', { name: 'Sign Up' }).getByLabel('Email').fill('grace@example.com');
   await press('Enter');
   await page.getByLabel('Full Name').fill('Grace Miller');
   await press('Tab');
