@@ -23,6 +23,8 @@ const QUIET_MS = 200;
 const YOUNG_MS = 500;
 /** A file that is another one after so many starts in a row is written by the server, such as code with a date in it. */
 const MOST_IN_A_ROW = 5;
+/** Some write a file of another name each time, and would begin anew for ever. */
+const MOST_STARTS = 10;
 
 /**
  * A server that doesn't notice when its code changes, and is started anew then. One that ends by itself has ended; one that
@@ -131,7 +133,7 @@ export class RestartingProcess implements DevProcess {
 
   private async beginAnew(): Promise<void> {
     this.written.clear();
-    for (this.starts = 0; this.isStale; this.starts++) {
+    for (this.starts = 0; this.isStale && this.starts < MOST_STARTS; this.starts++) {
       while (this.isStale) {
         this.isStale = false;
         await sleep(QUIET_MS);
@@ -144,6 +146,7 @@ export class RestartingProcess implements DevProcess {
       await sleep(YOUNG_MS);
       if (this.over.signal.aborted) return;
     }
+    this.isStale = false;
   }
 
   private follow(proc: DevProcess): void {
