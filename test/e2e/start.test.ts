@@ -73,8 +73,9 @@ test('without a connection the app says so at once, and goes on by itself when t
   const { page } = app;
   await app.signUp();
   await page.getByRole('button', { name: 'Skip for now' }).click();
-  await letSessionRunOut(page);
+  // In this order: a page that can reach the cloud renews its session at once.
   const away = app.cloud.faults.add({ path: '*', drop: true });
+  await letSessionRunOut(page);
   const hint = page.getByText('Brimlet’s cloud can’t be reached right now.');
   for (const path of ['/', '/projects']) {
     await page.goto(new URL(path, page.url()).href);
@@ -87,12 +88,12 @@ test('without a connection the app says so at once, and goes on by itself when t
   await page.getByRole('heading', { name: 'Projects' }).waitFor();
 
   // Neither does one that fails in the middle of work, for the pages or for this computer's cloud agents.
-  await letSessionRunOut(page, Math.floor(Date.now() / 1000) + 60);
   const { n: before = 0 } = app.cloud.requests.list().at(-1) ?? {};
   const renewals = () =>
     app.cloud.requests.list({ after: before, path: '/auth/v1/token' }).map(({ status }) => status);
   for (const status of [500, 429])
     app.cloud.faults.add({ method: 'POST', path: '/auth/v1/token*', status, body: {}, times: 1 });
+  await letSessionRunOut(page, Math.floor(Date.now() / 1000) + 60);
   await page.getByRole('link', { name: 'Home' }).first().click();
   await expect.poll(renewals).toEqual(expect.arrayContaining([500, 429, 200]));
   await page.getByRole('link', { name: 'Settings' }).click();
