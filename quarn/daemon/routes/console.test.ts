@@ -156,18 +156,22 @@ test('a request that broke off waits for its owner, but not one that they stoppe
   const end = { role: 'system', sender: 'brimlet', messageType: 'status' };
   const brokenOff = async () => {
     const { asks } = (await daemon.get(path())).body.data as ConsolePayload;
-    return asks.flatMap(({ type, title }) => (type === BROKEN_OFF ? title : []));
+    return asks.flatMap(({ id, type, title }) => (type === BROKEN_OFF ? { id, title } : []));
   };
+  const titles = async () => (await brokenOff()).map(({ title }) => title);
   await computer(inChannel, { content: 'Say hello' });
   const card = `\`\`\`brimlet-card\n${JSON.stringify({ kind: 'error', title: 'Broke off', message: 'No answer.' })}\n\`\`\``;
   await computer(inChannel, { content: card, agentRole: 'pm', agentType: 'codex', agentModel: 'gpt-5' });
   await computer(inApp, { role: 'user', content: 'Paint the shelf' });
   await computer(inApp, { ...end, content: 'The agent broke off.' });
-  await vi.waitFor(async () => expect(await brokenOff()).toEqual(['Say hello', 'Paint the shelf']));
+  await vi.waitFor(async () => expect(await titles()).toEqual(['Say hello', 'Paint the shelf']));
+  const [hello] = await brokenOff();
+  expect((await daemon.page.post(`/v1/asks/${hello?.id}/cancel`)).body.data).toEqual({ cancelled: true });
+  expect(await titles()).toEqual(['Paint the shelf']);
   await computer(inChannel, { content: 'Never mind' });
   await computer(inApp, { role: 'user', content: 'Paint it green' });
   await computer(inApp, { ...end, content: 'Stopped.' });
-  await vi.waitFor(async () => expect(await brokenOff()).toEqual([]));
+  await vi.waitFor(async () => expect(await titles()).toEqual([]));
 });
 
 test('work on another computer ends with a pause or with its app, also where its talk is from long ago', async () => {
