@@ -128,10 +128,7 @@ export class RestartingProcess implements DevProcess {
 
   private async beginAnew(): Promise<void> {
     for (this.inARow = 0; this.isStale && this.inARow < MOST_IN_A_ROW; this.inARow++) {
-      while (this.isStale) {
-        this.isStale = false;
-        await sleep(quietBefore(this.inARow));
-      }
+      await this.untilQuiet();
       await this.current.kill();
       if (this.over.signal.aborted) return;
       this.follow(await this.how.spawn());
@@ -141,6 +138,16 @@ export class RestartingProcess implements DevProcess {
       if (this.over.signal.aborted) return;
     }
     this.isStale = false;
+  }
+
+  /** For long enough, and no longer once somebody wants it to begin or to end. */
+  private async untilQuiet(): Promise<void> {
+    for (let quiet = 0; this.isStale || quiet < quietBefore(this.inARow); quiet += QUIET_MS) {
+      if (this.over.signal.aborted) return;
+      if (this.isStale) quiet = 0;
+      this.isStale = false;
+      await sleep(QUIET_MS);
+    }
   }
 
   private follow(proc: DevProcess): void {
