@@ -35,14 +35,18 @@ export const unansweredNow = (found: Found): ConsoleAsk[] =>
       isRunActive(runKey) || isLongAgo(ask) || left.get().includes(ask.id) ? [] : ask,
     );
 
-/** Requests that broke off and that their owner leaves at that, by the message in which they did. */
+/** Requests that broke off, by the message in which they did, and those of them that their owner leaves at that. */
+const brokenOff = new Set<string>();
 const left = stateList('left-requests.json', (value): value is string => typeof value === 'string');
 /** More can't still be waiting. */
 const MOST_LEFT = 100;
 
-export function leaveRequest(id: string): void {
+/** Answers whether there is such a request. */
+export function leaveRequest(id: string): boolean {
+  if (!brokenOff.has(id)) return false;
   left.set([...left.get().filter((known) => known !== id), id].slice(-MOST_LEFT));
   refreshConsoleFeed();
+  return true;
 }
 
 /** Whoever comes back later than that has gone on in another way. */
@@ -193,6 +197,7 @@ function brokenOffIn(
   const { content, created_at: createdAt } = request;
   // Tried again, it can break off again, which is another thing to tell.
   const id = messages.at(-1)?.id ?? request.id;
+  brokenOff.add(id);
   const title = runHeadline(content) ?? 'Your request';
   return [questionOf(runKey, place, { id, type: BROKEN_OFF, title, message: NO_ANSWER, createdAt })];
 }

@@ -1,4 +1,3 @@
-import { isLocalAskId } from '@/common/cards/ai-request';
 import { isRecord } from '@/common/daemon/json.pure';
 import { leaveRequest } from '@/quarn/daemon/console/written-questions';
 import { answerAsk, cancelAsk, listAsks, toAiRequestShape } from '@/quarn/daemon/runs/agent-asks';
@@ -13,7 +12,11 @@ export const askRoutes = routes({
   'GET /asks': listOpen,
   // Agents wait here for the owner's word. What comes through the socket can be anybody's.
   'POST /asks/:askId/respond': { ownerOnly: 'answer this question', answer: respond },
-  'POST /asks/:askId/cancel': { ownerOnly: 'answer this question', answer: cancel },
+  'POST /asks/:askId/cancel': {
+    ownerOnly: 'answer this question',
+    answer: ({ response, askId }) =>
+      sendData(response, { cancelled: cancelAsk(askId) || leaveRequest(askId) }),
+  },
 });
 
 function listOpen(call: Call<'GET /asks'>) {
@@ -34,10 +37,4 @@ async function respond(call: Call<'POST /asks/:askId/respond'>): Promise<void> {
   const body = await sentBody(call);
   const answer = isRecord(body) ? (body.response ?? body) : body;
   sendData(response, { answered: answerAsk(askId, answer) });
-}
-
-function cancel({ response, askId }: Call<'POST /asks/:askId/cancel'>): void {
-  const isWaiting = isLocalAskId(askId);
-  if (!isWaiting) leaveRequest(askId);
-  sendData(response, { cancelled: !isWaiting || cancelAsk(askId) });
 }

@@ -166,7 +166,8 @@ test('a request that broke off waits for its owner, but not one that they stoppe
   await computer(inApp, { ...end, content: 'The agent broke off.' });
   await vi.waitFor(async () => expect(await titles()).toEqual(['Say hello', 'Paint the shelf']));
   const [hello] = await brokenOff();
-  expect((await daemon.page.post(`/v1/asks/${hello?.id}/cancel`)).body.data).toEqual({ cancelled: true });
+  const leave = async (id = '') => (await daemon.page.post(`/v1/asks/${id}/cancel`)).body.data.cancelled;
+  expect([await leave(hello?.id), await leave('another')]).toEqual([true, false]);
   expect(await titles()).toEqual(['Paint the shelf']);
   await computer(inChannel, { content: 'Never mind' });
   await computer(inApp, { role: 'user', content: 'Paint it green' });
