@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { sender, type TestAccount } from '@/stand-ins/cloud/test-account';
 import type { DrivenApp } from '@/test/app-driver';
@@ -27,6 +27,7 @@ async function lastWord(call: ReturnType<typeof daemonOf>, conversationId: strin
 
 test('the command strip shows a turn as soon as it runs, and ends it', async () => {
   const agents = fakeAgents();
+  onTestFinished(agents.remove);
   const app = await launchApp({ path: [agents.bin] });
   const account = await app.signUp();
   await app.page.getByRole('button', { name: 'Skip for now' }).click();
@@ -51,11 +52,11 @@ test('the command strip shows a turn as soon as it runs, and ends it', async () 
   await app.screenshot('strip-stopped');
   await expect.poll(() => lastWord(call, id)).toMatch(/^Stopped/);
   await app.quit();
-  agents.remove();
 });
 
 test('who signs in next finds none of the first owner’s agents at work, and nothing that they allowed', async () => {
   const agents = fakeAgents({ only: ['claude'] });
+  onTestFinished(agents.remove);
   const app = await launchApp({ path: [agents.bin] });
   const { page, desktop } = app;
   const ada = await app.signUp();
@@ -87,11 +88,11 @@ test('who signs in next finds none of the first owner’s agents at work, and no
   await expect.poll(bridge).toMatchObject({ state: 'connected', userId: ada.user });
   await expect.poll(() => lastWord(call, id)).toMatch(/^Stopped/);
   await app.quit();
-  agents.remove();
 });
 
 test('a plan goes on by itself, also after the app was closed in the middle of it', async () => {
   const agents = fakeAgents();
+  onTestFinished(agents.remove);
   const first = await launchApp({ path: [agents.bin] });
   const account = await first.signUp();
   await first.page.getByRole('button', { name: 'Skip for now' }).click();
@@ -131,11 +132,12 @@ test('a plan goes on by itself, also after the app was closed in the middle of i
     { status: 'ready', result_summary: 'It works.' },
   ]);
   await second.quit();
-  agents.remove();
 });
 
 test('after a crash nothing runs on, every turn is closed, paid and can be gone on with', async () => {
   const agents = fakeAgents();
+  onTestFinished(agents.remove);
+  onTestFinished(() => void vi.unstubAllEnvs());
   vi.stubEnv('OPENROUTER_API_KEY', 'sk-or-lent-to-turns'); // The cloud's own.
   const options = { path: [agents.bin], env: { BRIMLET_OPENCODE: join(agents.bin, 'opencode') } };
   const app = await launchApp(options);
@@ -194,14 +196,13 @@ test('after a crash nothing runs on, every turn is closed, paid and can be gone 
   await expect.poll(() => sessions().length).toBe(2);
   expect(sessions()[1]).toBe(sessions()[0]?.replace('--session-id', '--resume'));
   await again.quit();
-  agents.remove();
-  vi.unstubAllEnvs();
 });
 
 test.each(['crash', 'quit'] as const)(
   'what the cloud could not take before a %s is there afterwards, and no finished turn counts as interrupted',
   async (end) => {
     const agents = fakeAgents();
+    onTestFinished(agents.remove);
     const app = await launchApp({ path: [agents.bin] });
     const { project } = await app.signUp();
     await app.page.getByRole('button', { name: 'Skip for now' }).click();
@@ -245,11 +246,11 @@ test.each(['crash', 'quit'] as const)(
       [broken]: 'interrupted',
     });
     await again.quit();
-    agents.remove();
   },
 );
 test('where nobody works, nothing says that somebody does or that a plan waits', async () => {
   const agents = fakeAgents();
+  onTestFinished(agents.remove);
   agents.turn('claude', [say('What may a card cost at most?')], { when: 'Gift cards' });
   const app = await launchApp({ path: [agents.bin] });
   const { page } = app;
@@ -322,11 +323,11 @@ test('where nobody works, nothing says that somebody does or that a plan waits',
   await page.getByRole('status').getByText('Working on “Mend it”').waitFor();
   await app.screenshot('idle-no-more');
   await app.quit();
-  agents.remove();
 });
 
 test('a plan starts by itself only once it is written, says why it can’t start, and which step is tried again', async () => {
   const agents = fakeAgents();
+  onTestFinished(agents.remove);
   const add = (title: string, detail: string) =>
     run(`brimlet task subtask add "${title}" --task MFP-1 --role web --detail "${detail}"`);
   const [draw, print] = [add('Draw it', 'With a pencil'), add('Print it', 'On paper')];
@@ -367,5 +368,4 @@ test('a plan starts by itself only once it is written, says why it can’t start
   await page.getByRole('button', { name: 'Open the task' }).click();
   await page.getByRole('heading', { name: 'Blog', level: 1 }).waitFor();
   await app.quit();
-  agents.remove();
 });

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { fakeAgents, run, say, write } from '@/test/fake-agents';
 import { type DrivenApp, launchApp } from '@/test/launch-app';
 
@@ -30,6 +30,7 @@ const ask = async (app: DrivenApp, path: string, body?: object) => {
 
 test('an owner has files and a table analysed, sees the chart, and what went wrong', async () => {
   const agents = fakeAgents({ only: ['claude'] });
+  onTestFinished(agents.remove);
   const app = await launchApp({ path: [agents.bin] });
   const { page } = app;
   const { project: projectId } = await app.signUp();
@@ -95,7 +96,6 @@ test('an owner has files and a table analysed, sees the chart, and what went wro
   await panel.getByRole('button', { name: 'Saved' }).waitFor();
   await panel.getByRole('radio', { name: 'History' }).click();
   await expect.poll(() => panel.getByRole('button', { name: /Untitled workflow/ }).count()).toBe(2);
-  agents.remove();
   await app.quit();
 });
 

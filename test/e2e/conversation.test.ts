@@ -1,7 +1,7 @@
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { fakeAgents, hang, pause, run, say, write } from '@/test/fake-agents';
 import { hear } from '@/test/heard';
 import { launchApp } from '@/test/launch-app';
@@ -29,6 +29,7 @@ const block = (tag: 'ask' | 'card', fields: object) =>
 
 test('in a channel: a turn and its steps, questions by keyboard, a made file, a stop, and what waited for it', async () => {
   const agents = fakeAgents();
+  onTestFinished(agents.remove);
   const reply = [
     'The menu is written. Two things before I go on.',
     block('card', { kind: 'file', title: 'The menu', path: 'menu.md' }),
@@ -129,11 +130,11 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   };
   await expect.poll(said).toContain('The windows are clean.');
   await app.quit();
-  agents.remove();
 });
 
 test('a plan is filed in a channel, approved with one press, stopped, resumed and accepted on its page', async () => {
   const agents = fakeAgents();
+  onTestFinished(agents.remove);
   agents.turn(
     'claude',
     [
@@ -203,11 +204,11 @@ test('a plan is filed in a channel, approved with one press, stopped, resumed an
   await app.screenshot('refused-message');
   expect(agents.calls('claude').some(({ prompt }) => prompt?.includes('Bake a pie'))).toBe(false);
   await app.quit();
-  agents.remove();
 });
 
 test('nothing gets lost in a talk: requests from the home page, a key beside a new app, a sign-in', async () => {
   const agents = fakeAgents();
+  onTestFinished(agents.remove);
   const bakes = ['bread', 'cake', 'pie'];
   for (const [index, what] of bakes.entries()) {
     const work = index === 0 ? [say('I heat the oven.'), pause()] : [];
@@ -265,11 +266,11 @@ test('nothing gets lost in a talk: requests from the home page, a key beside a n
   expect(online).toContainEqual(expect.objectContaining({ key: 'PAY_KEY' }));
   await app.screenshot('talk-asks-none');
   await app.quit();
-  agents.remove();
 });
 
 test('a message that finds no agent stays where it was written, and is answered once there is one', async () => {
   const agents = fakeAgents();
+  onTestFinished(agents.remove);
   agents.turn('claude', [say('The bread is done.')]);
   const away = `${agents.bin}-away`;
   renameSync(agents.bin, away);
@@ -291,5 +292,4 @@ test('a message that finds no agent stays where it was written, and is answered 
   await page.getByRole('log').getByText('The bread is done.').waitFor();
   await unanswered.waitFor({ state: 'detached' });
   await app.quit();
-  agents.remove();
 });

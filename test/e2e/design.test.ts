@@ -14,6 +14,7 @@ declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
 
 test('what an agent draws stands on the design board, is changed there and shown to others', async () => {
   const agents = fakeAgents();
+  onTestFinished(agents.remove);
   const app = await launchApp({ path: [agents.bin] });
   const { project: projectId, computer } = await app.signUp();
   await app.page.getByRole('button', { name: 'Skip for now' }).click();
@@ -104,7 +105,6 @@ test('what an agent draws stands on the design board, is changed there and shown
     fonts: ['Inter'],
   });
   await app.quit();
-  agents.remove();
 });
 
 test('an agent that follows the guide gives its owner variants to choose from, and a proposal laid out', async () => {

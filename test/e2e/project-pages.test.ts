@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { type FakeAgents, fakeAgents, hang, run, say } from '@/test/fake-agents';
 import { type DrivenApp, launchApp } from '@/test/launch-app';
 
@@ -16,6 +16,7 @@ const column = ({ page }: DrivenApp, name: string) => page.getByRole('region', {
 
 test('a request goes from the project’s home to its team, and tasks move over the board', async () => {
   const agents = fakeAgents();
+  onTestFinished(agents.remove);
   const { app, account, go, page } = await open(agents);
   agents.turn('claude', [say('I plan a checkout.')]);
   await go('home');
@@ -79,11 +80,11 @@ test('a request goes from the project’s home to its team, and tasks move over 
   await page.getByText('No.', { exact: true }).waitFor();
   await column(app, 'To do').getByText('Paint it blue').waitFor();
   await app.quit();
-  agents.remove();
 });
 
 test('the owner approves a plan, sees who works on it, and answers what they ask', async () => {
   const agents = fakeAgents();
+  onTestFinished(agents.remove);
   const { app, account, go, page } = await open(agents);
   const { computer, project } = account;
   const task = await computer('POST /quarn/project-tasks', { title: 'Checkout' });
@@ -120,11 +121,11 @@ test('the owner approves a plan, sees who works on it, and answers what they ask
     ]),
   );
   await app.quit();
-  agents.remove();
 });
 
 test('what the team made shows under its task and beside the talk about the goal, read only where it is open', async () => {
   const agents = fakeAgents();
+  onTestFinished(agents.remove);
   const { app, account, go, page } = await open(agents);
   const { computer, project } = account;
   const [channel] = await computer(`GET /projects/${project}/channels`);
@@ -170,11 +171,11 @@ test('what the team made shows under its task and beside the talk about the goal
   await card.getByRole('button', { name: 'Show the cart' }).click();
   await page.getByRole('heading', { name: 'Show the cart', level: 1 }).waitFor();
   await app.quit();
-  agents.remove();
 });
 
 test('decisions are found again, also after looking for others; videos have their place', async () => {
   const agents = fakeAgents();
+  onTestFinished(agents.remove);
   const { app, account, go, page } = await open(agents);
   for (let index = 1; index <= 55; index++) {
     const fields = { title: `Decision ${index}`, context: 'Why', decision: 'What' };
@@ -210,5 +211,4 @@ test('decisions are found again, also after looking for others; videos have thei
   const prompts = () => agents.calls('claude').map(({ prompt }) => prompt);
   await expect.poll(prompts).toContainEqual(expect.stringContaining(`- ${folder} (folder)`));
   await app.quit();
-  agents.remove();
 });

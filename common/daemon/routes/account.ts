@@ -55,6 +55,10 @@ export const accountLines = {
   // meta
   'GET /whoami': looks().relays<WhoAmI>(),
   'GET /search': looks().asks<'q' | 'maxResults' | 'project'>().relays<FoundRecords>(),
+  'GET /clock': looks().gives<{
+    /** How much later it is by the cloud's clock, which everything is dated by that comes from there. */
+    aheadMs: number;
+  }>(),
   'GET /status': looks().asks<'project'>().relays<Whereabouts>(),
 
   // authority

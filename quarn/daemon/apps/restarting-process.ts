@@ -21,10 +21,13 @@ const CODE = /\.(?:[cm]?[jt]sx?|py)$/;
 const QUIET_MS = 200;
 /** By then it has written what it writes whenever it starts. */
 const YOUNG_MS = 500;
-/** A file that is another one after so many starts in a row is written by the server, such as code with a date in it. */
-const MOST_IN_A_ROW = 5;
-/** Some write a file of another name each time, and would begin anew for ever. */
-const MOST_STARTS = 10;
+/** Some write other code with each start, such as one with a date in it, and would begin anew for ever. */
+const MOST_IN_A_ROW = 6;
+/**
+ * Somebody who saves again and again looks the same, but also rests. So the last starts in a row wait for that, and have all that
+ * was saved until then.
+ */
+const quietBefore = (start: number) => QUIET_MS * 3 ** Math.max(0, start - 2);
 
 /**
  * A server that doesn't notice when its code changes, and is started anew then. One that ends by itself has ended; one that
@@ -40,9 +43,8 @@ export class RestartingProcess implements DevProcess {
   /** Once it has come up for the first time: until then whoever starts it judges what happens. */
   private isWatched = false;
   private isStale = false;
-  /** How often it has begun anew without a rest, and after how many of these starts each file was another one. */
-  private starts = 0;
-  private readonly written = new Map<string, { start: number; inARow: number }>();
+  /** How often it has begun anew without a rest. */
+  private inARow = 0;
   /** What the files that were written had in them: a build writes the same ones again. */
   private readonly contents = new Map<string, number>();
   private work?: Promise<void>;
@@ -90,6 +92,7 @@ export class RestartingProcess implements DevProcess {
   /** Also for changes that nobody sees from outside, such as those of its data. Resolves once it runs with all of them. */
   restart(): Promise<void> {
     this.isStale = true;
+    this.inARow = 0;
     return this.begin();
   }
 
@@ -104,16 +107,8 @@ export class RestartingProcess implements DevProcess {
     const content = djb2(await readFile(join(this.how.cwd, name), 'utf8').catch(() => ''));
     if (this.contents.get(name) === content) return;
     this.contents.set(name, content);
-    if (this.isItsOwn(name)) return;
     this.isStale = true;
     if (this.isWatched && !this.over.signal.aborted) void this.begin();
-  }
-
-  private isItsOwn(name: string): boolean {
-    const { start, inARow } = this.written.get(name) ?? { start: -1, inARow: 0 };
-    const now = start === this.starts ? inARow : inARow + 1;
-    this.written.set(name, { start: this.starts, inARow: now });
-    return now > MOST_IN_A_ROW;
   }
 
   private begin(): Promise<void> {
@@ -132,12 +127,8 @@ export class RestartingProcess implements DevProcess {
   }
 
   private async beginAnew(): Promise<void> {
-    this.written.clear();
-    for (this.starts = 0; this.isStale && this.starts < MOST_STARTS; this.starts++) {
-      while (this.isStale) {
-        this.isStale = false;
-        await sleep(QUIET_MS);
-      }
+    for (this.inARow = 0; this.isStale && this.inARow < MOST_IN_A_ROW; this.inARow++) {
+      await this.untilQuiet();
       await this.current.kill();
       if (this.over.signal.aborted) return;
       this.follow(await this.how.spawn());
@@ -147,6 +138,16 @@ export class RestartingProcess implements DevProcess {
       if (this.over.signal.aborted) return;
     }
     this.isStale = false;
+  }
+
+  /** For long enough, and no longer once somebody wants it to begin or to end. */
+  private async untilQuiet(): Promise<void> {
+    for (let quiet = 0; this.isStale || quiet < quietBefore(this.inARow); quiet += QUIET_MS) {
+      if (this.over.signal.aborted) return;
+      if (this.isStale) quiet = 0;
+      this.isStale = false;
+      await sleep(QUIET_MS);
+    }
   }
 
   private follow(proc: DevProcess): void {

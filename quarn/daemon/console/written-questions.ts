@@ -14,7 +14,9 @@ import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { projectChannelRunKey } from '@/quarn/daemon/runs/project-channel-turn';
 import { runHeadline } from '@/quarn/daemon/runs/run-identity.pure';
 import { agentRequestHref, type RunPlace } from '@/quarn/daemon/runs/run-notices.pure';
+import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { stateList } from '@/system/state-list';
 
 /**
  * Questions that stand in what agents wrote, and that nobody has answered. No process waits with them, so they are found
@@ -29,7 +31,23 @@ interface WrittenQuestion {
 export const unansweredNow = (found: Found): ConsoleAsk[] =>
   Object.values(found)
     .flat()
-    .flatMap(({ runKey, ask }) => (isRunActive(runKey) || isLongAgo(ask) ? [] : ask));
+    .flatMap(({ runKey, ask }) =>
+      isRunActive(runKey) || isLongAgo(ask) || left.get().includes(ask.id) ? [] : ask,
+    );
+
+/** Requests that broke off, by the message in which they did, and those of them that their owner leaves at that. */
+const brokenOff = new Set<string>();
+const left = stateList('left-requests.json', (value): value is string => typeof value === 'string');
+/** More can't still be waiting. */
+const MOST_LEFT = 100;
+
+/** Answers whether there is such a request. */
+export function leaveRequest(id: string): boolean {
+  if (!brokenOff.has(id)) return false;
+  left.set([...left.get().filter((known) => known !== id), id].slice(-MOST_LEFT));
+  refreshConsoleFeed();
+  return true;
+}
 
 /** Whoever comes back later than that has gone on in another way. */
 const BROKEN_OFF_MS = 3 * 24 * 60 * 60_000;
@@ -176,7 +194,10 @@ function brokenOffIn(
 ): WrittenQuestion[] {
   const request = place.taskId ? undefined : unansweredRequest(messages);
   if (!request) return [];
-  const { id, content, created_at: createdAt } = request;
+  const { content, created_at: createdAt } = request;
+  // Tried again, it can break off again, which is another thing to tell.
+  const id = messages.at(-1)?.id ?? request.id;
+  brokenOff.add(id);
   const title = runHeadline(content) ?? 'Your request';
   return [questionOf(runKey, place, { id, type: BROKEN_OFF, title, message: NO_ANSWER, createdAt })];
 }

@@ -108,10 +108,10 @@ export async function stopRuns(outbox: Outbox, isMeant: (going: Going) => boolea
 export async function stopRunsEverywhere(
   { upstream, outbox }: CloudParts,
   isMeant: (going: Going) => boolean,
-  talks: readonly string[] = [],
+  talks: readonly string[] | Promise<readonly string[]> = [],
 ): Promise<number> {
   const here = await stopRuns(outbox, isMeant);
-  const elsewhere = (await readRunsElsewhere(upstream, talks).catch(() => [])).filter(isMeant);
+  const elsewhere = (await readRunsElsewhere(upstream, await talks).catch(() => [])).filter(isMeant);
   const stop = ({ subtaskId, parentTaskId, projectId }: RunElsewhere) =>
     subtaskId && stopStep(outbox, subtaskId, { parentTaskId, projectId });
   await Promise.all(elsewhere.map(stop));

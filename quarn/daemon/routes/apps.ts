@@ -3,6 +3,7 @@ import { AppList } from '@/common/records/app';
 import { stopDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { askForApp, rememberRecords } from '@/quarn/daemon/apps/resolve-app';
 import { stopRunsEverywhere } from '@/quarn/daemon/planning/project-task-runner';
+import { recentTalks } from '@/quarn/daemon/runs/runs-elsewhere';
 import { ownProject } from '@/quarn/daemon/server/record-scope';
 import { pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream } from '@/quarn/daemon/server/respond';
@@ -36,10 +37,12 @@ function createApp(call: Call<'POST /apps'>) {
 /** Nobody could look at it any more, nor at what agents still do to it. */
 async function deleteApp(call: Call<'DELETE /apps/:appId'>): Promise<void> {
   const { response, daemon, upstream, appId } = call;
+  // They go with it.
+  const talks = await recentTalks(upstream, { webAppId: appId });
   const answer = await upstream.call({ path: upstreamPath('apps', appId), method: 'DELETE', changes: [] });
   if (answer.ok) {
     void stopDevServer(appId);
-    void stopRunsEverywhere(daemon, ({ webAppId }) => webAppId === appId).catch(() => {});
+    void stopRunsEverywhere(daemon, ({ webAppId }) => webAppId === appId, talks).catch(() => {});
   }
   relayUpstream(response, answer);
 }

@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import { leaveRequest } from '@/quarn/daemon/console/written-questions';
 import { answerAsk, cancelAsk, listAsks, toAiRequestShape } from '@/quarn/daemon/runs/agent-asks';
 import { ownRows } from '@/quarn/daemon/server/record-scope';
 import { sentBody } from '@/quarn/daemon/server/relay';
@@ -13,7 +14,8 @@ export const askRoutes = routes({
   'POST /asks/:askId/respond': { ownerOnly: 'answer this question', answer: respond },
   'POST /asks/:askId/cancel': {
     ownerOnly: 'answer this question',
-    answer: ({ response, askId }) => sendData(response, { cancelled: cancelAsk(askId) }),
+    answer: ({ response, askId }) =>
+      sendData(response, { cancelled: cancelAsk(askId) || leaveRequest(askId) }),
   },
 });
 

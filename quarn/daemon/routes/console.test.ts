@@ -5,6 +5,7 @@ import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import { BROKEN_OFF, type ConsolePayload } from '@/common/daemon/console';
 import { ConsoleFeeder } from '@/quarn/daemon/console/console-feed';
 import { OpenProject } from '@/quarn/daemon/server/project-scope';
+import { sender } from '@/stand-ins/cloud/test-account';
 import { setPageChannels } from '@/system/page-channels';
 import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
@@ -155,18 +156,53 @@ test('a request that broke off waits for its owner, but not one that they stoppe
   const end = { role: 'system', sender: 'brimlet', messageType: 'status' };
   const brokenOff = async () => {
     const { asks } = (await daemon.get(path())).body.data as ConsolePayload;
-    return asks.flatMap(({ type, title }) => (type === BROKEN_OFF ? title : []));
+    return asks.flatMap(({ id, type, title }) => (type === BROKEN_OFF ? { id, title } : []));
   };
+  const titles = async () => (await brokenOff()).map(({ title }) => title);
   await computer(inChannel, { content: 'Say hello' });
   const card = `\`\`\`brimlet-card\n${JSON.stringify({ kind: 'error', title: 'Broke off', message: 'No answer.' })}\n\`\`\``;
   await computer(inChannel, { content: card, agentRole: 'pm', agentType: 'codex', agentModel: 'gpt-5' });
   await computer(inApp, { role: 'user', content: 'Paint the shelf' });
   await computer(inApp, { ...end, content: 'The agent broke off.' });
-  await vi.waitFor(async () => expect(await brokenOff()).toEqual(['Say hello', 'Paint the shelf']));
+  await vi.waitFor(async () => expect(await titles()).toEqual(['Say hello', 'Paint the shelf']));
+  const [hello] = await brokenOff();
+  const leave = async (id = '') => (await daemon.page.post(`/v1/asks/${id}/cancel`)).body.data.cancelled;
+  expect([await leave(hello?.id), await leave('another')]).toEqual([true, false]);
+  expect(await titles()).toEqual(['Paint the shelf']);
   await computer(inChannel, { content: 'Never mind' });
   await computer(inApp, { role: 'user', content: 'Paint it green' });
   await computer(inApp, { ...end, content: 'Stopped.' });
-  await vi.waitFor(async () => expect(await brokenOff()).toEqual([]));
+  await vi.waitFor(async () => expect(await titles()).toEqual([]));
+});
+
+test('work on another computer ends with a pause or with its app, also where its talk is from long ago', async () => {
+  const { project, computer, page, user } = account;
+  const device = { userId: user, projectId: project, deviceId: 'laptop', deviceName: 'Laptop' };
+  const laptop = sender(cloud.url, (await page('POST /bridge/login', device)).token);
+  const [channel] = await computer(`GET /projects/${project}/channels`);
+  const app = await computer('POST /quarn/apps', { projectId: project, type: 'web', name: 'Attic' });
+  const [talk] = await computer(`GET /quarn/conversations?webAppId=${app.id}`);
+  const about = { conversationId: talk.id, webAppId: app.id };
+  const inApp = await laptop('POST /job-runs', { runKey: talk.id, ...about, status: 'running' });
+  const inChannel = await laptop('POST /job-runs', { runKey: `channel:${channel.id}`, status: 'running' });
+  for (let i = 0; i < 200; i++)
+    await laptop('POST /job-runs', { runKey: `since then ${i}`, status: 'completed' });
+  await computer(`POST /quarn/conversations/${talk.id}/messages`, { role: 'user', content: 'Tidy up' });
+  await computer(`POST /projects/${project}/channels/${channel.id}/messages`, { content: 'Go on' });
+
+  const untilStopped = (...runs: { id: string }[]) =>
+    vi.waitFor(async () => {
+      for (const { id } of runs) expect((await laptop(`GET /job-runs/${id}`)).error).toBeTruthy();
+    });
+  const pausing = daemon.post(`${path()}/pause`);
+  await untilStopped(inApp, inChannel);
+  for (const { id } of [inApp, inChannel]) await laptop(`PATCH /job-runs/${id}`, { status: 'completed' });
+  expect((await pausing).body.data).toEqual({ stopped: 2 });
+
+  await laptop(`PATCH /job-runs/${inApp.id}`, { status: 'running', error: null });
+  await daemon.page.remove(`/v1/apps/${app.id}`);
+  await untilStopped(inApp);
+  await laptop(`PATCH /job-runs/${inApp.id}`, { status: 'completed' });
 });
 
 test('a project that cannot be read is no empty one, and other requests are not taken', async () => {

@@ -45,6 +45,14 @@ test('says who is signed in', async () => {
   expect((await daemon.get('/v1/whoami')).body.data.user.email).toBe('jane@example.com');
 });
 
+test('knows the cloud’s time where this computer’s clock is wrong', async () => {
+  const aheadMs = async () => (await page('/v1/clock')).data.aheadMs;
+  expect(await aheadMs()).toBe(0);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 600_000 });
+  expect(Math.round((await aheadMs()) / 60_000)).toBe(-10);
+  vi.useRealTimers();
+});
+
 test('tells a shell about the project it stands in, and a page about the one it has open', async () => {
   const shell = await daemon.as({ cwd: join(folder, 'work') }).get('/v1/status');
   expect(shell.body.data).toMatchObject({

@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import { byCloudClock } from '@/quarn/daemon/cloud/arrival.pure';
 import { scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
 import { pickQuery, relay, relayed } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
@@ -9,8 +10,19 @@ import type { Call } from '@/quarn/daemon/server/types';
 export const metaRoutes = routes({
   'GET /whoami': relayed(),
   'GET /search': search,
+  'GET /clock': clock,
   'GET /status': status,
 });
+
+/** Answers tell their time in whole seconds, and take some. */
+const SAME_MS = 60_000;
+
+async function clock({ response, upstream }: Call<'GET /clock'>): Promise<void> {
+  const answer = await upstream.call({ path: '/status' });
+  if (!answer.ok) return relayUpstream(response, answer);
+  const aheadMs = byCloudClock(0, answer);
+  sendData(response, { aheadMs: Math.abs(aheadMs) < SAME_MS ? 0 : aheadMs });
+}
 
 async function search(call: Call): Promise<void> {
   const { query } = call;

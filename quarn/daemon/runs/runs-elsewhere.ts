@@ -2,15 +2,17 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import { recordOf } from '@/common/daemon/json.pure';
 import { JobRun } from '@/common/records/job-run';
-import { listOf } from '@/common/records/schema';
+import { id, listOf, type Read, record, text } from '@/common/records/schema';
 import { readTime } from '@/common/text/relative-time.pure';
 import { byCloudClock } from '@/quarn/daemon/cloud/arrival.pure';
 import { cloudCache } from '@/quarn/daemon/cloud/cloud-cache';
 import { CloudRefusal, type UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { Refusal } from '@/quarn/daemon/server/respond';
+import { atMost } from '@/system/at-most';
 import { announceChange } from '@/system/changes';
 import { ttlCache } from '@/system/ttl-cache';
 import { getJobRun, listJobRuns, wantEnd } from './job-runs';
+import { projectChannelRunKey } from './project-channel-turn';
 import type { TurnSnapshot } from './turn-options';
 
 /** An agent at work, as far as its task and conversation are concerned. */
@@ -37,8 +39,14 @@ export const LOST_AFTER_MS = 24 * 60 * 60_000;
 /** An agent that was stopped has ended by then, or its computer doesn't answer. */
 export const ENDED_AFTER_MS = 60_000;
 
+const Talk = record({ id: id(), last_message_at: text() });
+type Talk = Read<typeof Talk>;
+
 /** Runs of computers that don't answer. Whatever is done there, nobody waits for it any more. */
 const unanswered = new Set<string>();
+
+/** There can be many talks. */
+const inTurn = atMost(8);
 
 /**
  * What the user's other computers are at. Rejects when that can't be found out. `runKeys`: what is in question. A talk keeps
@@ -50,9 +58,29 @@ export async function readRunsElsewhere(
 ): Promise<RunElsewhere[]> {
   const found = await Promise.all([
     readListed(upstream),
-    ...runKeys.map((runKey) => readListed(upstream, { runKey })),
+    ...runKeys.map((runKey) => inTurn(() => readListed(upstream, { runKey }))),
   ]);
   return [...new Map(found.flat().map((run) => [run.id, run])).values()];
+}
+
+/**
+ * Where somebody has written lately in a project, or about an app of it: only there can agents be at work. Whoever looks for
+ * all of them names these talks as well.
+ */
+export async function recentTalks(
+  upstream: UpstreamLike,
+  of: { project: string } | { webAppId: string },
+): Promise<string[]> {
+  const read = async (path: string, toKey: (id: string) => string) => {
+    const { data = [] } = await upstream.call({ path, query: of, reads: listOf(Talk) });
+    const isRecent = ({ last_message_at }: Talk) => Date.now() - readTime(last_message_at) < LOST_AFTER_MS;
+    return data.filter(isRecent).map(({ id }) => toKey(id));
+  };
+  const [talks, channels] = await Promise.all([
+    read('/conversations', (id) => id),
+    'project' in of ? read('/project-channels', projectChannelRunKey) : [],
+  ]);
+  return [...talks, ...channels];
 }
 
 async function readListed(upstream: UpstreamLike, query: { runKey?: string } = {}): Promise<RunElsewhere[]> {

@@ -2,13 +2,21 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { giveLocks } from '@/test/window-locks';
 
-/** What stands in the channel, and whether the cloud answers whoever posts there. */
-const channel = vi.hoisted(() => ({ messages: [] as object[], answers: false }));
+/** What stands in the channel, whether the cloud answers whoever posts there, and what goes wrong with the next message. */
+const channel = vi.hoisted(() => ({
+  messages: [] as object[],
+  answers: false,
+  fault: undefined as 'lost' | 'unheard' | 'cut' | undefined,
+}));
 vi.mock('@/src/actions/project-channels', () => ({
   loadChannelMessages: async () => ({ data: { data: [...channel.messages] } }),
   postChannelMessage: async (_project: string, _channel: string, content: string) => {
     if (!channel.answers) return new Promise(() => {});
-    channel.messages.push({ id: `m${channel.messages.length}`, authorKind: 'user', content });
+    const { fault } = channel;
+    channel.fault = undefined;
+    if (fault !== 'lost')
+      channel.messages.push({ id: `m${channel.messages.length}`, authorKind: 'user', content });
+    if (fault) return { data: null, error: 'Try again.', status: fault === 'cut' ? null : 502 };
     return { data: channel.messages.at(-1) };
   },
 }));
@@ -137,6 +145,25 @@ test.each([
     expect(localStorage.length).toBe(0);
   },
 );
+
+test('a message whose answer got lost stands in its channel once, and one of the same words beside it', async () => {
+  [active, channel.messages, channel.answers] = [false, [], true];
+  const message = { to: 'channel' as const, projectId: 'p', channelId: 'c', content: 'Go on' };
+  const [{ putIntoChannel }, { sendToChannel }] = await Promise.all([newPage(), import('./task-send')]);
+  const send = async (fault?: 'lost' | 'unheard' | 'cut') => {
+    [active, channel.fault] = [false, fault];
+    await putIntoChannel(sendToChannel, message);
+  };
+  await send('unheard');
+  expect(asked).toEqual(['m0']);
+  await send('cut');
+  await send();
+  await expect(send('lost')).rejects.toThrow('Try again.');
+  expect(asked).toEqual(['m0', 'm1', 'm2']);
+  await send();
+  expect(asked).toEqual(['m0', 'm1', 'm2', 'm3']);
+  expect(channel.messages).toHaveLength(4);
+});
 
 test('a refused message keeps its place and its reason until the owner sends it again', async () => {
   const page = await newPage();

@@ -1,6 +1,7 @@
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { type TypesOf, to } from '@/common/daemon/routes';
 import type { TurnStart } from '@/common/daemon/routes/conversations';
+import type { ChannelMessage } from '@/common/records/channel';
 import { AskReply } from '@/common/records/conversation';
 import { MessageMention } from '@/common/records/mention';
 import type { TaskRunner } from '@/common/records/project-task';
@@ -138,6 +139,11 @@ export interface WaitingRequest {
   onPosted: (message: ChannelMessageToSend) => void;
 }
 
+/** Its writer waits meanwhile. */
+const LOOKS_FOR_MS = 5_000;
+/** Ids of messages that this window has sent into channels: another one of the same words is another one. */
+const sentFromHere = new Set<string>();
+
 /**
  * The id of a message in its channel, where nobody has answered it yet; null when it isn't there, undefined while the channel
  * can't be read.
@@ -147,10 +153,50 @@ export async function findInChannel({
   channelId,
   content,
 }: ChannelMessageToSend): Promise<string | null | undefined> {
-  const { data: page } = await loadChannelMessages(projectId, channelId, {}).catch(() => ({ data: null }));
+  const page = await Promise.race([
+    loadChannelMessages(projectId, channelId, {}).then(
+      ({ data }) => data,
+      () => null,
+    ),
+    new Promise<null>((done) => setTimeout(done, LOOKS_FOR_MS, null)),
+  ]);
   if (!page) return undefined;
   const unanswered = page.data.slice(page.data.findLastIndex(({ authorKind }) => authorKind === 'agent') + 1);
-  return unanswered.findLast((message) => isKeptAs(message.content, content))?.id ?? null;
+  const isThis = ({ id: kept, ...message }: ChannelMessage) =>
+    !sentFromHere.has(kept) && isKeptAs(message.content, content);
+  return unanswered.findLast(isThis)?.id ?? null;
+}
+
+/** What went out without an answer, by channel and words. The cloud may have taken it all the same. */
+const unheard = new Set<string>();
+
+type Posted = { id: string } | { id?: undefined; error: string; isUnanswered?: boolean };
+
+/** Puts a message into its channel: once, also when only the answer to that got lost. */
+async function post(message: ChannelMessageToSend, waitingId?: string): Promise<Posted> {
+  const { projectId, channelId, content, mentions = [], askReplies = [] } = message;
+  const key = `${channelId} ${content}`;
+  let id = unheard.has(key) ? await findInChannel(message) : null;
+  if (!id) {
+    const answer = await postChannelMessage(
+      projectId,
+      channelId,
+      content,
+      [...mentions],
+      askReplies,
+      waitingId,
+    ).catch((error: Error) => ({ data: null, error: error.message, isUnanswered: isUnanswered(error) }));
+    const isUnheard = !answer.data && isUnanswered(answer);
+    if (isUnheard) unheard.add(key);
+    id = answer.data?.id ?? (isUnheard ? await findInChannel(message) : null);
+    if (!id) {
+      const error = answer.error || 'Couldn’t send that. Your draft is still here.';
+      return { error, isUnanswered: 'isUnanswered' in answer && answer.isUnanswered };
+    }
+  }
+  unheard.delete(key);
+  sentFromHere.add(id);
+  return { id };
 }
 
 /** Posts the message, then asks for the answer. A message that is in the channel stays there whatever follows. */
@@ -160,21 +206,9 @@ export async function sendToChannel(
 ): Promise<ChannelSendResult> {
   let { messageId } = message;
   if (!messageId) {
-    const { projectId, channelId, content, mentions = [], askReplies = [] } = message;
-    const posted = await postChannelMessage(
-      projectId,
-      channelId,
-      content,
-      [...mentions],
-      askReplies,
-      waiting?.id,
-    ).catch((error: Error) => ({ data: null, error: error.message, isUnanswered: isUnanswered(error) }));
-    if (!posted.data) {
-      const error = posted.error || 'Couldn’t send that. Your draft is still here.';
-      const unheard = 'isUnanswered' in posted && posted.isUnanswered;
-      return { ok: false, reason: 'failed', message, error, isUnanswered: unheard };
-    }
-    messageId = posted.data.id;
+    const posted = await post(message, waiting?.id);
+    if (posted.id === undefined) return { ok: false, reason: 'failed', message, ...posted };
+    messageId = posted.id;
     waiting?.onPosted({ ...message, messageId });
   }
   const kept = { ...message, messageId };

@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { track } from '@/src/analytics/analytics';
+import { LeaveRequest } from '@/src/components/conversation/questions/requests/leave-request';
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
 import { Button, ErrorNote, useTry } from '@/src/components/kit';
 import { ROW_BUTTON, RowFrame, type Variant } from './marks';
@@ -63,9 +64,12 @@ export function AskRow({
             </Button>
           </>
         ) : (
-          <Button size="xs" variant="outline" onClick={onOpen}>
-            Open request
-          </Button>
+          <>
+            <Button size="xs" variant="outline" onClick={onOpen}>
+              Open request
+            </Button>
+            {readOnly ? null : <LeaveRequest ask={ask} />}
+          </>
         )}
       </div>
       {error ? <ErrorNote compact reason={error} className="mt-1.5" /> : null}

@@ -21,6 +21,7 @@ import { plural } from '@/common/text/title-case.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { Button, cn } from '@/src/components/kit';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type ActivityKind, activityFrom, activityText, stallText } from './activity.pure';
 import { stalledFor } from './manager-rules.pure';
 import type { SubtaskState } from './timeline.pure';
@@ -48,7 +49,9 @@ export function TaskActivity({
   onStop?: () => unknown;
   stopLabel?: string;
 }) {
-  const now = useTick(true);
+  // Steps tell the cloud's time.
+  const { data: clock } = useQuarnFetch('/clock');
+  const now = useTick(true) + (clock?.aheadMs ?? 0);
   const activity = useMemo(() => activityFrom(steps, spoke), [steps, spoke]);
   // Whoever waits for an answer is right to be silent.
   const silence = activity.kind === 'asking' ? null : stalledFor(steps, now);

@@ -13,6 +13,7 @@ import { attentionWords } from '@/common/tasks/attention-words.pure';
 import type { ProposalState } from '@/common/tasks/task-work';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { aiTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
+import { LeaveRequest } from '@/src/components/conversation/questions/requests/leave-request';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { Button, cn, ErrorNote, useScrolledTo } from '@/src/components/kit';
 import { usePlanDecision } from '@/src/components/tasks/use-plan-decision';
@@ -88,6 +89,7 @@ function QuestionCard({ ask, projectId }: { ask: ConsoleAsk; projectId: string }
           {action}
         </Link>
       </Button>
+      <LeaveRequest ask={ask} />
     </Frame>
   );
 }

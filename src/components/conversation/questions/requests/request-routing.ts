@@ -55,7 +55,11 @@ export async function respondToRequest(id: string, response: unknown): Promise<R
 }
 
 export async function cancelRequest(id: string): Promise<RequestOutcome> {
-  if (!isLocalAskId(id)) return settleInCloud(id, cancelAiRequest(id));
+  return isLocalAskId(id) ? withdrawRequest(id) : settleInCloud(id, cancelAiRequest(id));
+}
+
+/** Also one of the owner's own that didn't get its answer: it no longer waits for them. */
+export async function withdrawRequest(id: string): Promise<RequestOutcome> {
   const { data, error } = await askDaemon({ path: to('/asks/:askId/cancel', { askId: id }), method: 'POST' });
   return settledHere(error, data?.cancelled);
 }
