@@ -36,7 +36,8 @@ function useFinderKeys(goToFile: () => void, searchFolder: () => void): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     const key = event.metaKey || event.ctrlKey ? shortcutKey(event) : '';
     const find = key === 'p' ? goToFile : key === 'f' && event.shiftKey ? searchFolder : null;
-    if (!find) return;
+    // What lies over the page is done first.
+    if (!find || (event.target as Element).closest?.('[role=dialog]')) return;
     event.preventDefault();
     event.stopPropagation();
     find();
