@@ -26,7 +26,12 @@ const sync = (usage: string, about: string, verb: 'pull' | 'push' | 'sync' | 'sw
           )
         : 'ref' in answer
           ? 'Done.'
-          : (answer.message ?? (answer.state === 'empty' ? 'There is no code to bring yet.' : 'Done.')),
+          : lines(
+              answer.message ?? (answer.state === 'empty' ? 'There is no code to bring yet.' : 'Done.'),
+              answer.ok &&
+                answer.state === 'diverged' &&
+                'The version in this folder was sent and is the one on Brimlet now.',
+            ),
     exitCode: (answer) => ([answer].flat().some((one) => 'ok' in one && !one.ok) ? 1 : 0),
   });
 

@@ -6,6 +6,7 @@ import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { isAsSent } from '@/quarn/daemon/shipping/git-push';
 import { type SyncRequest, syncChanges } from '@/quarn/daemon/shipping/git-sync';
+import { settleFailedSyncs } from '@/quarn/daemon/shipping/tracked-sync';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 import { activeRuns } from './active-runs';
@@ -42,6 +43,7 @@ export async function sendWork(
 ): Promise<void> {
   try {
     await send(syncRequest(upstream, target));
+    settleFailedSyncs(target.projectId, target.webAppId);
     await note(target);
   } catch (error) {
     if (hasAppSource(target.folder)) await note(target, messageOf(error));

@@ -11,7 +11,7 @@ import { type UpstreamLike, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { withFolderLock } from '@/system/folder-lock';
 import { LAST_MET, layUnder, recoverCachedBaseline, SERVER_REFS, stageShallowBoundaries } from './git-adopt';
-import { keepLocalFilesOut } from './own-files';
+import { ignoreLocalFiles, keepLocalFilesOut } from './own-files';
 import {
   commitAt,
   ensureRepository,
@@ -152,7 +152,15 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
     throw new GitSourceError('Another program is saving in this folder. Try again in a minute.');
   }
   const unfinished = await unfinishedWork(folder);
-  if (unfinished) throw new GitSourceError(unfinished);
+  if (unfinished) {
+    // Whoever finishes it by hand commits all that is there, and with it the secrets that the app gets meanwhile.
+    await ignoreLocalFiles(folder);
+    // Code that began elsewhere goes on from itself once it is settled, as it would have without that.
+    const ours = await headSha(folder);
+    if (ours && !(await git(folder, ['merge-base', ours, theirs])).stdout)
+      await keepVersion(folder, theirs, REPLACED);
+    throw new GitSourceError(unfinished);
+  }
   const isMerging = existsSync(join(folder, '.git/MERGE_HEAD'));
   if (isMerging) await commitAll(folder, 'Brimlet: bring two versions together');
   const ours = await headSha(folder);

@@ -174,6 +174,36 @@ test('two versions that an agent has brought together stay together', async () =
   expect([desktop.read('a.txt'), desktop.read('b.txt')]).toEqual(['both', 'laptop']);
 });
 
+test('code that was brought along in the middle of a merge is sent once that is settled, and secrets never are', async () => {
+  const app = await newApp();
+  const laptop = folderOf(app, 'laptop');
+  laptop.write('package.json', '{}');
+  laptop.write('a.txt', 'old');
+  git(laptop.cwd, 'init', '-q', '-b', 'main');
+  const commit = (text: string) => {
+    laptop.write('a.txt', text);
+    git(laptop.cwd, 'add', 'package.json', 'a.txt');
+    git(laptop.cwd, ...AS_ADA, 'commit', '-qm', text);
+  };
+  commit('old');
+  git(laptop.cwd, 'checkout', '-q', '-b', 'sale');
+  commit('sale');
+  git(laptop.cwd, 'checkout', '-q', 'main');
+  commit('new');
+  expect(() => git(laptop.cwd, ...AS_ADA, 'merge', '-q', 'sale')).toThrow();
+  expect(await laptop.sync()).toMatchObject({ ok: false, state: 'error' });
+
+  // Its owner settles it as everywhere else, with all that lies there.
+  laptop.write('.env.local', 'KEY=secret');
+  laptop.write('a.txt', 'both');
+  git(laptop.cwd, 'add', '-A');
+  expect(git(laptop.cwd, 'ls-files', '.env.local')).toBe('');
+  await laptop.sendChanges();
+  const desktop = folderOf(app, 'desktop');
+  await desktop.seed();
+  expect(desktop.read('a.txt')).toBe('both');
+});
+
 test('a file that one computer keeps to itself is not replaced by another’s', async () => {
   const { laptop, desktop } = await onTwoComputers();
   laptop.write('.gitignore', 'orders.db');

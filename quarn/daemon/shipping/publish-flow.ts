@@ -13,6 +13,7 @@ import { emitDeployFailed, emitDeployPhase, emitDeployProgress, type PublishSubj
 import { writePublishRecord } from './publish-record';
 import { GitSourceError } from './repository';
 import { latestReady, listDeployments, readDeployment, settledRecord, treeOf } from './ship-status';
+import { settleFailedSyncs } from './tracked-sync';
 
 /**
  * Publishing, from the wish to the deployment. A preview is built from the app's folder on this computer. What goes live is
@@ -118,6 +119,7 @@ async function sendSource(
   const uploaded = await syncPublish(cwd, upstream, projectId, webAppId, (phase, detail) =>
     emitDeployPhase({ ...subject, phase, detail }),
   );
+  settleFailedSyncs(projectId, webAppId);
   return { ...uploaded, ...(pulled?.state === 'diverged' && { warn: `${name}: ${pulled.message}` }) };
 }
 

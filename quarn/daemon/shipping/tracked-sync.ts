@@ -8,6 +8,7 @@ import { syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
 import { appsOnDisk, resolveAppFolder, type WithUpstream } from '@/quarn/daemon/apps/resolve-app';
 import {
   type CommandActivityInput,
+  listCommandActivities,
   recordCommandActivity,
 } from '@/quarn/daemon/server/command-center-activity';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -19,6 +20,8 @@ import { managedFolder } from './undo';
 
 export type SyncVerb = 'push' | 'pull' | 'sync' | 'switch';
 type SyncAnswer = SyncResult | { ref: string };
+
+const IN_SYNC = 'Source is in sync.';
 
 const VERBS: Record<SyncVerb, { title: string; run(request: SyncRequest): Promise<SyncAnswer> }> = {
   push: { title: 'Send source to Brimlet', run: syncPush },
@@ -37,10 +40,20 @@ export function runTrackedSync(verb: SyncVerb, request: SyncRequest): Promise<Sy
   const activity = { id: `source-${verb}:${randomUUID()}`, kind: 'sync', title, projectId, appId } as const;
   const words = {
     running: "Reconciling the app's source safely. You can wait.",
-    succeeded: 'Source is in sync.',
+    succeeded: IN_SYNC,
     failed: 'Source sync stopped and needs review.',
   };
   return track(activity, words, () => run(request));
+}
+
+/** Code that has arrived by another way, with an agent's work or to be published, waits for nobody any more. */
+export function settleFailedSyncs(projectId: string, appId: string): void {
+  for (const activity of listCommandActivities(projectId, [appId])) {
+    const { appId: whose, kind, status } = activity;
+    if (whose !== appId || kind !== 'sync' || status !== 'failed') continue;
+    const now = { updatedAt: null, finishedAt: null };
+    recordCommandActivity({ ...activity, ...now, status: 'succeeded', detail: IN_SYNC, error: null });
+  }
 }
 
 /**

@@ -13,9 +13,17 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, expect, test, vi } from 'vitest';
+import type { RestorePoint } from '@/common/apps/restore-point';
 import { stageAll } from './own-files';
 import { filesNow, recordTurn } from './turn-record';
-import { keepPresent, lastRestorePoint, listRestorePoints, markRestorePoint, undoTo } from './undo';
+import {
+  keepPresent,
+  lastRestorePoint,
+  listPoint,
+  listRestorePoints,
+  markRestorePoint,
+  undoTo,
+} from './undo';
 
 vi.mock('node:fs/promises', async (original) => {
   const fs = await original<typeof import('node:fs/promises')>();
@@ -97,6 +105,16 @@ test('the last change can be taken back also when all before it was committed al
   expect(readFileSync(join(app, 'page.txt'), 'utf8')).toBe('three');
   expect(await listRestorePoints(app)).toHaveLength(3);
   expect(await listRestorePoints(app, 0)).toHaveLength(1);
+});
+
+test('requests that work side by side each have one point in the list', async () => {
+  const app = appFolder('side-by-side');
+  const cart = await keepPresent(app, 'Add a cart');
+  writeFileSync(join(app, 'page.txt'), 'two');
+  const menu = await keepPresent(app, 'Add a menu');
+  for (const point of [menu, cart]) await listPoint(app, point as RestorePoint);
+  const labels = (await listRestorePoints(app)).map(({ label }) => label);
+  expect(labels.sort()).toEqual(['Add a cart', 'Add a menu']);
 });
 
 test('going back replaces nothing that wasn’t saved, also where git doesn’t look any more', async () => {

@@ -106,9 +106,17 @@ const nameOf = (ref: string, label: string) => `${ref} ${subjectFor(label)}`;
 export async function listPoint(folder: string, { ref, label, at }: RestorePoint): Promise<void> {
   const root = managedFolder(folder) ?? folder;
   const name = nameOf(ref, label);
-  const known = listed.get(root) ?? `${ref} ${await gitDo(root, ['log', '-1', '--format=%s', ref])}`;
-  if (known !== name) await listCommit(root, `${OWN_POINTS}/${ref}`, ref, label, at);
+  // Another request may have begun meanwhile, and its point be the latest.
+  const isListed = listed.get(root) === name || (await listedAs(root, ref)).includes(subjectFor(label));
+  if (!isListed) await listCommit(root, `${OWN_POINTS}/${ref}`, ref, label, at);
   listed.set(root, name);
+}
+
+/** What the list calls a state: by the commit itself, and by the one that stands for it beside the branch. */
+async function listedAs(root: string, ref: string): Promise<string[]> {
+  const beside = await commitAt(root, `${OWN_POINTS}/${ref}`);
+  const commits = beside ? [ref, beside] : [ref];
+  return (await gitDo(root, ['log', '--no-walk', '--format=%s', ...commits])).split('\n');
 }
 
 /** The same for whoever needs to know no more than whether there is a way back. */

@@ -11,6 +11,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { EmptyState, PanelFailed, panelFailure, SegmentedTabs, Spinner } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
+import { useDeployments } from '@/src/quarn-client/use-publishing';
 import { AppServer } from './running/app-server';
 import { StudioPreview } from './running/studio-preview';
 import { useAppFolder, useArrivingCode } from './running/use-app-folder';
@@ -25,7 +26,7 @@ export interface AppPreviewPanelProps {
   onAsk?: AskAboutApp;
 }
 
-/** An app as it is now: on its test site, or as it runs on this computer. */
+/** An app as it is now: on its test site, or as it runs on this computer where that is newer. */
 export function AppPreviewPanel({ projectId, appId, onAsk }: AppPreviewPanelProps) {
   const { apps, loading, error, reload } = useProjectApps(projectId);
   const app = apps.find(({ id }) => id === appId);
@@ -59,6 +60,7 @@ function RunningApp({
   const known = useAppFolder(projectId, app.id);
   const { folder, reload } = known;
   const code = useArrivingCode(projectId, app, known);
+  const { data: published } = useDeployments(projectId, app.id);
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>('preview');
   const router = useRouter();
   const askInChannel = async (task: string) => {
@@ -77,7 +79,7 @@ function RunningApp({
           folder={folder}
           code={code}
           area="release"
-          deployments={null}
+          deployments={published?.deployments ?? null}
           quiet={false}
           onAsk={(text) =>
             void (onAsk ? onAsk(text, mentionOf(app, folder?.local_path)) : askInChannel(text))

@@ -53,7 +53,8 @@ function Summary({ app, projectId, className }: { app: AppRecord; projectId: str
         {summary ? (
           <>
             <p className="line-clamp-2 shrink-0">{description || summary.description}</p>
-            <div className="min-h-0 overflow-hidden">
+            {/* A small card has room for one row of them, and half of another. */}
+            <div className="max-h-5.5 min-h-0 overflow-hidden @sm:max-h-none">
               <SummaryChips chips={summary.chips} />
             </div>
             <p className="mt-auto flex shrink-0 justify-between gap-2 text-xs">

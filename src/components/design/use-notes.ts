@@ -20,14 +20,20 @@ export function useNotes(
   /** The one that is being written. */
   const [writing, setWriting] = useState<string | null>(null);
   const [moving, setMoving] = useState<CanvasNote | null>(null);
+  const write = (id: string) => {
+    // A field that goes while it is written in takes its words with it; one that is left hands them over.
+    if (writing && writing !== id && document.activeElement instanceof HTMLTextAreaElement)
+      document.activeElement.blur();
+    setWriting(id);
+  };
   const actions = useSteady({
     add({ x, y }: Point) {
       if (marks.notes.length >= MAX_NOTES) return void toast(`The board holds ${MAX_NOTES} notes at most.`);
       const id = newMarkId('note');
       mark(withMark('notes', { id, x: Math.round(x), y: Math.round(y), ...NOTE_SIZE, text: '' }));
-      setWriting(id);
+      write(id);
     },
-    write: (id: string) => setWriting(id),
+    write,
     finish(note: CanvasNote, text: string) {
       setWriting((id) => (id === note.id ? null : id));
       // The field goes, and with it the place where keys are heard.

@@ -228,7 +228,7 @@ const WORK_IN_FOLDER: PaletteEntry = {
   hint: 'Its files and terminals, and an agent beside them',
   icon: 'collab',
   href: '/collab',
-  texts: found('Work in a folder', 'Collab open folder files editor terminal'),
+  texts: found('Work in a folder', 'Collab open import folder repository git files editor terminal'),
 };
 
 const BUSINESS: PaletteEntry = {

@@ -4,10 +4,13 @@ import { Eye } from 'lucide-react';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
 import type { TaskTarget } from '@/common/records/project-task';
+import { useAppFolder } from '@/src/components/apps/running/use-app-folder';
+import { useIsNewerHere } from '@/src/components/apps/running/use-is-newer-here';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, useTry } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
+import { useDeployments } from '@/src/quarn-client/use-publishing';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 interface SeenApp {
@@ -20,8 +23,8 @@ interface SeenApp {
 }
 
 /**
- * Buttons to the apps that work was done on. In the browser an app opens where it is online, else as it runs on this
- * computer; `onOpenInApp` shows it in Brimlet.
+ * Buttons to the apps that work was done on. In the browser an app opens where it is online with that work, else as it runs
+ * on this computer; `onOpenInApp` shows it in Brimlet.
  */
 export function SeeItActions({
   projectId,
@@ -70,7 +73,13 @@ function SeeIt({
   onOpenInApp?: (appId: string) => void;
 }) {
   const call = useQuarnAction();
-  const { appId: webAppId, appName, appType, framework, address } = app;
+  const { appId: webAppId, appName, appType, framework } = app;
+  const online = app.address ? webAppId : null;
+  const { folder } = useAppFolder(projectId, online);
+  const { data: published } = useDeployments(projectId, online);
+  // What was done since the app was published isn't there.
+  const isNewerHere = useIsNewerHere(folder, published?.deployments ?? null);
+  const address = isNewerHere ? undefined : app.address;
 
   const show = (url: string) => (onOpenInApp ? onOpenInApp(webAppId) : openExternalUrl(url));
   const [starting, open, error] = useTry(appName ?? 'Your app', async () => {

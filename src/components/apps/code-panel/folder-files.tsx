@@ -1,7 +1,7 @@
 'use client';
 
 import { File, Search, TextSearch } from 'lucide-react';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { FileTreeEntry } from '@/common/channels/files';
 import { MADE_IN_APPS } from '@/common/files/made-folders.pure';
@@ -31,6 +31,25 @@ const isWritten = ({ relativePath }: FileTreeEntry) => !MADE_IN_APPS.has(relativ
 const isLookedAt = (name: string) =>
   isBinaryPreviewFile(name) || (!name.endsWith('.csv') && DOCUMENTS.includes(previewKindOf({ name })));
 
+/** Keys together with Cmd or Ctrl, wherever the focus is: whoever has just opened the panel is on its tab still. */
+function useFinderKeys(goToFile: () => void, searchFolder: () => void): void {
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    const key = event.metaKey || event.ctrlKey ? shortcutKey(event) : '';
+    const find = key === 'p' ? goToFile : key === 'f' && event.shiftKey ? searchFolder : null;
+    // What lies over the page is done first.
+    if (!find || (event.target as Element).closest?.('[role=dialog]')) return;
+    event.preventDefault();
+    event.stopPropagation();
+    find();
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKey(event);
+    // Before the editor takes them for its own search.
+    window.addEventListener('keydown', listener, true);
+    return () => window.removeEventListener('keydown', listener, true);
+  }, []);
+}
+
 /** What lies in a folder: to find, to read, to change. */
 export function FolderFiles({ folder }: { folder: string }) {
   const opening = useOpenFolder(folder);
@@ -51,20 +70,13 @@ export function FolderFiles({ folder }: { folder: string }) {
       setOpened({ path: to + opened.path.slice(from.length) });
     }
   };
+  useFinderKeys(
+    () => setGoing(true),
+    () => setSearching(true),
+  );
   const lookedPath = looked && joinPath(folder, looked);
   return (
-    <div
-      className="@container flex min-h-0 flex-1 flex-col overflow-hidden rounded-lg border bg-surface"
-      // Before the editor takes them for its own search.
-      onKeyDownCapture={(event) => {
-        const key = event.metaKey || event.ctrlKey ? shortcutKey(event) : '';
-        const open = key === 'p' ? setGoing : key === 'f' && event.shiftKey ? setSearching : null;
-        if (!open) return;
-        event.preventDefault();
-        event.stopPropagation();
-        open(true);
-      }}
-    >
+    <div className="@container flex min-h-0 flex-1 flex-col overflow-hidden rounded-lg border bg-surface">
       <div className="flex min-h-0 flex-1">
         <div
           className={cn(

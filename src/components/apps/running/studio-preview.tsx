@@ -10,18 +10,17 @@ import type { ShipEnvironment } from '@/common/apps/ship-status';
 import type { AppRecord } from '@/common/records/app';
 import type { AppFolder } from '@/common/records/app-folder';
 import type { Deployment } from '@/common/records/deployment';
-import { readTime } from '@/common/text/relative-time.pure';
 import { AgentTryOut } from '@/src/components/apps/agent-try-out';
 import type { AreaId } from '@/src/components/apps/lifecycle.pure';
 import { ProductionHealthBadge } from '@/src/components/apps/production-health-badge';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { PointButton, PreviewAddress, usePointing } from '@/src/components/composer/use-pointing';
 import { Button, cn, EmptyState, ErrorNote, IconButton, SegmentedTabs, Spinner } from '@/src/components/kit';
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { PreviewFrame } from './preview-frame';
 import { StartProblem } from './start-problem';
 import type { ArrivingCode } from './use-app-folder';
 import { type DevServerHandle, useDevServer } from './use-dev-server';
+import { useIsNewerHere } from './use-is-newer-here';
 
 const AnalysisPanel = dynamic(
   () => import('@/src/components/apps/analysis-panel').then((module) => module.AnalysisPanel),
@@ -35,14 +34,6 @@ const SITES = [
   { value: 'preview', label: 'Preview' },
   { value: 'production', label: 'Production' },
 ] as const;
-
-/** Whether the code on this computer was changed, or put back, after it was last on the test site. */
-function useIsNewerHere(folder: AppFolder | null, deployments: readonly Deployment[] | null): boolean {
-  const cwd = folder?.local_path;
-  const { data } = useQuarnFetch(cwd && '/undo', { query: { cwd } });
-  const built = deployments?.find(({ environment }) => environment === 'preview')?.created_at;
-  return readTime(data?.points.at(0)?.at) > readTime(built);
-}
 
 /** What one wants to look at where, the first that there is. */
 const FIRST: Record<AreaId, readonly Site[]> = {

@@ -1,0 +1,51 @@
+// @vitest-environment jsdom
+import { render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { useRef, useState } from 'react';
+import { expect, test } from 'vitest';
+import type { CanvasAnnotations } from '@/common/design/annotations.pure';
+import { StickyNote } from './annotation-layers';
+import type { Board } from './use-board';
+import type { BoardView } from './use-board-view';
+import { useNotes } from './use-notes';
+import type { Pulling } from './use-pull';
+
+function Notes() {
+  const [marks, mark] = useState<CanvasAnnotations>({ links: [], notes: [], ink: [] });
+  const frame = useRef<HTMLElement>(null);
+  const notes = useNotes({ marks, mark } as Board, {} as BoardView, {} as Pulling, frame);
+  return (
+    // As on the board, whose press leaves the focus where it is.
+    <section ref={frame} aria-label="Board" onMouseDown={(event) => event.preventDefault()}>
+      <button type="button" onClick={() => notes.add({ x: 0, y: 0 })}>
+        Add
+      </button>
+      {marks.notes.map((note) => (
+        <StickyNote
+          key={note.id}
+          note={note}
+          editing={note.id === notes.writing}
+          draggable={false}
+          onStartMove={notes.move}
+          onEdit={notes.write}
+          onDone={notes.finish}
+          onDelete={notes.remove}
+        />
+      ))}
+    </section>
+  );
+}
+
+test('who writes one note after the other keeps the words of each', async () => {
+  render(<Notes />);
+  const add = screen.getByRole('button', { name: 'Add' });
+  await userEvent.click(add);
+  await userEvent.keyboard('Larger sum');
+  await userEvent.click(add);
+  await userEvent.keyboard('Fewer colours');
+  await userEvent.dblClick(screen.getByRole('textbox'));
+  await userEvent.click(add);
+  screen.getByRole('button', { name: 'Note: Larger sum' });
+  screen.getByRole('button', { name: 'Note: Fewer colours' });
+  expect(screen.getAllByRole('textbox')).toHaveLength(1);
+});
