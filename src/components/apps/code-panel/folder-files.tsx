@@ -31,13 +31,20 @@ const isWritten = ({ relativePath }: FileTreeEntry) => !MADE_IN_APPS.has(relativ
 const isLookedAt = (name: string) =>
   isBinaryPreviewFile(name) || (!name.endsWith('.csv') && DOCUMENTS.includes(previewKindOf({ name })));
 
-/** Keys together with Cmd or Ctrl, wherever the focus is: whoever has just opened the panel is on its tab still. */
-function useFinderKeys(goToFile: () => void, searchFolder: () => void): void {
+/** What has keys of its own: a message being written, a terminal, whatever lies over the page. */
+const OTHERS = 'input, textarea, [contenteditable], [role=dialog]';
+
+/**
+ * Keys together with Cmd or Ctrl, for whoever is in the panel or in nothing else: who has just opened it is on its tab still.
+ * Answers where to put the panel.
+ */
+function useFinderKeys(goToFile: () => void, searchFolder: () => void) {
+  const panel = useRef<HTMLDivElement>(null);
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     const key = event.metaKey || event.ctrlKey ? shortcutKey(event) : '';
     const find = key === 'p' ? goToFile : key === 'f' && event.shiftKey ? searchFolder : null;
-    // What lies over the page is done first.
-    if (!find || (event.target as Element).closest?.('[role=dialog]')) return;
+    const target = event.target as Element;
+    if (!find || (!panel.current?.contains(target) && target.closest(OTHERS))) return;
     event.preventDefault();
     event.stopPropagation();
     find();
@@ -48,6 +55,7 @@ function useFinderKeys(goToFile: () => void, searchFolder: () => void): void {
     window.addEventListener('keydown', listener, true);
     return () => window.removeEventListener('keydown', listener, true);
   }, []);
+  return panel;
 }
 
 /** What lies in a folder: to find, to read, to change. */
@@ -70,13 +78,16 @@ export function FolderFiles({ folder }: { folder: string }) {
       setOpened({ path: to + opened.path.slice(from.length) });
     }
   };
-  useFinderKeys(
+  const panel = useFinderKeys(
     () => setGoing(true),
     () => setSearching(true),
   );
   const lookedPath = looked && joinPath(folder, looked);
   return (
-    <div className="@container flex min-h-0 flex-1 flex-col overflow-hidden rounded-lg border bg-surface">
+    <div
+      ref={panel}
+      className="@container flex min-h-0 flex-1 flex-col overflow-hidden rounded-lg border bg-surface"
+    >
       <div className="flex min-h-0 flex-1">
         <div
           className={cn(
