@@ -76,7 +76,7 @@ export function ValueBox({
   masked = false,
   className,
   onKeyDown,
-  onPaste,
+  onBeforeInput,
   onFocus,
   onBlur,
   ...rest
@@ -117,10 +117,10 @@ export function ValueBox({
         if (isLine && event.key === 'Enter' && event.shiftKey) addLines(event, '\n');
         else onKeyDown?.(event);
       }}
-      onPaste={(event) => {
-        const text = event.clipboardData.getData('text');
-        if (isLine && text.trim().includes('\n')) addLines(event, text);
-        else onPaste?.(event);
+      onBeforeInput={(event) => {
+        // Pasted, dropped or dictated. The line break at the end of a copied line isn't meant.
+        if (isLine && event.data?.trimEnd().includes('\n')) addLines(event, event.data);
+        else onBeforeInput?.(event);
       }}
       onFocus={(event) => {
         keepCaret(event);

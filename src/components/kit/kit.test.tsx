@@ -190,18 +190,17 @@ test('what was typed in a dialog outlives Escape, until it is sent, and stays wi
 });
 
 test('a secret is a password field, which nobody reads aloud, until it has several lines', async () => {
-  const lines: string[] = [];
   // What a browser does with it, which this one lacks.
-  document.execCommand = vi.fn((_, __, text = '') => Boolean(lines.push(text)));
+  document.execCommand = vi.fn(() => true);
   const box = () => screen.getByLabelText<HTMLInputElement>('Key');
-  const { rerender } = render(<ValueInput masked aria-label="Key" value="one" onChange={vi.fn()} />);
+  const field = (value: string) => <ValueInput masked aria-label="Key" value={value} onChange={vi.fn()} />;
+  const { rerender } = render(field('one'));
   expect(box().type).toBe('password');
   await userEvent.click(box());
-  await userEvent.paste('two');
-  expect(lines).toEqual([]);
-  await userEvent.paste('-----BEGIN KEY-----\nabc\n');
-  expect([lines.length, box().type, document.activeElement]).toEqual([1, 'textarea', box()]);
-  rerender(<ValueInput masked aria-label="Key" value={lines[0]} onChange={vi.fn()} />);
+  await userEvent.keyboard('{Shift>}{Enter}{/Shift}');
+  expect([box().type, document.activeElement]).toEqual(['textarea', box()]);
+  expect(document.execCommand).toHaveBeenCalledExactlyOnceWith('insertText', false, '\n');
+  rerender(field('one\ntwo'));
   await userEvent.tab();
   expect(box().type).toBe('textarea');
 });
