@@ -19,17 +19,36 @@ const UNREACHABLE = /^Couldn't reach (?:Brimlet \(|the service)/;
 
 /** The system's own: "ENOTDIR: not a directory, mkdir '/home/ada/Brimlet'". */
 const OF_THE_SYSTEM =
-  /^(?:Error(?: invoking remote method '[^']+')?: )*(E[A-Z]+): ([^,]+), \w+(?: '(.+?)'(?=$| -> '))?/;
+  /^(?:Error(?: invoking remote method '[^']+')?: )*(E[A-Z]+): ([^,]+), (\w+)(?: '(.+?)'(?=$| -> '))?/;
+
+/** What a person can do about a refusal of this computer. */
+function refusalOfSystem(code: string, what: string, during: string, place: string | undefined): string {
+  const there = place ?? 'this folder';
+  // Too many watched folders are called the same.
+  if ((code === 'ENOSPC' || code === 'EDQUOT') && during !== 'watch')
+    return 'This computer’s disk is full. Make room, then try again.';
+  if (code === 'EROFS')
+    return `Nothing can be written to ${there}: its disk is read-only. Make it writable, then try again.`;
+  if (code === 'EACCES' || code === 'EPERM')
+    return `Brimlet isn’t allowed to use ${there}. Change who may use it, then try again.`;
+  // A read-only disk says the same as one that is gone.
+  if (code === 'ENOENT' && during === 'mkdir')
+    return `The folder ${there} can’t be made. Check that its disk is there and can be written to, then try again.`;
+  if (code === 'ENOENT' && place) return `There is no ${place} on this computer any more.`;
+  return `This computer refused it: ${[what, place].filter(Boolean).join(', ')}.`;
+}
 
 /** A failure as it is shown: what doesn't speak to a person is told as what it means to them. */
 export function failureInWords(reason: string): string {
-  const said = reason.replace(/^Internal daemon error: /, '');
+  const said = reason.replace(
+    /^(?:Error(?: invoking remote method '[^']+')?: )*(?:Internal daemon error|Configuration save failed): /,
+    '',
+  );
   if (WORDLESS.test(said)) return 'Brimlet’s cloud can’t answer right now. Try again in a moment.';
   if (UNREACHABLE.test(said))
     return 'Brimlet’s cloud can’t be reached right now. Check your connection, then try again.';
-  const [, code, what, place] = OF_THE_SYSTEM.exec(said) ?? [];
-  if (code === 'ENOENT' && place) return `There is no ${place} on this computer any more.`;
-  if (what) return `This computer refused it: ${[what, place].filter(Boolean).join(', ')}.`;
+  const [, code, what, during, place] = OF_THE_SYSTEM.exec(said) ?? [];
+  if (code && what && during) return refusalOfSystem(code, what, during, place);
   // Only the app itself can start it.
   if (said === 'Brimlet Code daemon not running.')
     return `${said} If it doesn’t come back, start Brimlet again.`;

@@ -12,7 +12,17 @@ test.each([
   ],
   [
     "Error invoking remote method 'workspace:init': Error: ENOSPC: no space left on device, write",
-    /refused it: no space left on device\.$/,
+    /^This computer’s disk is full\. Make room/,
+  ],
+  [
+    "Configuration save failed: EROFS: read-only file system, access '/home/ada/.config/brimlet.json'",
+    /^Nothing can be written to \/home\/ada\/\.config\/brimlet\.json: its disk is read-only/,
+  ],
+  ["ENOSPC: System limit for number of file watchers reached, watch '/home/ada'", /refused it: System limit/],
+  ["EACCES: permission denied, scandir '/root'", /^Brimlet isn’t allowed to use \/root\./],
+  [
+    "ENOENT: no such file or directory, mkdir '/media/usb/cakes'",
+    /cakes can’t be made\. Check that its disk/,
   ],
   ["ENOENT: no such file or directory, scandir '/home/ada/cakes'", /^There is no \/home\/ada\/cakes on this/],
   ["ENOENT: no such file or directory, rename '/Ada's/a' -> '/b'", /^There is no \/Ada's\/a on this/],

@@ -4,7 +4,7 @@ import { DismissableLayer } from 'radix-ui/internal';
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useFrontDialog } from '@/src/components/kit/front-dialog';
-import { passFocusToPage } from '@/src/components/kit/use-return-focus';
+import { placeOfKeyboard, returnKeyboard } from '@/src/components/kit/use-return-focus';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useApprovalCenter } from './approval-center';
 import type { ApprovalDecision } from './approval-decision.pure';
@@ -73,12 +73,13 @@ function OpenDecisions({ decisions, dialog }: { decisions: ApprovalDecision[]; d
     if (dialog) section.current?.showPopover();
   }, [dialog]);
   useRoomBelowPage(section);
-  /** The button that was pressed goes with its question: the keyboard goes on at the next one, or in what is open. */
+  const [before] = useState(placeOfKeyboard);
+  /** The button that was pressed goes with its question: the keyboard goes on at the next one, or where it was before. */
   const answer = async (id: string, allow: boolean) => {
     await respond(id, allow);
-    const next = section.current ?? (dialog?.isConnected ? dialog : null);
-    if (next && document.activeElement === document.body) next.focus();
-    else passFocusToPage();
+    if (section.current) {
+      if (document.activeElement === document.body) section.current.focus();
+    } else returnKeyboard(before?.isConnected || !dialog?.isConnected ? before : dialog);
   };
   return (
     // A press on it is none beside the dialog, which would close that.

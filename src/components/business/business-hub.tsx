@@ -74,10 +74,10 @@ export function BusinessHub({
       {missing && !dismissed ? (
         <section
           aria-label="Set up your Business hub"
-          className="mb-4 flex items-center gap-4 rounded-lg border border-primary/30 bg-primary-soft px-4 py-3"
+          className="mb-4 flex flex-wrap items-center gap-x-4 gap-y-2 rounded-lg border border-primary/30 bg-primary-soft px-4 py-3"
         >
           <Store aria-hidden="true" className="size-5 shrink-0 text-link" />
-          <div className="min-w-0 flex-1">
+          <div className="min-w-0 flex-1 basis-60">
             <h2 className="font-medium">Set up your Business hub</h2>
             <p className="text-muted-foreground">
               A couple of quick questions personalizes currency, business type, and more. Optional — your

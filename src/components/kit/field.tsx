@@ -1,6 +1,15 @@
 'use client';
 
-import { type ComponentProps, type ReactNode, useId, useState } from 'react';
+import {
+  type ComponentProps,
+  type ReactNode,
+  type SyntheticEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { flushSync } from 'react-dom';
 import { cn } from './cn';
 import { ErrorNote } from './error-note';
 
@@ -60,26 +69,82 @@ export function Textarea({ className, ...rest }: ComponentProps<'textarea'>) {
 }
 
 /**
- * A key or another value that a program reads. A pasted one keeps its lines; Enter sends the form, as in any short field,
- * and together with Shift begins another line.
+ * For a value of any number of lines. What is masked is a password field as long as it has one line: dots that are only drawn
+ * are read aloud by screen readers as the secret that they stand for.
  */
-export function ValueInput({
+export function ValueBox({
   masked = false,
   className,
   onKeyDown,
+  onBeforeInput,
+  onFocus,
+  onBlur,
   ...rest
 }: ComponentProps<'textarea'> & { masked?: boolean }) {
+  const [isLong, setIsLong] = useState(false);
+  const isLine = masked && !isLong && !String(rest.value ?? '').includes('\n');
+  const Box = (isLine ? 'input' : 'textarea') as 'textarea';
+  const field = useRef<HTMLTextAreaElement>(null);
+  /** Where one writes, while one does. */
+  const caret = useRef<number | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one box has taken the place of the other, and its focus with it.
+  useLayoutEffect(() => {
+    if (caret.current === null || document.activeElement === field.current) return;
+    field.current?.focus({ preventScroll: true });
+    field.current?.setSelectionRange(caret.current, caret.current);
+  }, [isLine]);
+  const keepCaret = ({ currentTarget }: SyntheticEvent<HTMLTextAreaElement>) => {
+    caret.current = currentTarget.selectionEnd;
+  };
+  const addLines = (event: SyntheticEvent<HTMLTextAreaElement>, text: string) => {
+    event.preventDefault();
+    const { selectionStart, selectionEnd } = event.currentTarget;
+    flushSync(() => setIsLong(true));
+    field.current?.setSelectionRange(selectionStart, selectionEnd);
+    // As if it had been typed, so that it can be undone.
+    document.execCommand('insertText', false, text);
+  };
   return (
-    <textarea
-      rows={1}
-      autoComplete="off"
+    <Box
+      {...(isLine ? { type: 'password' } : { rows: 1 })}
+      // What a browser keeps for the sign-in doesn't belong here.
+      autoComplete={isLine ? 'new-password' : 'off'}
       spellCheck={false}
-      className={cn(
-        FIELD,
-        'field-sizing-content block max-h-40 min-h-8 resize-none py-1.25 [overflow-wrap:anywhere]',
-        masked && 'bm-masked',
-        className,
-      )}
+      {...rest}
+      ref={field}
+      className={cn('field-sizing-content resize-none', masked && 'bm-masked', className)}
+      onKeyDown={(event) => {
+        if (isLine && event.key === 'Enter' && event.shiftKey) addLines(event, '\n');
+        else onKeyDown?.(event);
+      }}
+      onBeforeInput={(event) => {
+        // Pasted, dropped or dictated. The line break at the end of a copied line isn't meant.
+        if (isLine && event.data?.trimEnd().includes('\n')) addLines(event, event.data);
+        else onBeforeInput?.(event);
+      }}
+      onFocus={(event) => {
+        keepCaret(event);
+        onFocus?.(event);
+      }}
+      onInput={keepCaret}
+      onSelect={keepCaret}
+      onBlur={(event) => {
+        caret.current = null;
+        setIsLong(false);
+        onBlur?.(event);
+      }}
+    />
+  );
+}
+
+/**
+ * A key or another value that a program reads. A pasted one keeps its lines; Enter sends the form, as in any short field,
+ * and together with Shift begins another line.
+ */
+export function ValueInput({ className, onKeyDown, ...rest }: ComponentProps<typeof ValueBox>) {
+  return (
+    <ValueBox
+      className={cn(FIELD, 'block max-h-40 min-h-8 py-1.25 [overflow-wrap:anywhere]', className)}
       onKeyDown={(event) => {
         onKeyDown?.(event);
         const sends = event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing;

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { icons } from 'lucide-react';
 import { Activity, type ReactElement, useState } from 'react';
@@ -15,6 +15,7 @@ import { Modal } from './modal';
 import { OverlayDrawer } from './overlay-drawer';
 import { Menu, MenuCheckboxItem, MenuContent, MenuItem, MenuTrigger } from './popover';
 import { shortcutKey } from './shortcut';
+import { SpeakRegion, speak } from './speak';
 import { LEAVING, useBusyWith } from './use-busy';
 import { useChosen } from './use-chosen';
 import { clampPane, largestPane, storedRatio } from './use-resizable-pane';
@@ -186,6 +187,32 @@ test('what was typed in a dialog outlives Escape, until it is sent, and stays wi
   expect(open('New task').value).toBe('');
   await userEvent.type(screen.getByLabelText('Wish'), 'x');
   expect(screen.getByLabelText<HTMLTextAreaElement>('Key').value).toBe('');
+});
+
+test('a secret is a password field, which nobody reads aloud, until it has several lines', async () => {
+  // What a browser does with it, which this one lacks.
+  document.execCommand = vi.fn(() => true);
+  const box = () => screen.getByLabelText<HTMLInputElement>('Key');
+  const field = (value: string) => <ValueInput masked aria-label="Key" value={value} onChange={vi.fn()} />;
+  const { rerender } = render(field('one'));
+  expect(box().type).toBe('password');
+  await userEvent.click(box());
+  await userEvent.keyboard('{Shift>}{Enter}{/Shift}');
+  expect([box().type, document.activeElement]).toEqual(['textarea', box()]);
+  expect(document.execCommand).toHaveBeenCalledExactlyOnceWith('insertText', false, '\n');
+  rerender(field('one\ntwo'));
+  await userEvent.tab();
+  expect(box().type).toBe('textarea');
+});
+
+test('news is told once, and isn’t there for whoever reads through the page later', () => {
+  vi.useFakeTimers();
+  render(<SpeakRegion />);
+  act(() => speak('An agent asks you.'));
+  expect(screen.getByRole('status').textContent).toBe('An agent asks you.');
+  act(() => vi.advanceTimersByTime(60_000));
+  expect(screen.getByRole('status').textContent).toBe('');
+  vi.useRealTimers();
 });
 
 test('an action that is under way can’t be pressed again', async () => {

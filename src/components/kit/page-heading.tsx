@@ -38,7 +38,8 @@ export function PageHeading({
           {back.label}
         </Link>
       ) : null}
-      <div className="flex min-h-8 items-center gap-4">
+      {/* Only large text leaves so little room that the title would make way for what stands beside it. */}
+      <div className="flex min-h-8 items-center gap-4 max-[700px]:flex-wrap max-[700px]:gap-y-2">
         <h1 className="min-w-0 truncate font-semibold text-2xl">{title}</h1>
         {beside}
         {children ? <div className="ml-auto flex shrink-0 items-center gap-2">{children}</div> : null}

@@ -14,13 +14,19 @@ export function speak(text: string): void {
 
 /** What came last may still be read aloud when more comes. */
 const KEPT = 4;
+/** Whoever reads through the page later must not find old news there, such as a question that is long answered. */
+const KEPT_MS = 10_000;
 
 /** Where it is told. The main window's frame has one, and so has the command center's own window. */
 export function SpeakRegion() {
   const [told, setTold] = useState<{ number: number; text: string }[]>([]);
   useEffect(() => {
-    const speaker = (text: string) =>
-      setTold((before) => [...before.slice(1 - KEPT), { number: (before.at(-1)?.number ?? 0) + 1, text }]);
+    let count = 0;
+    const speaker = (text: string) => {
+      const number = ++count;
+      setTold((before) => [...before.slice(1 - KEPT), { number, text }]);
+      setTimeout(() => setTold((before) => before.filter((one) => one.number !== number)), KEPT_MS);
+    };
     speakers.add(speaker);
     return () => void speakers.delete(speaker);
   }, []);

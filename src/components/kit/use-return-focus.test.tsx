@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import { Modal } from './modal';
-import { giveFocusBack, isFocusFree, passFocusOn } from './use-return-focus';
+import { giveFocusBack, isFocusFree, passFocusOn, placeOfKeyboard, returnKeyboard } from './use-return-focus';
 
 afterEach(cleanup);
 
@@ -52,7 +52,16 @@ test('a button that was disabled while it worked has the focus again, unless the
     return document.activeElement;
   };
   expect(await work()).toBe(button);
-  expect(await work(() => screen.getByRole('textbox').focus())).toBe(screen.getByRole('textbox'));
+  const field = screen.getByRole('textbox');
+  expect(await work(() => field.focus())).toBe(field);
+  // Asked something meanwhile, they answer that and are back.
+  const answer = () => {
+    const place = placeOfKeyboard();
+    field.focus();
+    field.blur();
+    returnKeyboard(place);
+  };
+  expect(await work(answer)).toBe(button);
   stop();
 });
 

@@ -51,18 +51,35 @@ export function passFocusToPage(): void {
     document.getElementById('page')?.focus({ preventScroll: true });
 }
 
+/** Where the keyboard was used last, also while that can't be used. */
+let keyboardAt: EventTarget | null = null;
+
+export const placeOfKeyboard = (): HTMLElement | null =>
+  keyboardAt instanceof HTMLElement ? keyboardAt : null;
+
+/** After something came between: the keyboard goes on at a place that `placeOfKeyboard` told before, or in the page. */
+export function returnKeyboard(place: HTMLElement | null): void {
+  if (document.activeElement !== document.body) return;
+  if (!place?.isConnected) {
+    passFocusToPage();
+    return;
+  }
+  // What is disabled still gets it later.
+  keyboardAt = place;
+  place.focus({ preventScroll: true });
+}
+
 /** A button or field that is disabled while it works loses the focus by that. It gets it back once it can be used again. */
 export function giveFocusBack(): () => void {
-  let latest: EventTarget | null = null;
   const onFocus = (event: FocusEvent) => {
-    latest = event.target;
+    keyboardAt = event.target;
   };
   const onPointer = () => {
-    latest = null;
+    keyboardAt = null;
   };
   const observer = new MutationObserver((changes) => {
     const isFree = document.activeElement === document.body;
-    const changed = isFree && changes.find(({ target }) => target === latest)?.target;
+    const changed = isFree && changes.find(({ target }) => target === keyboardAt)?.target;
     if (changed instanceof HTMLElement && !changed.matches(':disabled'))
       changed.focus({ preventScroll: true });
   });

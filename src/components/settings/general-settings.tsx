@@ -150,6 +150,16 @@ const SURFACES: { value: ApprovalSurface; label: string }[] = [
   { value: 'in-app', label: 'In the app' },
 ];
 
+/** A choice shows at once. One that can't be kept gives way to what holds. */
+async function keep(saving: Promise<unknown> | undefined, readAgain: () => void): Promise<void> {
+  try {
+    await saving;
+  } catch (error) {
+    toast.error(`This couldn’t be saved. ${messageOf(error)}`);
+    readAgain();
+  }
+}
+
 /** Settings that the desktop keeps, not the pages. */
 function Desktop() {
   const {
@@ -159,20 +169,20 @@ function Desktop() {
   } = useDesktopRead<ApprovalSurface>('approval surface', (desktop) => desktop.getApprovalSurface(), {
     about: null,
   });
-  const { data: deck, change: showDeck } = useDesktopRead<DeckConfig>(
-    'deck settings',
-    (desktop) => desktop.deckGetConfig(),
-    { about: null },
-  );
+  const {
+    data: deck,
+    change: showDeck,
+    reload: readDeck,
+  } = useDesktopRead<DeckConfig>('deck settings', (desktop) => desktop.deckGetConfig(), { about: null });
   useEffect(() => desktopApi()?.onApprovalSurfaceChanged(readSurface), [readSurface]);
 
   const changeSurface = async (next: ApprovalSurface) => {
     showSurface(() => next);
-    await desktopApi()?.setApprovalSurface(next);
+    await keep(desktopApi()?.setApprovalSurface(next), readSurface);
   };
   const changeDeck = async (change: Partial<DeckConfig>) => {
     showDeck((known) => ({ ...known, ...change }));
-    await desktopApi()?.deckSetConfig(change);
+    await keep(desktopApi()?.deckSetConfig(change), readDeck);
   };
 
   return (

@@ -1,14 +1,19 @@
+import { searchText } from '@/common/text/search-text.pure';
+
 export interface SettingsEntry {
   label: string;
   href: string;
+  /** What is set there, for those who look for that and not for the page. */
+  holds: string;
   pattern: RegExp;
 }
 
-const entry = (label: string, href: string, pattern = new RegExp(`^${href}(/|$)`)): SettingsEntry => ({
-  label,
-  href,
-  pattern,
-});
+const entry = (
+  label: string,
+  href: string,
+  holds: string,
+  pattern = new RegExp(`^${href}(/|$)`),
+): SettingsEntry => ({ label, href, holds, pattern });
 
 /** The settings navigation. A project's team is there while a project is open. */
 export function settingsSections(teamHref: string | null): { title: string; entries: SettingsEntry[] }[] {
@@ -16,31 +21,48 @@ export function settingsSections(teamHref: string | null): { title: string; entr
     {
       title: 'This project',
       entries: [
-        entry('Project', '/settings/project'),
-        ...(teamHref ? [entry('Team', teamHref, /\/team$/)] : []),
-        entry('Cloud usage', '/settings/infra-usage'),
+        entry('Project', '/settings/project', 'name description reset delete'),
+        ...(teamHref ? [entry('Team', teamHref, 'roles models skills permissions', /\/team$/)] : []),
+        entry('Cloud usage', '/settings/infra-usage', 'file storage database deploys'),
       ],
     },
     {
       title: 'Workspace',
       entries: [
-        entry('General', '/settings/general'),
-        entry('AI agents', '/workspace/agents'),
-        entry('Goals and schedules', '/workspace/goals'),
-        entry('Browser', '/configurations/browser'),
-        entry('Daemon Monitor', '/settings/daemon-monitor'),
+        entry(
+          'General',
+          '/settings/general',
+          'name email account theme appearance dark light accessibility screen reader approvals notifications quick panel agent tools',
+        ),
+        entry('AI agents', '/workspace/agents', 'specialists default model instructions skills'),
+        entry('Goals and schedules', '/workspace/goals', 'scheduled jobs reminders'),
+        entry('Browser', '/configurations/browser', 'profile data folder cookies stay signed in'),
+        entry('Daemon Monitor', '/settings/daemon-monitor', 'runs agent usage cloud connection'),
       ],
     },
     {
       title: 'Agents on this computer',
       entries: [
-        entry('Terminal', '/configurations/terminal'),
-        entry('Files and folders', '/configurations/filesystem'),
-        entry('Mouse and screen', '/configurations/desktop', /^\/(configurations\/desktop|ai-agent)(\/|$)/),
-        entry('Cloud bridge', '/bridge'),
+        entry(
+          'Terminal',
+          '/configurations/terminal',
+          'blocked commands permissions sudo shell time limit environment variables',
+        ),
+        entry('Files and folders', '/configurations/filesystem', 'allowed permissions temporary files size'),
+        entry(
+          'Mouse and screen',
+          '/configurations/desktop',
+          'keyboard desktop permissions ask before every action test',
+          /^\/(configurations\/desktop|ai-agent)(\/|$)/,
+        ),
+        entry(
+          'Cloud bridge',
+          '/bridge',
+          'security permissions approvals allowed blocked paths commands activity log browser extension',
+        ),
       ],
     },
-    { title: 'Account', entries: [entry('Credits & Usage', '/settings/credits')] },
+    { title: 'Account', entries: [entry('Credits & Usage', '/settings/credits', 'cost history AI calls')] },
   ];
 }
 
@@ -49,3 +71,7 @@ export function activeEntry(sections: ReturnType<typeof settingsSections>, path:
   const general = entries.find(({ href }) => href === '/settings/general')!;
   return entries.find(({ pattern }) => pattern.test(path)) ?? general;
 }
+
+/** Those that are called so, or where that is set. */
+export const findEntries = (entries: readonly SettingsEntry[], query: string): SettingsEntry[] =>
+  entries.filter(({ label, holds }) => searchText(`${label} ${holds}`).includes(searchText(query.trim())));

@@ -17,7 +17,7 @@ import { pushedPath, sidebarProject } from '@/src/components/common/navigation.p
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import { RecentWorkProvider } from '@/src/components/common/recent-work';
-import { cn } from '@/src/components/kit';
+import { cn, SkipLink } from '@/src/components/kit';
 import { isApple, shortcutKey, shortcutLabel } from '@/src/components/kit/shortcut';
 import { SpeakRegion } from '@/src/components/kit/speak';
 import { passFocusToPage } from '@/src/components/kit/use-return-focus';
@@ -64,12 +64,7 @@ export function BrimletShell({
   return (
     <RecentWorkProvider limit={12}>
       <div className="flex h-full" style={{ '--shell-inset': `${width}px` } as CSSProperties}>
-        <a
-          href="#page"
-          className="bm-focus sr-only z-50 rounded-md bg-raised font-medium shadow-lg focus:not-sr-only focus:absolute focus:top-2 focus:left-2 focus:px-3 focus:py-1.5"
-        >
-          Skip to the page
-        </a>
+        <SkipLink to="page">Skip to the page</SkipLink>
         <aside
           aria-label="Sidebar"
           className="flex h-full shrink-0 flex-col overflow-hidden border-r transition-[width] duration-200 ease-(--bm-ease)"

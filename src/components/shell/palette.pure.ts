@@ -17,7 +17,7 @@ import {
 } from '@/src/components/common/page-links.pure';
 import { stateNow, type UnderWay, underWay } from '@/src/components/common/under-way.pure';
 import { quarnDashboardHref } from '@/src/components/console/deck-tools.pure';
-import { settingsSections } from '@/src/components/settings/settings-navigation.pure';
+import { activeEntry, settingsSections } from '@/src/components/settings/settings-navigation.pure';
 import { QUARN_RESOURCES, type QuarnResource } from '@/src/constants/project-resources';
 
 /** One line of the palette. `texts` are what it is found by, in lower case. */
@@ -351,7 +351,7 @@ const SETUP: PaletteEntry[] = [
     icon: 'settings',
     href: '/settings/general',
     shortcut: ',',
-    texts: found('Settings', 'preferences general'),
+    texts: found('Settings', 'preferences general', activeEntry(settingsSections(null), '').holds),
   },
   {
     id: 'setup-contact',
@@ -367,13 +367,13 @@ const SETUP: PaletteEntry[] = [
 const SETTINGS: PaletteEntry[] = settingsSections(null)
   .flatMap(({ entries }) => entries)
   .filter(({ href }) => !SETUP.some((entry) => entry.href === href))
-  .map(({ label, href }) => ({
+  .map(({ label, href, holds }) => ({
     id: `settings-${href}`,
     title: label,
     hint: 'Settings',
     icon: 'settings',
     href,
-    texts: found(label, `Settings ${label}`),
+    texts: found(label, `Settings ${label}`, holds),
   }));
 
 /** The groups of the Search tab. Without a query each shows a few, with one all that a list can hold. */

@@ -14,9 +14,16 @@ export function EnvEditor({
   onChange: (env: Record<string, string> | undefined) => void;
 }) {
   const [rows, setRows] = useState(() => envToRows(env, (index) => `env-${index}`));
+  /** Whoever has asked for a row writes in it next. */
+  const [added, setAdded] = useState('');
   const change = (next: EnvRow[]) => {
     setRows(next);
     onChange(rowsToEnv(next));
+  };
+  const add = () => {
+    const id = `env-${crypto.randomUUID()}`;
+    setAdded(id);
+    change([...rows, { id, key: '', value: '' }]);
   };
   const edit = (id: string, changes: Partial<EnvRow>) =>
     change(rows.map((row) => (row.id === id ? { ...row, ...changes } : row)));
@@ -25,6 +32,7 @@ export function EnvEditor({
       {rows.map(({ id, key, value }) => (
         <div key={id} className="flex items-center gap-1.5">
           <Input
+            autoFocus={id === added}
             aria-label="Name"
             placeholder="API_KEY"
             className="font-mono text-xs"
@@ -49,12 +57,7 @@ export function EnvEditor({
           </IconButton>
         </div>
       ))}
-      <Button
-        variant="ghost"
-        size="xs"
-        className="-ml-2"
-        onClick={() => change([...rows, { id: `env-${crypto.randomUUID()}`, key: '', value: '' }])}
-      >
+      <Button variant="ghost" size="xs" className="-ml-2" onClick={add}>
         <Plus aria-hidden="true" />
         {rows.length > 0 ? 'Add another variable' : 'Add an environment variable'}
       </Button>

@@ -29,14 +29,20 @@ export function McpEditor({
   servers: readonly McpConnection[];
   onChange: (servers: McpConnection[]) => void;
 }) {
-  const add = (server: (typeof READY_MADE)[number]) =>
-    onChange([...servers, { id: newMcpId(), enabled: true, ...server }]);
+  /** Whoever has asked for a server goes on in it. */
+  const [added, setAdded] = useState('');
+  const add = (server: (typeof READY_MADE)[number]) => {
+    const id = newMcpId();
+    setAdded(id);
+    onChange([...servers, { id, enabled: true, ...server }]);
+  };
   return (
     <div className="space-y-2">
       {servers.map((server) => (
         <Server
           key={server.id}
           server={server}
+          isNew={server.id === added}
           onChange={(changes) =>
             onChange(servers.map((other) => (other.id === server.id ? { ...other, ...changes } : other)))
           }
@@ -67,10 +73,12 @@ export function McpEditor({
 
 function Server({
   server,
+  isNew,
   onChange,
   onRemove,
 }: {
   server: McpConnection;
+  isNew: boolean;
   onChange: (changes: Partial<McpConnection>) => void;
   onRemove: () => void;
 }) {
@@ -79,6 +87,7 @@ function Server({
     <section aria-label={name || 'New server'} className="space-y-2 rounded-lg border bg-surface p-3">
       <div className="flex items-center gap-2">
         <Input
+          autoFocus={isNew}
           aria-label="Name"
           placeholder="playwright"
           value={name}

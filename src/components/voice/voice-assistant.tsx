@@ -2,7 +2,7 @@
 
 import { ArrowLeft, History, Mic, MicOff, PictureInPicture2, X } from 'lucide-react';
 import { usePathname } from 'next/navigation';
-import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
@@ -60,11 +60,13 @@ type Place = 'talk' | 'history' | { conversation: string };
 /** Talking to Brimlet, beside whatever page is open. A conversation goes on while its panel is closed. */
 export function VoiceAssistant({
   open,
+  opener,
   presses,
   onClose,
   onStatus,
 }: {
   open: boolean;
+  opener: RefObject<HTMLElement | null>;
   presses: number;
   onClose: () => void;
   onStatus: (status: string | null) => void;
@@ -104,11 +106,19 @@ export function VoiceAssistant({
   const tell = useEffectEvent(onStatus);
   useEffect(() => tell(status), [status]);
 
+  const panel = useRef<HTMLElement>(null);
+  useEffect(() => {
+    // Its button is far away from it for a keyboard. The shortcut leaves everybody where they write.
+    if (open && document.activeElement === opener.current) panel.current?.focus();
+  }, [open, opener]);
+
   if (!open) return null;
   return createPortal(
     <aside
+      ref={panel}
+      tabIndex={-1}
       aria-label="Talk to Brimlet"
-      className="fixed top-13 right-3 bottom-3 z-30 flex max-h-[46rem] w-[23rem] max-w-[calc(100vw-1.5rem)] animate-brimlet-in flex-col overflow-hidden rounded-xl bg-raised shadow-lg"
+      className="fixed top-13 right-3 bottom-3 z-30 flex max-h-[46rem] w-[23rem] max-w-[calc(100vw-1.5rem)] animate-brimlet-in flex-col overflow-hidden rounded-xl bg-raised shadow-lg outline-none"
     >
       <header className="flex h-11 shrink-0 items-center gap-1 border-b pr-2 pl-4">
         {place === 'talk' ? null : (

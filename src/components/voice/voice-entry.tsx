@@ -2,7 +2,7 @@
 
 import { Mic } from 'lucide-react';
 import dynamic from 'next/dynamic';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { checkTalking } from '@/src/actions/voice';
 import { cn, StatusDot } from '@/src/components/kit';
@@ -37,6 +37,7 @@ function TalkButton({ hidden }: { hidden: boolean }) {
   /** How often the shortcut was pressed: each time starts a conversation or ends it. */
   const [presses, setPresses] = useState(0);
   const [status, setStatus] = useState<string | null>(null);
+  const button = useRef<HTMLButtonElement>(null);
 
   useEffect(
     () =>
@@ -56,6 +57,7 @@ function TalkButton({ hidden }: { hidden: boolean }) {
     <>
       {hidden && !status ? null : (
         <button
+          ref={button}
           type="button"
           aria-expanded={open}
           title="Talk to Brimlet"
@@ -75,7 +77,16 @@ function TalkButton({ hidden }: { hidden: boolean }) {
       )}
       {open || status ? null : <AgentActivity />}
       {used ? (
-        <VoiceAssistant open={open} presses={presses} onClose={() => setOpen(false)} onStatus={setStatus} />
+        <VoiceAssistant
+          open={open}
+          opener={button}
+          presses={presses}
+          onClose={() => {
+            setOpen(false);
+            button.current?.focus();
+          }}
+          onStatus={setStatus}
+        />
       ) : null}
     </>
   );

@@ -262,13 +262,13 @@ function EnableForm({
         It begins with test payments, in which no money moves.
       </p>
       <form
-        className="mt-4 flex items-end gap-3"
+        className="mt-4 flex flex-wrap items-end gap-3"
         onSubmit={(event) => {
           event.preventDefault();
           if (email.trim() && !isBusy) onEnable(email.trim(), country);
         }}
       >
-        <Field label="Email" className="flex-1">
+        <Field label="Email" className="min-w-48 flex-1">
           {(control) => (
             <Input
               {...control}

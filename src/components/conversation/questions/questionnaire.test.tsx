@@ -146,7 +146,7 @@ test('a secret isn’t written down with the answer to a later question', async 
     <AgentAsksForm place="one after the other" asks={[ask]} onSecret={vi.fn()} />
   );
   const { rerender } = render(form(key));
-  await user.type(screen.getByRole('textbox'), 'sk_live_1');
+  await user.type(screen.getByLabelText('STRIPE_SECRET_KEY'), 'sk_live_1');
   rerender(form(later));
   await user.type(screen.getByRole('textbox'), 'Cups');
   const kept = JSON.stringify({ ...localStorage });

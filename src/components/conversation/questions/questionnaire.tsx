@@ -12,7 +12,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { Button, cn, Kbd } from '@/src/components/kit';
+import { Button, cn, Kbd, ValueBox } from '@/src/components/kit';
 import { shortcutKey } from '@/src/components/kit/shortcut';
 import {
   type Answers,
@@ -318,13 +318,7 @@ export function QuestionnaireInput({
       <p aria-hidden="true" className="break-words font-medium text-sm">
         {label}
       </p>
-      <textarea
-        rows={1}
-        autoComplete="off"
-        spellCheck={false}
-        {...field}
-        className={cn(INPUT, 'bm-masked')}
-      />
+      <ValueBox masked {...field} />
     </div>
   );
 }

@@ -3,6 +3,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import type { ConfigurationView } from '@/common/channels/bridge';
 import type { ConfigurationArea, ConfigurationOwner } from '@/common/records/desktop-configuration';
+import { messageOf } from '@/common/text/error-message.pure';
 import { readConfiguration } from '@/src/actions/desktop-configuration';
 import { Button, EmptyState, ErrorNote, Spinner, useFailure } from '@/src/components/kit';
 import { SettingsPage } from '@/src/components/settings/settings-frame';
@@ -106,7 +107,7 @@ export function useSettingsSaving(area: string) {
       setPhase(refusal ? 'idle' : 'saved');
     } catch (failure) {
       console.error(`Failed to save ${area} config:`, failure);
-      setError('Failed to save configuration');
+      setError(`Failed to save configuration. ${messageOf(failure)}`);
       setPhase('idle');
     }
   };

@@ -2,6 +2,7 @@
 
 import Link from 'next/link';
 import { useState } from 'react';
+import { isAwaitingApproval } from '@/common/daemon/envelope';
 import { recordOf } from '@/common/daemon/json.pure';
 import { to } from '@/common/daemon/routes';
 import { count, readAs, record } from '@/common/records/schema';
@@ -54,7 +55,10 @@ export function DesktopAgentTest() {
 
   const use: UseTool = async (name, params = {}) => {
     const reply = await call({ path: to('/tool/:name', { name }), method: 'POST', body: params });
-    if (!reply.ok) throw new Error(reply.error.message);
+    if (!reply.ok) {
+      const refused = isAwaitingApproval(reply) && 'It wasn’t approved, so it wasn’t tried.';
+      throw new Error(refused || reply.error.message);
+    }
     return reply.data;
   };
   const [testing, run] = useBusy(async () => {
