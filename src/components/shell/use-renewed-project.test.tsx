@@ -12,7 +12,10 @@ vi.mock('@/src/actions/account');
 vi.mock('@/src/actions/projects');
 vi.mock('@/src/auth/connect-computer');
 const replace = vi.fn();
-vi.mock('next/navigation', () => ({ useRouter: () => ({ replace }) }));
+vi.mock('next/navigation', () => ({
+  useRouter: () => ({ replace }),
+  usePathname: () => `/projects/${useProjectStore.getState().id}/home`,
+}));
 afterEach(cleanup);
 
 const project = (id: string, name: string) => ({ id, name, organization_id: 'o' }) as Project;
