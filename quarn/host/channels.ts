@@ -1,5 +1,6 @@
 import type { ConnectResult } from '@/common/agents/detection';
 import type { CaptureRect, CaptureReply, DaemonDiagnostics, QuarnRequests } from '@/common/channels/quarn';
+import type { Kind } from '@/common/daemon/kinds';
 import { messageOf } from '@/common/text/error-message.pure';
 import { windowOf } from '@/desktop/windows';
 import { detectAgent, detectAgentsAnew, tellOfAgentTools } from '@/quarn/cli/agent-detector';
@@ -30,6 +31,9 @@ const PREVIEW_REGISTER_PATHS = [
   '/library',
   '/command-deck',
 ];
+
+/** What pages write in the cloud themselves, past the daemon that keeps the command center up to date. */
+const IN_COMMAND_CENTER: readonly Kind[] = ['ai-tasks', 'tasks'];
 
 /** Answers the pages' channels to the daemon. */
 export function registerQuarnIpc(daemon: AppDaemon): void {
@@ -78,7 +82,10 @@ export function registerQuarnIpc(daemon: AppDaemon): void {
       feed.setConsoleFeedExpanded(pageId, expanded === true),
     'quarn:console:refresh': refreshConsoleFeed,
 
-    'quarn:announceChange': (_, change) => announceChange(change),
+    'quarn:announceChange': (_, change) => {
+      announceChange(change);
+      if (IN_COMMAND_CENTER.includes(change.kind)) refreshConsoleFeed();
+    },
 
     'quarn:registerPreviewUrl': async ({ pageId, url: page }, url) => {
       const { pathname } = new URL(page);

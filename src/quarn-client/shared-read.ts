@@ -40,6 +40,8 @@ export interface SharedReadOptions<T> {
   isGrown?: boolean;
 }
 
+/** How often to look at what stays on screen all day and is seldom changed on another computer, such as names. */
+export const OTHERS_MS = 30_000;
 const RETRY_MS = 15_000;
 const KEEP_GROWN_MS = 10 * 60_000;
 

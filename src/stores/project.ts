@@ -73,6 +73,23 @@ export async function followOrganization({ id, organization_id }: ProjectState):
   if (account?.organization && stillOpen) enterOrganization(account.organization);
 }
 
+/** What others have changed of the open project. */
+export function renewProject(project: Project): void {
+  const known = useProjectStore.getState();
+  if (known.id !== project.id) return;
+  const now = pick(project);
+  if ((Object.keys(now) as (keyof ProjectState)[]).some((key) => now[key] !== known[key]))
+    known.updateProjectStore(now);
+}
+
+/** The open project was deleted. The next one is what a new start would open. */
+export async function leaveDeletedProject(userId: string): Promise<void> {
+  useProjectStore.getState().clearProjectStore();
+  const account = await loadAccount().catch(() => null);
+  const isFree = !useProjectStore.getState().id;
+  if (account?.project && isFree) await switchActiveProject(account.project, userId);
+}
+
 function pick(project: Partial<Project>): Partial<ProjectState> {
   const known = Object.keys(NONE) as (keyof ProjectState)[];
   return Object.fromEntries(

@@ -199,6 +199,23 @@ test('a hosted agent answers in the conversation and its run can be followed fro
   ).not.toContain('hidden');
 });
 
+test('a task with a card that nobody waits for goes on once that is answered', async () => {
+  const { page } = account;
+  const task = await page('POST /v1/ai-agent-tasks', { task: 'Send the parcel', skip_agent_call: true });
+  const at = `/v1/ai-agent-tasks/${task.id}`;
+  const add = (name: string) =>
+    page(`POST ${at}/steps`, { name, type: 'genui', metadata: { genui_type: 'choice', genui_data: {} } });
+  const cards = [await add('Where to?'), await add('When?')];
+  await page(`PUT ${at}`, { status: 'waiting_human' });
+  const action = { action_type: 'select', action_data: { selected_ids: ['office'] } };
+  for (const status of ['waiting_human', 'in_progress']) {
+    const card = cards.pop();
+    await page(`POST ${at}/steps/${card.id}/genui-action`, action);
+    await resume(card, action);
+    expect(await page(`GET ${at}`)).toMatchObject({ status });
+  }
+});
+
 test('a hosted agent asks with a card, which its conversation refers to', async () => {
   const { computer, page, project: project_id } = account;
   const agent = await computer('POST /quarn/agent-cloud', { project_id, name: 'Parcels' });

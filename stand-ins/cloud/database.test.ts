@@ -58,6 +58,20 @@ test('values of every kind come as they are stored, and go back unchanged', asyn
   await expect(ask(`PATCH ${table}/record/1`, { data: { code: 'abcd' } })).rejects.toThrow('too long');
 });
 
+test('what tables take up is counted, and an empty database counts nothing', async () => {
+  const { project, computer, page } = await signUpComputer(cloud.url, 'bob@example.com');
+  const bytes = async () => {
+    const { items } = await page(`GET /projects/${project}/infra-usage`);
+    return items.find(({ key }: { key: string }) => key === 'database').value;
+  };
+  await computer(`POST /quarn/projects/${project}/db/query`, { query: 'SELECT 1' });
+  expect(await bytes()).toBe(0);
+  await computer(`POST /quarn/projects/${project}/db/query`, {
+    query: 'CREATE TABLE cups AS SELECT generate_series(1, 5000) AS id',
+  });
+  expect(await bytes()).toBeGreaterThan(100_000);
+});
+
 test('a changed row keeps its place, and only what a statement did itself is counted', async () => {
   await sql('CREATE TABLE cups AS SELECT n AS id, 1 AS size FROM generate_series(1, 5) n');
   await ask(`PATCH ${db}/tables/cups/record/1`, { data: { size: '2' } });

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync } from 'node:fs';
-import { readdir, rm, stat } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
 import { dirname, join } from 'node:path';
@@ -179,13 +179,16 @@ export class Databases {
     return made;
   }
 
-  /** The bytes that a database takes on disk. */
+  /** The bytes that the apps' tables take with their indexes. The empty database itself is nobody's doing. */
   async size(project: string): Promise<number> {
-    const files = await readdir(join(this.folder, project), { recursive: true, withFileTypes: true }).catch(
-      () => [],
+    if (!existsSync(join(this.folder, project))) return 0;
+    const { rows } = await this.query(
+      project,
+      `SELECT coalesce(sum(pg_total_relation_size(format('%I.%I', schemaname, tablename)::regclass)), 0)::float8 AS bytes
+       FROM pg_tables WHERE schemaname = 'public'`,
+      [],
     );
-    const sizes = files.map((file) => (file.isFile() ? stat(join(file.parentPath, file.name)) : { size: 0 }));
-    return (await Promise.all(sizes)).reduce((sum, { size }) => sum + size, 0);
+    return Number(rows[0]?.bytes);
   }
 
   /** Several statements at once without values, or one with them. */

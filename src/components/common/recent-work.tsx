@@ -115,12 +115,17 @@ export function buildItem(app: AppRecord, projectId: string, now?: number): Rece
   };
 }
 
+const NO_APPS: AppRecord[] = [];
+
 /** The open project's latest tasks and apps, for the sidebar and whoever else shows them. */
 export function RecentWorkProvider({ limit = 6, children }: { limit?: number; children: ReactNode }) {
   const projectId = useProjectStore(({ id }) => id);
   const quarnAvailable = useQuarnAvailable();
   const tasks = useProjectTasks(projectId, limit);
-  const { apps, loading, error, reload } = useProjectApps(projectId);
+  const known = useProjectApps(projectId);
+  const { loading, error, reload } = known;
+  // Without a project those of the whole account are known, and none of them can be opened.
+  const apps = projectId ? known.apps : NO_APPS;
   const { data: feed } = useConsoleFeed(projectId);
   const { working, waiting } = underWay(feed);
   // Each item says how long ago it was.

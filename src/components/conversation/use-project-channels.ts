@@ -10,6 +10,7 @@ import {
 } from '@/src/actions/project-channels';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import { OTHERS_MS } from '@/src/quarn-client/shared-read';
 import { stopPathOf } from '@/src/quarn-client/talk-place.pure';
 
 /** A project's channels, and what can be done to them. Each change answers what went wrong, or null. */
@@ -22,7 +23,7 @@ export function useProjectChannels(projectId: string | null) {
       if (answer.error !== null) throw new CloudError(answer.error, answer.status);
       return answer.data;
     },
-    { about: { kind: 'channels', of: { projectId } } },
+    { about: { kind: 'channels', of: { projectId } }, refreshMs: OTHERS_MS },
   );
   const settle = useCallback(
     <T extends { error: string | null }>(outcome: T): T => {

@@ -37,7 +37,8 @@ export const NOT_SHOWN =
   'Brimlet can’t show this kind of file here — open it in the app you normally use for it.';
 const GONE =
   'This file can’t be read. It may have been moved — ask the agent where it is, or to make it again.';
-const NOT_ALLOWED = 'Brimlet may not read this file. Open it in its own app instead.';
+const NOT_ALLOWED =
+  'Brimlet may not read this file. Open it in its own app instead, on the computer where it was made.';
 export const EMPTY = 'This file is empty.';
 
 /** What a failed read of this computer means to somebody who opened the file. */

@@ -2,7 +2,7 @@
 
 import { Check, ChevronsUpDown } from 'lucide-react';
 import { useRouter } from 'next/navigation';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { getAllUserOrganizations } from '@/src/actions/organizations';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { useAuth } from '@/src/auth/auth-context';
@@ -23,6 +23,12 @@ export function useOrganizationList(open: boolean) {
     () => getAllUserOrganizations(userId),
     { about: { kind: 'account' } },
   );
+
+  // It may have been renamed on another computer.
+  useEffect(() => {
+    const current = data?.find(({ id }) => id === useBrimletOrganizationStore.getState().id);
+    if (current) enterOrganization(current);
+  }, [data]);
 
   const selectOrganization = (organization: Parameters<typeof enterOrganization>[0]) => {
     enterOrganization(organization);

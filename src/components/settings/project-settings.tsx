@@ -19,7 +19,7 @@ import {
   useTry,
 } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
-import { type ProjectState, useProjectStore } from '@/src/stores/project';
+import { leaveDeletedProject, type ProjectState, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { SettingsGroup, SettingsPage, SettingsRow } from './settings-frame';
 
@@ -100,11 +100,10 @@ function Danger({ project }: { project: ProjectState }) {
       toast.success('The project is empty again');
     } else {
       await deleteProject(project.id);
-      const { id, clearProjectStore } = useProjectStore.getState();
       toast.success(`${project.name} was deleted`);
       // A notice may have led to another project meanwhile.
-      if (id !== project.id) return null;
-      clearProjectStore();
+      if (useProjectStore.getState().id !== project.id) return null;
+      void leaveDeletedProject(userId);
       router.push('/projects');
     }
     return null;

@@ -36,6 +36,7 @@ import { ProjectSidebar } from './project-sidebar';
 import { GlobalSidebar } from './sidebar';
 import { SpokenNews } from './spoken-news';
 import { UpdateBanner } from './update-banner';
+import { useRenewedProject } from './use-renewed-project';
 
 const OPEN_WIDTH = 204;
 const COLLAPSED_WIDTH = 60;
@@ -56,6 +57,7 @@ export function BrimletShell({
   const project = sidebarProject(path, projectId);
   const width = collapsed ? COLLAPSED_WIDTH : OPEN_WIDTH;
 
+  useRenewedProject();
   usePinnedProject(/^\/organization(\/|$)/.test(path));
   useShellKeys(setPalette);
   useDesktopNavigation();

@@ -311,7 +311,10 @@ function addUsage({ store }: Cloud, organization: string, project_id: string): v
         finishReason: 'stop',
       },
     });
-    store.change('usage', row.id, { created_at: new Date(Date.now() - day * 86_400_000).toISOString() });
+    const then = { created_at: new Date(Date.now() - day * 86_400_000).toISOString() };
+    store.change('usage', row.id, then);
+    const charge = store.first('credit_entry', { under: organization, order: 'newest' })!;
+    store.change('credit_entry', charge.id, then);
   }
 }
 

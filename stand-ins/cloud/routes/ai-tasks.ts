@@ -196,7 +196,16 @@ function completeWaitpoint(call: CloudCall) {
   if (!acted_at || metadata.waitpoint_completed === acted_at) return { success: true };
   call.store.change('ai_task_step', step, { metadata: { ...metadata, waitpoint_completed: acted_at } });
   passOnAnswer(step, readNew(ANSWER, call.body));
+  goOnAfterAnswer(call, call.store.get('ai_task', call.store.place(step)!.parent)!);
   return { success: true };
+}
+
+/** Once the last card is answered, a task doesn't wait for a person any more. */
+function goOnAfterAnswer({ cloud, store }: CloudCall, { id, status }: AiTaskRow): void {
+  const isOpen = ({ metadata, status: state }: AiTaskStepRow) =>
+    Boolean(metadata.genui_type) && !FINAL.includes(state);
+  if (status !== 'waiting_human' || store.list('ai_task_step', { under: id }).some(isOpen)) return;
+  changeAiTask(cloud, store.get('ai_task', id)!, { status: 'in_progress' });
 }
 
 const ARTIFACT = fieldsOf(TaskArtifact, {

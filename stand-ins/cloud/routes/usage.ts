@@ -101,7 +101,7 @@ function summary(call: CloudCall) {
   const span = spanOf(from, to);
   const rows = between(call, from, to);
   const totals = sumUp(rows);
-  const tokens = totals.inputTokens + totals.outputTokens + totals.cachedInputTokens;
+  const tokens = totals.inputTokens + totals.outputTokens;
   const field = USAGE_GROUPS[call.asked('group_by') ?? 'model'] ?? 'model';
   return {
     totals: {

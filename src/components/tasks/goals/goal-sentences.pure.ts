@@ -84,7 +84,8 @@ export function phaseJustFinished(
   return partsOf(after).find(finished) ?? null;
 }
 
-export type GoalTask = Pick<ProjectTask, 'id' | 'title' | 'status' | 'role' | 'work'>;
+export type GoalTask = Pick<ProjectTask, 'id' | 'title' | 'status' | 'role' | 'work'> &
+  Partial<Pick<ProjectTask, 'approvalState' | 'stoppedAt' | 'subtaskTotal' | 'category' | 'createdByKind'>>;
 
 export interface GoalEvidence {
   tasks: readonly GoalTask[];

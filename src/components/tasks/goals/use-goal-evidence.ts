@@ -20,10 +20,11 @@ export function useGoalEvidence(projectId: string, goal: Pick<Goal, 'id'>) {
   return useMemo(() => {
     // Without the tasks nobody knows who is at work.
     if (!data || !isRead) return null;
-    const work = new Map(tasks.map((task) => [task.id, task.work]));
+    const known = new Map(tasks.map((task) => [task.id, task]));
     const parts = Object.entries(data).map(([name, { tasks: own, artifacts }]) => {
       const delivered: DeliveredEvidence = {
-        tasks: own.map((task) => ({ ...task, work: work.get(task.id) ?? NO_WORK })),
+        // A goal says less of its tasks than the board, which knows whether they wait for their owner.
+        tasks: own.map((task) => known.get(task.id) ?? { ...task, work: NO_WORK }),
         artifacts,
       };
       return [name, delivered] as const;
