@@ -4,6 +4,7 @@ import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
+import { loadAccount } from '@/src/actions/account';
 import { deleteProject, resetProject, updateProjectSettings } from '@/src/actions/projects';
 import { changedTexts, changesTo } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
@@ -19,7 +20,7 @@ import {
   useTry,
 } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
-import { type ProjectState, useProjectStore } from '@/src/stores/project';
+import { type ProjectState, switchActiveProject, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { SettingsGroup, SettingsPage, SettingsRow } from './settings-frame';
 
@@ -106,6 +107,9 @@ function Danger({ project }: { project: ProjectState }) {
       if (id !== project.id) return null;
       clearProjectStore();
       router.push('/projects');
+      // The pages go on with another project at once, as they would after the next start.
+      const { project: next } = await loadAccount().catch(() => ({ project: null }));
+      if (next && !useProjectStore.getState().id) await switchActiveProject(next, userId);
     }
     return null;
   };
