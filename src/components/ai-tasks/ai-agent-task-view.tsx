@@ -22,7 +22,7 @@ import { AiTaskEntry, type AiTaskEntryProps, type TaskRecords } from './ai-task-
 import { RunsOn } from './runs-on';
 import { modelOfTask } from './start-ai-task';
 import { TaskTalk } from './task-talk';
-import { useThreadQuestion } from './use-thread-question';
+import { useThreadQuestion } from './thread-question';
 
 export interface AIAgentTaskViewProps
   extends Omit<AiTaskEntryProps, 'task' | 'requests'>,

@@ -3,7 +3,7 @@
 import { type Ref, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
-import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
+import { askTitle } from '@/common/cards/agent-blocks.pure';
 import { type ContextTag, wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { CloudAttachment } from '@/common/tasks/ai-task-record.pure';
@@ -11,28 +11,21 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { trackTaskCreated } from '@/src/analytics/analytics';
 import { useModelToSend, useOnceKnown } from '@/src/components/agents/use-default-model';
 import { ComposerField, type ComposerHandle } from '@/src/components/composer/composer-field';
-import { NeedsYou } from '@/src/components/composer/composer-notices';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
 import { PromptInput, PromptInputProvider } from '@/src/components/composer/prompt-input';
 import { PromptModelPicker } from '@/src/components/composer/prompt-model-picker';
 import { type UploadedFile, useUpload } from '@/src/components/composer/use-upload';
-import { requestCardId } from '@/src/components/conversation/questions/requests/ai-request-card';
 import { ErrorNote } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { promptOf, requestTask } from './start-ai-task';
+import { QuestionNotice, type ThreadQuestion } from './thread-question';
 
 const LONGEST = 10_000;
 
 /** Where the next words for a thread are kept, by its first task. */
 export const threadDraft = (taskId: string) => `cloud-task:${taskId}`;
-
-export interface ThreadQuestion {
-  ask: AgentAsk;
-  /** False: nobody waits for it any more. */
-  onAnswer: (text: string) => Promise<boolean>;
-}
 
 export interface AiTaskComposerProps {
   ref?: Ref<ComposerHandle>;
@@ -53,12 +46,6 @@ export interface AiTaskComposerProps {
   /** The hosted employee whose thread this is; it then does the follow-up too. */
   employeeAiAgentId?: string;
   env?: string;
-}
-
-function showRequest(id: string): void {
-  const card = document.getElementById(requestCardId(id));
-  card?.scrollIntoView({ block: 'nearest' });
-  card?.focus({ preventScroll: true });
 }
 
 /** Asks for a task in the cloud, or for more in the thread of one, done by whoever is chosen. */
@@ -160,11 +147,7 @@ export function AiTaskComposer({
         className={COMPOSER_BOX}
       >
         <ContextTags tags={tags} onTagsChange={setTags} className="px-3.5 pt-3" />
-        {question ? (
-          <div className="px-1.5 pt-1.5">
-            <NeedsYou byEnter questions={[question.ask]} onOpen={() => showRequest(question.ask.id)} />
-          </div>
-        ) : null}
+        <QuestionNotice question={question} />
         <ComposerField
           ref={ref}
           projectId={projectId}
