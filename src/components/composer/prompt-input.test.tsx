@@ -127,29 +127,6 @@ test.each([false, true])('a message that still waits as its page is left is ther
   expect([readDraft('here'), onSent.mock.calls]).toEqual(['A shop', []]);
 });
 
-test('what is attached waits with its text until both are sent', async () => {
-  URL.createObjectURL = () => 'blob:x';
-  URL.revokeObjectURL = () => {};
-  const page = (
-    <PromptInputProvider draft="shop">
-      <PromptInput onSubmit={() => {}}>
-        <Attached />
-        <PromptInputSubmit />
-      </PromptInput>
-    </PromptInputProvider>
-  );
-  const first = render(page);
-  await userEvent.type(screen.getByLabelText('Text'), 'With this picture');
-  await userEvent.upload(screen.getByLabelText('Attach files'), new File(['x'], 'bread.png'));
-  first.unmount();
-  const second = render(page);
-  screen.getByRole('button', { name: 'bread.png' });
-  await userEvent.click(screen.getByRole('button', { name: 'Submit' }));
-  second.unmount();
-  render(page);
-  expect(screen.queryByRole('button', { name: 'bread.png' })).toBeNull();
-});
-
 test('what fails after its writer came back stands in the field that is there now', async () => {
   const told = vi.spyOn(toast, 'error');
   let refuse = (_: Error) => {};

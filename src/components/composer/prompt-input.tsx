@@ -53,24 +53,12 @@ const release = (files: readonly AttachedFile[]) => {
   for (const { url } of files) URL.revokeObjectURL(url);
 };
 
-const NO_FILES: readonly AttachedFile[] = [];
-
-/** What was attached to texts that weren't sent, by their draft. Unlike those, it lasts only as long as the window. */
-const waitingFiles = new Map<string, readonly AttachedFile[]>();
-
-function keepFiles(draft: string | undefined, files: readonly AttachedFile[]): void {
-  if (!draft) return;
-  if (files.length > 0) waitingFiles.set(draft, files);
-  else waitingFiles.delete(draft);
-}
-
 function usePromptStore(draft?: string): PromptStore {
   const [text, setText] = useState(() => readDraft(draft));
   const [held, hold] = useState<string | null>(null);
   useEffect(() => keepDraft(draft, [held, text].filter(Boolean).join('\n')), [draft, held, text]);
   useEffect(() => showDraft(draft, setText), [draft]);
-  const [files, setFiles] = useState(() => waitingFiles.get(draft ?? '') ?? NO_FILES);
-  useEffect(() => keepFiles(draft, files), [draft, files]);
+  const [files, setFiles] = useState<readonly AttachedFile[]>([]);
   const current = useRef<TakenPrompt>({ text, files });
   current.current = { text, files };
   const left = useRef(false);
@@ -78,9 +66,9 @@ function usePromptStore(draft?: string): PromptStore {
     left.current = false;
     return () => {
       left.current = true;
-      if (!draft) release(current.current.files);
+      release(current.current.files);
     };
-  }, [draft]);
+  }, []);
 
   const add = useCallback((more: readonly File[], limits: FileLimits = {}) => {
     const { taken, error } = takeFiles(more, current.current.files.length, limits);
@@ -108,10 +96,7 @@ function usePromptStore(draft?: string): PromptStore {
   const putBack = useCallback(
     (taken: TakenPrompt) => {
       // Whoever left may be back already, at a field that is another one.
-      if (left.current) {
-        if (taken.files.length > 0) keepFiles(draft, taken.files);
-        return returnToDraft(draft, taken.text);
-      }
+      if (left.current) return returnToDraft(draft, taken.text);
       // What was written meanwhile stays, below.
       setText((written) => [taken.text, written].filter(Boolean).join('\n'));
       setFiles((known) => [...taken.files, ...known]);
