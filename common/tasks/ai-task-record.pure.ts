@@ -35,6 +35,8 @@ export interface AiTaskRequest {
   deviceId?: string | null;
   /** The folder of this computer that the thread is about, where it isn't the project's own. */
   directory?: string | null;
+  /** It was asked beside the files of this computer, with a folder open or without. */
+  isCollab?: boolean;
 }
 
 const present = (fields: Record<string, string | undefined | null>) =>
@@ -43,6 +45,7 @@ const present = (fields: Record<string, string | undefined | null>) =>
 /** The record of a task. What a local agent does for it is only written down there. */
 export function aiTaskRecord(request: AiTaskRequest): Record<string, unknown> {
   const { projectId, prompt, model, files = [], metadata = {}, primaryTaskId, deviceId, directory } = request;
+  const isCollab = !primaryTaskId && Boolean(directory || request.isCollab);
   const agent = localAgentIdFromModel(model);
   const own = agent
     ? {
@@ -72,7 +75,7 @@ export function aiTaskRecord(request: AiTaskRequest): Record<string, unknown> {
     is_primary: !primaryTaskId,
     ...present({ primary_task_id: primaryTaskId }),
     // What follows on a task is about the same folder.
-    ...(directory && !primaryTaskId && { is_collab: true, directory }),
+    ...(isCollab && { is_collab: true, ...present({ directory }) }),
     ...(files.length > 0 && { files: withoutPaths(files) }),
     ...own,
   };

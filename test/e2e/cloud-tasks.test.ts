@@ -136,9 +136,9 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
   });
   await computer(`PUT /v1/ai-agent-tasks/${task.id}`, { status: 'completed' });
   const ask = run('brimlet ask "Send them, too?" --type confirmation && echo Yes > sent.txt');
-  agents.turn('claude', [write('letter.md', 'Dear Bob'), ask, say('Both letters are **written**.')], {
-    when: 'late',
-  });
+  const signer = run('brimlet ask "Who signs them?" --type input');
+  const letters = [write('letter.md', 'Dear Bob'), signer, ask, say('Both letters are **written**.')];
+  agents.turn('claude', letters, { when: 'late' });
   agents.turn('claude', [say('I begin.'), hang()], { when: 'slowly' });
   const block = (tag: string, body: object) => `\`\`\`brimlet-${tag}\n${JSON.stringify(body)}\n\`\`\``;
   const reply = [
@@ -161,6 +161,11 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
   await more.fill('Write to those who are late');
   await page.getByRole('button', { name: /Agent and model: Claude Code/ }).waitFor();
   await more.press('Enter');
+  // What is written below answers the agent that waits for it.
+  await page.getByText('Enter answers it').waitFor();
+  await more.fill('Grace signs');
+  await more.press('Enter');
+  await page.getByRole('log').getByText('Grace signs').waitFor();
   const question = page.getByRole('region', { name: 'Send them, too?' });
   await question.waitFor();
   await page.getByRole('button', { name: 'Open command center' }).click();

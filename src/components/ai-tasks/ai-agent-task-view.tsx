@@ -22,6 +22,7 @@ import { AiTaskEntry, type AiTaskEntryProps, type TaskRecords } from './ai-task-
 import { RunsOn } from './runs-on';
 import { modelOfTask } from './start-ai-task';
 import { TaskTalk } from './task-talk';
+import { useThreadQuestion } from './thread-question';
 
 export interface AIAgentTaskViewProps
   extends Omit<AiTaskEntryProps, 'task' | 'requests'>,
@@ -92,6 +93,7 @@ export function AIAgentTaskView({
   );
   const live = entries.some((entry) => isLive(entry.task));
   const asks = useMemo(() => openAsks(messagesOfThread(entries)).length > 0, [entries]);
+  const question = useThreadQuestion(aiRequests, onAnswered);
   const followUps = followUpTasks.map((followUp) => followUp.task);
   const records = (entry: TaskRecords): ReactNode => (
     <AiTaskEntry
@@ -158,6 +160,7 @@ export function AIAgentTaskView({
           opening={!task}
           usualModel={task && modelOfTask(followUpTasks.at(-1)?.task ?? task)}
           onSubtaskCreated={onSubtaskCreated}
+          question={question}
           {...composer}
         />
       </div>

@@ -3,7 +3,8 @@
 import { type Ref, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
-import type { ContextTag } from '@/common/mentions/context-block.pure';
+import { askTitle } from '@/common/cards/agent-blocks.pure';
+import { type ContextTag, wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { CloudAttachment } from '@/common/tasks/ai-task-record.pure';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -19,6 +20,7 @@ import { ErrorNote } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { promptOf, requestTask } from './start-ai-task';
+import { QuestionNotice, type ThreadQuestion } from './thread-question';
 
 const LONGEST = 10_000;
 
@@ -39,6 +41,8 @@ export interface AiTaskComposerProps {
   usualModel?: string | null;
   onSubtaskCreated?: (task: AiAgentTask) => void;
   onCancelTask?: () => unknown;
+  /** What an agent of the thread waits to hear: the next words answer it. */
+  question?: ThreadQuestion;
   /** The hosted employee whose thread this is; it then does the follow-up too. */
   employeeAiAgentId?: string;
   env?: string;
@@ -55,6 +59,7 @@ export function AiTaskComposer({
   usualModel,
   onSubtaskCreated,
   onCancelTask,
+  question,
   employeeAiAgentId,
   env,
 }: AiTaskComposerProps) {
@@ -93,6 +98,9 @@ export function AiTaskComposer({
         const most = LONGEST.toLocaleString('en-US');
         throw new Error(`Your message is too long. Please reduce it to ${most} characters or less.`);
       }
+      // Files and what is pointed at need an agent that begins anew.
+      const isAnswer = question && files.length === 0 && tags.length === 0;
+      if (isAnswer && (await question.onAnswer(wordsOfPrompt(prompt)))) return;
       const given = files.map(({ url, path, filename, note }) => ({
         url,
         path,
@@ -139,15 +147,18 @@ export function AiTaskComposer({
         className={COMPOSER_BOX}
       >
         <ContextTags tags={tags} onTagsChange={setTags} className="px-3.5 pt-3" />
+        <QuestionNotice question={question} />
         <ComposerField
           ref={ref}
           projectId={projectId}
           contextTags={tags}
           running={running}
           placeholder={
-            taskId
-              ? 'Ask for a change, or for what comes next'
-              : 'Describe a task for an agent to do right away'
+            question
+              ? `Answer “${askTitle(question.ask)}”`
+              : taskId
+                ? 'Ask for a change, or for what comes next'
+                : 'Describe a task for an agent to do right away'
           }
         />
         {error ? <ErrorNote compact reason={error} className="mx-3.5 mb-1" /> : null}

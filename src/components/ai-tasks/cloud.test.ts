@@ -66,6 +66,16 @@ test('a follow-up for a cloud model names its thread, its model and this compute
   expect(aiTaskRecord({ projectId: 'p', prompt: 'x' })).not.toHaveProperty('provider');
 });
 
+test('what is asked beside the files is found there again, without a folder, too', () => {
+  const beside = { ...request, isCollab: true };
+  expect(aiTaskRecord(beside)).toMatchObject({ is_collab: true });
+  expect(aiTaskRecord({ ...request, directory: '/shop' })).toMatchObject({
+    is_collab: true,
+    directory: '/shop',
+  });
+  expect(aiTaskRecord({ ...beside, primaryTaskId: 't' })).not.toHaveProperty('is_collab');
+});
+
 test.each([
   ['cancelled', [], 'cancelled'],
   ['completed', ['in_progress'], 'in_progress'],

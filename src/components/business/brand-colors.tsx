@@ -1,10 +1,21 @@
 'use client';
 
+import { useState } from 'react';
 import { Field, Input } from '@/src/components/kit';
 import { inWords } from '@/src/components/records/cell-format.pure';
 import { BRAND_COLORS } from './business-catalogue';
 
 const HEX = /^#[0-9a-f]{6}$/i;
+
+/** Whether a browser can paint with it. */
+const isColor = (text: string) => !text.trim() || CSS.supports('color', text.trim());
+
+/** Apps are built with these: a word that is no colour would leave them without one. */
+export const hasOnlyColors = (colors?: Readonly<Record<string, unknown>> | null) =>
+  BRAND_COLORS.every(({ key }) => {
+    const color = colors?.[key];
+    return typeof color !== 'string' || isColor(color);
+  });
 
 /** The colours of a brand by their role, picked or typed. Roles that came with an imported design are kept. */
 export function BrandColorFields({
@@ -14,6 +25,8 @@ export function BrandColorFields({
   colors: Readonly<Record<string, string>>;
   onChange: (role: string, color: string) => void;
 }) {
+  /** The role that is being typed: half a colour is none yet. */
+  const [typed, setTyped] = useState<string | null>(null);
   const imported = Object.keys(colors).filter((role) => !BRAND_COLORS.some(({ key }) => key === role));
   const roles = [
     ...BRAND_COLORS,
@@ -22,7 +35,15 @@ export function BrandColorFields({
   return (
     <div className="grid gap-x-4 gap-y-3.5 sm:grid-cols-2 md:grid-cols-4">
       {roles.map(({ key, label, fallback }) => (
-        <Field key={key} label={label}>
+        <Field
+          key={key}
+          label={label}
+          error={
+            key !== typed && !hasOnlyColors({ [key]: colors[key] })
+              ? `“${colors[key]}” is no colour. Write it like ${fallback}.`
+              : undefined
+          }
+        >
           {(control) => (
             <div className="flex items-center gap-2">
               <input
@@ -36,6 +57,8 @@ export function BrandColorFields({
                 {...control}
                 placeholder={fallback}
                 value={colors[key] ?? ''}
+                onFocus={() => setTyped(key)}
+                onBlur={() => setTyped(null)}
                 onChange={({ target }) => onChange(key, target.value)}
               />
             </div>

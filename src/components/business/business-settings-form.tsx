@@ -11,7 +11,7 @@ import type { FieldSpec } from '@/src/components/records/record-body.pure';
 import { RecordFields } from '@/src/components/records/record-fields';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { BrandColorFields } from './brand-colors';
+import { BrandColorFields, hasOnlyColors } from './brand-colors';
 import { DESCRIPTION_FIELD, IDENTITY_FIELDS } from './business-catalogue';
 import { ADDRESS_FIELDS } from './commerce/order-form.pure';
 import { ImageUploadField } from './image-upload-field';
@@ -107,7 +107,7 @@ export function BusinessSettingsForm({
       title="Brand & contact"
       width="wide"
       busy={busy}
-      incomplete={uploads > 0}
+      incomplete={uploads > 0 || !hasOnlyColors(brand_colors)}
       problem={problem}
       submitLabel="Save changes"
       onSubmit={save}

@@ -9,6 +9,7 @@ import { Button, cn, Modal } from '@/src/components/kit';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { hasOnlyColors } from './brand-colors';
 import { firstProfile, hasColors } from './profile-body.pure';
 import { configBody, EMPTY_SETUP } from './setup-form.pure';
 import { BasicsStep, BrandStep, CapabilitiesStep, ReviewStep } from './setup-steps';
@@ -105,7 +106,11 @@ export function BusinessSetupWizard({
               {busy ? 'Saving…' : 'Finish setup'}
             </Button>
           ) : (
-            <Button size="sm" disabled={!form.business_type || uploads > 0} onClick={() => setAt(at + 1)}>
+            <Button
+              size="sm"
+              disabled={!form.business_type || uploads > 0 || !hasOnlyColors(form.colors)}
+              onClick={() => setAt(at + 1)}
+            >
               {at === STEPS.length - 2 ? 'Review' : 'Continue'}
               <ChevronRight aria-hidden="true" />
             </Button>

@@ -7,6 +7,7 @@ import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { modelOfTask } from '@/src/components/ai-tasks/start-ai-task';
 import { TaskThreadLog } from '@/src/components/ai-tasks/thread-log';
+import { useThreadQuestion } from '@/src/components/ai-tasks/thread-question';
 import { useThreadActions } from '@/src/components/ai-tasks/use-thread-actions';
 import type { ComposerHandle } from '@/src/components/composer/composer-field';
 import { PromptInputProvider } from '@/src/components/composer/prompt-input';
@@ -62,6 +63,7 @@ function NewTask({ uploads }: { uploads: Uploads }) {
           ref={field}
           uploads={uploads}
           folder={folder}
+          isCollab
           projectId={projectId}
           onCreated={({ id }) => select(id)}
         />
@@ -75,6 +77,7 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
   const field = useRef<ComposerHandle>(null);
   const { task, entries, reload, error } = thread;
   const actions = useThreadActions(reload);
+  const question = useThreadQuestion(thread.requests, reload);
   const select = useCollabStore(({ setSelectedCollabTaskId }) => setSelectedCollabTaskId);
   const projectId = useProjectStore(({ id }) => id);
   const isElsewhere = Boolean(task && projectId && task.project_id !== projectId);
@@ -112,6 +115,7 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
           projectId={task.project_id}
           primaryTask={task}
           usualModel={modelOfTask(entries.at(-1)!.task)}
+          question={question}
           running={Boolean(working)}
           onStop={stop}
           onCreated={thread.onSent}

@@ -1,9 +1,11 @@
 'use client';
 
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { askTitle } from '@/common/cards/agent-blocks.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { useModelToSend } from '@/src/components/agents/use-default-model';
+import { QuestionNotice } from '@/src/components/ai-tasks/thread-question';
 import { ComposerField, type ComposerHandle } from '@/src/components/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
@@ -24,7 +26,7 @@ export interface ChatComposerProps extends Omit<ChatSendOptions, 'model' | 'tags
 
 /** Where one writes the task of the window, and later what else is wanted. */
 export function ChatComposer({ ref, usualModel, running, onStop, ...options }: ChatComposerProps) {
-  const { projectId, primaryTask, uploads } = options;
+  const { projectId, primaryTask, uploads, question } = options;
   const [chosen, setChosen] = useState<string | null>(null);
   const [offered, knownModel] = useModelToSend(chosen, usualModel);
   const model = offered ?? '';
@@ -50,6 +52,7 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
       aria-label={primaryTask ? 'Follow-up' : 'Task'}
       className={`${COMPOSER_BOX} mx-3 mb-3 shrink-0`}
     >
+      <QuestionNotice question={question} />
       <AttachmentPreviews
         tone="surface"
         className="px-3.5 pt-3"
@@ -69,7 +72,13 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
         projectId={projectId ?? ''}
         folder={primaryTask ? primaryTask.directory : options.folder}
         contextTags={tags}
-        placeholder={primaryTask ? 'Ask for a change, or for what comes next' : 'Describe the task'}
+        placeholder={
+          question
+            ? `Answer “${askTitle(question.ask)}”`
+            : primaryTask
+              ? 'Ask for a change, or for what comes next'
+              : 'Describe the task'
+        }
       />
       {problem ? <ErrorNote compact reason={problem} className="mx-3.5 mb-1" /> : null}
       <ComposerToolbar running={running} onStop={onStop}>

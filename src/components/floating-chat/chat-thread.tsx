@@ -8,6 +8,7 @@ import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { modelOfTask } from '@/src/components/ai-tasks/start-ai-task';
 import { TaskThreadLog } from '@/src/components/ai-tasks/thread-log';
+import { useThreadQuestion } from '@/src/components/ai-tasks/thread-question';
 import { useThreadActions } from '@/src/components/ai-tasks/use-thread-actions';
 import type { ComposerHandle } from '@/src/components/composer/composer-field';
 import { isWorking, type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
@@ -47,6 +48,7 @@ export function ChatThread({
   const field = useRef<ComposerHandle>(null);
   const { task, entries, reload } = thread;
   const actions = useThreadActions(reload);
+  const question = useThreadQuestion(thread.requests, reload);
   const title = task && windowTitle(task);
   useEffect(() => {
     if (title) void desktopApi()?.setChatTitle(title);
@@ -92,6 +94,7 @@ export function ChatThread({
         projectId={task.project_id}
         primaryTask={task}
         usualModel={modelOfTask(latest)}
+        question={question}
         running={Boolean(working)}
         onStop={cancel}
         onCreated={thread.onSent}

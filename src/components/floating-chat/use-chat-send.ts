@@ -8,11 +8,12 @@ import {
   localEffortFromModel,
   localModelFromModel,
 } from '@/common/agents/model-ids.pure';
-import { type ContextTag, contextBlock } from '@/common/mentions/context-block.pure';
+import { type ContextTag, contextBlock, wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import { parseMentions, stripMentions } from '@/common/mentions/mention-tokens.pure';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { promptOf, requestTask } from '@/src/components/ai-tasks/start-ai-task';
+import type { ThreadQuestion } from '@/src/components/ai-tasks/thread-question';
 import { pathOnThisComputer } from '@/src/components/common/file-upload';
 import type { PromptFile } from '@/src/components/composer/prompt-files.pure';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
@@ -29,6 +30,10 @@ export interface ChatSendOptions {
   primaryTask?: AiAgentTask;
   /** The folder of this computer that the request is about, where it isn't the project's own. */
   folder?: string | null;
+  /** It is asked beside the files, where it is found again. */
+  isCollab?: boolean;
+  /** What an agent of the thread waits to hear: the next words answer it. */
+  question?: ThreadQuestion;
   onCreated: (task: AiAgentTask) => void;
   /** An agent of this computer took the request; it answers at that address of the app. */
   onHandedOver?: (href: string) => void;
@@ -38,7 +43,7 @@ export interface ChatSendOptions {
 
 /** Hands a request to an agent of the cloud, or to one of this computer. What can't be sent stays in the field. */
 export function useChatSend(options: ChatSendOptions) {
-  const { projectId, model, tags, uploads, primaryTask, folder } = options;
+  const { projectId, model, tags, uploads, primaryTask, folder, isCollab, question } = options;
   const { onCreated, onHandedOver, onWatch } = options;
   const { status } = useBridgeStatus();
   const agent = localAgentIdFromModel(model) ?? '';
@@ -87,6 +92,7 @@ export function useChatSend(options: ChatSendOptions) {
       files: await attachedFiles(),
       deviceId: status?.deviceId,
       directory: primaryTask ? primaryTask.directory : folder,
+      isCollab,
     };
     onCreated(await requestTask(request));
   };
@@ -106,6 +112,8 @@ export function useChatSend(options: ChatSendOptions) {
         throw new Error('No project selected. Please select a project in the main window first.');
       }
       if (files.length > 0) throw new Error('Say what the files are for and attach them, then send.');
+      const isAnswer = question && attached.length === 0 && tags.length === 0;
+      if (isAnswer && (await question.onAnswer(wordsOfPrompt(text)))) return;
       if (isLocalAgentModel(model) && onWatch) await handOver(text, projectId, onWatch);
       else await startTask(text, projectId);
       for (const { id } of attached) uploads.remove(id);

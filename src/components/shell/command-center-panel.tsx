@@ -5,6 +5,8 @@ import { useRouter } from 'next/navigation';
 import { useRef, useState } from 'react';
 import type { DeckLayout } from '@/common/channels/shell';
 import type { CommandActivity, ConsoleAsk } from '@/common/daemon/console';
+import { useApprovalCenter } from '@/src/components/approvals/approval-center';
+import { OwnDecision } from '@/src/components/approvals/own-decision';
 import { DeckLayoutControls } from '@/src/components/command-deck/deck-layout-controls';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { aiTaskHref, projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
@@ -48,7 +50,9 @@ export function CommandCenterPanel({
   const { openTask, routing, currentChannel } = useOpenTask(projectId, onClose);
   const { stopping, stop, pausing, pauseAll } = useStops(projectId, sessions.length, reload);
   const idle = pausing || sessions.length === 0;
-  const guidance = commandCenterGuidance(data, sessions, { error: error !== null, loading });
+  const { decisions } = useApprovalCenter();
+  const state = { error: error !== null, loading, decisions: decisions.length };
+  const guidance = commandCenterGuidance(data, sessions, state);
 
   const go = (href: string) => {
     onClose();
@@ -99,6 +103,19 @@ export function CommandCenterPanel({
           reload={reload}
           routing={routing}
           stopping={stopping}
+          decisions={
+            decisions.length > 0
+              ? decisions.map((decision, place) => (
+                  <OwnDecision
+                    key={decision.id}
+                    decision={decision}
+                    place={place}
+                    surface="command-center"
+                    className="rounded-lg border"
+                  />
+                ))
+              : null
+          }
           onStop={(session) => void stop(session)}
           onOpenAsk={openAsk}
           onOpenWork={openWork}

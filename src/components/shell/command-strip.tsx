@@ -6,6 +6,7 @@ import { agentProductName } from '@/common/agents/agent-catalogue';
 import type { ConsolePayload } from '@/common/daemon/console';
 import { track } from '@/src/analytics/analytics';
 import { AgentMark } from '@/src/components/agents/agent-mark';
+import { useApprovalCenter } from '@/src/components/approvals/approval-center';
 import { COMMAND_CENTER } from '@/src/components/common/page-links.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import {
@@ -35,9 +36,9 @@ import { CommandCenterPanel } from './command-center-panel';
 export function stripSummary(
   feed: ConsolePayload | null,
   sessions: ConsoleSession[],
-  state: { error: boolean; loading: boolean },
+  state: { error: boolean; loading: boolean; decisions?: number },
 ): HudSummary {
-  const summary = hudSummary(sessions, needsYouCount(feed), runningApps(feed));
+  const summary = hudSummary(sessions, needsYouCount(feed) + (state.decisions ?? 0), runningApps(feed));
   if (summary.kind !== 'idle') return summary;
   const { mode, title } = commandCenterGuidance(feed, sessions, state);
   if (mode === 'act' || mode === 'offline') {
@@ -65,7 +66,9 @@ export function CommandStrip() {
   const { data, error, loading, setExpanded } = feed;
   const sessions = useMemo(() => sessionsOf(data), [data]);
   const now = useTick(sessions.length > 0);
-  const summary = stripSummary(data, sessions, { error: error !== null, loading });
+  const { decisions } = useApprovalCenter();
+  const state = { error: error !== null, loading, decisions: decisions.length };
+  const summary = stripSummary(data, sessions, state);
 
   useEffect(() => setExpanded(open), [open, setExpanded]);
   // News that are shown over other applications lead here.

@@ -3,9 +3,8 @@
 import { useRouter } from 'next/navigation';
 import { type ReactNode, useRef } from 'react';
 import type { AppRecord } from '@/common/records/app';
-import { useApprovalCenter, useClaimDecision } from '@/src/components/approvals/approval-center';
-import type { ApprovalDecision } from '@/src/components/approvals/approval-decision.pure';
-import { DecisionCard } from '@/src/components/approvals/decision-card';
+import { useApprovalCenter } from '@/src/components/approvals/approval-center';
+import { OwnDecision } from '@/src/components/approvals/own-decision';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { memoryHref, projectHref } from '@/src/components/common/page-links.pure';
 import { NeedsYou } from '@/src/components/composer/composer-notices';
@@ -58,7 +57,7 @@ export function StudioAssistant({
       {open.length > 0 ? (
         <div className="max-h-1/2 shrink-0 divide-y overflow-y-auto border-b bg-raised">
           {open.map((decision, place) => (
-            <OwnDecision key={decision.id} decision={decision} place={place} />
+            <OwnDecision key={decision.id} decision={decision} place={place} surface="assistant" />
           ))}
         </div>
       ) : null}
@@ -113,20 +112,5 @@ export function StudioAssistant({
         {composer}
       </div>
     </div>
-  );
-}
-
-/** A question that shows here shows nowhere else in the window. */
-function OwnDecision({ decision, place }: { decision: ApprovalDecision; place: number }) {
-  const { respond } = useApprovalCenter();
-  useClaimDecision(decision.id);
-  return (
-    <DecisionCard
-      decision={decision}
-      place={place}
-      surface="assistant"
-      onApprove={() => respond(decision.id, true)}
-      onDeny={() => respond(decision.id, false)}
-    />
   );
 }

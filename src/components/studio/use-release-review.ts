@@ -9,7 +9,7 @@ import { AppAddresses, type Deployment } from '@/common/records/deployment';
 import { Domain } from '@/common/records/domain';
 import { listOf } from '@/common/records/schema';
 import { isLiveDomain, writtenDomain } from '@/src/components/apps/domains.pure';
-import { previewBuildOf } from '@/src/components/apps/versions.pure';
+import { previewBuildOf, wasPublished } from '@/src/components/apps/versions.pure';
 import type { Publishing } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -109,7 +109,10 @@ export function useReleaseReview({
     preview,
     pendingVersion: saved[pending],
     /** Absent when nothing of the list is live. */
-    unreleasedCount: live < 0 ? undefined : Math.max(0, live - pending),
+    unreleasedCount:
+      live < 0
+        ? undefined
+        : saved.slice(pending, live).filter((version) => wasPublished(version, deployments ?? [])).length,
     lastProduction,
     previousProduction,
     /** Whether it is known what is live, and where. */

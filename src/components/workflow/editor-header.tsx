@@ -65,25 +65,28 @@ export function EditorHeader({
   });
   return (
     <header className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-2 gap-y-1.5 border-b px-3 py-2">
-      <Link
-        href="/quarn/workflow"
-        aria-label="All workflows"
-        title="All workflows"
-        className={buttonVariants({ variant: 'ghost', size: 'icon-sm' })}
-      >
-        <ArrowLeft />
-      </Link>
-      <h1 className="sr-only">{name || 'Workflow'}</h1>
-      <Input
-        aria-label="Name of the workflow"
-        value={typed ?? name}
-        onChange={(event) => setTyped(event.target.value)}
-        onBlur={() => void rename()}
-        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
-        className="field-sizing-content h-7 w-auto min-w-24 max-w-80 border-transparent bg-transparent px-1.5 font-semibold"
-      />
-      <StatusPill {...workflowStatusBadge(status)} />
-      <SaveState status={saveStatus} />
+      {/* That it was saved comes and goes, and moves nothing: the name makes room. */}
+      <div className="flex min-w-0 flex-1 basis-72 items-center gap-2">
+        <Link
+          href="/quarn/workflow"
+          aria-label="All workflows"
+          title="All workflows"
+          className={buttonVariants({ variant: 'ghost', size: 'icon-sm' })}
+        >
+          <ArrowLeft />
+        </Link>
+        <h1 className="sr-only">{name || 'Workflow'}</h1>
+        <Input
+          aria-label="Name of the workflow"
+          value={typed ?? name}
+          onChange={(event) => setTyped(event.target.value)}
+          onBlur={() => void rename()}
+          onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+          className="field-sizing-content h-7 w-auto min-w-24 max-w-80 shrink border-transparent bg-transparent px-1.5 font-semibold"
+        />
+        <StatusPill {...workflowStatusBadge(status)} />
+        <SaveState status={saveStatus} />
+      </div>
       <div className="ml-auto flex flex-wrap items-center justify-end gap-1.5">
         <VariableReferenceDialog />
         <Button {...shows('triggers')}>
@@ -108,7 +111,7 @@ export function EditorHeader({
 
 function SaveState({ status }: { status: CanvasSaveStatus }) {
   return (
-    <span role="status" className="text-faint text-xs">
+    <span role="status" className="whitespace-nowrap text-faint text-xs">
       {status === 'saving' ? <Spinner label="Saving..." className="text-xs [&_svg]:size-3" /> : null}
       {status === 'saved' ? 'Saved' : null}
       {typeof status === 'object' ? (

@@ -79,6 +79,7 @@ export function WorkflowPage() {
   });
   const { reload } = executions;
 
+  if (!projectId) return <EmptyState title="No project is open">Choose one at the top left.</EmptyState>;
   return (
     <div className="h-full overflow-y-auto">
       <div className="mx-auto w-full max-w-5xl px-8 pb-16">

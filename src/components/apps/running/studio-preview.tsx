@@ -106,7 +106,7 @@ export function StudioPreview({
     <section aria-label="Preview" className="flex h-full min-h-0 min-w-0 flex-col">
       <div
         className={cn(
-          'flex h-10 shrink-0 items-center gap-1 border-b px-3',
+          'flex min-h-10 shrink-0 flex-wrap items-center gap-1 border-b px-3 py-1',
           !address && sites.length === 1 && 'hidden',
         )}
       >
@@ -122,20 +122,23 @@ export function StudioPreview({
         ) : null}
         <PreviewAddress pointing={point.pointing} address={address} />
         {site === 'production' ? <ProductionHealthBadge appId={app.id} /> : null}
-        {address && !talks ? (
-          <>
-            <PointButton {...point} />
-            <Tool label="Load it again" icon={<RotateCw />} onClick={() => setShows(shows + 1)} />
-            <Tool
-              label="Open in your browser"
-              icon={<ExternalLink />}
-              onClick={() => openExternalUrl(address)}
-            />
-          </>
-        ) : null}
-        {dev.server && isHere ? (
-          <Tool label="Stop the app" icon={<Square />} disabled={dev.busy !== null} onClick={dev.stop} />
-        ) : null}
+        {/* In a narrow window they go to a line of their own, all together. */}
+        <div className="ml-auto flex items-center gap-1 empty:hidden">
+          {address && !talks ? (
+            <>
+              <PointButton {...point} />
+              <Tool label="Load it again" icon={<RotateCw />} onClick={() => setShows(shows + 1)} />
+              <Tool
+                label="Open in your browser"
+                icon={<ExternalLink />}
+                onClick={() => openExternalUrl(address)}
+              />
+            </>
+          ) : null}
+          {dev.server && isHere ? (
+            <Tool label="Stop the app" icon={<Square />} disabled={dev.busy !== null} onClick={dev.stop} />
+          ) : null}
+        </div>
       </div>
       {app.type === 'python-script-flow' && folder?.has_source ? (
         // Scripts have no page either: one runs them and reads what they found out.

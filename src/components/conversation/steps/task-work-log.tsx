@@ -220,7 +220,7 @@ function Fold({
       className="group/fold bm-focus flex min-h-7 max-w-full items-center gap-2 rounded-sm py-1 pr-1 text-left text-muted-foreground text-sm hover:text-foreground"
     >
       {icon}
-      <span className="truncate">{children}</span>
+      <span className="line-clamp-2">{children}</span>
       {open ? null : <UsedApps steps={steps} />}
       <ChevronRight
         aria-hidden="true"

@@ -92,11 +92,14 @@ export interface AiRequestCardProps {
   onCancel?: (id: string) => unknown;
 }
 
+/** Where the card of a request stands in its page. */
+export const requestCardId = (id: string) => `request:${id}`;
+
 /** What an agent waits for, with the controls to answer it. */
 export function AiRequestCard({ request, variant, onRespond }: AiRequestCardProps) {
   const { id, type, status, title, message, priority, metadata } = request;
   const card = useRef<HTMLElement>(null);
-  const own = `request:${id}`;
+  const own = requestCardId(id);
   const reply = useReply(request, async (of, answer) => {
     // What was pressed goes: whoever moves by keyboard stays at this card.
     if (!isOwnReply(answer.response)) card.current?.focus({ preventScroll: true });
@@ -111,6 +114,7 @@ export function AiRequestCard({ request, variant, onRespond }: AiRequestCardProp
     <CardId value={own}>
       <GenUICard
         ref={card}
+        id={own}
         tabIndex={-1}
         aria-label={title}
         data-theme={glass ? 'dark' : undefined}
