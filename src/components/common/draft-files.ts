@@ -1,0 +1,47 @@
+/**
+ * Files that wait beside a draft, by the same place. They outlive the page and the app as its text does, but are too large
+ * to lie where that lies. Where the browser keeps none, they stay for as long as the page does.
+ */
+export interface DraftFile {
+  file: File;
+  note?: string;
+}
+
+const STORE = 'files';
+const NONE: readonly DraftFile[] = [];
+/** The files themselves, so that whoever comes back has the same ones. */
+const known = new Map<string, readonly DraftFile[]>();
+
+/** Nothing where it can't be done. */
+function inStore<T>(mode: IDBTransactionMode, ask: (files: IDBObjectStore) => IDBRequest<T>) {
+  return new Promise<T | undefined>((done) => {
+    if (typeof indexedDB === 'undefined') return done(undefined);
+    const opening = indexedDB.open('brimlet-drafts');
+    opening.onupgradeneeded = () => opening.result.createObjectStore(STORE);
+    opening.onerror = () => done(undefined);
+    opening.onsuccess = () => {
+      const database = opening.result;
+      const change = database.transaction(STORE, mode);
+      const request = ask(change.objectStore(STORE));
+      change.oncomplete = () => done(request.result);
+      change.onabort = () => done(undefined);
+      database.close();
+    };
+  });
+}
+
+export async function readDraftFiles(place: string | undefined): Promise<readonly DraftFile[]> {
+  if (!place) return NONE;
+  const kept = known.get(place) ?? (await inStore<readonly DraftFile[]>('readonly', (all) => all.get(place)));
+  if (!known.has(place)) known.set(place, kept ?? NONE);
+  return known.get(place) ?? NONE;
+}
+
+export function keepDraftFiles(place: string | undefined, files: readonly DraftFile[]): void {
+  if (!place || (files.length === 0 && known.get(place)?.length === 0)) return;
+  known.set(place, files);
+  void inStore(
+    'readwrite',
+    (all): IDBRequest => (files.length > 0 ? all.put(files, place) : all.delete(place)),
+  );
+}
