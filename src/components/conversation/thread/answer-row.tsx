@@ -21,7 +21,7 @@ import { AsksInText, LiveAsks, UnclearAsks } from './thread-asks';
 import { useThread } from './thread-context';
 import type { AnswerRow } from './thread-rows.pure';
 import { TurnRecords } from './turn-records';
-import { cardsOf, ranBy, unclearIn, underWay } from './turns.pure';
+import { cardsOf, ranBy, turnUnderWay, unclearIn } from './turns.pure';
 
 /** What the team made of a message: its words, what it produced, how it got there, and what it still needs. */
 export const TurnAnswer = memo(function TurnAnswer({
@@ -35,7 +35,7 @@ export const TurnAnswer = memo(function TurnAnswer({
 }) {
   const thread = useThread();
   const { steps, artifacts, asks, pendingAsks, live, tells, decides } = row;
-  const turn = useMemo(() => (live ? underWay(row.turn) : row.turn), [row.turn, live]);
+  const turn = useMemo(() => (live ? turnUnderWay(row.turn) : row.turn), [row.turn, live]);
   const { runsOn, viewer, task, signedByTool } = thread;
   const message = useMemo(() => {
     const said = toChatMessage({ ...row, turn }, runsOn);

@@ -224,7 +224,7 @@ const brokeOff = (message: ConversationMessage) =>
   messageParts(message).cards.some(({ kind }) => kind === 'error');
 
 /** A turn while somebody is at work on it: that a try before broke off would read as if this one had. */
-export const underWay = (turn: Turn): Turn => ({
+export const turnUnderWay = (turn: Turn): Turn => ({
   ...turn,
   narration: turn.narration.filter((message) => !brokeOff(message)),
   outcome: turn.outcome && brokeOff(turn.outcome) ? null : turn.outcome,
