@@ -1,6 +1,6 @@
 /**
  * Files that wait beside a draft, by the same place. They outlive the page and the app as its text does, but are too large
- * to lie where that lies. Where the browser keeps none, they stay for as long as the page does.
+ * to lie where that lies. What the browser doesn't keep stays for as long as the page does.
  */
 export interface DraftFile {
   file: File;
@@ -8,6 +8,8 @@ export interface DraftFile {
 }
 
 const STORE = 'files';
+/** In bytes. The browser makes a copy of each; of a film, that would take as long and as much room as the film. */
+const LARGEST = 50 * 1024 * 1024;
 const NONE: readonly DraftFile[] = [];
 /** The files themselves, so that whoever comes back has the same ones. */
 const known = new Map<string, readonly DraftFile[]>();
@@ -40,8 +42,9 @@ export async function readDraftFiles(place: string | undefined): Promise<readonl
 export function keepDraftFiles(place: string | undefined, files: readonly DraftFile[]): void {
   if (!place || (files.length === 0 && known.get(place)?.length === 0)) return;
   known.set(place, files);
+  const lasting = files.filter(({ file }) => file.size <= LARGEST);
   void inStore(
     'readwrite',
-    (all): IDBRequest => (files.length > 0 ? all.put(files, place) : all.delete(place)),
+    (all): IDBRequest => (lasting.length > 0 ? all.put(lasting, place) : all.delete(place)),
   );
 }
