@@ -5,6 +5,8 @@
 export interface DraftFile {
   file: File;
   note?: string;
+  /** Where it lies in the cloud, if it was handed over already. */
+  url?: string;
 }
 
 const STORE = 'files';
