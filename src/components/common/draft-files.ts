@@ -1,3 +1,5 @@
+import { personHere } from '@/src/quarn-client/remembered-person';
+
 /**
  * Files that wait beside a draft, by the same place. They outlive the page and the app as its text does, but are too large
  * to lie where that lies. What the browser doesn't keep stays for as long as the page does.
@@ -34,19 +36,25 @@ function inStore<T>(mode: IDBTransactionMode, ask: (files: IDBObjectStore) => ID
   });
 }
 
+/** A draft is seen by its writer alone. */
+const keyOf = (place: string) => `${personHere()} ${place}`;
+
 export async function readDraftFiles(place: string | undefined): Promise<readonly DraftFile[]> {
   if (!place) return NONE;
-  const kept = known.get(place) ?? (await inStore<readonly DraftFile[]>('readonly', (all) => all.get(place)));
-  if (!known.has(place)) known.set(place, kept ?? NONE);
-  return known.get(place) ?? NONE;
+  const key = keyOf(place);
+  const kept = known.get(key) ?? (await inStore<readonly DraftFile[]>('readonly', (all) => all.get(key)));
+  if (!known.has(key)) known.set(key, kept ?? NONE);
+  return known.get(key) ?? NONE;
 }
 
 export function keepDraftFiles(place: string | undefined, files: readonly DraftFile[]): void {
-  if (!place || (files.length === 0 && known.get(place)?.length === 0)) return;
-  known.set(place, files);
+  if (!place) return;
+  const key = keyOf(place);
+  if (files.length === 0 && known.get(key)?.length === 0) return;
+  known.set(key, files);
   const lasting = files.filter(({ file }) => file.size <= LARGEST);
   void inStore(
     'readwrite',
-    (all): IDBRequest => (lasting.length > 0 ? all.put(lasting, place) : all.delete(place)),
+    (all): IDBRequest => (lasting.length > 0 ? all.put(lasting, key) : all.delete(key)),
   );
 }

@@ -39,12 +39,11 @@ const withPreview = ({ file, note = '', url = '' }: DraftFile): TaskFileUpload =
 });
 
 /**
- * Uploads files while the request is still being written; those of one batch one after another. With a `draft`, they are there
+ * Uploads files while the request is still being written; those of one batch one after another. With a `place`, they are there
  * again when one comes back.
  */
-export function useTaskFiles(organizationId: string | null, tag = 'task_file', draft?: string): TaskFiles {
+export function useTaskFiles(organizationId: string | null, tag = 'task_file', place?: string): TaskFiles {
   const { user } = useAuth();
-  const place = draft && user ? `${draft} ${user.id}` : undefined;
   const [files, setFiles] = useState<readonly TaskFileUpload[]>([]);
   const current = useRef(files);
   const change = (next: readonly TaskFileUpload[]) => {
