@@ -44,6 +44,9 @@ function follow(): void {
 }
 if (typeof window !== 'undefined') window.addEventListener('storage', follow);
 
+/** For what lies elsewhere than among the texts that this browser remembers: by their id, nobody's by none. */
+export const personHere = (): string => here ?? '';
+
 /** For what a window holds of somebody only as long as it is open: it goes when they do. */
 export const whenPersonLeaves = (forget: () => void) => followers.add(forget);
 

@@ -32,13 +32,19 @@ test('a document keeps what two windows write in it, also while the cloud can’
   await page.goto(memory);
   await page.getByRole('radio', { name: 'Documents' }).click();
   await page.getByRole('button', { name: 'New document' }).click();
-  const title = page.getByRole('textbox', { name: 'Title' });
-  await title.fill('Menu for June');
-  await title.press('Enter');
+  // A new one begins with its name.
+  await page.locator('input[aria-label=Title]:focus').waitFor();
+  await page.keyboard.type('Menu for June');
+  await page.keyboard.press('Enter');
   await page.keyboard.type('# Starters');
   await page.keyboard.press('Enter');
   await page.keyboard.type('Soup');
   await saved(page);
+  // The page follows its address.
+  await page.getByRole('link', { name: 'Memory' }).click();
+  await page.getByRole('heading', { name: 'Decisions' }).waitFor();
+  await app.back();
+  await page.getByText('Soup').waitFor();
 
   const other = await secondWindow(app, account);
   await other.goto(memory);

@@ -120,3 +120,22 @@ test('a task’s conversation can be read: what was said, done and made, also lo
   await log.getByText('Question 1', { exact: true }).waitFor();
   await app.quit();
 });
+
+test('what is found in a channel is gone to, however long ago it was said', async () => {
+  const app = await launchApp();
+  const { page } = app;
+  const { project, computer } = await app.signUp();
+  const [channel] = await computer(`GET /quarn/project-channels?project=${project}`);
+  for (let index = 1; index <= 120; index++) {
+    await computer(`POST /quarn/project-channels/${channel.id}/messages`, { content: `Question ${index}.` });
+  }
+  await page.goto(new URL(`/projects/${project}/channel/${channel.id}`, page.url()).href);
+  const log = page.getByRole('log');
+  await log.getByText('Question 120.').waitFor();
+  await page.getByRole('button', { name: 'Search this channel' }).click();
+  await page.keyboard.type('Question 3.');
+  await page.getByRole('dialog').getByRole('button', { name: 'Question 3.' }).click();
+  const place = async () => (await log.getByText('Question 3.').boundingBox({ timeout: 100 }))?.y;
+  await expect.poll(() => place().catch(() => -1)).toBeGreaterThan(0);
+  await app.quit();
+});

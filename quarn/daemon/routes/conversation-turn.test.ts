@@ -310,11 +310,20 @@ test('what is asked in one thread is done one after another, and what is stopped
   );
   const stateOf = async (id: string) => (await account.page(`GET /v1/ai-agent-tasks/${id}`)).status;
   expect(await stateOf(second)).toBe('pending');
-  expect((await daemon.post(`/v1/tasks/${stopped}/run/stop`)).body.data).toEqual({ stopped: true });
-  agents.goOn();
   const untilIs = (state: string, id: string) =>
     vi.waitFor(async () => expect(await stateOf(id)).toBe(state));
-  await untilIs('cancelled', stopped);
+  const stop = async () => {
+    expect((await daemon.post(`/v1/tasks/${stopped}/run/stop`)).body.data).toEqual({ stopped: true });
+    await untilIs('cancelled', stopped);
+  };
+  await stop();
+  // Asked for again, it waits as it did before.
+  const { jobs } = (await daemon.get('/v1/jobs')).body.data;
+  const job = jobs.find(({ runKey }: { runKey: string }) => runKey === stopped);
+  expect((await daemon.post(`/v1/jobs/${job.id}/retry`)).status).toBe(202);
+  await untilIs('pending', stopped);
+  await stop();
+  agents.goOn();
   for (const id of [first, second, third]) await untilIs('completed', id);
   expect(readFileSync(log, 'utf8')).toBe('begins\nends\n'.repeat(3));
   expect(

@@ -137,6 +137,7 @@ export async function turnInThread(
     wait() {
       // If the app ends before it begins, the next start tells that in the task.
       const job = createJobRun(outbox, { runKey: taskId, taskId, projectId, cwd, optsSnapshot: turn });
+      if (turn.isAgain) void sink.onRunWait?.();
       return () => {
         void markJobStatus(outbox, job, taskId, 'interrupted', 'Stopped by the owner.');
         void sink.onRunEnd?.('cancelled');

@@ -35,6 +35,11 @@ export function makeAiAgentTaskSink(
   const addStep = (step: object) => idOf(send('POST', { category: 'local-agent', ...step }, taskId, 'steps'));
 
   return {
+    // One that is tried again has failed until then.
+    async onRunWait() {
+      await send('PUT', { status: 'pending' }, taskId).answer;
+    },
+
     async onRunStart() {
       await send('PUT', { status: 'in_progress' }, taskId).answer;
     },

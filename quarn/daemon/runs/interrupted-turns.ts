@@ -13,8 +13,9 @@ import { agentRequestHref } from './run-notices.pure';
 import { isOpenStatus, type RunSink } from './run-sink';
 import type { TurnSnapshot } from './turn-options';
 
+/** Some of them still waited for their turn. */
 const INTERRUPTED =
-  'Interrupted: Brimlet was closed while this was running. What was done stays; ask again to go on from there.';
+  'Interrupted: Brimlet was closed before this was finished. What was done stays; ask again to go on from there.';
 
 /** Says so where the turns reported that ended with an app that died, and leads their owner there. */
 export async function tellInterrupted(cloud: CloudParts, jobs: readonly JobRun[]): Promise<void> {

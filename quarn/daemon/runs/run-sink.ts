@@ -12,6 +12,8 @@ export interface RunSink {
   createArtifact(artifact: RunArtifact): Promise<void>;
   /** Keeps the agent's own session, to be resumed by the next turn. */
   setSession(agentId: string, sessionId: string): Promise<void>;
+  /** It has to wait for others. */
+  onRunWait?(): Promise<void>;
   onRunStart?(): Promise<void>;
   /** `errorMessage` is the product's own wording of a failure, never an agent's output. */
   onRunEnd?(outcome: RunOutcome, errorMessage?: string): Promise<void>;

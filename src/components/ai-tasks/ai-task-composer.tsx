@@ -10,6 +10,7 @@ import type { CloudAttachment } from '@/common/tasks/ai-task-record.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { trackTaskCreated } from '@/src/analytics/analytics';
 import { useModelToSend, useOnceKnown } from '@/src/components/agents/use-default-model';
+import { useEntered } from '@/src/components/common/use-entered';
 import { ComposerField, type ComposerHandle } from '@/src/components/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
@@ -23,6 +24,7 @@ import { promptOf, requestTask } from './start-ai-task';
 import { QuestionNotice, type ThreadQuestion } from './thread-question';
 
 const LONGEST = 10_000;
+const NONE: readonly never[] = [];
 
 /** Where the next words for a thread are kept, by its first task. */
 export const threadDraft = (taskId: string) => `cloud-task:${taskId}`;
@@ -66,7 +68,9 @@ export function AiTaskComposer({
   const userId = useBrimletUserStore(({ id }) => id);
   const [chosen, setChosen] = useState<string | null>(null);
   const [offered, knownModel] = useModelToSend(chosen, usualModel);
-  const [tags, setTags] = useState<readonly ContextTag[]>([]);
+  const draft = taskId ? threadDraft(taskId) : `tasks:${projectId}`;
+  // What the text is about waits beside it.
+  const [tags, setTags] = useEntered<readonly ContextTag[]>(`${draft} tags`, NONE);
   const [error, setError] = useState<string | null>(null);
   const { status: bridge } = useBridgeStatus();
 
@@ -132,7 +136,7 @@ export function AiTaskComposer({
   const latestSend = useRef(send);
   latestSend.current = send;
   return (
-    <PromptInputProvider draft={taskId ? threadDraft(taskId) : `tasks:${projectId}`}>
+    <PromptInputProvider draft={draft}>
       <PromptInput
         early
         globalDrop

@@ -2,7 +2,7 @@
 
 import { Hash, PanelRight } from 'lucide-react';
 import { useRouter } from 'next/navigation';
-import { useLayoutEffect, useMemo, useRef } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { ConversationStep } from '@/common/records/conversation';
 import { openAsks } from '@/common/steps/talk.pure';
@@ -92,11 +92,17 @@ function ChannelView({
     if (data) channel.take(data);
     else toast.error(error);
   };
-  const open = async ({ id, seq }: { id: string; seq: number }) => {
-    await channel.loadUntil(seq).catch((error: Error) => toast.error(error.message));
-    // The row exists once the older messages are drawn.
-    requestAnimationFrame(() => thread.current?.scrollToMessage(id));
-  };
+  const [sought, seek] = useState<string | null>(null);
+  const open = ({ id, seq }: { id: string; seq: number }) =>
+    channel.loadUntil(seq).then(
+      () => seek(id),
+      (error: Error) => toast.error(error.message),
+    );
+  // Its row exists once the older messages are drawn.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with the messages come the rows
+  useEffect(() => {
+    if (sought && thread.current?.scrollToMessage(sought)) seek(null);
+  }, [sought, channel.messages]);
   const loadStep = async ({ id }: ConversationStep) => {
     const { data, error } = await getChannelMessageStepDetail(projectId, channelId, id);
     if (!data) throw new Error(error);

@@ -20,6 +20,7 @@ import {
   SegmentedTabs,
   Spinner,
 } from '@/src/components/kit';
+import { useViewer } from '@/src/components/tasks/use-viewer';
 
 /** Finds what was said in a channel, or what was pinned there. */
 export function ChannelSearchPanel({
@@ -65,6 +66,11 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
     { about: { kind: 'talk', of: { projectId, channelId } } },
   );
   const found = data?.data?.data ?? [];
+  const viewer = useViewer();
+  const nameOf = ({ authorKind, userId, author, agentRole }: ChannelMessage) => {
+    if (authorKind !== 'user') return roleMeta(agentRole)?.label ?? 'Project Manager';
+    return userId === viewer.id ? 'You' : (author?.name ?? 'Someone');
+  };
   return (
     <>
       <div className="flex items-center gap-2">
@@ -89,9 +95,7 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
               className="bm-focus block w-full rounded-sm px-2 py-1.5 text-left hover:bg-accent focus-visible:bg-accent"
             >
               <span className="flex items-center gap-1.5 text-faint text-xs">
-                {message.authorKind === 'user'
-                  ? (message.author?.name ?? 'Someone')
-                  : (roleMeta(message.agentRole)?.label ?? 'Project Manager')}
+                {nameOf(message)}
                 <span>
                   · <Ago at={message.createdAt} />
                 </span>

@@ -28,7 +28,8 @@ export function CollabChatPanel() {
   const voiceId = useCollabStore(({ selectedVoiceId }) => selectedVoiceId);
   const rootPath = useCollabStore((store) => store.rootPath);
   const projectId = useProjectStore(({ id }) => id);
-  const uploads = useTaskFiles(useBrimletOrganizationStore(({ id }) => id) || null, 'collab_file');
+  const organizationId = useBrimletOrganizationStore(({ id }) => id) || null;
+  const uploads = useTaskFiles(organizationId, 'collab_file', 'collab files');
   if (voiceId) {
     return (
       <div className="flex h-full flex-col">

@@ -1,4 +1,5 @@
 import { keepInBrowser, recall, rememberedKeys, rememberedText } from '@/src/quarn-client/remembered';
+import { keepDraftFiles } from './draft-files';
 
 /** What was written and not sent yet, by the place it was written in. It outlives the page, and the app. */
 const PREFIX = 'brimlet-draft:';
@@ -41,8 +42,9 @@ export function returnToDraft(place: string | undefined, text: string): void {
   fields.get(place)?.(above);
 }
 
-/** What was written for a place that turned out to be another one goes along. */
+/** What was written for a place that turned out to be another one goes along. Its files are in the field that moves. */
 export function moveDraft(from: string, to: string): void {
+  keepDraftFiles(from, []);
   const text = readDraft(from);
   if (!text) return;
   keepDraft(from, '');

@@ -197,3 +197,30 @@ test('what is sent before its page can send it stays kept until it goes out', as
   await waitFor(() => expect(onSubmit.mock.lastCall?.[0].text).toBe('Sell it'));
   await waitFor(() => expect(readDraft('early')).toBe(''));
 });
+
+test('files wait with the text until they are sent', async () => {
+  URL.createObjectURL = () => 'blob:x';
+  URL.revokeObjectURL = () => {};
+  const onSubmit = vi.fn();
+  const page = (
+    <PromptInputProvider draft="with files">
+      <PromptInput onSubmit={onSubmit}>
+        <Attached />
+        <PromptInputSubmit />
+      </PromptInput>
+    </PromptInputProvider>
+  );
+  const first = render(page);
+  await userEvent.upload(screen.getByLabelText('Attach files'), new File(['x'], 'plan.pdf'));
+  await userEvent.click(screen.getByText('plan.pdf'));
+  first.unmount();
+  const second = render(page);
+  await screen.findByText('plan.pdf');
+  await userEvent.click(screen.getByRole('button', { name: 'Submit' }));
+  await waitFor(() => expect(onSubmit).toHaveBeenCalled());
+  expect(onSubmit.mock.lastCall![0].files).toMatchObject([{ filename: 'plan.pdf', note: 'the old one' }]);
+  second.unmount();
+  render(page);
+  await act(() => sleep(0));
+  expect(screen.queryByText('plan.pdf')).toBeNull();
+});

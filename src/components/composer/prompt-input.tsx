@@ -19,6 +19,7 @@ import {
 } from 'react';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
+import { type DraftFile, keepDraftFiles, readDraftFiles } from '@/src/components/common/draft-files';
 import { keepDraft, readDraft, returnToDraft, showDraft } from '@/src/components/common/drafts';
 import { fileAsDataUrl } from '@/src/components/common/file-upload';
 import { cn, IconButton, useIsHere } from '@/src/components/kit';
@@ -40,7 +41,7 @@ interface PromptStore {
   /** Empties the prompt at once, for it to be sent; what couldn't be sent is put back. */
   take: () => TakenPrompt;
   /** What was taken and can't go out yet stays kept with the draft. Null once it goes. */
-  hold: (text: string | null) => void;
+  hold: (taken: TakenPrompt | null) => void;
   putBack: (taken: TakenPrompt) => void;
 }
 
@@ -53,12 +54,41 @@ const release = (files: readonly AttachedFile[]) => {
   for (const { url } of files) URL.revokeObjectURL(url);
 };
 
+const attach = ({ file, note }: DraftFile): AttachedFile => ({
+  type: 'file',
+  id: crypto.randomUUID(),
+  filename: file.name,
+  mediaType: file.type,
+  url: URL.createObjectURL(file),
+  file,
+  note,
+});
+
+/** What outlives the page of them. */
+const lastingPart = (files: readonly AttachedFile[]): DraftFile[] =>
+  files.map(({ file, note }) => ({ file, note }));
+
 function usePromptStore(draft?: string): PromptStore {
   const [text, setText] = useState(() => readDraft(draft));
-  const [held, hold] = useState<string | null>(null);
-  useEffect(() => keepDraft(draft, [held, text].filter(Boolean).join('\n')), [draft, held, text]);
+  const [held, hold] = useState<TakenPrompt | null>(null);
+  useEffect(() => keepDraft(draft, [held?.text, text].filter(Boolean).join('\n')), [draft, held, text]);
   useEffect(() => showDraft(draft, setText), [draft]);
   const [files, setFiles] = useState<readonly AttachedFile[]>([]);
+  const [isRead, setRead] = useState(false);
+  useEffect(() => {
+    let gone = false;
+    void readDraftFiles(draft).then((kept) => {
+      if (gone) return;
+      setRead(true);
+      if (kept.length > 0) setFiles((own) => [...kept.map(attach), ...own]);
+    });
+    return () => {
+      gone = true;
+    };
+  }, [draft]);
+  useEffect(() => {
+    if (isRead) keepDraftFiles(draft, lastingPart([...(held?.files ?? []), ...files]));
+  }, [draft, isRead, held, files]);
   const current = useRef<TakenPrompt>({ text, files });
   current.current = { text, files };
   const left = useRef(false);
@@ -72,10 +102,7 @@ function usePromptStore(draft?: string): PromptStore {
 
   const add = useCallback((more: readonly File[], limits: FileLimits = {}) => {
     const { taken, error } = takeFiles(more, current.current.files.length, limits);
-    const items = taken.map((file): AttachedFile => {
-      const url = URL.createObjectURL(file);
-      return { type: 'file', id: crypto.randomUUID(), filename: file.name, mediaType: file.type, url, file };
-    });
+    const items = taken.map((file) => attach({ file }));
     if (items.length > 0) setFiles((known) => [...known, ...items]);
     return error;
   }, []);
@@ -96,7 +123,13 @@ function usePromptStore(draft?: string): PromptStore {
   const putBack = useCallback(
     (taken: TakenPrompt) => {
       // Whoever left may be back already, at a field that is another one.
-      if (left.current) return returnToDraft(draft, taken.text);
+      if (left.current) {
+        returnToDraft(draft, taken.text);
+        void readDraftFiles(draft).then((kept) =>
+          keepDraftFiles(draft, [...lastingPart(taken.files), ...kept]),
+        );
+        return;
+      }
       // What was written meanwhile stays, below.
       setText((written) => [taken.text, written].filter(Boolean).join('\n'));
       setFiles((known) => [...taken.files, ...known]);
@@ -240,7 +273,7 @@ function PromptForm<F extends PromptFile>({
     if (syncHiddenInput && chooser.current) chooser.current.value = '';
     try {
       if (ready) {
-        store.hold(text);
+        store.hold({ ...taken, text });
         await ready();
         store.hold(null);
       }

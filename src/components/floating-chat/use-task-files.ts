@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { uploadImage } from '@/src/actions/storage';
 import { useAuth } from '@/src/auth/auth-context';
+import { type DraftFile, keepDraftFiles, readDraftFiles } from '@/src/components/common/draft-files';
 import { fileAsDataUrl } from '@/src/components/common/file-upload';
 
 /** A file that goes with the next request. */
@@ -26,12 +27,30 @@ export interface TaskFiles {
   remove: (id: string) => void;
 }
 
-/** Uploads files while the request is still being written; those of one batch one after another. */
-export function useTaskFiles(organizationId: string | null, tag = 'task_file'): TaskFiles {
+const withPreview = ({ file, note = '', url = '' }: DraftFile): TaskFileUpload => ({
+  id: crypto.randomUUID(),
+  name: file.name,
+  type: file.type,
+  file,
+  description: note,
+  url,
+  previewUrl: URL.createObjectURL(file),
+  isUploading: !url,
+});
+
+/**
+ * Uploads files while the request is still being written; those of one batch one after another. With a `place`, they are there
+ * again when one comes back.
+ */
+export function useTaskFiles(organizationId: string | null, tag = 'task_file', place?: string): TaskFiles {
   const { user } = useAuth();
   const [files, setFiles] = useState<readonly TaskFileUpload[]>([]);
   const current = useRef(files);
   const change = (next: readonly TaskFileUpload[]) => {
+    keepDraftFiles(
+      place,
+      next.map(({ file, description, url }) => ({ file, note: description, url })),
+    );
     for (const { id, previewUrl } of current.current) {
       if (!next.some((file) => file.id === id)) URL.revokeObjectURL(previewUrl);
     }
@@ -44,6 +63,18 @@ export function useTaskFiles(organizationId: string | null, tag = 'task_file'): 
     },
     [],
   );
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another place has other files
+  useEffect(() => {
+    let gone = false;
+    void readDraftFiles(place).then((kept) => {
+      const fresh = kept.filter(({ file }) => !current.current.some((own) => own.file === file));
+      if (!gone && fresh.length > 0) void add(fresh);
+    });
+    return () => {
+      gone = true;
+    };
+  }, [place]);
 
   const remove = (id: string) => change(current.current.filter((file) => file.id !== id));
 
@@ -71,26 +102,16 @@ export function useTaskFiles(organizationId: string | null, tag = 'task_file'): 
     }
   };
 
+  const add = async (more: readonly DraftFile[]) => {
+    const batch = more.map(withPreview);
+    change([...current.current, ...batch]);
+    for (const file of batch) {
+      if (file.isUploading && current.current.some(({ id }) => id === file.id)) await upload(file);
+    }
+  };
   return {
     files,
     remove,
-    async attach(picked) {
-      const batch = picked.map(
-        ({ file, description }): TaskFileUpload => ({
-          id: crypto.randomUUID(),
-          name: file.name,
-          type: file.type,
-          file,
-          description,
-          url: '',
-          previewUrl: URL.createObjectURL(file),
-          isUploading: true,
-        }),
-      );
-      change([...current.current, ...batch]);
-      for (const file of batch) {
-        if (current.current.some(({ id }) => id === file.id)) await upload(file);
-      }
-    },
+    attach: (picked) => add(picked.map(({ file, description }) => ({ file, note: description }))),
   };
 }

@@ -33,7 +33,7 @@ export function DecisionsPanel({
 }: {
   projectId: string;
   views?: ReactNode;
-  /** The decision to open with. */
+  /** The decision to open with; with `onOpen`, the one that is open. */
   first?: string | null;
   onOpen?: (id: string | null) => void;
 }) {
@@ -47,13 +47,10 @@ export function DecisionsPanel({
   );
   const { rows } = list.paging;
   const [writing, setWriting] = useState(false);
-  const [openId, setOpenId] = useState(first);
+  const [own, setOwn] = useState(first);
+  const [openId, look] = onOpen ? [first, onOpen] : [own, setOwn];
   const [asked, setAsked] = useState<ArchitectureDecisionRow | null>(null);
   const [busy, during] = useBusyWith();
-  const look = (id: string | null) => {
-    setOpenId(id);
-    onOpen?.(id);
-  };
   const listed = rows.find(({ id }) => id === openId);
   // An older one is in no list yet.
   const single = useQuarnFetch(

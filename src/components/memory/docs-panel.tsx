@@ -40,15 +40,12 @@ export function DocsPanel({
   views?: ReactNode;
   /** It stands beside something else. */
   narrow?: boolean;
-  /** The document to open with. */
+  /** The document to open with; with `onOpen`, the one that is open. */
   first?: string | null;
   onOpen?: (id: string | null) => void;
 }) {
-  const [openId, setOpenId] = useState(first);
-  const open = (id: string | null) => {
-    setOpenId(id);
-    onOpen?.(id);
-  };
+  const [own, setOwn] = useState(first);
+  const [openId, open] = onOpen ? [first, onOpen] : [own, setOwn];
   return openId ? (
     <DocumentLoader projectId={projectId} narrow={narrow} documentId={openId} onBack={() => open(null)} />
   ) : (

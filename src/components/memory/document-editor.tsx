@@ -57,6 +57,14 @@ export function DocumentEditor({
   const [status, setStatus] = useState<DocumentSavePhase>('idle');
   const [reason, setReason] = useState<string>();
   const current = useRef(fields);
+  // What nobody has written on yet begins with its name.
+  const title = useRef<HTMLInputElement>(null);
+  const isFresh = useRef(start.title === 'Untitled' && start.blocks.length === 0);
+  useEffect(() => {
+    if (!isFresh.current) return;
+    title.current?.focus();
+    title.current?.select();
+  }, []);
   const leaves = useRef(false);
   /** After Escape the key is the browser's, as in editors of code. */
   const keepTab = (event: KeyboardEvent) => {
@@ -127,6 +135,7 @@ export function DocumentEditor({
         />
       ) : null}
       <input
+        ref={title}
         aria-label="Title"
         placeholder="Untitled"
         maxLength={200}
@@ -156,7 +165,7 @@ export function DocumentEditor({
         <BlockNoteView
           editor={editor}
           theme={dark ? 'dark' : 'light'}
-          className="document-editor"
+          className={narrow ? 'document-editor' : 'document-editor has-page'}
           sideMenu={!narrow}
           onChange={() => saver.current?.changed()}
         />

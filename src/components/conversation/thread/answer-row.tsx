@@ -21,7 +21,7 @@ import { AsksInText, LiveAsks, UnclearAsks } from './thread-asks';
 import { useThread } from './thread-context';
 import type { AnswerRow } from './thread-rows.pure';
 import { TurnRecords } from './turn-records';
-import { cardsOf, ranBy, unclearIn } from './turns.pure';
+import { cardsOf, ranBy, turnUnderWay, unclearIn } from './turns.pure';
 
 /** What the team made of a message: its words, what it produced, how it got there, and what it still needs. */
 export const TurnAnswer = memo(function TurnAnswer({
@@ -34,12 +34,13 @@ export const TurnAnswer = memo(function TurnAnswer({
   pinned?: boolean;
 }) {
   const thread = useThread();
-  const { turn, steps, artifacts, asks, pendingAsks, live, tells, decides } = row;
+  const { steps, artifacts, asks, pendingAsks, live, tells, decides } = row;
+  const turn = useMemo(() => (live ? turnUnderWay(row.turn) : row.turn), [row.turn, live]);
   const { runsOn, viewer, task, signedByTool } = thread;
   const message = useMemo(() => {
-    const said = toChatMessage(row, runsOn);
+    const said = toChatMessage({ ...row, turn }, runsOn);
     return { ...said, signedByTool: signedByTool && (said.agentRole ?? 'pm') === 'pm' };
-  }, [row, runsOn, signedByTool]);
+  }, [row, turn, runsOn, signedByTool]);
   const notes = useMemo(() => turn.narration.flatMap(toNote), [turn]);
   const cards = useMemo(() => dropAnsweredWaits(cardsOf(turn), task ? [task] : []), [turn, task]);
   const unclear = useMemo(() => unclearIn(turn), [turn]);

@@ -26,6 +26,8 @@ interface Log {
   scrollToBottom: () => void;
   /** The reader moves the view, or has it moved. */
   onReader: () => void;
+  /** The reader is led to a place in the log, and stays there whatever comes in. */
+  onLed: () => void;
   /** The content grew or shrank: whoever was at the end stays there. */
   onGrowth: () => void;
   /** Older messages were asked for: the rows that come in now stand above what is read. */
@@ -137,6 +139,13 @@ export function TalkLog({
     log.scrollTo({ top: log.scrollHeight, behavior: smooth ? 'smooth' : 'instant' });
   }, [follow]);
 
+  const onLed = useCallback(() => {
+    onReader();
+    follow(false);
+    // Where that is the end, the view may not have moved.
+    setTimeout(onGrowth, STILL_MS);
+  }, [follow, onGrowth, onReader]);
+
   useEffect(() => {
     const settled = setTimeout(() => {
       opened.current = true;
@@ -160,8 +169,8 @@ export function TalkLog({
   }, [loading]);
 
   const log = useMemo(
-    () => ({ scroller, atBottom, scrollToBottom, onReader, onGrowth, readsBack, untilStill, isOpen }),
-    [atBottom, scrollToBottom, onReader, onGrowth, untilStill, isOpen],
+    () => ({ scroller, atBottom, scrollToBottom, onReader, onLed, onGrowth, readsBack, untilStill, isOpen }),
+    [atBottom, scrollToBottom, onReader, onLed, onGrowth, untilStill, isOpen],
   );
   return (
     <LogContext value={log}>
@@ -249,7 +258,7 @@ export function ConversationRows<T>({
   children: (row: T) => ReactElement;
   top?: ReactNode;
 }) {
-  const { scroller, scrollToBottom, onReader, readsBack, isOpen } = useLog();
+  const { scroller, scrollToBottom, onLed, readsBack, isOpen } = useLog();
   const list = useRef<VirtualizerHandle>(null);
   const shown = useRef<readonly Key[]>([]);
   const keys = rows.map(keyOf);
@@ -265,7 +274,7 @@ export function ConversationRows<T>({
 
   useImperativeHandle(ref, () => ({
     scrollToIndex: (index) => {
-      onReader();
+      onLed();
       list.current?.scrollToIndex(index, { align: 'start', offset: -16 });
     },
     scrollToBottom,

@@ -26,6 +26,7 @@ import {
   splitBySubtask,
   stepAsks,
   type Turn,
+  turnUnderWay,
 } from './turns.pure';
 
 const at = (minute: number) => `2026-05-04T10:${String(minute).padStart(2, '0')}:00Z`;
@@ -146,6 +147,8 @@ it('shows the words of an agent, and its blocks as cards', () => {
   const answer = say('a', 'assistant', { created_at: '2026-01-02' });
   const titles = (messages: ConversationMessage[]) => cardsOf(groupIntoTurns(messages)[0]!).length;
   expect([titles(tried), titles([...tried, answer])]).toEqual([1, 0]);
+  const again = say('e2', 'assistant', { content: report, created_at: '2026-01-02' });
+  expect(turnUnderWay(groupIntoTurns([...tried, again])[0]!)).toMatchObject({ narration: [], outcome: null });
   const warned = say('w', 'system', {
     content: brokeOff.replace('error', 'warning'),
     created_at: '2026-01-01',

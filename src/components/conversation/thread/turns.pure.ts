@@ -220,6 +220,16 @@ export function cardsOf({ narration, outcome }: Pick<Turn, 'narration' | 'outcom
   return [...new Map(cards.map((card) => [card.id, card])).values()];
 }
 
+const brokeOff = (message: ConversationMessage) =>
+  messageParts(message).cards.some(({ kind }) => kind === 'error');
+
+/** A turn while somebody is at work on it: that a try before broke off would read as if this one had. */
+export const turnUnderWay = (turn: Turn): Turn => ({
+  ...turn,
+  narration: turn.narration.filter((message) => !brokeOff(message)),
+  outcome: turn.outcome && brokeOff(turn.outcome) ? null : turn.outcome,
+});
+
 /** What a turn asked in a way that can't be read. */
 export const unclearIn = ({ narration, outcome }: Pick<Turn, 'narration' | 'outcome'>): RequestNotice[] =>
   [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => messageParts(message).unclear);

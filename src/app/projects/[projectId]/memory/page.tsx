@@ -1,14 +1,6 @@
-import type { MemoryPlace } from '@/src/components/common/page-links.pure';
 import { ProjectMemoryView } from '@/src/components/memory/project-memory';
 
-export default async function Page({
-  params,
-  searchParams,
-}: {
-  params: Promise<{ projectId: string }>;
-  searchParams: Promise<MemoryPlace>;
-}) {
+export default async function Page({ params }: { params: Promise<{ projectId: string }> }) {
   const { projectId } = await params;
-  const { view, document, decision } = await searchParams;
-  return <ProjectMemoryView projectId={projectId} view={view} document={document} decision={decision} />;
+  return <ProjectMemoryView projectId={projectId} />;
 }
