@@ -40,7 +40,9 @@ test('a wish goes from the home screen to where it belongs, and comes back when 
     body: { message: 'Not now.' },
     times: 1,
   });
-  await page.getByTitle('bread.txt', { exact: true }).getByRole('status').waitFor({ state: 'detached' });
+  const attached = page.getByTitle('bread.txt', { exact: true });
+  await attached.waitFor();
+  await attached.getByRole('status').waitFor({ state: 'detached' });
   await keyboard.press('Enter');
   await page.getByText('Not now.').waitFor();
   await page.getByText('bread.txt').waitFor();

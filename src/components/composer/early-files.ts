@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import type { PromptFile } from './prompt-files.pure';
 
 /** By the file, so that one that waited with its draft isn't handed over again when its writer comes back. */
@@ -14,29 +14,36 @@ export function useEarlyFiles<A extends PromptFile & { file: File }, F extends P
   convert: (file: A) => Promise<F>,
   onFailed: (error: Error) => void,
 ) {
-  const [pending, setPending] = useState<ReadonlySet<string>>(new Set());
+  const [done, setDone] = useState<ReadonlySet<string>>(new Set());
+  const followed = useRef(new Set<string>());
   const attached = useRef(files);
   attached.current = files;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another file is something to do
   useEffect(() => {
-    const fresh = enabled ? files.filter((own) => !handed.has(own.file)) : [];
-    for (const file of fresh) {
-      const { id } = file;
-      const done = convert(file);
-      handed.set(file.file, done);
-      setPending((known) => new Set(known).add(id));
-      done
-        .catch((error: Error) => {
-          handed.delete(file.file);
-          if (!attached.current.some((own) => own.id === id)) return;
+    const fresh = enabled ? files.filter(({ id }) => !followed.current.has(id)) : [];
+    for (const own of fresh) {
+      const { id, file } = own;
+      followed.current.add(id);
+      const handing = handed.get(file) ?? convert(own);
+      handed.set(file, handing);
+      handing.then(
+        () => setDone((known) => new Set(known).add(id)),
+        (error: Error) => {
+          handed.delete(file);
+          if (!attached.current.some((one) => one.id === id)) return;
           remove(id);
           onFailed(error);
-        })
-        .finally(() => setPending((known) => new Set([...known].filter((own) => own !== id))));
+        },
+      );
     }
   }, [files]);
 
+  // From the moment they are attached: nobody can send before the work on them has begun.
+  const pending = useMemo(
+    () => new Set(enabled ? files.flatMap(({ id }) => (done.has(id) ? [] : id)) : []),
+    [enabled, files, done],
+  );
   return {
     pending,
     /** With what was said about the file since. */
