@@ -140,6 +140,7 @@ function ActivityLine({
     <button
       type="button"
       disabled={!row.taskId}
+      title={row.title ?? undefined}
       onClick={() => row.taskId && onOpenTask({ taskId: row.taskId, title: row.title })}
       className="bm-focus flex w-full items-center gap-2 rounded-sm px-2 py-1 text-left text-xs enabled:hover:bg-accent"
     >
