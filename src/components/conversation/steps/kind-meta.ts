@@ -21,6 +21,7 @@ import {
   ListTodo,
   ListTree,
   type LucideIcon,
+  MessageCircleQuestionMark,
   Plug,
   Presentation,
   Rocket,
@@ -105,6 +106,7 @@ export const WORK_ICON: Readonly<Record<StepKind, LucideIcon>> = {
 export const REFERENCE_ICON: Readonly<Record<string, LucideIcon>> = {
   memory: Lightbulb,
   docs: ScrollText,
+  local_ask: MessageCircleQuestionMark,
   change_summary: ListTree,
   verify: ShieldCheck,
   page_check: ScanEye,

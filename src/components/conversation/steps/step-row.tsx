@@ -2,6 +2,7 @@
 
 import { ArrowUpRight, ChevronRight, LoaderCircle, X } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
+import { textOf } from '@/common/daemon/json.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationStep } from '@/common/records/conversation';
 import { isSettledStep } from '@/common/steps/conversation-records';
@@ -19,6 +20,7 @@ import { isFileReadStep, stepFilePath } from './step-files.pure';
 import { displayStepTitle, editLineCounts, type LoadStepDetail, readStep } from './step-reading.pure';
 import { subagentName } from './subagent-view';
 import { stepSubagent } from './subagents.pure';
+import { useStepRecord } from './use-step-record';
 import { kindOfStep } from './work-log.pure';
 
 export interface StepRowProps {
@@ -111,6 +113,7 @@ export const StepLine = memo(function StepRow({ step, onOpenEntity, onLoadStepDe
           </button>
         ) : null}
       </div>
+      {isAnsweredAsk(step) ? <Answer step={step} onLoadStepDetail={onLoadStepDetail} /> : null}
       {open ? (
         <div className="mt-1 mb-2.5 pl-6">
           <StepBody step={step} onLoadStepDetail={onLoadStepDetail} cwd={cwd} />
@@ -119,6 +122,17 @@ export const StepLine = memo(function StepRow({ step, onOpenEntity, onLoadStepDe
     </div>
   );
 });
+
+/** A question that an agent put while it worked, and that its owner has answered. */
+export const isAnsweredAsk = ({ ref_type, status }: ConversationStep) =>
+  ref_type === 'local_ask' && status === 'completed';
+
+const answerIn = ({ output }: ConversationStep) => textOf(output?.output) ?? null;
+
+function Answer({ step, onLoadStepDetail }: Pick<StepRowProps, 'step' | 'onLoadStepDetail'>) {
+  const answer = useStepRecord('answer', step, onLoadStepDetail, answerIn);
+  return answer ? <p className="whitespace-pre-wrap break-words pb-1 pl-6">{answer}</p> : null;
+}
 
 function hasDetail(step: ConversationStep, loads: boolean): boolean {
   if (stepFilePath(step.input) || step.ref_type === 'local_ask' || stepResource(step)) return true;

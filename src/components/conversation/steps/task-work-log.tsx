@@ -21,7 +21,7 @@ import { getFileIcon } from '@/src/components/files/file-icons';
 import { cn } from '@/src/components/kit';
 import { WORK_ICON } from './kind-meta';
 import { soleFileNameOf } from './step-files.pure';
-import { StepLine, type StepRowProps } from './step-row';
+import { isAnsweredAsk, StepLine, type StepRowProps } from './step-row';
 import {
   type GroupWords,
   groupKind,
@@ -77,6 +77,7 @@ export const TaskWorkLog = memo(function TaskWorkLog({
         onToggle={() => setChosen(!open)}
         icon={tone && steps.length > 0 ? <ToneMark tone={tone} steps={steps} /> : undefined}
         steps={steps}
+        {...passedOn}
       >
         {heading}
       </Fold>
@@ -137,6 +138,7 @@ function StepGroup({
           )
         }
         steps={steps}
+        {...passedOn}
       >
         {label}
       </Fold>
@@ -204,7 +206,8 @@ function Fold({
   icon,
   steps,
   children,
-}: {
+  ...passedOn
+}: PassedOn & {
   open: boolean;
   onToggle: () => void;
   icon?: ReactNode;
@@ -213,24 +216,28 @@ function Fold({
   children: ReactNode;
 }) {
   return (
-    <button
-      type="button"
-      aria-expanded={open}
-      onClick={onToggle}
-      className="group/fold bm-focus flex min-h-7 max-w-full items-center gap-2 rounded-sm py-1 pr-1 text-left text-muted-foreground text-sm hover:text-foreground"
-    >
-      {icon}
-      <span className="line-clamp-2">{children}</span>
-      {open ? null : <UsedApps steps={steps} />}
-      <ChevronRight
-        aria-hidden="true"
-        className={cn(
-          'size-3.5 shrink-0 text-faint transition',
-          icon && !open && 'opacity-0 group-hover/fold:opacity-100 group-focus-visible/fold:opacity-100',
-          open && 'rotate-90',
-        )}
-      />
-    </button>
+    <>
+      <button
+        type="button"
+        aria-expanded={open}
+        onClick={onToggle}
+        className="group/fold bm-focus flex min-h-7 max-w-full items-center gap-2 rounded-sm py-1 pr-1 text-left text-muted-foreground text-sm hover:text-foreground"
+      >
+        {icon}
+        <span className="line-clamp-2">{children}</span>
+        {open ? null : <UsedApps steps={steps} />}
+        <ChevronRight
+          aria-hidden="true"
+          className={cn(
+            'size-3.5 shrink-0 text-faint transition',
+            icon && !open && 'opacity-0 group-hover/fold:opacity-100 group-focus-visible/fold:opacity-100',
+            open && 'rotate-90',
+          )}
+        />
+      </button>
+      {/* What the owner said there belongs to the talk. */}
+      {open ? null : <Steps steps={steps.filter(isAnsweredAsk)} {...passedOn} />}
+    </>
   );
 }
 

@@ -1,10 +1,9 @@
 'use client';
 
 import { Check, FileText, ImageOff, X } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { ConversationStep } from '@/common/records/conversation';
 import { plural } from '@/common/text/title-case.pure';
-import { useKeptState } from '@/src/components/common/kept-state';
 import { openArtifact } from '@/src/components/files/artifact-open';
 import { ChangedFilesList } from '@/src/components/files/changed-files-list';
 import { useLocalMedia } from '@/src/components/files/local-thumbnail';
@@ -12,6 +11,7 @@ import type { Openers } from '@/src/components/files/openers';
 import { Button, cn, FoldMark, Skeleton } from '@/src/components/kit';
 import { checkedSummary, type PageLook, type StepOutcome, stepOutcome } from './step-outcome.pure';
 import type { LoadStepDetail } from './step-reading.pure';
+import { useStepRecord } from './use-step-record';
 
 /** Whether the change works, for somebody who reads no code: what the checks say, how the page looks, how much changed. */
 export function TurnOutcome({
@@ -27,20 +27,7 @@ export function TurnOutcome({
   onOpenEntity?: Openers['onOpenEntity'];
 }) {
   const summary = checkedSummary(steps);
-  const [outcome, setOutcome] = useKeptState<StepOutcome | null>(`outcome:${summary?.id}`, null);
-  const id = summary?.id;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a summary never changes once it is written
-  useEffect(() => {
-    if (!summary || outcome) return;
-    let gone = false;
-    load?.(summary).then(
-      (step) => gone || (step && setOutcome(stepOutcome(step))),
-      () => {}, // The work log still has it.
-    );
-    return () => {
-      gone = true;
-    };
-  }, [id, load]);
+  const outcome = useStepRecord('outcome', summary, load, stepOutcome);
   // A change to documents alone has nothing to prove.
   if (!outcome || !(isJudged(outcome) || outcome.pageCheck)) return null;
   return (
