@@ -10,8 +10,10 @@ import {
   withoutPaths,
 } from '@/common/tasks/ai-task-record.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
-import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
+import { createAiAgentTask, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
+import { isSentFromHere, sendOnce } from '@/src/actions/sent-once';
 import { extractMentionIcons } from '@/src/components/common/app-icon-cache';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
@@ -50,11 +52,38 @@ export function modelOfTask({ model, metadata }: AiAgentTask): string | null {
   return localAgentModelValue(agent, ownModel, effort);
 }
 
+/** So far the clock of this computer may be ahead of the cloud's. */
+const CLOCKS_DIFFER_MS = 60_000;
+
+/** The task of a request that the cloud took without saying so. */
+async function findTask(
+  { projectId, prompt, primaryTaskId }: AiTaskRequest,
+  since: number,
+): Promise<AiAgentTask | undefined> {
+  const latest = await getAiAgentTasksByProjectId(projectId, false, { sort: 'desc' });
+  return latest.find(
+    (task) =>
+      task.task === prompt &&
+      (task.primary_task_id ?? undefined) === primaryTaskId &&
+      readTime(task.created_at) > since - CLOCKS_DIFFER_MS &&
+      !isSentFromHere(task),
+  );
+}
+
 async function createAiTask(request: AiTaskRequest): Promise<AiAgentTask> {
-  const { success, data, error } = await createAiAgentTask(aiTaskRecord(request));
-  if (success && data) return data;
+  const record = aiTaskRecord(request);
+  const sent = await sendOnce(
+    JSON.stringify(record),
+    async () => {
+      const answer = await createAiAgentTask(record);
+      return { ...answer, status: answer.error?.status };
+    },
+    (since) => findTask(request, since),
+  );
+  if (sent.data) return sent.data;
+  const { error } = sent.refusal;
   const what = request.primaryTaskId ? 'follow-up task' : 'task';
-  throw new AiTaskError(error.message || `Failed to create ${what}`, error?.status, error?.code);
+  throw new AiTaskError(error?.message || `Failed to create ${what}`, error?.status, error?.code);
 }
 
 /** Has an agent of this computer work on a task in the project's folder; it goes on when the page is left. */

@@ -21,6 +21,7 @@ import {
 import { isKeptAs } from '@/common/text/masked.pure';
 import { isUnanswered } from '@/src/actions/cloud-error';
 import { loadChannelMessages, postChannelMessage } from '@/src/actions/project-channels';
+import { isSentFromHere, sendOnce } from '@/src/actions/sent-once';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 
 /** Everything that starts an agent on a message, as data: a message that has to wait is stored as it will be sent. */
@@ -139,11 +140,6 @@ export interface WaitingRequest {
   onPosted: (message: ChannelMessageToSend) => void;
 }
 
-/** Its writer waits meanwhile. */
-const LOOKS_FOR_MS = 5_000;
-/** Ids of messages that this window has sent into channels: another one of the same words is another one. */
-const sentFromHere = new Set<string>();
-
 /**
  * The id of a message in its channel, where nobody has answered it yet; null when it isn't there, undefined while the channel
  * can't be read.
@@ -153,50 +149,33 @@ export async function findInChannel({
   channelId,
   content,
 }: ChannelMessageToSend): Promise<string | null | undefined> {
-  const page = await Promise.race([
-    loadChannelMessages(projectId, channelId, {}).then(
-      ({ data }) => data,
-      () => null,
-    ),
-    new Promise<null>((done) => setTimeout(done, LOOKS_FOR_MS, null)),
-  ]);
+  const { data: page } = await loadChannelMessages(projectId, channelId, {}).catch(() => ({ data: null }));
   if (!page) return undefined;
   const unanswered = page.data.slice(page.data.findLastIndex(({ authorKind }) => authorKind === 'agent') + 1);
-  const isThis = ({ id: kept, ...message }: ChannelMessage) =>
-    !sentFromHere.has(kept) && isKeptAs(message.content, content);
+  const isThis = (message: ChannelMessage) => !isSentFromHere(message) && isKeptAs(message.content, content);
   return unanswered.findLast(isThis)?.id ?? null;
 }
 
-/** What went out without an answer, by channel and words. The cloud may have taken it all the same. */
-const unheard = new Set<string>();
-
 type Posted = { id: string } | { id?: undefined; error: string; isUnanswered?: boolean };
 
-/** Puts a message into its channel: once, also when only the answer to that got lost. */
+/** Puts a message into its channel. */
 async function post(message: ChannelMessageToSend, waitingId?: string): Promise<Posted> {
   const { projectId, channelId, content, mentions = [], askReplies = [] } = message;
-  const key = `${channelId} ${content}`;
-  let id = unheard.has(key) ? await findInChannel(message) : null;
-  if (!id) {
-    const answer = await postChannelMessage(
-      projectId,
-      channelId,
-      content,
-      [...mentions],
-      askReplies,
-      waitingId,
-    ).catch((error: Error) => ({ data: null, error: error.message, isUnanswered: isUnanswered(error) }));
-    const isUnheard = !answer.data && isUnanswered(answer);
-    if (isUnheard) unheard.add(key);
-    id = answer.data?.id ?? (isUnheard ? await findInChannel(message) : null);
-    if (!id) {
-      const error = answer.error || 'Couldn’t send that. Your draft is still here.';
-      return { error, isUnanswered: 'isUnanswered' in answer && answer.isUnanswered };
-    }
-  }
-  unheard.delete(key);
-  sentFromHere.add(id);
-  return { id };
+  const sent = await sendOnce(
+    `${channelId} ${content}`,
+    () =>
+      postChannelMessage(projectId, channelId, content, [...mentions], askReplies, waitingId).catch(
+        (error: Error) => ({ data: null, error: error.message, isUnanswered: isUnanswered(error) }),
+      ),
+    async () => {
+      const id = await findInChannel(message);
+      return id ? { id } : null;
+    },
+  );
+  if (sent.data) return { id: sent.data.id };
+  const { refusal } = sent;
+  const error = refusal.error || 'Couldn’t send that. Your draft is still here.';
+  return { error, isUnanswered: 'isUnanswered' in refusal && refusal.isUnanswered };
 }
 
 /** Posts the message, then asks for the answer. A message that is in the channel stays there whatever follows. */
