@@ -115,7 +115,7 @@ function GoalCard({
       summary={
         <>
           {description ? <p className="line-clamp-2 text-muted-foreground text-sm">{description}</p> : null}
-          {primaryTaskId ? <TaskLink taskId={primaryTaskId} unnamed="Task " /> : null}
+          {primaryTaskId ? <TaskLink taskId={primaryTaskId} /> : null}
         </>
       }
       facts={[

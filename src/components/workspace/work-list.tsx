@@ -139,17 +139,18 @@ export const CardAction = ({
 const useTask = (taskId: string | null) =>
   useCloudRead(taskId && `ai-agent-tasks/${taskId}`, () => getAiAgentTaskById(taskId!), {
     about: { kind: 'ai-tasks', of: { taskId: taskId ?? '' } },
-  }).data;
+  });
 
-/** Leads to a task by its title; by its number where that can't be read. */
-export function TaskLink({ taskId, unnamed = '' }: { taskId: string; unnamed?: string }) {
-  const task = useTask(taskId);
+/** Leads to a task by its title, while there is one. */
+export function TaskLink({ taskId }: { taskId: string }) {
+  const { data: task, error } = useTask(taskId);
+  if (error?.status === 404) return <p className="text-faint text-sm">Its task was deleted.</p>;
   return (
     <Link
       href={aiTaskHref(taskId)}
       className="bm-focus block w-fit max-w-full truncate rounded-sm text-link text-sm hover:underline"
     >
-      {task ? taskTitle(task) : `${unnamed}${taskId.slice(0, 8)}...`}
+      {task ? taskTitle(task) : 'See its task'}
     </Link>
   );
 }
@@ -174,7 +175,7 @@ const MARKS = {
 type Ended = Exclude<keyof typeof MARKS, 'live'>;
 
 function TurnMark({ ok, taskId }: Pick<PastTurn, 'ok' | 'taskId'>) {
-  const status = useTask(taskId)?.status ?? 'completed';
+  const status = useTask(taskId).data?.status ?? 'completed';
   const { Mark, label, color } = MARKS[ok ? (status as Ended) : 'failed'] ?? MARKS.live;
   return <Mark aria-label={label} className={cn('mt-0.5 size-3.5 shrink-0', color)} />;
 }

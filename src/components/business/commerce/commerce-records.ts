@@ -8,3 +8,6 @@ export function customerName({ first_name, last_name, company_name, email }: Cus
   const name = [first_name, last_name].filter(Boolean).join(' ').trim();
   return name || company_name || email || 'Unnamed customer';
 }
+
+/** Whoever was deleted has left no name. */
+export const UNKNOWN_CUSTOMER = 'Unknown customer';

@@ -10,7 +10,7 @@ import { formatMoney } from '@/src/components/records/money.pure';
 import { StatusBadge } from '@/src/components/records/status-badge';
 import { useRecords } from '@/src/components/records/use-records';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { currencyOf, customerName } from './commerce-records';
+import { currencyOf, customerName, UNKNOWN_CUSTOMER } from './commerce-records';
 import { DetailRow } from './detail-row';
 import { ADDRESS_FIELDS, ADJUSTMENTS } from './order-form.pure';
 
@@ -73,7 +73,10 @@ export function OrderDetail({
 }
 
 function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
-  const { all: customers } = useRecords(to('/projects/:projectId/customers', { projectId }), Customer);
+  const { all: customers, reading } = useRecords(
+    to('/projects/:projectId/customers', { projectId }),
+    Customer,
+  );
   const customer = customers.find(({ id }) => id === order.customer_id);
   const money = (amount: unknown) => formatMoney(amount, currencyOf(order.currency));
   const address = (value: unknown) =>
@@ -86,7 +89,10 @@ function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
     ['Payment', <StatusBadge key="payment" status={order.payment_status} />],
     ['Placed', formatCellValue(order.created_at).text],
     ['Kind', order.mode === 'test' ? 'Test order' : ''],
-    ['Customer', customer ? customerName(customer) : order.customer_id],
+    [
+      'Customer',
+      customer ? customerName(customer) : order.customer_id && !reading.loading && UNKNOWN_CUSTOMER,
+    ],
     ['Due', day(order.due_date)],
     ['Shipping', order.shipping_method as string],
     ['Ship to', address(order.shipping_address)],

@@ -11,7 +11,7 @@ import { ChoiceField } from '@/src/components/records/record-fields';
 import { BusinessRecordList, type ColumnSpec } from '@/src/components/records/record-list';
 import { statusColumn } from '@/src/components/records/status-badge';
 import { usePage, useRecords } from '@/src/components/records/use-records';
-import { currencyOf, customerName } from './commerce-records';
+import { currencyOf, customerName, UNKNOWN_CUSTOMER } from './commerce-records';
 import { OrderDetail } from './order-detail';
 import { OrderEditor } from './order-editor';
 import { ORDER_STATUSES } from './order-words';
@@ -38,7 +38,7 @@ export function OrdersTab({ projectId }: { projectId: string }) {
   const [status, setStatus] = useState('');
   const [mode, setMode] = useState('live');
   const { data: config } = useBusinessConfig(projectId);
-  const { all: customers } = useRecords(
+  const { all: customers, reading: readingCustomers } = useRecords(
     projectId && to('/projects/:projectId/customers', { projectId }),
     Customer,
   );
@@ -77,7 +77,12 @@ export function OrdersTab({ projectId }: { projectId: string }) {
     {
       key: 'customer_id',
       label: 'Customer',
-      render: (order) => <CustomerCell id={order.customer_id} customer={customerOf(order)} />,
+      render: (order) => {
+        const customer = customerOf(order);
+        if (customer) return customerName(customer);
+        if (order.customer_id && readingCustomers.loading) return null;
+        return <span className="text-faint">{order.customer_id ? UNKNOWN_CUSTOMER : '—'}</span>;
+      },
     },
     statusColumn(),
     statusColumn('payment_status', 'Payment'),
@@ -151,10 +156,4 @@ export function OrdersTab({ projectId }: { projectId: string }) {
       ) : null}
     </div>
   );
-}
-
-/** A customer that can't be read is told by the beginning of its id. */
-function CustomerCell({ id, customer }: { id: string | null; customer: Customer | undefined }) {
-  if (customer) return customerName(customer);
-  return id ? <span title={id}>{id.slice(0, 8)}…</span> : <span className="text-faint">—</span>;
 }
