@@ -89,12 +89,12 @@ test('an owner has files and a table analysed, sees the chart, and what went wro
   await add('scripts/broken.py');
   await start.click();
   await panel.getByRole('alert').getByText("KeyError: 'total'").waitFor();
-  await panel.getByRole('radio', { name: 'Run' }).click();
+  await panel.getByRole('tab', { name: 'Run' }).click();
   await panel.getByRole('button', { name: 'Save', exact: true }).click();
   await page.keyboard.type('Monthly sales');
   await page.keyboard.press('Enter');
   await panel.getByRole('button', { name: 'Saved' }).waitFor();
-  await panel.getByRole('radio', { name: 'History' }).click();
+  await panel.getByRole('tab', { name: 'History' }).click();
   await expect.poll(() => panel.getByRole('button', { name: /Untitled workflow/ }).count()).toBe(2);
   await app.quit();
 });
@@ -113,7 +113,7 @@ test('a goal is followed up and a job begins once, also when the app was killed 
   await page.getByLabel('Instructions').fill('Write a newsletter.');
   await page.getByRole('button', { name: 'Create goal' }).click();
   await page.getByText('1 heartbeat ·').waitFor();
-  await page.getByRole('radio', { name: 'Scheduled jobs' }).click();
+  await page.getByRole('tab', { name: 'Scheduled jobs' }).click();
   await page.getByRole('button', { name: 'New job' }).click();
   await page.getByLabel('Name').fill('Sort my downloads');
   await page.getByLabel('Instructions').fill('Put each file where it belongs.');

@@ -21,7 +21,7 @@ test('an owner takes an app to phones, from its name and icon to its build, and 
   const server = "require('http').createServer((_, r) => r.end('Cakes')).listen(process.env.PORT)";
   const scripts = JSON.stringify({ scripts: { dev: 'node server.js' } });
   await openApp(app, project, 'mobile', { 'package.json': scripts, 'server.js': server, 'eas.json': '{}' });
-  await page.getByRole('radio', { name: 'On a phone' }).click();
+  await page.getByRole('tab', { name: 'On a phone' }).click();
   await button('Open').click();
   await page.getByText('Your app is open on Pixel 6.').waitFor();
 

@@ -116,7 +116,7 @@ test('an app goes from a wish to its running page, and is changed there by point
   await shop.getByRole('heading', { name: 'Cacennau' }).waitFor();
 
   // Found in its code, changed there by hand, and seen at once.
-  await page.getByRole('radio', { name: 'Code' }).click();
+  await page.getByRole('tab', { name: 'Code' }).click();
   await page.getByRole('button', { name: /^Find in folder/ }).click();
   await page.keyboard.type('Cacennau');
   // What was found for the first letters may still be there.
@@ -129,14 +129,14 @@ test('an app goes from a wish to its running page, and is changed there by point
 
   // Going back names what its owner has done by hand since.
   await lifecycle.getByRole('button', { name: 'Publish' }).click();
-  await page.getByRole('radio', { name: 'Versions' }).click();
+  await page.getByRole('tab', { name: 'Versions' }).click();
   const before = page.getByRole('listitem').filter({ hasText: 'Say it in Welsh' });
   await before.getByRole('button', { name: 'Go back' }).click();
   await page.getByText('This also took back changes that weren’t your agent’s: title.txt.').waitFor();
   await shop.getByRole('heading', { name: 'Cakes' }).waitFor();
 
   await lifecycle.getByRole('button', { name: 'Build' }).click();
-  await page.getByRole('radio', { name: 'Server' }).click();
+  await page.getByRole('tab', { name: 'Server' }).click();
   await page.getByRole('log', { name: 'What it printed' }).getByText('node server.js').waitFor();
   await page.getByRole('region', { name: 'Server' }).getByRole('button', { name: 'Stop' }).click();
   await page.getByRole('button', { name: 'Run Cake shop' }).click();

@@ -78,7 +78,7 @@ test('an owner renews an expired account, connects another with a key, and has a
   await page.goto(new URL(`/quarn/studio?project=${account.project}&webApp=${id}`, page.url()).href);
   await page.getByRole('button', { name: 'Run Helper' }).click();
   await page.getByRole('button', { name: 'Review' }).click();
-  await page.getByRole('radio', { name: 'Channels' }).click();
+  await page.getByRole('tab', { name: 'Channels' }).click();
   await page.getByRole('button', { name: 'Telegram ·' }).click();
   await page.getByRole('textbox', { name: 'Bot token' }).fill('123:abc');
   await page.keyboard.press('Enter');

@@ -145,7 +145,7 @@ test('an agent that follows the guide gives its owner variants to choose from, a
   await page.getByText('There are two variants, and a proposal.').waitFor();
   await page.getByRole('button', { name: 'Open something else' }).click();
   await page.getByRole('menuitem', { name: 'Design' }).click();
-  await page.getByRole('radio', { name: 'Proposal' }).click();
+  await page.getByRole('tab', { name: 'Proposal' }).click();
   await page.getByRole('region', { name: 'Flow' }).getByText('Add more').waitFor();
   await page.getByRole('region', { name: 'Screens' }).getByText('People pay when they collect.').waitFor();
   await page.getByText('What there is today, and what it costs.').waitFor();

@@ -4,7 +4,7 @@ import type { TestAccount } from '@/stand-ins/cloud/test-account';
 import { type DrivenApp, launchApp } from '@/test/launch-app';
 
 const opened = async (page: Page, title: string) => {
-  await page.getByRole('radio', { name: 'Documents' }).click();
+  await page.getByRole('tab', { name: 'Documents' }).click();
   await page.getByRole('button', { name: title, exact: true }).click();
   await page.locator('.bn-editor').waitFor();
 };
@@ -30,7 +30,7 @@ test('a document keeps what two windows write in it, also while the cloud can’
   await page.getByRole('button', { name: 'Skip for now' }).click();
   const memory = new URL(`/projects/${account.project}/memory`, page.url()).href;
   await page.goto(memory);
-  await page.getByRole('radio', { name: 'Documents' }).click();
+  await page.getByRole('tab', { name: 'Documents' }).click();
   await page.getByRole('button', { name: 'New document' }).click();
   // A new one begins with its name.
   await page.locator('input[aria-label=Title]:focus').waitFor();

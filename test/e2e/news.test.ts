@@ -37,7 +37,7 @@ test('what is written in a shell stands in every window that shows it', async ()
   await open(`/projects/${project}/memory`, (window) => window.getByText('Nothing recorded yet').waitFor());
   await brimlet('decision', 'create', 'Use one database', '--context', 'a', '--decision', 'b');
   await expectNews('Use one database');
-  for (const window of windows) await window.getByRole('radio', { name: 'Documents' }).click();
+  for (const window of windows) await window.getByRole('tab', { name: 'Documents' }).click();
   await Promise.all(windows.map((window) => window.getByText('Nothing recorded yet').waitFor()));
   await brimlet('doc', 'create', 'How we bake', '--markdown', 'Slowly.');
   await expectNews('How we bake');

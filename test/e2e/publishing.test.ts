@@ -62,7 +62,7 @@ test('an owner publishes from an app’s page, reads why a build failed, and tak
 
   await button('Done').press('Enter');
   await button('Publish').click();
-  await page.getByRole('radio', { name: 'Versions' }).click();
+  await page.getByRole('tab', { name: 'Versions' }).click();
   await button('Go back to this').press('Enter');
   const question = page.getByRole('alertdialog').filter({ hasText: 'Make version 1 of Blog live' });
   await question.getByRole('button', { name: 'Approve' }).click();

@@ -84,7 +84,7 @@ test('an owner asks a service something, and reads and keeps what its agent foun
   await send.click();
   await answer.getByText('It worked').waitFor();
 
-  await page.getByRole('radio', { name: 'Reports' }).click();
+  await page.getByRole('tab', { name: 'Reports' }).click();
   await page.getByText('1 of 3 rows have no figure yet').waitFor();
   const saved = page.waitForEvent('download');
   await page.getByRole('button', { name: 'Export' }).click();

@@ -40,7 +40,7 @@ test('the team works on the one agent that is installed, though nobody chose it'
   // It is found where it is counted, though no file came of it.
   await page.getByRole('link', { name: 'Home', exact: true }).click();
   const work = page.getByRole('region', { name: 'Work', exact: true });
-  await work.getByRole('radio', { name: 'Handed over 1', checked: true }).waitFor();
+  await work.getByRole('tab', { name: 'Handed over 1', selected: true }).waitFor();
   await work.getByRole('link', { name: /^Show the opening hours/ }).waitFor();
   await app.quit();
   agents.remove();

@@ -80,7 +80,7 @@ test('a workflow is drawn, kept, run by hand, and started by its schedule once',
   expect(await runs()).toHaveLength(1 + firings());
 
   await button('Add trigger').click();
-  await page.getByRole('radio', { name: 'Webhook' }).click();
+  await page.getByRole('tab', { name: 'Webhook' }).click();
   await page.getByLabel('Path').fill('/double');
   await button('Add').click();
   await page.getByRole('region', { name: 'Webhook (POST)' }).waitFor();

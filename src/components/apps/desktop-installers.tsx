@@ -9,7 +9,7 @@ import type { PublishedInstaller } from '@/common/records/desktop-release';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { Ago } from '@/src/components/common/ago';
-import { Button, ErrorNote, PanelCaption, SegmentedTabs, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, PanelCaption, SegmentedChoice, Spinner } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AskToFix } from './ask-to-fix';
@@ -67,7 +67,7 @@ export function DesktopInstallers({ app, onAsk }: { app: AppRecord; onAsk: (text
   return (
     <div className="max-w-3xl space-y-4">
       <div className="flex flex-wrap items-center gap-3">
-        <SegmentedTabs
+        <SegmentedChoice
           label="System"
           value={target}
           onChange={setChosen}

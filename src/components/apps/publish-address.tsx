@@ -6,7 +6,7 @@ import { isFailedStatus, isReadyStatus } from '@/common/apps/deploy-status.pure'
 import type { ShipEnvironment } from '@/common/apps/ship-status';
 import { to } from '@/common/daemon/routes';
 import { AppAddresses, GivenAddress } from '@/common/records/deployment';
-import { Button, Input, SegmentedTabs, StatusPill, useBusy } from '@/src/components/kit';
+import { Button, Input, SegmentedChoice, StatusPill, useBusy } from '@/src/components/kit';
 import { useDeployments } from '@/src/quarn-client/use-publishing';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { NoticeLine, refusalNotice, useNotice } from './notice-line';
@@ -74,7 +74,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
           void publish();
         }}
       >
-        <SegmentedTabs
+        <SegmentedChoice
           label="Site"
           value={environment}
           onChange={(next) => {

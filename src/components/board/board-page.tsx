@@ -16,7 +16,7 @@ export function BoardPage({ projectId }: { projectId: string }) {
   const changed = useRef(false);
   /** The other board brings a switch of its own, where the keyboard goes on. */
   const keepFocus = useCallback((own: HTMLElement | null) => {
-    if (changed.current) own?.querySelector<HTMLElement>('[aria-checked="true"]')?.focus();
+    if (changed.current) own?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus();
   }, []);
   const change = (next: typeof view) => {
     changed.current = true;

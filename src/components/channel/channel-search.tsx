@@ -17,7 +17,7 @@ import {
   PopoverContent,
   PopoverTrigger,
   SearchField,
-  SegmentedTabs,
+  SegmentedChoice,
   Spinner,
 } from '@/src/components/kit';
 import { useViewer } from '@/src/components/tasks/use-viewer';
@@ -75,7 +75,7 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
     <>
       <div className="flex items-center gap-2">
         <SearchField autoFocus label="Search" placeholder="Search messages" value={text} onChange={setText} />
-        <SegmentedTabs
+        <SegmentedChoice
           size="sm"
           label="Which messages"
           value={scope}

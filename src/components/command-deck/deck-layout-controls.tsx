@@ -1,6 +1,6 @@
 import { DECK_ANCHORS, DECK_SIZES, type DeckLayout } from '@/common/channels/shell';
 import { ANCHOR_LABEL, SIZE_LABEL } from '@/src/components/console/guidance.pure';
-import { SegmentedTabs } from '@/src/components/kit';
+import { SegmentedChoice } from '@/src/components/kit';
 
 /** Where the floating window stands, and how much of the screen it takes. */
 export function DeckLayoutControls({
@@ -13,7 +13,7 @@ export function DeckLayoutControls({
       <h3 className="font-medium">Floating window</h3>
       <div className="flex items-center gap-3">
         <p className="w-12 text-faint text-xs">Position</p>
-        <SegmentedTabs
+        <SegmentedChoice
           size="sm"
           label="Position"
           value={anchor}
@@ -23,7 +23,7 @@ export function DeckLayoutControls({
       </div>
       <div className="flex items-center gap-3">
         <p className="w-12 text-faint text-xs">Size</p>
-        <SegmentedTabs
+        <SegmentedChoice
           size="sm"
           label="Size"
           value={size}

@@ -3,7 +3,7 @@
 import { LayoutGrid, List } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import type { TaskArtifact } from '@/common/records/ai-agent-task';
-import { Modal, SegmentedTabs } from '@/src/components/kit';
+import { Modal, SegmentedChoice } from '@/src/components/kit';
 import { ARTIFACT_FILTERS, filterArtifacts, groupByDay, type TaskArtifactFilter } from './artifact-days.pure';
 import { ArtifactItem } from './artifact-item';
 
@@ -43,7 +43,7 @@ export function TaskArtifactsDialog({
             </button>
           ))}
         </div>
-        <SegmentedTabs
+        <SegmentedChoice
           size="sm"
           label="View"
           value={view}

@@ -56,7 +56,7 @@ import {
   OverlayDrawer,
   PrimaryAction,
   QuietAction,
-  SegmentedTabs,
+  SegmentedChoice,
   Select,
   Skeleton,
   Slider,
@@ -185,7 +185,7 @@ function Sheet({ theme }: { theme: 'light' | 'dark' }) {
         <Kbd>K</Kbd>
       </Group>
       <Group title="Choices">
-        <SegmentedTabs
+        <SegmentedChoice
           label="View"
           value={view}
           onChange={setView}

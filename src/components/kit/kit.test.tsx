@@ -16,6 +16,7 @@ import { OverlayDrawer } from './overlay-drawer';
 import { Menu, MenuCheckboxItem, MenuContent, MenuItem, MenuTrigger } from './popover';
 import { shortcutKey } from './shortcut';
 import { SpeakRegion, speak } from './speak';
+import { SegmentedChoice, SegmentedTabs } from './tabs';
 import { LEAVING, useBusyWith } from './use-busy';
 import { useChosen } from './use-chosen';
 import { clampPane, largestPane, storedRatio } from './use-resizable-pane';
@@ -431,4 +432,24 @@ test('one of several things can be pressed again after it failed', async () => {
   expect(button.disabled).toBe(true);
   fail();
   await vi.waitFor(() => expect(button.disabled).toBe(false));
+});
+
+test('arrows choose a setting, and only lead along views, which are opened with Enter', async () => {
+  const options = ['one', 'two'].map((value) => ({ value, label: value }));
+  const [onChoice, onView] = [vi.fn(), vi.fn()];
+  render(
+    <>
+      <SegmentedChoice label="Theme" value="one" onChange={onChoice} options={options} />
+      <SegmentedTabs label="View" value="one" onChange={onView} options={options} />
+    </>,
+  );
+  await userEvent.click(screen.getByRole('radio', { checked: true }));
+  await userEvent.keyboard('{ArrowRight}');
+  await vi.waitFor(() => expect(onChoice.mock.calls).toEqual([['two']]));
+  await userEvent.click(screen.getByRole('tab', { selected: true }));
+  await userEvent.keyboard('{ArrowRight}');
+  await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByRole('tab', { name: 'two' })));
+  expect(onView).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Enter}');
+  expect(onView.mock.calls).toEqual([['two']]);
 });

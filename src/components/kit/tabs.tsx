@@ -1,6 +1,6 @@
 'use client';
 
-import { Tabs as Primitive, ToggleGroup } from 'radix-ui';
+import { Tabs as Primitive, RadioGroup, ToggleGroup } from 'radix-ui';
 import type { ComponentProps, ReactNode } from 'react';
 import { cn } from './cn';
 
@@ -56,7 +56,28 @@ export interface SegmentedOption<V extends string> {
   icon?: ReactNode;
 }
 
-/** A row of choices of which exactly one holds. */
+interface SegmentedProps<V extends string> {
+  value: V;
+  onChange: (value: V) => void;
+  options: readonly SegmentedOption<V>[];
+  size?: 'sm' | 'md';
+  /** Names the row for people who listen to the page. */
+  label?: string;
+  className?: string;
+}
+
+const ROW = 'inline-flex items-center gap-0.5 rounded-md bg-muted p-0.5';
+const segment = (size: 'sm' | 'md', isChosen: boolean) =>
+  cn(
+    "bm-focus inline-flex items-center justify-center gap-1.5 whitespace-nowrap rounded-sm font-medium text-muted-foreground transition-colors hover:text-foreground [&_svg:not([class*='size-'])]:size-3.5",
+    size === 'sm' ? 'h-6 px-2 text-xs' : 'h-7 px-2.5 text-sm',
+    isChosen && 'bg-chosen text-foreground shadow-sm',
+  );
+
+/** Without it, the items of such a group say that they are radio buttons. */
+const TAB = { role: 'tab', 'aria-checked': undefined } as const;
+
+/** Leads from one view to another. Arrows go along the row; what opens is pressed, since it may take a while to be there. */
 export function SegmentedTabs<V extends string>({
   value,
   onChange,
@@ -64,37 +85,61 @@ export function SegmentedTabs<V extends string>({
   size = 'md',
   label,
   className,
-}: {
-  value: V;
-  onChange: (value: V) => void;
-  options: readonly SegmentedOption<V>[];
-  size?: 'sm' | 'md';
-  /** Names the choice for people who listen to the page. */
-  label?: string;
-  className?: string;
-}) {
+}: SegmentedProps<V>) {
   return (
     <ToggleGroup.Root
       type="single"
+      role="tablist"
       value={value}
       // Pressing the chosen one again would clear it.
       onValueChange={(next) => next && onChange(next as V)}
       aria-label={label}
-      className={cn('inline-flex items-center gap-0.5 rounded-md bg-muted p-0.5', className)}
+      className={cn(ROW, className)}
     >
       {options.map((option) => (
         <ToggleGroup.Item
           key={option.value}
           value={option.value}
-          className={cn(
-            "bm-focus inline-flex items-center justify-center gap-1.5 whitespace-nowrap rounded-sm font-medium text-muted-foreground transition-colors hover:text-foreground data-[state=on]:bg-chosen data-[state=on]:text-foreground data-[state=on]:shadow-sm [&_svg:not([class*='size-'])]:size-3.5",
-            size === 'sm' ? 'h-6 px-2 text-xs' : 'h-7 px-2.5 text-sm',
-          )}
+          {...TAB}
+          aria-selected={option.value === value}
+          className={segment(size, option.value === value)}
         >
           {option.icon}
           {option.label}
         </ToggleGroup.Item>
       ))}
     </ToggleGroup.Root>
+  );
+}
+
+/** A setting, a filter or a field of which exactly one value holds: arrows choose it, as with all radio buttons. */
+export function SegmentedChoice<V extends string>({
+  value,
+  onChange,
+  options,
+  size = 'md',
+  label,
+  className,
+}: SegmentedProps<V>) {
+  return (
+    <RadioGroup.Root
+      value={value}
+      onValueChange={(next) => onChange(next as V)}
+      aria-label={label}
+      className={cn(ROW, className)}
+    >
+      {options.map((option) => (
+        <RadioGroup.Item
+          key={option.value}
+          value={option.value}
+          // Home and End only lead there.
+          onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.click()}
+          className={segment(size, option.value === value)}
+        >
+          {option.icon}
+          {option.label}
+        </RadioGroup.Item>
+      ))}
+    </RadioGroup.Root>
   );
 }

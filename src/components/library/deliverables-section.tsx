@@ -14,7 +14,7 @@ import {
   MenuItem,
   MenuTrigger,
   SearchField,
-  SegmentedTabs,
+  SegmentedChoice,
 } from '@/src/components/kit';
 import { deliverableSize, groupDate, type LibraryFile, narrowGroups } from './deliverables.pure';
 import type { LibraryDeliverables } from './use-deliverable-groups';
@@ -76,7 +76,7 @@ export function DeliverablesSection({ groups, loading, failed, partial, readEarl
           value={query}
           onChange={setQuery}
         />
-        <SegmentedTabs
+        <SegmentedChoice
           label="View"
           value={view}
           onChange={setView}

@@ -33,7 +33,7 @@ import {
   EmptyState,
   ErrorNote,
   PageSkeleton,
-  SegmentedTabs,
+  SegmentedChoice,
   Spinner,
   Tabs,
   TabsContent,
@@ -284,7 +284,9 @@ function Publish({ projectId, app, onApp }: AppSectionProps) {
         webAppId={app.id}
         onApp={onApp}
         mode={mode}
-        controls={<SegmentedTabs size="sm" label="Details" value={mode} onChange={setMode} options={MODES} />}
+        controls={
+          <SegmentedChoice size="sm" label="Details" value={mode} onChange={setMode} options={MODES} />
+        }
       />
     </div>
   );

@@ -8,7 +8,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { updateUser } from '@/src/actions/account';
 import { useReadAloud } from '@/src/components/common/terminal-view/use-read-aloud';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
-import { Button, Input, SegmentedTabs, Switch, useBusy } from '@/src/components/kit';
+import { Button, Input, SegmentedChoice, Switch, useBusy } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
 import { isFocusFree } from '@/src/components/kit/use-return-focus';
@@ -115,7 +115,7 @@ function Appearance() {
   return (
     <SettingsGroup title="Appearance">
       <SettingsRow label="Theme" hint={hint}>
-        <SegmentedTabs
+        <SegmentedChoice
           label="Theme"
           value={preference}
           onChange={setPreference}
@@ -189,7 +189,7 @@ function Desktop() {
     <SettingsGroup title="Questions and news from your team">
       {surface ? (
         <SettingsRow label="Approvals" hint="Where you are asked before something can’t be taken back">
-          <SegmentedTabs label="Approvals" value={surface} onChange={changeSurface} options={SURFACES} />
+          <SegmentedChoice label="Approvals" value={surface} onChange={changeSurface} options={SURFACES} />
         </SettingsRow>
       ) : null}
       {deck ? (

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import type { McpConnection } from '@/common/agents/agent-config';
 import { newMcpId } from '@/common/agents/agent-ids.pure';
 import { formatArgs, parseArgs } from '@/common/agents/argument-text.pure';
-import { Button, IconButton, Input, SegmentedTabs, Switch, ValueInput } from '@/src/components/kit';
+import { Button, IconButton, Input, SegmentedChoice, Switch, ValueInput } from '@/src/components/kit';
 import { EnvEditor } from './env-editor';
 import { mcpPreview } from './teamSettings.pure';
 
@@ -93,7 +93,7 @@ function Server({
           value={name}
           onChange={({ target }) => onChange({ name: target.value })}
         />
-        <SegmentedTabs
+        <SegmentedChoice
           size="sm"
           label="How it is reached"
           value={transport}

@@ -5,7 +5,7 @@ import type { AiUsageLogRow } from '@/common/records/ai-usage';
 import { durationLabel } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { getAiUsageLogs } from '@/src/actions/usage';
-import { cn, SegmentedTabs } from '@/src/components/kit';
+import { cn, SegmentedChoice } from '@/src/components/kit';
 import { FoldedPanel, ModelLabel, NUMBER, Pager, ReadState, TABLE, Unread } from './chart-pieces';
 import { sumOf } from './usage-charts.pure';
 import {
@@ -59,14 +59,14 @@ export function AiCallLogPanel({ organizationId }: { organizationId: string }) {
       onToggle={() => setOpen(!open)}
     >
       <div className="flex flex-wrap gap-3">
-        <SegmentedTabs
+        <SegmentedChoice
           size="sm"
           label="Period"
           value={window}
           onChange={choose(setWindow)}
           options={WINDOWS}
         />
-        <SegmentedTabs
+        <SegmentedChoice
           size="sm"
           label="Ended"
           value={filter}

@@ -4,7 +4,7 @@ import { TrendingDown, TrendingUp } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { AiUsageSummary } from '@/common/records/ai-usage';
 import { getAiUsageExplore, getAiUsageSummary } from '@/src/actions/usage';
-import { cn, SegmentedTabs } from '@/src/components/kit';
+import { cn, SegmentedChoice } from '@/src/components/kit';
 import {
   ColourSquare,
   ColumnsChart,
@@ -77,8 +77,8 @@ export function UsageStatsPanel({
             <h2 className="font-medium text-base">Usage Stats</h2>
             <p className="text-muted-foreground">One pool, every product that spends it.</p>
           </div>
-          <SegmentedTabs size="sm" label="Period" value={window} onChange={setWindow} options={WINDOWS} />
-          <SegmentedTabs
+          <SegmentedChoice size="sm" label="Period" value={window} onChange={setWindow} options={WINDOWS} />
+          <SegmentedChoice
             size="sm"
             label="Grouped by"
             value={grouping}

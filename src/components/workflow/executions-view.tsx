@@ -5,7 +5,7 @@ import { useState } from 'react';
 import type { WorkflowExecution } from '@/common/records/workflow';
 import { formatDuration } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
-import { Button, cn, EmptyState, SegmentedTabs, Skeleton, StatusPill } from '@/src/components/kit';
+import { Button, cn, EmptyState, SegmentedChoice, Skeleton, StatusPill } from '@/src/components/kit';
 import { ExecutionDetail } from './executions';
 import { executionStatusBadge } from './workflow-badges.pure';
 
@@ -54,7 +54,7 @@ export function ExecutionsView({
   return (
     <>
       <div className="mb-4 flex items-center justify-between gap-3">
-        <SegmentedTabs label="Status" value={filter} onChange={setFilter} options={FILTERS} />
+        <SegmentedChoice label="Status" value={filter} onChange={setFilter} options={FILTERS} />
         <Button variant="ghost" size="sm" onClick={onRefresh} loading={refreshing} icon={<RefreshCw />}>
           {refreshing ? 'Refreshing...' : 'Refresh'}
         </Button>

@@ -3,7 +3,7 @@
 import { Check, Upload } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Platform } from '@/common/apps/builds';
-import { Button, CopyButton, cn, Field, Input, Mono, SegmentedTabs } from '@/src/components/kit';
+import { Button, CopyButton, cn, Field, Input, Mono, SegmentedChoice } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type InstallStep, PLATFORMS } from './publishRoutes.pure';
 
@@ -36,7 +36,7 @@ export function PlatformToggle({
   platform: Platform;
   onChange: (platform: Platform) => void;
 }) {
-  return <SegmentedTabs label="Phones" value={platform} onChange={onChange} options={PLATFORMS} />;
+  return <SegmentedChoice label="Phones" value={platform} onChange={onChange} options={PLATFORMS} />;
 }
 
 export function LabelledField({

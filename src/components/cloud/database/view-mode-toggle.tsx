@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import type { TableViewMode } from '@/src/components/cloud/table-schema.pure';
-import { SegmentedTabs } from '@/src/components/kit';
+import { SegmentedChoice } from '@/src/components/kit';
 
 const MODES = [
   { value: 'simple', label: 'Simple' },
@@ -14,7 +14,7 @@ function ViewModeToggle({
   mode: TableViewMode;
   onChange: (mode: TableViewMode) => void;
 }) {
-  return <SegmentedTabs size="sm" label="Details" value={mode} onChange={onChange} options={MODES} />;
+  return <SegmentedChoice size="sm" label="Details" value={mode} onChange={onChange} options={MODES} />;
 }
 
 /** How much a panel tells, and the choice of it: none where the page has that choice itself. */

@@ -23,7 +23,7 @@ import {
   ErrorNote,
   Field,
   Input,
-  SegmentedTabs,
+  SegmentedChoice,
   Select,
   Spinner,
   useBusyWith,
@@ -309,7 +309,7 @@ function Records({ projectId }: { projectId: string }) {
     <section aria-label="Records" className="space-y-3">
       <div className="flex items-center gap-2">
         <FilterDropdown label="Records" value={resource} options={RESOURCES} onSelect={setResource} />
-        <SegmentedTabs
+        <SegmentedChoice
           size="sm"
           label="Mode of the records"
           value={mode}

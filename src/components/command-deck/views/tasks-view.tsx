@@ -23,7 +23,7 @@ import {
   ErrorNote,
   IconButton,
   SearchField,
-  SegmentedTabs,
+  SegmentedChoice,
   Spinner,
   StatusPill,
   useScrolledTo,
@@ -68,7 +68,7 @@ export function DeckTasksView({
   return (
     <div className="space-y-3">
       <ViewHeading title="Tasks & artifacts" detail="Plans, progress and files." />
-      <SegmentedTabs
+      <SegmentedChoice
         label="Which tasks"
         value={filter}
         onChange={setFilter}

@@ -3,7 +3,15 @@
 import { useEffect, useState } from 'react';
 import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, ErrorNote, Mono, SegmentedTabs, Spinner, StatusPill, type Tone } from '@/src/components/kit';
+import {
+  Button,
+  ErrorNote,
+  Mono,
+  SegmentedChoice,
+  Spinner,
+  StatusPill,
+  type Tone,
+} from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 
@@ -57,7 +65,7 @@ export function ActivityTab() {
     <section>
       <div className="mb-3 flex items-center justify-between">
         <h2 className="font-medium">Activity Log</h2>
-        <SegmentedTabs label="Result" size="sm" value={filter} onChange={setFilter} options={FILTERS} />
+        <SegmentedChoice label="Result" size="sm" value={filter} onChange={setFilter} options={FILTERS} />
       </div>
       <div className="rounded-lg border bg-raised">
         <ul className="h-100 divide-y overflow-y-auto">
