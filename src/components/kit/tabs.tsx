@@ -50,7 +50,7 @@ export function TabsContent({ className, ...rest }: ComponentProps<typeof Primit
   return <Primitive.Content className={cn('bm-focus min-h-0 flex-1 rounded-sm', className)} {...rest} />;
 }
 
-export interface SegmentedOption<V extends string> {
+interface SegmentedOption<V extends string> {
   value: V;
   label: ReactNode;
   icon?: ReactNode;
