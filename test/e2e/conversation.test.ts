@@ -102,6 +102,7 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   await page.keyboard.type('At 8');
   await page.keyboard.press('Enter');
   await log.getByText('The bakery opens as you said.').waitFor();
+  await log.getByText('At 8', { exact: true }).waitFor();
   const { cwd } = agents.calls('claude').findLast(({ prompt }) => prompt.includes('Open the bakery'))!;
   expect(readFileSync(join(cwd, 'hours.txt'), 'utf8')).toBe('At 8\n');
 
