@@ -46,7 +46,7 @@ import {
 } from './trigger-schedule.pure';
 import { TriggerWizard } from './trigger-wizard';
 import { WebhookAddress } from './webhook-address';
-import { isWatched } from './workflow-badges.pure';
+import { isWatched, SCHEDULES_RUN } from './workflow-badges.pure';
 import { deleteWorkflowTrigger, getWorkflowTriggers, updateWorkflowTrigger } from './workflow-daemon-client';
 
 interface TriggerPanelProps {
@@ -120,6 +120,9 @@ export function TriggerPanel({ projectId, workflowId, status, onChanged }: Trigg
             {waiting.length === data?.length ? 'Triggers' : 'Webhooks and app events'} start this workflow
             once it is active.
           </p>
+        ) : null}
+        {data?.some(({ type }) => type === 'schedule' && isWatched(type, status)) ? (
+          <p className="text-muted-foreground text-xs">Schedules start this workflow {SCHEDULES_RUN}.</p>
         ) : null}
         {data?.map((trigger) => (
           <TriggerCard
