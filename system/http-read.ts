@@ -1,4 +1,4 @@
-import { messageOf } from '@/common/text/error-message.pure';
+import { messageOfRequest } from '@/common/text/error-message.pure';
 import { connectionsOut } from './way-out';
 
 const connections = connectionsOut();
@@ -45,7 +45,7 @@ export async function readHttp(url: string, options: HttpReadOptions): Promise<H
     return {
       answered: false,
       timedOut: limit.aborted,
-      error: reasonOf(error),
+      error: messageOfRequest(error),
       durationMs: passed(),
     };
   }
@@ -60,10 +60,4 @@ async function readText(stream: ReadableStream<Uint8Array> | null, maxChars: num
     if (body.length > maxChars) return { body: body.slice(0, maxChars), truncated: true };
   }
   return { body: body + decoder.decode(), truncated: false };
-}
-
-/** "fetch failed" alone helps nobody: the reason stands behind it, and has only a code when several addresses failed. */
-function reasonOf(error: unknown): string {
-  const cause = (error as Error).cause as NodeJS.ErrnoException | undefined;
-  return cause?.message || cause?.code || messageOf(error);
 }

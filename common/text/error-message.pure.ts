@@ -1,7 +1,16 @@
-import { recordOf } from '@/common/daemon/json.pure';
+import { recordOf, textOf } from '@/common/daemon/json.pure';
 
 /** What went wrong, in the words of whatever was thrown. */
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/**
+ * Why a request got no answer. "fetch failed" alone helps nobody: the reason stands behind it, and has only a code when
+ * several addresses failed.
+ */
+export function messageOfRequest(error: unknown): string {
+  const { message, code } = recordOf(error instanceof Error ? error.cause : undefined);
+  return textOf(message) || textOf(code) || messageOf(error);
+}
 
 /** The words in a refusal of the cloud, in either of its forms: its own, or that of its framework. Empty when it gives none. */
 export function wordsOfRefusal(payload: unknown): string {

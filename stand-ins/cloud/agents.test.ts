@@ -380,6 +380,10 @@ test('a workflow runs along its connections, and data from outside stays data', 
     status: 'error',
     error: expect.stringContaining('No stock'),
   });
+  await canvas([link('answer', 'sum')]);
+  expect(await page(`POST /workflow/${id}/execute?wait=true`, {})).toMatchObject({
+    error: expect.stringContaining('“Answer” → “Sum it” → “Answer”'),
+  });
 });
 
 test('the model of a workflow reads a record as JSON', async () => {

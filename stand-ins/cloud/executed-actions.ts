@@ -6,9 +6,17 @@ import type { Store } from './store';
 export function executeAction(store: Store, project: string, slug: string, sent: unknown) {
   const known = findAction(slug);
   if (!known) throw notFound('action');
-  const where = { toolkit: known.owner.slug, status: 'ACTIVE' };
-  if (store.count('connection', { under: project, where }) === 0)
-    throw new Failure(403, 'not_linked', `${known.owner.name} is not connected. Connect it first.`);
+  const { slug: toolkit, name } = known.owner;
+  const has = (status: string) =>
+    store.count('connection', { under: project, where: { toolkit, status } }) > 0;
+  if (!has('ACTIVE'))
+    throw new Failure(
+      403,
+      'not_linked',
+      has('EXPIRED')
+        ? `The sign-in to ${name} has expired. Connect it again.`
+        : `${name} is not connected. Connect it first.`,
+    );
   store.insert('executed_action', project, { slug: known.found.slug, arguments: sent });
   return { successful: true, data: { action: known.found.slug, arguments: sent }, simulated: true };
 }

@@ -1,4 +1,5 @@
 import { isRecord, parseExactly } from '@/common/daemon/json.pure';
+import { messageOfRequest } from '@/common/text/error-message.pure';
 import { findAction, schemaOf } from './catalog/toolkits';
 import type { Cloud } from './cloud';
 import { askModel, DEFAULT_MODEL, hasModel, type ModelMessage, type ModelTool } from './cloud-model';
@@ -67,6 +68,8 @@ async function httpRequest(
     headers,
     body: typeof body === 'string' || body === undefined ? body : JSON.stringify(body),
     signal: AbortSignal.timeout(timeoutOf(parameters)),
+  }).catch((error) => {
+    throw new Error(`The address couldn’t be reached: ${messageOfRequest(error)}`);
   });
   const output = {
     status: answer.status,

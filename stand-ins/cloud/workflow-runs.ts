@@ -13,6 +13,20 @@ import type { WorkflowData } from './workflow-values';
 
 /** Runs a workflow: from its starting nodes along the connections, one record for each node that ran. */
 
+/** The names of the nodes in a circle, among nodes of which each has one before it. */
+function circleIn(nodes: WorkflowNodeRow[], links: WorkflowLinkRow[]): string[] {
+  const path: WorkflowNodeRow[] = [];
+  let node = nodes[0]!;
+  while (!path.includes(node)) {
+    path.unshift(node);
+    const { id } = node;
+    node = nodes.find((before) =>
+      links.some((link) => link.source_node_id === before.id && link.target_node_id === id),
+    )!;
+  }
+  return path.slice(0, path.indexOf(node) + 1).map(({ name }) => `“${name}”`);
+}
+
 /** Nodes in an order in which each comes after all that lead to it; a circle has no such order. */
 function inOrder(nodes: WorkflowNodeRow[], links: WorkflowLinkRow[]): WorkflowNodeRow[] {
   const done = new Set<string>();
@@ -27,7 +41,15 @@ function inOrder(nodes: WorkflowNodeRow[], links: WorkflowLinkRow[]): WorkflowNo
             link.target_node_id !== id || !own.has(link.source_node_id) || done.has(link.source_node_id),
         ),
     );
-    if (next.length === 0) throw new Error('The connections of this workflow run in a circle.');
+    if (next.length === 0) {
+      const names = circleIn(
+        nodes.filter(({ id }) => !done.has(id)),
+        links,
+      );
+      throw new Error(
+        `The connections run in a circle, so this would never end: ${names.join(' → ')} → ${names[0]}.`,
+      );
+    }
     for (const { id } of next) done.add(id);
     order.push(...next);
   }

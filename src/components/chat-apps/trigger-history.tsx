@@ -39,13 +39,14 @@ export const TriggerHistory = ({ triggers }: { triggers: readonly ChatWebhookTri
   </>
 );
 
-const ABOUT = { about: { kind: 'automations' } } as const;
+/** Messages come in at the cloud, which tells nobody here. */
+const READING = { about: { kind: 'automations' }, refreshMs: 5_000 } as const;
 
 /** Nothing where no message has come through it. */
 function HistoryOf({ trigger }: { trigger: ChatWebhookTrigger }) {
   const { id, name, chat_webhook_config: config } = trigger;
-  const tasks = useCloudRead(`automations/triggers/${id}/tasks`, () => getTriggerTasks(id), ABOUT);
-  const events = useCloudRead(`automations/triggers/${id}/events`, () => getTriggerEvents(id), ABOUT);
+  const tasks = useCloudRead(`automations/triggers/${id}/tasks`, () => getTriggerTasks(id), READING);
+  const events = useCloudRead(`automations/triggers/${id}/events`, () => getTriggerEvents(id), READING);
   const made = tasks.data ?? [];
   const loading = tasks.loading || events.loading;
   // Whether a task came of an event is known once the tasks are.

@@ -1,5 +1,10 @@
-import { connectionName, curatedToolkitName, isConnectedStatus } from '@/common/connections/toolkits.pure';
-import type { Connection } from '@/common/records/connection';
+import {
+  authConfigKey,
+  connectionName,
+  curatedToolkitName,
+  isConnectedStatus,
+} from '@/common/connections/toolkits.pure';
+import type { ConnectedAccount, Connection } from '@/common/records/connection';
 
 const word = (status: string | null | undefined) => (status ?? '').trim().toLowerCase();
 /** The owner hasn't answered on the other company's page yet. */
@@ -29,4 +34,21 @@ export function connectedApps(connections: readonly Connection[]): { slug: strin
     apps.set(slug, curatedToolkitName(slug) ?? named);
   }
   return [...apps].map(([slug, name]) => ({ slug, name }));
+}
+
+/** The accounts in one app, and why nothing can be done there now; null while something can. */
+export function accountsIn(
+  toolkit: string,
+  all: readonly Pick<ConnectedAccount, 'id' | 'toolkit' | 'status'>[],
+) {
+  const slug = word(authConfigKey(toolkit));
+  const accounts = all.filter((account) => word(account.toolkit) === slug);
+  const has = (fits: (status: string) => boolean) => accounts.some(({ status }) => fits(status));
+  const name = connectionName(slug);
+  const problem = has(isConnectedStatus)
+    ? null
+    : has((status) => word(status) === 'expired')
+      ? `The sign-in to ${name} has expired. Renew it under Connections.`
+      : `${name} isn’t connected to this project. Connect it under Connections.`;
+  return { accounts, problem };
 }

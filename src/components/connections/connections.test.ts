@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { argumentsOf, formatComposioActionName, parameterLine } from './composio-action.pure';
-import { connectedApps } from './connections.pure';
+import { accountsIn, connectedApps } from './connections.pure';
 import { followSignIn } from './follow-sign-in';
 
 const cloud = vi.hoisted(() => ({
@@ -67,6 +67,18 @@ test('lists each app that can be used once, by the name people know', () => {
     { slug: 'gmail', name: 'Gmail' },
     { slug: 'acme_crm', name: 'ACME' },
   ]);
+});
+
+test.each([
+  [['ACTIVE'], null],
+  [['EXPIRED', 'ACTIVE'], null],
+  [['EXPIRED', 'FAILED'], 'The sign-in to Google Sheets has expired. Renew it under Connections.'],
+  [['INITIATED'], 'Google Sheets isn’t connected to this project. Connect it under Connections.'],
+  [[], 'Google Sheets isn’t connected to this project. Connect it under Connections.'],
+])('with accounts that are %j, what is wrong with an app is %j', (statuses, problem) => {
+  const own = statuses.map((status) => ({ id: status, toolkit: 'googlesheets', status }));
+  const all = [...own, { id: 'other', toolkit: 'gmail', status: 'ACTIVE' }];
+  expect(accountsIn('google_sheet', all)).toEqual({ accounts: own, problem });
 });
 
 test('an account goes only once the one in its place can be used', async () => {

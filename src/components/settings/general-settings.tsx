@@ -39,7 +39,10 @@ export function GeneralSettings() {
           </Link>
         </SettingsRow>
         {inApp ? (
-          <SettingsRow label="Agent activity" hint="What agents did on this computer, and what they may do">
+          <SettingsRow
+            label="Agent activity"
+            hint="What agents in the cloud did on this computer, and what they may do"
+          >
             <Link href="/bridge?tab=activity" className={buttonVariants({ size: 'sm', variant: 'outline' })}>
               Open the log
             </Link>

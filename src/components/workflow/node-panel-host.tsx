@@ -1,7 +1,6 @@
 'use client';
 
 import { Trash2, X } from 'lucide-react';
-import { useState } from 'react';
 import { authConfigKey, toolkitOfActionSlug } from '@/common/connections/toolkits.pure';
 import { useToolkits } from '@/src/components/connections/app-picker';
 import {
@@ -16,6 +15,9 @@ import { LeadsTo, type NodeLinks } from './leads-to';
 import { APP_PANEL, NODE_PANELS } from './panels';
 import { ParametersField } from './parameters-field';
 import { triggerLogo } from './trigger-logo';
+import { nameAfterChange } from './trigger-name.pure';
+import { useHeld } from './use-held';
+import type { WorkflowParameters } from './workflow-daemon-client';
 
 function kindOf(type: string, label: string, isApp: boolean): string {
   const name = getNodeTypeDisplayName(type);
@@ -69,6 +71,10 @@ export function NodePanelHost({
   const Panel = NODE_PANELS[nodeType] ?? (isApp ? APP_PANEL : undefined);
   const kind = triggerData ? 'Trigger' : kindOf(nodeType, label, Boolean(isApp));
   const { bg, icon } = getNodeColors(nodeType);
+  const changeParameters = (next: WorkflowParameters) => {
+    const name = triggerData ? nameAfterChange(label, triggerData.configuration, next) : label;
+    onChange({ parameters: next, ...(name !== label && { name }) });
+  };
   return (
     <div className="flex h-full flex-col">
       <header className="flex items-center gap-2.5 border-b px-4 py-3">
@@ -104,17 +110,14 @@ export function NodePanelHost({
           <Panel
             node={{ id: node.id, type: nodeType }}
             parameters={parameters}
-            onParametersChange={(next) => onChange({ parameters: next })}
+            onParametersChange={changeParameters}
             projectId={projectId}
             workflowId={workflowId}
             nodes={nodes}
             edges={edges}
           />
         ) : isApp === undefined ? null : (
-          <ParametersField
-            parameters={parameters}
-            onParametersChange={(next) => onChange({ parameters: next })}
-          />
+          <ParametersField parameters={parameters} onParametersChange={changeParameters} />
         )}
         <LeadsTo node={node} nodes={nodes} edges={edges} onConnect={onConnect} onDisconnect={onDisconnect} />
       </div>
@@ -134,7 +137,7 @@ function NameField({
   unique: boolean;
   onChange: (name: string) => void;
 }) {
-  const [text, setText] = useState(name);
+  const [text, setText] = useHeld(name);
   const wanted = text.trim();
   const double = unique && taken.includes(wanted);
   const take = () => {

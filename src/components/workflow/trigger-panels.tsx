@@ -10,6 +10,7 @@ import { listOf } from '@/common/records/schema';
 import { WorkflowTrigger } from '@/common/records/workflow';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { getNodeColors, getNodeIcon } from '@/src/components/connections/node-types';
+import { useAccountsIn } from '@/src/components/connections/use-accounts-in';
 import {
   Button,
   ConfirmDialog,
@@ -34,6 +35,7 @@ import { HTTP_METHODS } from './panels/http-request';
 import { ScheduleFields } from './schedule-fields';
 import { SchemaBuilder } from './schema-builder';
 import { triggerLogo, triggerToolkit } from './trigger-logo';
+import { webhookName } from './trigger-name.pure';
 import {
   describeSchedule,
   FIRST_CHOICE,
@@ -44,7 +46,7 @@ import {
 } from './trigger-schedule.pure';
 import { TriggerWizard } from './trigger-wizard';
 import { WebhookAddress } from './webhook-address';
-import { isWatched } from './workflow-badges.pure';
+import { isWatched, SCHEDULES_RUN } from './workflow-badges.pure';
 import { deleteWorkflowTrigger, getWorkflowTriggers, updateWorkflowTrigger } from './workflow-daemon-client';
 
 interface TriggerPanelProps {
@@ -119,9 +121,13 @@ export function TriggerPanel({ projectId, workflowId, status, onChanged }: Trigg
             once it is active.
           </p>
         ) : null}
+        {data?.some(({ type }) => type === 'schedule' && isWatched(type, status)) ? (
+          <p className="text-muted-foreground text-xs">Schedules start this workflow {SCHEDULES_RUN}.</p>
+        ) : null}
         {data?.map((trigger) => (
           <TriggerCard
             key={trigger.id}
+            projectId={projectId}
             trigger={trigger}
             onToggle={(enabled) => void change(trigger, enabled)}
             onDelete={() => setDeleting(trigger)}
@@ -172,11 +178,13 @@ const eventApp = (trigger: WorkflowTrigger) => {
 };
 
 function TriggerCard({
+  projectId,
   trigger,
   onToggle,
   onDelete,
   onSaved,
 }: {
+  projectId: string;
   trigger: WorkflowTrigger;
   onToggle: (enabled: boolean) => void;
   onDelete: () => void;
@@ -186,6 +194,7 @@ function TriggerCard({
   const { bg, icon } = getNodeColors(type);
   const name = nameOf(trigger);
   const words = type === 'schedule' ? describeSchedule(trigger) : eventApp(trigger);
+  const { problem } = useAccountsIn(projectId, triggerToolkit(trigger));
   return (
     <section aria-label={name} className="rounded-lg border bg-surface">
       <div className="flex items-center gap-2.5 p-3">
@@ -195,6 +204,7 @@ function TriggerCard({
         <div className="min-w-0 flex-1">
           <p className="truncate font-medium text-sm">{name}</p>
           {words && words !== name ? <p className="truncate text-muted-foreground text-xs">{words}</p> : null}
+          {problem ? <p className="text-warning text-xs">{problem}</p> : null}
         </div>
         <Switch checked={enabled !== false} aria-label={`${name} is on`} onCheckedChange={onToggle} />
         <IconButton size="xs" label={`Delete ${name}`} title="Delete" onClick={onDelete}>
@@ -232,7 +242,7 @@ function AddForm({
     const schedule = { cron, timezone: ownTimeZone() };
     const { error: refusal } = await addTrigger(projectId, workflowId, {
       type,
-      name: name.trim() || (type === 'schedule' ? scheduleName(choice) : `Webhook (${method})`),
+      name: name.trim() || (type === 'schedule' ? scheduleName(choice) : webhookName(method)),
       configuration: type === 'schedule' ? { schedule } : newWebhook(workflowId, { method, path, isPublic }),
     });
     if (refusal) return `The trigger couldn’t be added. ${refusal.message}`;
@@ -265,7 +275,7 @@ function AddForm({
           <Input
             {...control}
             autoFocus
-            placeholder={type === 'schedule' ? scheduleName(choice) : `Webhook (${method})`}
+            placeholder={type === 'schedule' ? scheduleName(choice) : webhookName(method)}
             value={name}
             onChange={({ target }) => setName(target.value)}
           />

@@ -20,6 +20,7 @@ import {
 } from './event-settings.pure';
 import { ScheduleFields, TimezoneField } from './schedule-fields';
 import { FIRST_CHOICE, ownTimeZone, scheduleCron, scheduleProblem } from './trigger-schedule.pure';
+import { SCHEDULES_RUN } from './workflow-badges.pure';
 
 interface App {
   slug: string;
@@ -117,7 +118,7 @@ export function TriggerWizard({
       {step.at === 'initial' ? (
         <div className="space-y-2">
           <Choice icon={<Clock />} title="On a schedule" onClick={() => setStep({ at: 'schedule' })}>
-            At set times, while Brimlet runs on this computer
+            At set times, {SCHEDULES_RUN}
           </Choice>
           <Choice
             icon={<Plug />}

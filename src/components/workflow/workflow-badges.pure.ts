@@ -21,6 +21,15 @@ export const isActive = (status: string) => status.toUpperCase() === 'ACTIVE';
 export const isWatched = (type: string, status: string) =>
   type === 'schedule' ? !isResting({ status }) : isActive(status);
 
+/** This computer's clock follows one project at a time. */
+export const SCHEDULES_RUN = 'while this project is open in Brimlet on this computer';
+
+/** What one has to know of a trigger; nothing where it always starts the workflow. */
+export function triggerNote(type: string, status: string): string | undefined {
+  if (!isWatched(type, status)) return 'This trigger works once the workflow is active.';
+  return type === 'schedule' ? `It starts the workflow ${SCHEDULES_RUN}.` : undefined;
+}
+
 const EXECUTION: Record<string, WorkflowBadge> = {
   success: { label: 'Success', tone: 'success' },
   error: { label: 'Failed', tone: 'danger' },

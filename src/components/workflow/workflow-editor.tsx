@@ -23,7 +23,7 @@ import { TriggerPanel } from './trigger-panels';
 import { MIN_ZOOM, useCanvasLook } from './use-canvas-look';
 import { useDrawnWorkflow } from './use-drawn-workflow';
 import { useHeld } from './use-held';
-import { isActive, isWatched } from './workflow-badges.pure';
+import { isActive, triggerNote } from './workflow-badges.pure';
 
 const NODE_LOOKS = { triggerNode: TriggerNode, workflowNode: WorkflowNodeCard };
 const EDGE_LOOKS = { deletable: DeletableEdge };
@@ -188,11 +188,7 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
               edges={edges}
               projectId={projectId}
               workflowId={workflowId}
-              note={
-                chosen.data.triggerData && !isWatched(chosen.data.nodeType, status)
-                  ? 'This trigger works once the workflow is active.'
-                  : undefined
-              }
+              note={chosen.data.triggerData ? triggerNote(chosen.data.nodeType, status) : undefined}
               onChange={(changes) => drawn.change(chosen.id, changes)}
               onConnect={(sourceHandle, target) =>
                 drawn.connect({ source: chosen.id, target, sourceHandle, targetHandle: 'main' })

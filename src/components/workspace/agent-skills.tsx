@@ -77,7 +77,8 @@ export function AgentSkills({ projectId, agentId, name }: SkillTarget & { name: 
         )
       ) : skills.length === 0 ? (
         <p className="text-muted-foreground">
-          {name} has no skills of its own yet. Choose one from the registry, or install one from a repository.
+          {name} has no skills of its own yet{agentId ? ', and no message can call on it without one' : ''}.
+          Choose one from the registry, or install one from a repository.
         </p>
       ) : (
         <ul className="divide-y rounded-lg border bg-raised">

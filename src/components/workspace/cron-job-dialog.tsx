@@ -22,7 +22,7 @@ export function CronJobDialog({
 }) {
   const [draft, setDraft] = useState<CronJobDraft>(job ?? BLANK);
   const { name, agentMessage, intervalValue, intervalUnit } = draft;
-  const next = nextTurnOf({ ...job, ...draft });
+  const next = job?.enabled === false ? null : nextTurnOf({ ...job, ...draft });
   const usual = useDefaultModel();
   const model = draft.model ?? usual ?? undefined;
   return (

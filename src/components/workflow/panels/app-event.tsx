@@ -4,6 +4,7 @@ import { connectionName, toolkitOfActionSlug } from '@/common/connections/toolki
 import { recordOf } from '@/common/daemon/json.pure';
 import { getToolkitEvents } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { useAccountsIn } from '@/src/components/connections/use-accounts-in';
 import { ErrorNote, Spinner } from '@/src/components/kit';
 import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
 import { EventFields } from '@/src/components/workflow/event-fields';
@@ -11,7 +12,7 @@ import { eventName } from '@/src/components/workflow/event-settings.pure';
 import { shownText, withValue } from './panel-values.pure';
 
 /** What has to happen in an app; another event is another trigger. */
-export function AppEventPanel({ parameters, onParametersChange }: NodePanelProps) {
+export function AppEventPanel({ projectId, parameters, onParametersChange }: NodePanelProps) {
   const configured = recordOf(parameters.app_event);
   const slug = shownText(configured.trigger_slug || configured.trigger_name);
   const toolkit = toolkitOfActionSlug(slug) ?? slug.split('_')[0]!.toLowerCase();
@@ -20,6 +21,7 @@ export function AppEventPanel({ parameters, onParametersChange }: NodePanelProps
     () => getToolkitEvents(toolkit),
     { about: null },
   );
+  const { problem } = useAccountsIn(projectId, toolkit);
   const event = data?.find((one) => [one.slug, one.enum, one.name].includes(slug));
   return (
     <div className="flex flex-col gap-4">
@@ -27,6 +29,7 @@ export function AppEventPanel({ parameters, onParametersChange }: NodePanelProps
         Starts the workflow when this happens in {connectionName(toolkit)}:{' '}
         <b className="font-medium">{event ? eventName(event) : slug}</b>
       </p>
+      {problem ? <p className="text-warning text-xs">{problem}</p> : null}
       {event ? (
         <EventFields
           event={event}

@@ -3,9 +3,9 @@
 import { useId, useState } from 'react';
 import type { ComposioTool } from '@/common/records/connection';
 import { titleCase } from '@/common/text/title-case.pure';
-import { checkComposioCredentialForToolkit, getAllComposioToolsForToolkit } from '@/src/actions/composio';
+import { getAllComposioToolsForToolkit } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { getNodeTypeDisplayName } from '@/src/components/connections/node-types';
+import { useAccountsIn } from '@/src/components/connections/use-accounts-in';
 import { Button, Field, FoldMark, Input } from '@/src/components/kit';
 import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
 import { PanelFields, type TextField } from './panel-form';
@@ -23,11 +23,7 @@ export function IntegrationNodePanel(props: NodePanelProps) {
     () => getAllComposioToolsForToolkit(toolkit, projectId),
     { about: null },
   );
-  const { data: account } = useCloudRead(
-    `composio/account ${projectId} ${toolkit}`,
-    () => checkComposioCredentialForToolkit({ projectId, toolkit }),
-    { about: { kind: 'connections', of: { projectId } } },
-  );
+  const { accounts, problem } = useAccountsIn(projectId, toolkit);
   const action = tools?.find(({ slug }) => slug === parameters.action);
   return (
     <div className="flex flex-col gap-4">
@@ -44,12 +40,8 @@ export function IntegrationNodePanel(props: NodePanelProps) {
         name="connected_account_id"
         label="Connected Account"
         placeholder="Account ID"
-        hint={
-          account && !account.hasCredentials
-            ? `${getNodeTypeDisplayName(node.type)} isn’t connected to this project yet. Connect it under Connections.`
-            : undefined
-        }
-        options={account?.connections.map(({ id, status }) => [id, status.toLowerCase()]) ?? []}
+        hint={problem ?? undefined}
+        options={accounts.map(({ id, status }) => [id, status.toLowerCase()])}
       />
       <Arguments {...props} action={action} />
       <RawParameters {...props} />
