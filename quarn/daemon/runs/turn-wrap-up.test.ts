@@ -244,10 +244,10 @@ it('takes what an agent wrote for its work also when the app died under it', asy
   await markRestorePoint(app, 'What time is it?');
   writeFileSync(join(app, 'gold.css'), 'half');
 
-  const left = { optsSnapshot: { cwd: app, projectId: 'p', prompt: 'Paint it gold' } };
+  const left = { optsSnapshot: { cwd: app, projectId: 'p', prompt: 'The door: paint it gold' } };
   await takeStockOfLeft(daemon, [left as unknown as JobRun]);
   writeFileSync(join(app, 'mine.txt'), 'mine');
-  expect((await listRestorePoints(app)).map(({ label }) => label)).toContain('Paint it gold');
+  expect((await listRestorePoints(app)).map(({ label }) => label)).toContain('The door: paint it gold');
   expect(await undoTo(app, first!.ref)).toMatchObject({ byHand: ['mine.txt'] });
 });
 

@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { RestorePoint } from '@/common/apps/restore-point';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import { recordOf } from '@/common/daemon/json.pure';
+import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
 import type { JobRun } from '@/common/records/job-run';
 import type { ChangedFile } from '@/common/steps/changed-file';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
@@ -76,8 +77,11 @@ async function foldersOf(
   return [...new Set([root, ...apps.map(({ path }) => path), ...others])];
 }
 
-const labelOf = ({ stepTitle, request, prompt = '' }: Partial<TurnSnapshot>) =>
-  stepTitle || runHeadline(request ?? prompt) || 'a change';
+/** What was asked for, also where it reads like a label: "A site for a bakery: bread and cakes". */
+const labelOf = ({ stepTitle, request, prompt = '' }: Partial<TurnSnapshot>) => {
+  const asked = request ?? prompt;
+  return stepTitle || runHeadline(asked) || wordsOfMessage(asked).trim().split('\n', 1)[0] || 'a change';
+};
 
 const UNSAVED = 'The folder couldn’t be saved as it is now.';
 /** The first that holds is told. */

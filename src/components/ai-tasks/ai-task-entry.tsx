@@ -211,13 +211,13 @@ function WaitingForAgent() {
 function GivenFiles({ task, onOpen }: { task: AiAgentTask; onOpen?: (file: DrawerFile) => void }) {
   const { files } = task;
   if (files.length === 0) return null;
-  const showsWorkflow = isLive(task) && /\bworkflow/i.test(task.task);
+  const showsWorkflow = /\bworkflow/i.test(task.task);
   const recordings = files.filter(isRecording);
   const others = files.filter((file) => !isRecording(file));
   return (
     <>
       {recordings.map((file) => (
-        <RecordingCard key={file.url} file={file} showsWorkflow={showsWorkflow} />
+        <RecordingCard key={file.url} file={file} showsWorkflow={showsWorkflow} isLive={isLive(task)} />
       ))}
       <ul className="flex flex-wrap gap-1.5 empty:hidden">
         {others.map((file) => (

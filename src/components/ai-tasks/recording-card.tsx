@@ -3,6 +3,7 @@
 import { Play } from 'lucide-react';
 import { useState } from 'react';
 import { artifactViewer } from '@/common/files/open-rules.pure';
+import { fileNameOf } from '@/common/files/path-text.pure';
 import type { AiAgentTaskFile } from '@/common/records/ai-agent-task';
 
 export const isRecording = ({ url, name }: AiAgentTaskFile) =>
@@ -11,12 +12,15 @@ export const isRecording = ({ url, name }: AiAgentTaskFile) =>
 /** A recording that came with a request; it loads once somebody wants to see it. */
 export function RecordingCard({
   file: { url, name, description },
-  showsWorkflow = false,
+  showsWorkflow,
+  isLive,
 }: {
   file: AiAgentTaskFile;
-  /** An agent is to make a workflow of what it shows. */
-  showsWorkflow?: boolean;
+  /** An agent is to make a workflow of what it shows. Any other film is called what its owner calls it. */
+  showsWorkflow: boolean;
+  isLive: boolean;
 }) {
+  const title = name || description || fileNameOf(url);
   const [playing, setPlaying] = useState(false);
   return (
     <figure className="max-w-md overflow-hidden rounded-lg border bg-surface">
@@ -41,9 +45,9 @@ export function RecordingCard({
           Click to play recording
         </button>
       )}
-      <figcaption className="border-t px-3 py-2" title={name || description || undefined}>
-        <p className="font-medium">Screen Recording</p>
-        {showsWorkflow ? (
+      <figcaption className="border-t px-3 py-2" title={title}>
+        <p className="truncate font-medium">{showsWorkflow ? 'Screen Recording' : title}</p>
+        {showsWorkflow && isLive ? (
           <p className="text-muted-foreground text-xs">
             AI will analyze this recording to build your workflow
           </p>

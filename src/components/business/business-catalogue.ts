@@ -137,3 +137,14 @@ export const businessType = (value: string) => BUSINESS_TYPES.find((each) => eac
 
 export const subtypeLabel = (typeValue: string, subtype: string) =>
   businessType(typeValue)?.subtypes.find(({ value }) => value === subtype)?.label ?? inWords(subtype);
+
+/** Where people find a business, by the names these places give themselves. */
+export const NETWORKS: Readonly<Record<string, string>> = {
+  website: 'Website',
+  instagram: 'Instagram',
+  facebook: 'Facebook',
+  linkedin: 'LinkedIn',
+  youtube: 'YouTube',
+  tiktok: 'TikTok',
+};
+export const networkName = (key: string): string => NETWORKS[key] ?? inWords(key);

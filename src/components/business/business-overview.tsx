@@ -1,6 +1,5 @@
 'use client';
 
-import { ImageIcon } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { type BusinessSettings, brandColors } from '@/common/records/business';
@@ -9,7 +8,8 @@ import { textForm } from '@/src/components/records/cell-format.pure';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
 import { BusinessRecordEditor } from '@/src/components/records/record-editor';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { BUSINESS_TYPES, CAPABILITIES, CURRENCIES } from './business-catalogue';
+import { BrandLogo } from './brand-logo';
+import { BUSINESS_TYPES, CAPABILITIES, CURRENCIES, networkName } from './business-catalogue';
 import { BusinessSettingsForm } from './business-settings-form';
 import { ADDRESS_FIELDS } from './commerce/order-form.pure';
 import { useBusinessConfig, useBusinessProfile } from './use-business-config';
@@ -123,8 +123,6 @@ function OnceRead({
 
 function BrandCard({ profile, onEdit }: { profile: BusinessSettings; onEdit: () => void }) {
   const { logo_url, favicon_url, measurement_system, weight_unit, address, social_media_links } = profile;
-  /** The logo that can't be loaded. */
-  const [broken, setBroken] = useState<typeof logo_url>(null);
   const colors = brandColors(profile);
   const links = Object.entries(social_media_links ?? {}).filter(([, link]) => link);
   return (
@@ -133,23 +131,7 @@ function BrandCard({ profile, onEdit }: { profile: BusinessSettings; onEdit: () 
       onEdit={onEdit}
       lead={
         <div className="flex items-center gap-4 px-4 pb-4">
-          <span className="grid size-16 shrink-0 place-items-center overflow-hidden rounded-md border bg-sunken text-faint">
-            {logo_url && logo_url !== broken ? (
-              // biome-ignore lint/performance/noImgElement: the address may be anywhere
-              <img
-                src={textForm(logo_url)}
-                alt="Logo"
-                className="size-full object-contain p-1.5"
-                onError={() => setBroken(logo_url)}
-              />
-            ) : (
-              <ImageIcon
-                role="img"
-                aria-label={logo_url ? 'The logo can’t be loaded' : 'No logo'}
-                className="size-5"
-              />
-            )}
-          </span>
+          <BrandLogo url={textForm(logo_url)} />
           <div className="min-w-0 space-y-1.5">
             <p className="text-faint text-xs">Palette</p>
             <div className="flex flex-wrap gap-1.5">
@@ -201,7 +183,7 @@ function BrandCard({ profile, onEdit }: { profile: BusinessSettings; onEdit: () 
           (measurement_system || weight_unit) && `${measurement_system || 'metric'} · ${weight_unit || 'kg'}`
         }
       />
-      <Fact label="Social" value={links.map(([network]) => network).join(', ')} />
+      <Fact label="Social" value={links.map(([network]) => networkName(network)).join(', ')} />
     </Facts>
   );
 }

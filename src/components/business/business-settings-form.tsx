@@ -12,7 +12,7 @@ import { RecordFields } from '@/src/components/records/record-fields';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { BrandColorFields, hasOnlyColors } from './brand-colors';
-import { DESCRIPTION_FIELD, IDENTITY_FIELDS } from './business-catalogue';
+import { DESCRIPTION_FIELD, IDENTITY_FIELDS, NETWORKS, networkName } from './business-catalogue';
 import { ADDRESS_FIELDS } from './commerce/order-form.pure';
 import { ImageUploadField } from './image-upload-field';
 import { settingsBody, withPart } from './profile-body.pure';
@@ -40,8 +40,6 @@ const UNITS: FieldSpec[] = [
     options: ['kg', 'g', 'lb', 'oz'].map((value) => ({ value, label: value })),
   },
 ];
-
-const NETWORKS = ['website', 'instagram', 'facebook', 'linkedin', 'youtube', 'tiktok'];
 
 const inTexts = (parts: Record<string, unknown> | null | undefined) =>
   Object.fromEntries(Object.entries(parts ?? {}).map(([key, value]) => [key, textForm(value)]));
@@ -101,7 +99,7 @@ export function BusinessSettingsForm({
     onSaved();
     onClose();
   };
-  const networks = [...new Set([...NETWORKS, ...Object.keys(social_media_links ?? {})])];
+  const networks = [...new Set([...Object.keys(NETWORKS), ...Object.keys(social_media_links ?? {})])];
   return (
     <EditorDialog
       title="Brand & contact"
@@ -139,7 +137,7 @@ export function BusinessSettingsForm({
         <ProfileSection title="Social links">
           <RecordFields
             className="sm:grid-cols-3"
-            fields={networks.map((key) => ({ key, placeholder: 'https://' }))}
+            fields={networks.map((key) => ({ key, label: networkName(key), placeholder: 'https://' }))}
             values={inTexts(social_media_links)}
             onChange={(key, value) => change('social_media_links', withPart(social_media_links, key, value))}
           />

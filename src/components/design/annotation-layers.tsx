@@ -3,9 +3,9 @@
 import { X } from 'lucide-react';
 import { memo, type PointerEvent, useEffect, useRef, useState } from 'react';
 import { type CanvasLink, type CanvasNote, type InkStroke, MAX_TEXT } from '@/common/design/annotations.pure';
+import { inkPath, linkGeometry, type Point } from '@/common/design/board-lines.pure';
 import type { DesignPage } from '@/common/design/design-records';
 import { cn } from '@/src/components/kit';
-import { inkPath, linkGeometry, type Point } from './canvasAnnotations.pure';
 
 const BLUE = '#0071e3';
 const unzoomed = (pixels: number) => `calc(${pixels}px * var(--unzoom))`;

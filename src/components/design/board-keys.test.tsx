@@ -8,7 +8,7 @@ import { useBoardKeys } from './use-board-keys';
 
 const [undo, move] = [vi.fn(), vi.fn()];
 const view = { current: () => ({ x: 0, y: 0, zoom: 1 }), set: move };
-const BOARD = { mode: 'draw', view, edits: { undo } } as unknown as KeyedBoard;
+const BOARD = { mode: 'draw', view, edits: { undo }, step: () => false } as unknown as KeyedBoard;
 const hears = { onHold: () => {}, onSave: () => {} };
 
 function Board() {

@@ -15,6 +15,7 @@ export interface KeyedBoard {
   view: BoardView;
   edits: Pick<PageEditing, 'undo' | 'redo'>;
   place: Board['place'];
+  step: Board['step'];
   changeMode: (mode: CanvasMode) => void;
   unpick: () => void;
   show: (pageId: string) => void;
@@ -41,9 +42,17 @@ interface BoardKey {
 const arranges = ({ mode, page }: KeyedBoard, { onBoard }: Press) =>
   mode === 'pan' && page !== undefined && onBoard;
 
+/** Whoever edits a page takes back edits; elsewhere it is first what was moved or marked on the board. */
+const undo = ({ mode, step, edits }: KeyedBoard) => {
+  if (mode === 'inspect' || !step(-1)) edits.undo();
+};
+const redo = ({ mode, step, edits }: KeyedBoard) => {
+  if (mode === 'inspect' || !step(1)) edits.redo();
+};
+
 const KEYS: readonly BoardKey[] = [
-  { keys: ['z'], command: true, run: ({ edits }, { shift }) => (shift ? edits.redo() : edits.undo()) },
-  { keys: ['y'], command: true, run: ({ edits }) => edits.redo() },
+  { keys: ['z'], command: true, run: (board, { shift }) => (shift ? redo(board) : undo(board)) },
+  { keys: ['y'], command: true, run: redo },
   ...MODES.map(
     ({ id, key }): BoardKey => ({
       keys: [key],

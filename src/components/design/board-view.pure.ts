@@ -1,5 +1,5 @@
+import { boundsOfPlaces, type Point } from '@/common/design/board-lines.pure';
 import type { BoardPlace } from '@/common/design/design-records';
-import type { Point } from './canvasAnnotations.pure';
 
 /** Where one looks: a point of the board is drawn at `point * zoom + offset`. */
 export interface View extends Point {
@@ -33,15 +33,6 @@ export const toBoard = ({ x, y, zoom }: View, at: Point): Point => ({
 
 /** How far a way on the screen leads on the board. */
 export const wayOnBoard = ({ zoom }: View, { x, y }: Point): Point => ({ x: x / zoom, y: y / zoom });
-
-export function boundsOfPlaces(places: readonly BoardPlace[]): BoardPlace | undefined {
-  if (places.length === 0) return undefined;
-  const x = Math.min(...places.map((place) => place.x));
-  const y = Math.min(...places.map((place) => place.y));
-  const right = Math.max(...places.map((place) => place.x + place.width));
-  const bottom = Math.max(...places.map((place) => place.y + place.height));
-  return { x, y, width: right - x, height: bottom - y };
-}
 
 /** Shows all of a place, centred, and never larger than life. */
 export function viewOf({ x, y, width, height }: BoardPlace, window: Size): View {

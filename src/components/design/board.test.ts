@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
 import { summariseAnnotations } from '@/common/design/annotations.pure';
+import { linkGeometry } from '@/common/design/board-lines.pure';
 import type { DesignPage, EditReport, PagesRead } from '@/common/design/design-records';
 import type { InspectedNode, LayerNode } from '@/common/design/frame-messages';
 import { promptWithBrand } from '@/src/components/common/image-generation.pure';
 import { firstView, resized, toBoard, visibleIn, zoomedAt } from './board-view.pure';
 import { assign, suggested } from './brand-import.pure';
-import { linkGeometry, strokesAt } from './canvasAnnotations.pure';
+import { strokesAt, withMark, withMarksOf, withoutMarks } from './canvasAnnotations.pure';
 import {
   addChange,
   addToHistory,
@@ -194,6 +195,23 @@ test('the board: the view keeps the point under the pointer, pages their opposit
   expect([strokesAt(ink, { x: 50, y: 5 }, 6).length, strokesAt(ink, { x: 110, y: 0 }, 6).length]).toEqual([
     1, 0,
   ]);
+});
+
+test('a change of marks is taken back without what others marked since', () => {
+  const note = (id: string, text: string) => ({ id, text, ...box(0, 0) });
+  const before = { links: [], notes: [note('a', 'Red'), note('b', 'Blue')], ink: [] };
+  const changes = [
+    withMark('notes', note('a', 'Green')),
+    withoutMarks('notes', ['b']),
+    withMark('notes', note('c', 'New')),
+  ];
+  const others = withMark('notes', note('d', 'By an agent'));
+  for (const change of changes) {
+    const after = change(before);
+    const { notes } = withMarksOf(before, after)(others(after));
+    const texts = Object.fromEntries(notes.map(({ id, text }) => [id, text]));
+    expect(texts).toEqual({ a: 'Red', b: 'Blue', d: 'By an agent' });
+  }
 });
 
 test('marks are told in words', () => {

@@ -6,8 +6,10 @@ import { to } from '@/common/daemon/routes';
 import type { DesignSyncResult } from '@/common/design/design-records';
 import { BrandFiles } from '@/common/records/brand-file';
 import { plural } from '@/common/text/title-case.pure';
+import { BrandLogo } from '@/src/components/business/brand-logo';
 import { BusinessSettingsForm } from '@/src/components/business/business-settings-form';
 import { Button, Card, EmptyState, ErrorNote, Spinner, useTry } from '@/src/components/kit';
+import { textForm } from '@/src/components/records/cell-format.pure';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { BrandColourImport } from './brand-import';
 import { DesignNotice } from './notice';
@@ -38,9 +40,10 @@ export function BrandPanel({ projectId }: { projectId: string }) {
 
   if (loading || files.loading) return <Spinner className="p-1" />;
   if (error && !settings) return <ErrorNote reason={error.message} onRetry={reload} />;
+  const logo = textForm(settings?.logo_url).trim();
   return (
     <div className="flex flex-col gap-6">
-      {brand ? (
+      {brand || logo ? (
         <Card className="flex flex-col gap-4 p-4">
           <div className="flex items-start justify-between gap-4">
             <div>
@@ -59,7 +62,13 @@ export function BrandPanel({ projectId }: { projectId: string }) {
             </div>
           </div>
           <ul className="flex flex-wrap gap-3">
-            {brand.colors.map(({ role, value }) => (
+            {logo ? (
+              <li>
+                <BrandLogo url={logo} />
+                <p className="mt-1.5 font-medium text-xs">Logo</p>
+              </li>
+            ) : null}
+            {brand?.colors.map(({ role, value }) => (
               <li key={role} className="w-28">
                 <div className="h-16 rounded-md border" style={{ background: value }} />
                 <p className="mt-1.5 font-medium text-xs capitalize">{role}</p>

@@ -1,6 +1,6 @@
 'use client';
 
-import { useState } from 'react';
+import { useSearchParams } from 'next/navigation';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit';
 import { BrandPanel } from './brand-panel';
 import { DesignSurface } from './design-surface';
@@ -15,9 +15,12 @@ export function DesignSections({ projectId }: { projectId: string }) {
 }
 
 function Sections({ projectId }: { projectId: string }) {
-  const [tab, setTab] = useState('board');
+  // The address says what is open, so that a reload and going back lead there.
+  const asked = useSearchParams().get('tab');
+  const tab = asked === 'brand' || asked === 'images' ? asked : 'board';
+  const open = (next: string) => history.pushState(null, '', next === 'board' ? '?' : `?tab=${next}`);
   return (
-    <Tabs value={tab} onValueChange={setTab} className="h-full">
+    <Tabs value={tab} onValueChange={open} className="h-full">
       <h1 className="sr-only">Design</h1>
       <TabsList aria-label="Design" className="shrink-0 px-5">
         <TabsTrigger value="board">Board</TabsTrigger>

@@ -28,7 +28,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
   const world = useRef<HTMLDivElement>(null);
   const ground = useRef<HTMLDivElement>(null);
   const view = useBoardView(frame, world, ground);
-  const { show, reach, showAll } = usePagesInView(pages, view);
+  const { show, reach, showAll } = usePagesInView(board, view);
   const tools = useTools();
   const { mode, held } = tools;
   const [activeId, setActiveId] = useState<string | null>(null);
@@ -70,6 +70,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
       view,
       edits,
       place: board.place,
+      step: board.step,
       changeMode,
       unpick: () => setActiveId(null),
       show,

@@ -1,5 +1,5 @@
+import { boundsOfPlaces } from '@/common/design/board-lines.pure';
 import type { BoardPlace } from '@/common/design/design-records';
-import { boundsOfPlaces } from './board-view.pure';
 import type { ProposalCanvas } from './proposal.pure';
 
 /** The proposed screens as one picture, for people without Brimlet. */

@@ -3,11 +3,12 @@
 import { ImageDown } from 'lucide-react';
 import { type PointerEvent, useEffect, useRef } from 'react';
 import { toast } from 'sonner';
+import { boundsOfPlaces } from '@/common/design/board-lines.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { saveAsFile } from '@/src/components/common/open-links';
 import { Button, useBusy } from '@/src/components/kit';
 import { ZoomControls } from './board-controls';
-import { boundsOfPlaces, viewOf } from './board-view.pure';
+import { viewOf } from './board-view.pure';
 import type { ProposalCanvas } from './proposal.pure';
 import { type Mockup, PROPOSAL_NOTE_SIZE, pictureOfProposal } from './proposal-picture';
 import { useBoardView } from './use-board-view';

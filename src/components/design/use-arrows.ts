@@ -3,9 +3,10 @@
 import { type PointerEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { MAX_LINKS, pageAt } from '@/common/design/annotations.pure';
+import type { Point } from '@/common/design/board-lines.pure';
 import type { DesignPage } from '@/common/design/design-records';
 import { useSteady } from '@/src/components/common/use-steady';
-import { newMarkId, type Point, withMark, withoutMarks } from './canvasAnnotations.pure';
+import { newMarkId, withMark, withoutMarks } from './canvasAnnotations.pure';
 import type { Board } from './use-board';
 import type { BoardView } from './use-board-view';
 import type { Pulling } from './use-pull';

@@ -1,8 +1,8 @@
 'use client';
 
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import type { Point } from '@/common/design/board-lines.pure';
 import { type Size, toBoard, type View, zoomedAt } from './board-view.pure';
-import type { Point } from './canvasAnnotations.pure';
 
 /** How long nothing may move before the view counts as resting. */
 const REST_MS = 140;

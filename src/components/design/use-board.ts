@@ -7,6 +7,7 @@ import { type CanvasAnnotations, readAnnotationsFrom } from '@/common/design/ann
 import type { BoardPlace, BoardRead, DesignPage, PagesRead } from '@/common/design/design-records';
 import { useBusy } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { withMarksOf } from './canvasAnnotations.pure';
 
 /** Agents draw while one looks. */
 const REFRESH_MS = 4000;
@@ -30,6 +31,23 @@ function applied(board: BoardRead, changes: readonly Change[]): BoardRead {
   return { ...board, pages, annotations };
 }
 
+/** What takes a change back that is about to be made. */
+function wayBack({ pages, annotations }: BoardRead, change: Change): Change {
+  if (change.about === 'marks')
+    return { about: 'marks', make: withMarksOf(annotations, change.make(annotations)) };
+  const moved = pages.filter((page) => change.make(page) !== page);
+  const places = new Map(moved.map(({ id, x, y, width, height }) => [id, { x, y, width, height }]));
+  return { about: 'places', make: (page) => places.get(page.id) ?? page };
+}
+
+/** Pages that nobody has named yet can be told apart, too. */
+function newTitle(pages: readonly DesignPage[]): string {
+  const isTaken = (wanted: string) => pages.some(({ title }) => title === wanted);
+  let title = 'Untitled page';
+  for (let n = 2; isTaken(title); n++) title = `Untitled page ${n}`;
+  return title;
+}
+
 const normalised = (read: BoardRead): BoardRead => ({
   ...read,
   annotations: readAnnotationsFrom(read.annotations, new Set(read.pages.map(({ id }) => id))),
@@ -46,7 +64,9 @@ export interface Board {
   readNow: () => Promise<BoardRead | null>;
   place: (id: string, place: BoardPlace) => void;
   mark: (change: (marks: CanvasAnnotations) => CanvasAnnotations) => void;
-  createPage: (title?: string) => Promise<string | null>;
+  /** Takes back what was moved or marked last, or makes it again; false when there is nothing. */
+  step: (by: -1 | 1) => boolean;
+  createPage: () => Promise<string | null>;
   /** A new page is being made. */
   creating: boolean;
   renamePage: (id: string, title: string) => Promise<void>;
@@ -64,6 +84,7 @@ export function useDesignBoard(projectId: string): Board {
   const waiting = useRef(changes);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const storing = useRef(false);
+  const steps = useRef<{ back: Change[]; forth: Change[] }>({ back: [], forth: [] });
 
   useEffect(() => {
     if (data) setBase(normalised(data));
@@ -149,14 +170,20 @@ export function useDesignBoard(projectId: string): Board {
     [showPages],
   );
 
-  const [creating, createPage] = useBusy(async (title?: string) => {
-    const making = call({ method: 'POST', path: '/design-pages/blank', body: { projectId, title } });
+  const board = useMemo(() => (base ? applied(base, changes) : null), [base, changes]);
+  const act = (next: Change) => {
+    if (board) steps.current = { back: [...steps.current.back, wayBack(board, next)], forth: [] };
+    change(next);
+  };
+
+  const [creating, createPage] = useBusy(async () => {
+    const body = { projectId, title: newTitle(board?.pages ?? NO_PAGES) };
+    const making = call({ method: 'POST', path: '/design-pages/blank', body });
     const { data, error: failure } = await shown(making);
     if (!data) toast.error(failure?.message || 'The page couldn’t be made. Try again.');
     return data?.created.id ?? null;
   });
 
-  const board = useMemo(() => (base ? applied(base, changes) : null), [base, changes]);
   return {
     isRead: board !== null,
     pages: board?.pages ?? NO_PAGES,
@@ -164,8 +191,17 @@ export function useDesignBoard(projectId: string): Board {
     error: board ? null : (error?.message ?? null),
     reload,
     readNow,
-    place: (id, place) => change({ about: 'places', make: (page) => (page.id === id ? place : page) }),
-    mark: (make) => change({ about: 'marks', make }),
+    place: (id, place) => act({ about: 'places', make: (page) => (page.id === id ? place : page) }),
+    mark: (make) => act({ about: 'marks', make }),
+    step(by) {
+      const { back, forth } = steps.current;
+      const [from, to] = by < 0 ? [back, forth] : [forth, back];
+      const next = from.pop();
+      if (!next || !board) return false;
+      to.push(wayBack(board, next));
+      change(next);
+      return true;
+    },
     creating,
     createPage,
     renamePage: async (id, title) => {

@@ -3,9 +3,10 @@
 import { type PointerEvent, type RefObject, useState } from 'react';
 import { toast } from 'sonner';
 import { type CanvasNote, MAX_NOTES, NOTE_SIZE } from '@/common/design/annotations.pure';
+import type { Point } from '@/common/design/board-lines.pure';
 import { useSteady } from '@/src/components/common/use-steady';
 import { wayOnBoard } from './board-view.pure';
-import { newMarkId, type Point, withMark, withoutMarks } from './canvasAnnotations.pure';
+import { newMarkId, withMark, withoutMarks } from './canvasAnnotations.pure';
 import type { Board } from './use-board';
 import type { BoardView } from './use-board-view';
 import type { Pulling } from './use-pull';

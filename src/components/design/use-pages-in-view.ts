@@ -1,13 +1,14 @@
 'use client';
 
 import { useEffect, useRef } from 'react';
-import type { DesignPage } from '@/common/design/design-records';
+import { boundsOfPlaces, placeOfInk } from '@/common/design/board-lines.pure';
 import { useSteady } from '@/src/components/common/use-steady';
-import { boundsOfPlaces, firstView, viewOf, visibleIn } from './board-view.pure';
+import { firstView, viewOf, visibleIn } from './board-view.pure';
+import type { Board } from './use-board';
 import type { BoardView } from './use-board-view';
 
 /** Brings pages into view. The board opens with as many of them as can be made out. */
-export function usePagesInView(pages: readonly DesignPage[], view: BoardView) {
+export function usePagesInView({ pages, marks }: Board, view: BoardView) {
   const isOpen = useRef(false);
   useEffect(() => {
     if (isOpen.current || pages.length === 0 || view.size().width === 0) return;
@@ -26,7 +27,7 @@ export function usePagesInView(pages: readonly DesignPage[], view: BoardView) {
       if (!visibleIn(pages, view.current(), view.size(), -0.1).includes(id)) show(id);
     },
     showAll() {
-      const all = boundsOfPlaces(pages);
+      const all = boundsOfPlaces([...pages, ...marks.notes, ...marks.ink.map(placeOfInk)]);
       if (all) view.fly(viewOf(all, view.size()));
     },
   });

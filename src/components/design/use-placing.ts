@@ -1,10 +1,10 @@
 'use client';
 
 import { type PointerEvent, useState } from 'react';
+import type { Point } from '@/common/design/board-lines.pure';
 import type { BoardPlace, DesignPage } from '@/common/design/design-records';
 import { useSteady } from '@/src/components/common/use-steady';
 import { type HandleId, resized, wayOnBoard } from './board-view.pure';
-import type { Point } from './canvasAnnotations.pure';
 import type { Board } from './use-board';
 import type { BoardView } from './use-board-view';
 import type { Pulling } from './use-pull';

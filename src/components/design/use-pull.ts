@@ -1,7 +1,7 @@
 'use client';
 
 import { type PointerEvent, useMemo, useRef } from 'react';
-import type { Point } from './canvasAnnotations.pure';
+import type { Point } from '@/common/design/board-lines.pure';
 
 /** Less than this is a press, not a pull. */
 const STILL = 3;

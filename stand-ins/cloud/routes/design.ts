@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { readAnnotationsFrom } from '@/common/design/annotations.pure';
 import {
   AnyRow,
   anyRecord,
@@ -111,23 +112,20 @@ function share(call: CloudCall) {
   const row = call.store.get('design_canvas', call.param('share'));
   if (!row) throw notFound('canvas');
   const project = call.store.get('project', call.store.place(row.id)!.parent)!;
-  const { pages, annotations } = row.manifest as { pages: Body[]; annotations?: { notes?: Body[] } };
-  const size = (entry: Body) => ({
-    x: Number(entry.x),
-    y: Number(entry.y),
-    width: Number(entry.width),
-    height: Number(entry.height),
-  });
-  const boards = pages.map((board) => {
-    const picture = board.shot ? pictureOf(call, project.id, String(board.shot)) : undefined;
+  const { pages, annotations } = row.manifest as { pages: Body[]; annotations?: unknown };
+  const boards = pages.map(({ id, title, shot, x, y, width, height }) => {
+    const picture = shot ? pictureOf(call, project.id, String(shot)) : undefined;
     return {
-      ...size(board),
-      title: String(board.title ?? ''),
+      id: String(id),
+      title: String(title ?? ''),
       picture: picture ? fileUrl(call, picture) : null,
+      x: Number(x),
+      y: Number(y),
+      width: Number(width),
+      height: Number(height),
     };
   });
-  const notes = (annotations?.notes ?? []).map((note) => ({ ...size(note), text: String(note.text ?? '') }));
-  return page(canvasPage(project.name, boards, notes));
+  return page(canvasPage(project.name, boards, readAnnotationsFrom(annotations)));
 }
 
 /** The brand as design tokens, made from the business settings. */
