@@ -2,7 +2,6 @@
 
 import { ImageIcon } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { connectionName } from '@/common/connections/toolkits.pure';
 import { to } from '@/common/daemon/routes';
 import { type BusinessSettings, brandColors } from '@/common/records/business';
 import { Button, Card, Chip, cn, ErrorNote, Modal, Spinner } from '@/src/components/kit';
@@ -202,7 +201,7 @@ function BrandCard({ profile, onEdit }: { profile: BusinessSettings; onEdit: () 
           (measurement_system || weight_unit) && `${measurement_system || 'metric'} · ${weight_unit || 'kg'}`
         }
       />
-      <Fact label="Social" value={links.map(([network]) => connectionName(network)).join(', ')} />
+      <Fact label="Social" value={links.map(([network]) => network).join(', ')} />
     </Facts>
   );
 }

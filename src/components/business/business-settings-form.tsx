@@ -1,7 +1,6 @@
 'use client';
 
 import { type ReactNode, useState } from 'react';
-import { connectionName } from '@/common/connections/toolkits.pure';
 import { to } from '@/common/daemon/routes';
 import { BusinessSettings } from '@/common/records/business';
 import { changesTo, useChanges, withEdits } from '@/src/components/common/use-changes';
@@ -140,7 +139,7 @@ export function BusinessSettingsForm({
         <ProfileSection title="Social links">
           <RecordFields
             className="sm:grid-cols-3"
-            fields={networks.map((key) => ({ key, label: connectionName(key), placeholder: 'https://' }))}
+            fields={networks.map((key) => ({ key, placeholder: 'https://' }))}
             values={inTexts(social_media_links)}
             onChange={(key, value) => change('social_media_links', withPart(social_media_links, key, value))}
           />
