@@ -73,12 +73,8 @@ export function OrderDetail({
 }
 
 function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
-  const { all: customers, reading } = useRecords(
-    to('/projects/:projectId/customers', { projectId }),
-    Customer,
-  );
+  const { all: customers } = useRecords(to('/projects/:projectId/customers', { projectId }), Customer);
   const customer = customers.find(({ id }) => id === order.customer_id);
-  const isDeleted = order.customer_id && !reading.loading && !reading.error && !reading.awaitingApproval;
   const money = (amount: unknown) => formatMoney(amount, currencyOf(order.currency));
   const address = (value: unknown) =>
     ADDRESS_FIELDS.map(({ key }) => (value as Record<string, string> | null)?.[key])
@@ -90,7 +86,7 @@ function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
     ['Payment', <StatusBadge key="payment" status={order.payment_status} />],
     ['Placed', formatCellValue(order.created_at).text],
     ['Kind', order.mode === 'test' ? 'Test order' : ''],
-    ['Customer', customer ? customerName(customer) : isDeleted ? 'Deleted customer' : order.customer_id],
+    ['Customer', customer ? customerName(customer) : order.customer_id],
     ['Due', day(order.due_date)],
     ['Shipping', order.shipping_method as string],
     ['Ship to', address(order.shipping_address)],
