@@ -1,4 +1,4 @@
-import { useCallback, useLayoutEffect } from 'react';
+import { useLayoutEffect } from 'react';
 import { create } from 'zustand';
 import type { UnsavedKind } from '@/common/channels/shell';
 import { parseJson } from '@/common/daemon/json.pure';
@@ -15,14 +15,9 @@ const isNothing = (value: unknown) =>
 
 /** Like `useState`, but it is still there after a look at another page, as long as the window is open. */
 export function useWindowState<T>(key: string, initial: T): [T, Change<T>] {
-  const of = useCallback(
-    (all: Readonly<Record<string, unknown>>) => (Object.hasOwn(all, key) ? all[key] : initial) as T,
-    [key, initial],
-  );
-  const set: Change<T> = useCallback(
-    (next) => useAll.setState((all) => ({ [key]: next instanceof Function ? next(of(all)) : next })),
-    [key, of],
-  );
+  const of = (all: Readonly<Record<string, unknown>>) => (Object.hasOwn(all, key) ? all[key] : initial) as T;
+  const set: Change<T> = (next) =>
+    useAll.setState((all) => ({ [key]: next instanceof Function ? next(of(all)) : next }));
   return [useAll(of), set];
 }
 

@@ -127,31 +127,6 @@ test.each([false, true])('a message that still waits as its page is left is ther
   expect([readDraft('here'), onSent.mock.calls]).toEqual(['A shop', []]);
 });
 
-test('files wait with the text they were attached to, and leave with it', async () => {
-  URL.createObjectURL = () => 'blob:x';
-  URL.revokeObjectURL = () => {};
-  const onSubmit = vi.fn();
-  const page = (
-    <PromptInputProvider draft="analysis">
-      <PromptInput onSubmit={onSubmit}>
-        <Attached />
-        <PromptInputSubmit />
-      </PromptInput>
-    </PromptInputProvider>
-  );
-  const { unmount } = render(page);
-  await userEvent.type(screen.getByLabelText('Text'), 'Explain this');
-  await userEvent.upload(screen.getByLabelText('Attach files'), new File(['x'], 'report.pdf'));
-  unmount();
-  const again = render(page);
-  screen.getByText('report.pdf');
-  await userEvent.click(screen.getByRole('button', { name: 'Submit' }));
-  await waitFor(() => expect(onSubmit.mock.lastCall?.[0].files).toHaveLength(1));
-  again.unmount();
-  render(page);
-  expect(screen.queryByText('report.pdf')).toBeNull();
-});
-
 test('what fails after its writer came back stands in the field that is there now', async () => {
   const told = vi.spyOn(toast, 'error');
   let refuse = (_: Error) => {};

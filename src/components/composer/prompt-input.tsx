@@ -13,7 +13,6 @@ import {
   useContext,
   useEffect,
   useEffectEvent,
-  useId,
   useMemo,
   useRef,
   useState,
@@ -22,7 +21,6 @@ import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { keepDraft, readDraft, returnToDraft, showDraft } from '@/src/components/common/drafts';
 import { fileAsDataUrl } from '@/src/components/common/file-upload';
-import { useWindowState } from '@/src/components/common/use-entered';
 import { cn, IconButton, useIsHere } from '@/src/components/kit';
 import { useEarlyFiles } from './early-files';
 import { splitDropped } from './mention/dropped-files';
@@ -55,16 +53,12 @@ const release = (files: readonly AttachedFile[]) => {
   for (const { url } of files) URL.revokeObjectURL(url);
 };
 
-const NO_FILES: readonly AttachedFile[] = [];
-
 function usePromptStore(draft?: string): PromptStore {
-  const own = useId();
   const [text, setText] = useState(() => readDraft(draft));
   const [held, hold] = useState<string | null>(null);
   useEffect(() => keepDraft(draft, [held, text].filter(Boolean).join('\n')), [draft, held, text]);
   useEffect(() => showDraft(draft, setText), [draft]);
-  // A text that is there again without its files would be sent without them.
-  const [files, setFiles] = useWindowState(`files of ${draft ?? own}`, NO_FILES);
+  const [files, setFiles] = useState<readonly AttachedFile[]>([]);
   const current = useRef<TakenPrompt>({ text, files });
   current.current = { text, files };
   const left = useRef(false);
@@ -72,58 +66,42 @@ function usePromptStore(draft?: string): PromptStore {
     left.current = false;
     return () => {
       left.current = true;
-      if (draft) return;
       release(current.current.files);
-      setFiles(NO_FILES);
     };
-  }, [draft, setFiles]);
+  }, []);
 
-  const add = useCallback(
-    (more: readonly File[], limits: FileLimits = {}) => {
-      const { taken, error } = takeFiles(more, current.current.files.length, limits);
-      const items = taken.map((file): AttachedFile => {
-        const url = URL.createObjectURL(file);
-        return {
-          type: 'file',
-          id: crypto.randomUUID(),
-          filename: file.name,
-          mediaType: file.type,
-          url,
-          file,
-        };
-      });
-      if (items.length > 0) setFiles((known) => [...known, ...items]);
-      return error;
-    },
-    [setFiles],
-  );
+  const add = useCallback((more: readonly File[], limits: FileLimits = {}) => {
+    const { taken, error } = takeFiles(more, current.current.files.length, limits);
+    const items = taken.map((file): AttachedFile => {
+      const url = URL.createObjectURL(file);
+      return { type: 'file', id: crypto.randomUUID(), filename: file.name, mediaType: file.type, url, file };
+    });
+    if (items.length > 0) setFiles((known) => [...known, ...items]);
+    return error;
+  }, []);
   const annotate = useCallback(
     (id: string, note: string) =>
       setFiles((known) => known.map((file) => (file.id === id ? { ...file, note } : file))),
-    [setFiles],
+    [],
   );
-  const remove = useCallback(
-    (id: string) => {
-      release(current.current.files.filter((file) => file.id === id));
-      setFiles((known) => known.filter((file) => file.id !== id));
-    },
-    [setFiles],
-  );
+  const remove = useCallback((id: string) => {
+    release(current.current.files.filter((file) => file.id === id));
+    setFiles((known) => known.filter((file) => file.id !== id));
+  }, []);
   const take = useCallback(() => {
-    const taken = current.current;
     setText('');
-    setFiles(NO_FILES);
-    return taken;
-  }, [setFiles]);
+    setFiles([]);
+    return current.current;
+  }, []);
   const putBack = useCallback(
     (taken: TakenPrompt) => {
-      if (draft || !left.current) setFiles((known) => [...taken.files, ...known]);
       // Whoever left may be back already, at a field that is another one.
       if (left.current) return returnToDraft(draft, taken.text);
       // What was written meanwhile stays, below.
       setText((written) => [taken.text, written].filter(Boolean).join('\n'));
+      setFiles((known) => [...taken.files, ...known]);
     },
-    [draft, setFiles],
+    [draft],
   );
   return useMemo(
     () => ({ text, setText, files, add, remove, annotate, take, hold, putBack }),
