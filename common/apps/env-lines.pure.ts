@@ -21,6 +21,9 @@ const PLAIN = /^[\w./:@+-]+$/;
 
 export const isEnvKey = (key: string) => /^[A-Za-z_][\w.]*$/.test(key);
 
+export const wrongEnvKey = (key: string) =>
+  `"${key}" can't be the name of a variable. Use letters, digits and "_", and no digit in front.`;
+
 /** Every definition, in order: the last one of a key holds. */
 export const parseEnvText = (text: string): EnvPair[] =>
   partsOf(text).flatMap(({ pair }) =>
@@ -31,7 +34,7 @@ export const parseEnvText = (text: string): EnvPair[] =>
 
 /** Gives the key its value, where it is defined already or at the end. */
 export function setEnvLine(text: string, key: string, value: string): string {
-  if (!isEnvKey(key)) throw new Error(`"${key}" can't be the name of a variable.`);
+  if (!isEnvKey(key)) throw new Error(wrongEnvKey(key));
   const parts = partsOf(text);
   const at = parts.findLastIndex(({ pair }) => pair?.key === key);
   const old = parts[at]?.pair;

@@ -104,10 +104,10 @@ async function buildPython(context: BuildContext): Promise<Site> {
   await run(context, 'python3', '-m', 'venv', '.venv');
   const needs = existsSync(join(folder, 'requirements.txt')) ? ['-r', 'requirements.txt'] : ['.'];
   await run(context, join(bin, 'python'), '-m', 'pip', 'install', '--quiet', ...needs, 'uvicorn');
-  const entry = ['main', 'app', 'app.main', 'src.main'].find((name) =>
+  const entry = ['api.index', 'main', 'app', 'app.main', 'src.main'].find((name) =>
     existsSync(join(folder, `${name.replaceAll('.', '/')}.py`)),
   );
-  if (!entry) throw new Error('There is no main.py or app.py to start.');
+  if (!entry) throw new Error('There is no api/index.py, main.py or app.py to start.');
   return { kind: 'program', folder, command: join(bin, 'python'), args: ['-m', 'uvicorn', `${entry}:app`] };
 }
 

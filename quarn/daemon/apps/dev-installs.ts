@@ -32,8 +32,14 @@ export interface InstallResult {
   missingRuntime?: Runtime;
 }
 
+/** How pip tells that it reached nobody. A package that is unknown to its index ends the same, but without the first line. */
+const PIP_OFFLINE = /after connection broken by .*No matching distribution found/s;
+
 /** Whether packages are missing only because there was no way to them. */
-export const lackedNetwork = ({ ok, log = '' }: InstallResult) => !ok && wasOffline(stripAnsi(log));
+export function lackedNetwork({ ok, log = '' }: InstallResult): boolean {
+  const said = stripAnsi(log);
+  return !ok && (wasOffline(said) || PIP_OFFLINE.test(said));
+}
 
 const RUNTIMES = {
   node: { name: 'Node.js', site: 'https://nodejs.org/en/download' },

@@ -6,8 +6,9 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { starterFiles } from '@/stand-ins/cloud/catalog/starters';
 import { expectedAppPort, preferredAppPort, resolveAppPort } from './app-port';
-import { scriptBinary } from './dev-installs';
+import { lackedNetwork, scriptBinary } from './dev-installs';
 import { planFor } from './dev-server-plan';
 import { listRecords, reapOrphans, remember } from './dev-server-registry';
 import { evictForNewServer, register } from './dev-server-table';
@@ -165,6 +166,12 @@ test('a server that fails says why; one that runs already is taken, and forgotte
     ok: false,
     error: expect.stringMatching(/^The packages of this app couldn’t be downloaded\..*ECONNREFUSED/s),
   });
+
+  const unreached =
+    "WARNING: Retrying (Retry(total=0)) after connection broken by 'NewConnectionError()': /simple/fastapi/\n";
+  const unknown = 'ERROR: No matching distribution found for fastapi>=0.115\n';
+  const asked = [unreached + unknown, unknown].map((log) => lackedNetwork({ ran: true, ok: false, log }));
+  expect(asked).toEqual([true, false]);
 
   const webAppId = randomUUID();
   const cwd = appFolder({});
@@ -327,6 +334,13 @@ test('every app prefers its own port and gets another when that is taken', async
   expect(expectedAppPort(id)).toBe(given[0]);
   expect(new Set(given).size).toBe(3);
 });
+
+test.each(['web', 'mobile', 'api-hono', 'api-python'])(
+  'what a new app of the kind %s begins with can be run',
+  (kind) => {
+    expect(planFor(appFolder(starterFiles(kind, 'Sales')), kind, 8081)).not.toBe(null);
+  },
+);
 
 test('the files of a folder say how it is served', () => {
   const plan = (files: Parameters<typeof appFolder>[0], kind: string, tunnel = false) => {

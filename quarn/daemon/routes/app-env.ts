@@ -1,4 +1,4 @@
-import { isEnvKey } from '@/common/apps/env-lines.pure';
+import { isEnvKey, wrongEnvKey } from '@/common/apps/env-lines.pure';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { planFor } from '@/quarn/daemon/apps/dev-server-plan';
 import { getBegunDevServer, startDevServer, stopDevServer } from '@/quarn/daemon/apps/dev-servers';
@@ -50,10 +50,7 @@ async function set(call: Call<'POST /app-env'>): Promise<void> {
     throw new Refusal('webAppId and vars are required.');
   }
   const wrong = vars.find(({ key }) => !isEnvKey(key));
-  if (wrong) {
-    const message = `"${wrong.key}" can't be the name of a variable. Use letters, digits and "_", and no digit in front.`;
-    throw new Refusal(message);
-  }
+  if (wrong) throw new Refusal(wrongEnvKey(wrong.key));
   const dir = await presentFolder(call, appId);
   const written = writeAppEnv(dir, vars);
   const restarted = body.restart !== false && (await restartDevServer(appId, dir));

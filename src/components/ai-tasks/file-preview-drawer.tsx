@@ -140,7 +140,8 @@ function FilePreviewDrawer({
           <LocalPagePreview path={path} title={file.name} />
         </div>
       ) : (
-        <div className="space-y-3 p-4">
+        // A table that ended above the bottom would seem to be all there is.
+        <div className={cn('space-y-3 p-4', !within && '[--sheet-height:calc(100vh-4.75rem)]')}>
           {isPage ? (
             <p className="flex items-center gap-3 text-muted-foreground">
               <span className="min-w-0 flex-1">This is how the page looks while its scripts don’t run.</span>

@@ -52,7 +52,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const [busy, during] = useBusyWith();
   const [notice, setNotice] = useNotice('Environment variables');
 
-  /** One request at a time; what went wrong is said below the list. */
+  /** One request at a time; what went wrong is said below the list, or where a variable is being added. */
   const ask = async <T,>(key: string, request: Promise<ApiFetchResult<T>>) => {
     setNotice(null);
     const reply = await during(key, request);
@@ -94,6 +94,10 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     );
     setRevealed({});
   };
+  const openForm = (next: EnvVariable | null) => {
+    setNotice(null);
+    setAdded(next);
+  };
   const add = async () => {
     const key = added?.key.trim();
     if (!added || !key || !added.value || busy !== null) return;
@@ -121,6 +125,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     reload();
   };
 
+  const noticeLine = <NoticeLine notice={notice} />;
   return (
     <Card className="p-4">
       <header className="flex min-h-8 items-center gap-2">
@@ -146,7 +151,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
             Use here
           </Button>
         ) : null}
-        <Button size="sm" variant="outline" disabled={added !== null} onClick={() => setAdded(NEW)}>
+        <Button size="sm" variant="outline" disabled={added !== null} onClick={() => openForm(NEW)}>
           <Plus aria-hidden="true" />
           Add variable
         </Button>
@@ -183,7 +188,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
                 onChange={(isSecret) => setAdded({ ...added, isSecret })}
               />
             </span>
-            <Button size="sm" variant="ghost" onClick={() => setAdded(null)}>
+            <Button size="sm" variant="ghost" onClick={() => openForm(null)}>
               Cancel
             </Button>
             <Button type="submit" size="sm" disabled={!added.key.trim() || !added.value || busy !== null}>
@@ -192,6 +197,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
           </div>
         </form>
       ) : null}
+      {added ? noticeLine : null}
       {data?.length ? (
         <ul className="mt-1 divide-y">
           {data.map((summary) => (
@@ -218,7 +224,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
       ) : (
         <PanelCaption className="mt-2">No variables yet. Published apps read what you add here.</PanelCaption>
       )}
-      <NoticeLine notice={notice} />
+      {added ? null : noticeLine}
     </Card>
   );
 }

@@ -36,7 +36,7 @@ export function SpreadsheetPreview(props: PreviewProps) {
   return (
     <PreviewRead reading={reading}>
       {({ names, name, rows }) => (
-        <div className={cn('flex flex-col', brief ? 'h-full' : 'max-h-[70vh]', className)}>
+        <div className={cn('flex flex-col', brief ? 'h-full' : 'max-h-(--sheet-height,70vh)', className)}>
           {!brief && names.length > 1 ? (
             <div className="flex shrink-0 gap-1 overflow-x-auto pb-2">
               {names.map((sheet) => (

@@ -1,6 +1,7 @@
 'use client';
 
 import { useEffect, useRef } from 'react';
+import { selectFileName } from '@/src/components/files/select-file-name';
 import { rowIndent } from './tree-indent.pure';
 
 /** Where an entry of the tree gets its name. */
@@ -27,11 +28,11 @@ export function TreeNameInput({
     // The menu that led here gives the focus back as it closes.
     const timer = setTimeout(() => {
       input.focus();
-      const dot = isFile ? initial.lastIndexOf('.') : -1;
-      input.setSelectionRange(0, dot > 0 ? dot : initial.length);
+      if (isFile) selectFileName(input);
+      else input.select();
     });
     return () => clearTimeout(timer);
-  }, [initial, isFile]);
+  }, [isFile]);
 
   /** The field also loses the focus when it is taken away. */
   const settle = (act: () => void) => {

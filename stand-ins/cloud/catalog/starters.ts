@@ -102,6 +102,9 @@ const styles = StyleSheet.create({
   '.gitignore': 'node_modules\n.expo\n',
 });
 
+/** What a service shows to whoever runs it before it can do anything. */
+const ready = (name: string) => `${name}\n\nThis app is ready to be built.`;
+
 const hono = (name: string): Files => ({
   'package.json': json({
     name: packageName(name),
@@ -115,6 +118,8 @@ const hono = (name: string): Files => ({
 import { Hono } from 'hono';
 
 const app = new Hono();
+
+app.get('/', (c) => c.text(${JSON.stringify(ready(name))}));
 
 app.get('/health', (c) => c.json({ status: 'ok' }));
 
@@ -133,9 +138,16 @@ serve({ fetch: app.fetch, port: Number(process.env.PORT || 3000) });
 
 const python = (name: string): Files => ({
   'requirements.txt': 'fastapi>=0.115\nuvicorn>=0.30\n',
-  'main.py': `from fastapi import FastAPI
+  // Where the daemon looks for what it runs.
+  'api/index.py': `from fastapi import FastAPI
+from fastapi.responses import PlainTextResponse
 
 app = FastAPI(title=${JSON.stringify(name)})
+
+
+@app.get("/", include_in_schema=False, response_class=PlainTextResponse)
+def home():
+    return ${JSON.stringify(ready(name))}
 
 
 @app.get("/health")

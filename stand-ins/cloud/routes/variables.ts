@@ -1,3 +1,4 @@
+import { wrongEnvKey } from '@/common/apps/env-lines.pure';
 import { AppVariable } from '@/common/records/app-variable';
 import {
   AnyRow,
@@ -101,7 +102,7 @@ function write(call: CloudCall) {
   const { envs } = readNew({ envs: maybe(listOf(AnyRow)) }, call.body);
   for (const entry of envs ?? [call.body]) {
     const { target, ...sent } = readNew(VARIABLE, entry);
-    if (!NAME.test(sent.key)) throw badRequest(`"${sent.key}" can't be the name of a variable.`);
+    if (!NAME.test(sent.key)) throw badRequest(wrongEnvKey(sent.key));
     const named = target?.map((each) => readNew(TARGET, { target: each }).target);
     const targets = named ?? (environment ? [environment] : undefined);
     setVariable(call.store, app.id, sent.key, sent.value, {

@@ -16,6 +16,7 @@ import { Ago } from '@/src/components/common/ago';
 import { fileAsDataUrl } from '@/src/components/common/file-upload';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { FolderGlyph, getFileIcon } from '@/src/components/files/file-icons';
+import { selectFileName } from '@/src/components/files/select-file-name';
 import {
   Button,
   ConfirmDialog,
@@ -290,7 +291,7 @@ function ObjectLine({
             defaultValue={name}
             disabled={busy}
             className="h-7 max-w-md"
-            onFocus={({ target }) => target.select()}
+            onFocus={({ target }) => selectFileName(target)}
             onKeyDown={(event) => {
               if (event.key === 'Enter') onRename(event.currentTarget.value);
               if (event.key === 'Escape') onAction('keep');
