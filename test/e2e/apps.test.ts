@@ -37,12 +37,12 @@ test('an app goes from a wish to its running page, and is changed there by point
   const { page } = app;
   const { project } = await app.signUp();
   await page.getByRole('button', { name: 'Skip for now' }).click();
-  await page.goto(new URL(`/quarn/dashboard?project=${project}`, page.url()).href);
+  await page.goto(new URL(`/projects/${project}/home`, page.url()).href);
 
   // Its code doesn't arrive at first. The app is there all the same, and isn't made twice.
   const busy = { status: 503, body: { error: { message: 'Busy.' } }, times: 1 };
   app.cloud.faults.add({ method: 'PUT', path: '/quarn/app-folders', ...busy });
-  await page.getByRole('button', { name: 'New app' }).click();
+  await page.getByRole('main').getByRole('button', { name: 'New app' }).click();
   await page.getByRole('button', { name: /^Web app/ }).click();
   await page.keyboard.type('Cake shop');
   await page.keyboard.press('Enter');

@@ -197,8 +197,12 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
   expect(agents.calls('claude').some(({ prompt }) => prompt.includes('sk_test'))).toBe(false);
   await app.screenshot('cloud-answered');
 
+  // What is asked stands in the thread before that could be read again.
+  const unread = app.cloud.faults.add({ method: 'GET', path: '*/history', status: 500 });
   await more.fill('Now slowly');
   await more.press('Enter');
+  await log.getByText('Now slowly').waitFor();
+  app.cloud.faults.remove(unread.id);
   await page.getByText('I begin.').waitFor();
   await app.screenshot('cloud-followed');
   await page.getByRole('form', { name: 'Follow-up' }).getByRole('button', { name: /stop/i }).click();

@@ -2,6 +2,7 @@ import { AppVariable, AppVariableValue } from '@/common/records/app-variable';
 import { listOf } from '@/common/records/schema';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { atMost } from '@/system/at-most';
 import { unfinishedFolders } from '@/system/unfinished-folders';
 import { type EnvUpdate, hasLocalEnvFile, writeAppEnv } from './env-file';
 
@@ -24,6 +25,9 @@ export type EnvSyncResult =
       unread: string[];
     }
   | { ok: false };
+
+/** The owner waits for them, with a slow connection for each. */
+const SIDE_BY_SIDE = 6;
 
 /** They still lack settings that couldn't be read. */
 const incomplete = unfinishedFolders('incomplete-env');
@@ -53,12 +57,13 @@ async function sync(options: EnvSyncOptions): Promise<EnvSyncResult> {
     if (!listed.ok) return { ok: false };
     const updates: EnvUpdate[] = [];
     const unread: string[] = [];
-    for (const { key } of listed.data) {
-      const { data } = await upstream.call({
-        path: path + upstreamPath(key),
-        query,
-        reads: AppVariableValue,
-      });
+    const next = atMost(SIDE_BY_SIDE);
+    const readValue = (key: string) =>
+      next(() => upstream.call({ path: path + upstreamPath(key), query, reads: AppVariableValue }));
+    const values = await Promise.all(
+      listed.data.map(async ({ key }) => ({ key, ...(await readValue(key)) })),
+    );
+    for (const { key, data } of values) {
       const here = data?.hasPreviewOverride ? (data.previewValue ?? data.value) : data?.value;
       // No value isn't an empty one: it would take the place of a good one.
       if (here !== undefined) updates.push({ key, value: here });

@@ -74,7 +74,12 @@ export default function ModelPicker({
   const [open, setOpen] = useState(false);
   const [expanded, setExpanded] = useState<string | null>(null);
   const agent = localAgentIdFromModel(selectedModel);
-  const { setUp, dialog } = useAgentSetup();
+  const { setUp, dialog } = useAgentSetup({
+    // Whoever sets one up here wants it for this prompt, also where another one worked before.
+    onConnected: (id, { model, effort }) => {
+      if (model || !requiresExplicitModel(id)) onModelChange(localAgentModelValue(id, model, effort));
+    },
+  });
   const { data: team, error } = useResolvedAgents();
   // After a start it takes a moment to know who that is. What is sent until then waits for it, and nobody has to choose.
   const chosen = selectedModel || team || error ? describe(selectedModel) : 'Your usual agent';

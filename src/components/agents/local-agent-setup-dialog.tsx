@@ -18,12 +18,14 @@ import { useLocalAgents } from './use-local-agents';
 export function LocalAgentSetupDialog({
   agent,
   asDefault,
+  onConnected,
   onClose,
 }: {
   /** Absent: the user chooses one first. */
   agent?: RoleAgent;
   /** New work runs on it from then on. */
   asDefault: boolean;
+  onConnected?: (agent: RoleAgent, choice: ModelChoice) => void;
   onClose: () => void;
 }) {
   const { resolved, get } = useLocalAgents();
@@ -56,7 +58,10 @@ export function LocalAgentSetupDialog({
           working={working}
           found={get(chosen)}
           onBack={agent ? undefined : () => setChosen(undefined)}
-          onConnected={setConnected}
+          onConnected={(result) => {
+            setConnected(result);
+            onConnected?.(chosen, result.choice);
+          }}
         />
       ) : (
         <Spinner label="Looking at this computer…" />

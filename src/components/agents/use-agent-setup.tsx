@@ -3,6 +3,7 @@
 import dynamic from 'next/dynamic';
 import { type ReactNode, useCallback, useState } from 'react';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import type { ModelChoice } from './own-team.pure';
 
 /** It brings a terminal along, which most people need only once. */
 const LocalAgentSetupDialog = dynamic(() =>
@@ -10,7 +11,13 @@ const LocalAgentSetupDialog = dynamic(() =>
 );
 
 /** A way to set an agent up from wherever it is missing. The caller draws `dialog`, where it outlives its menus. */
-export function useAgentSetup({ asDefault = true }: { asDefault?: boolean } = {}): {
+export function useAgentSetup({
+  asDefault = true,
+  onConnected,
+}: {
+  asDefault?: boolean;
+  onConnected?: (agent: RoleAgent, choice: ModelChoice) => void;
+} = {}): {
   /** Without an agent the user chooses one there. */
   setUp: (agent?: RoleAgent) => void;
   dialog: ReactNode;
@@ -18,7 +25,12 @@ export function useAgentSetup({ asDefault = true }: { asDefault?: boolean } = {}
   const [wanted, setWanted] = useState<{ agent?: RoleAgent } | null>(null);
   const setUp = useCallback((agent?: RoleAgent) => setWanted({ agent }), []);
   const dialog = wanted ? (
-    <LocalAgentSetupDialog {...wanted} asDefault={asDefault} onClose={() => setWanted(null)} />
+    <LocalAgentSetupDialog
+      {...wanted}
+      asDefault={asDefault}
+      onConnected={onConnected}
+      onClose={() => setWanted(null)}
+    />
   ) : null;
   return { setUp, dialog };
 }

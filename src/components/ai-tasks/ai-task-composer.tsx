@@ -17,7 +17,7 @@ import { AddContext, ContextTags } from '@/src/components/composer/context-tag-i
 import { PromptInput, PromptInputProvider } from '@/src/components/composer/prompt-input';
 import { PromptModelPicker } from '@/src/components/composer/prompt-model-picker';
 import { type UploadedFile, useUpload } from '@/src/components/composer/use-upload';
-import { ErrorNote } from '@/src/components/kit';
+import { ErrorNote, useBusy } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { promptOf, requestTask } from './start-ai-task';
@@ -91,7 +91,9 @@ export function AiTaskComposer({
       directory,
       ...(!taskId && { deviceId: bridge?.deviceId }),
     };
-    return requestTask(request, employeeAiAgentId ? { id: employeeAiAgentId, userId, env } : undefined);
+    const employee = employeeAiAgentId ? { id: employeeAiAgentId, userId, env } : undefined;
+    // The thread shows what was asked while somebody is still brought to it.
+    return requestTask(request, employee, taskId ? onSubtaskCreated : undefined);
   };
 
   const send = async ({ text, files }: { text: string; files: UploadedFile[] }) => {
@@ -135,16 +137,17 @@ export function AiTaskComposer({
   const onceRead = useOnceKnown(opening ? null : true);
   const latestSend = useRef(send);
   latestSend.current = send;
+  const [sending, sendNow] = useBusy(async (message: Parameters<typeof send>[0]) => {
+    await onceRead();
+    await latestSend.current(message);
+  });
   return (
     <PromptInputProvider draft={draft}>
       <PromptInput
         early
         globalDrop
         convert={upload}
-        onSubmit={async (message) => {
-          await onceRead();
-          await latestSend.current(message);
-        }}
+        onSubmit={sendNow}
         onError={({ message }) => setError(message)}
         onInput={() => setError(null)}
         aria-label={taskId ? 'Follow-up' : 'New task'}
@@ -166,7 +169,7 @@ export function AiTaskComposer({
           }
         />
         {error ? <ErrorNote compact reason={error} className="mx-3.5 mb-1" /> : null}
-        <ComposerToolbar running={running} onStop={onCancelTask}>
+        <ComposerToolbar running={running} sending={sending} onStop={onCancelTask}>
           <AddContext tags={tags} onTagsChange={setTags} projectId={projectId} />
           {employeeAiAgentId ? null : (
             <PromptModelPicker selectedModel={offered ?? ''} onModelChange={setChosen} />

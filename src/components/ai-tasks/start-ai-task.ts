@@ -122,7 +122,11 @@ interface Employee {
 }
 
 /** The same from inside a thread. A task that nobody could start stands, and says itself that nobody works on it yet. */
-export async function requestTask(request: AiTaskRequest, employee?: Employee): Promise<AiAgentTask> {
+export async function requestTask(
+  request: AiTaskRequest,
+  employee?: Employee,
+  onCreated?: (task: AiAgentTask) => void,
+): Promise<AiAgentTask> {
   if (employee) {
     return sendEmployeeAiAgentMessage({
       content: request.prompt,
@@ -138,6 +142,7 @@ export async function requestTask(request: AiTaskRequest, employee?: Employee): 
   try {
     return await startAiTask(request, (task) => {
       created = task;
+      onCreated?.(task);
     });
   } catch (failure) {
     if (!created) throw failure;

@@ -131,6 +131,7 @@ function useFollowUp(first: AiAgentTask, latest: AiAgentTask, onSent: (task: AiA
     const task = await requestTask(
       employee ? request : { ...request, model: await knownModel() },
       employee ? { id: employee, userId } : undefined,
+      onSent,
     );
     onSent(task);
   };

@@ -55,7 +55,7 @@ const LOOK: Record<ColumnId, [icon: LucideIcon, colour: string]> = {
 
 /** The project's tasks in the columns that work passes through. */
 export function ProjectBoard({ projectId, views }: { projectId: string; views?: ReactNode }) {
-  const { columns, isEmpty, loading, error, reload, move, earlier, readEarlier } = useBoard(projectId);
+  const { columns, isEmpty, loading, error, reload, move, add, earlier, readEarlier } = useBoard(projectId);
   const requestPlan = usePlanRequest(projectId);
   const [filing, setFiling] = useState(false);
   const [carried, setCarried] = useState<ProjectTask | null>(null);
@@ -118,7 +118,14 @@ export function ProjectBoard({ projectId, views }: { projectId: string; views?: 
         </DndContext>
       )}
       {filing ? (
-        <NewTaskDialog projectId={projectId} onCreated={requestPlan} onClose={() => setFiling(false)} />
+        <NewTaskDialog
+          projectId={projectId}
+          onCreated={(task) => {
+            add(task);
+            return requestPlan(task);
+          }}
+          onClose={() => setFiling(false)}
+        />
       ) : null}
     </div>
   );

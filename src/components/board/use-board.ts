@@ -2,6 +2,7 @@
 
 import { useEffect, useMemo, useState } from 'react';
 import { toast } from 'sonner';
+import type { ProjectTask } from '@/common/records/project-task';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import { boardOf } from './board.pure';
@@ -11,9 +12,9 @@ interface Move {
   saved: boolean;
 }
 
-/** The project's tasks by column. A moved card stands in its new place at once, and goes back if that is refused. */
+/** The project's tasks by column. A new card is there before the next reading. A moved card stands in its new place at once, and goes back if that is refused. */
 export function useBoard(projectId: string) {
-  const { tasks, earlier, ...state } = useBoardTasks(projectId);
+  const { tasks, earlier, change, ...state } = useBoardTasks(projectId);
   const { moveTask } = useTaskActions();
   const [moves, setMoves] = useState<ReadonlyMap<string, Move>>(new Map());
 
@@ -37,9 +38,11 @@ export function useBoard(projectId: string) {
     });
     if (!reply.ok) toast.error(reply.error.message);
   };
+  const add = (task: ProjectTask) =>
+    change((board) => ({ ...board, tasks: [task, ...board.tasks.filter(({ id }) => id !== task.id)] }));
   const columns = useMemo(
     () => boardOf(tasks, new Map([...moves].map(([id, { status }]) => [id, status]))),
     [tasks, moves],
   );
-  return { ...state, columns, isEmpty: tasks.length === 0 && !earlier, earlier, move };
+  return { ...state, columns, isEmpty: tasks.length === 0 && !earlier, earlier, move, add };
 }

@@ -107,10 +107,17 @@ export function useAiTask(taskId: string) {
     for (const read of [head, steps, thread, requests]) read.reload();
   };
   const [sent, setSent] = useState<string>();
+  /** Sent from here, and not yet in the thread as it was read last. */
+  const [unread, setUnread] = useState<AiAgentTask | null>(null);
   const task = head.data;
   const own = steps.data ?? NOTHING;
   const artifacts = thread.data?.artifacts ?? NOTHING;
-  const followUps: readonly ThreadEntry[] = thread.data?.followUps ?? NOTHING;
+  const read: readonly ThreadEntry[] = thread.data?.followUps ?? NOTHING;
+  if (unread && read.some((entry) => entry.task.id === unread.id)) setUnread(null);
+  const followUps = useMemo(
+    () => (unread ? [...read, { task: unread, steps: NOTHING, artifacts: NOTHING }] : read),
+    [read, unread],
+  );
   return {
     task,
     /** The task and what followed on it, the latest last. None before the task is there. */
@@ -130,8 +137,9 @@ export function useAiTask(taskId: string) {
     reload,
     /** What was asked for here last. */
     sent,
-    onSent: ({ id }: Pick<AiAgentTask, 'id'>) => {
-      setSent(id);
+    onSent: (followUp: AiAgentTask) => {
+      setSent(followUp.id);
+      setUnread(followUp);
       reload();
     },
   };

@@ -1,10 +1,11 @@
 'use client';
 
+import { useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import type { ConversationMessage } from '@/common/records/conversation';
 import { isStatusMessage } from '@/common/steps/talk.pure';
 import { readTime } from '@/common/text/relative-time.pure';
-import { Button, ErrorNote, useFailure } from '@/src/components/kit';
+import { Button, ErrorNote, useBusy, useFailure } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { useTurnWatch } from './use-turn-watch';
 
@@ -46,26 +47,39 @@ export function TryAgain({
 export function TryTaskAgain({ taskId, onBegun }: { taskId: string; onBegun: () => void }) {
   const call = useQuarnAction();
   const { data } = useQuarnFetch('/jobs');
+  /** How the job stood when it was tried again here. */
+  const [triedAt, setTriedAt] = useState<string | null>(null);
   const job = data?.jobs.find(({ runKey }) => runKey === taskId);
   if (!job) return null;
+  const isOpen = job.status === 'running' || job.status === 'queued';
+  if (isOpen && triedAt === null) return null;
   const retry = async () => {
     const reply = await call({ path: to('/jobs/:jobId/retry', { jobId: job.id }), method: 'POST' });
-    if (reply.ok) onBegun();
-    return reply.ok ? null : reply.error.message;
+    if (!reply.ok) return reply.error.message;
+    setTriedAt(job.updatedAt);
+    onBegun();
+    return null;
   };
-  return <TryAgainOffer onTry={retry} />;
+  // The thread says a moment later that the agent works.
+  return <TryAgainOffer onTry={retry} begun={isOpen || job.updatedAt === triedAt} />;
 }
 
 /** `onTry` answers why it couldn't begin. */
-export function TryAgainOffer({ onTry }: { onTry: () => Promise<string | null> }) {
+export function TryAgainOffer({
+  onTry,
+  begun = false,
+}: {
+  onTry: () => Promise<string | null>;
+  begun?: boolean;
+}) {
   const [refusal, setRefusal] = useFailure('Your request');
-  const retry = async () => setRefusal(await onTry());
-  return refusal ? (
+  const [trying, retry] = useBusy(async () => setRefusal(await onTry()));
+  return refusal && !trying ? (
     <ErrorNote reason={refusal} onRetry={retry} />
   ) : (
     <div className="flex items-center gap-2 rounded-md border bg-raised py-1 pr-1 pl-3 text-sm">
       <span className="min-w-0 flex-1">This request didn’t get its answer.</span>
-      <Button size="xs" variant="outline" onClick={retry}>
+      <Button size="xs" variant="outline" loading={trying || begun} onClick={retry}>
         Try again
       </Button>
     </div>

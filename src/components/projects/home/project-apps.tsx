@@ -19,35 +19,50 @@ const linksTo = (count: number) => [
 
 /** The project's apps; a press asks the team about one. */
 export function ProjectApps({ projectId, onPick }: { projectId: string; onPick: (app: AppRecord) => void }) {
-  const { apps, loading, incomplete, quarnAvailable } = useRecentWork();
+  const { apps, loading } = useRecentWork();
   const [adding, setAdding] = useState(false);
-  const [shown, end] = useScrolledTo(apps, 2 * MOST_LIVE);
-  if (apps.length === 0 && !loading) {
-    return (
-      <ProjectSection title="Apps">
-        <div className="flex items-center gap-3 rounded-lg border border-dashed px-4 py-3.5">
-          <LayoutGrid aria-hidden="true" className="size-5 shrink-0 text-faint" strokeWidth={1.6} />
-          <div className="min-w-0 flex-1">
-            <p className="font-medium">
-              {incomplete ? 'Apps can’t be read at the moment' : 'No apps in this project yet'}
-            </p>
-            <p className="text-muted-foreground">
-              {incomplete
-                ? 'They come back by themselves once the cloud answers.'
-                : 'Add your first app in #general, or tell the AI agent what you need in the prompt box.'}
-            </p>
-          </div>
-          {quarnAvailable ? (
-            <Button size="sm" variant="outline" onClick={() => setAdding(true)}>
-              <Plus aria-hidden="true" />
-              New app
-            </Button>
-          ) : null}
+  return (
+    <>
+      {apps.length === 0 && !loading ? (
+        <NoApps onNewApp={() => setAdding(true)} />
+      ) : (
+        <AppRow apps={apps} onPick={onPick} />
+      )}
+      {/* Here, because what offers it goes as soon as there is an app, while its code and first request are still to come. */}
+      {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
+    </>
+  );
+}
+
+function NoApps({ onNewApp }: { onNewApp: () => void }) {
+  const { incomplete, quarnAvailable } = useRecentWork();
+  return (
+    <ProjectSection title="Apps">
+      <div className="flex items-center gap-3 rounded-lg border border-dashed px-4 py-3.5">
+        <LayoutGrid aria-hidden="true" className="size-5 shrink-0 text-faint" strokeWidth={1.6} />
+        <div className="min-w-0 flex-1">
+          <p className="font-medium">
+            {incomplete ? 'Apps can’t be read at the moment' : 'No apps in this project yet'}
+          </p>
+          <p className="text-muted-foreground">
+            {incomplete
+              ? 'They come back by themselves once the cloud answers.'
+              : 'Add your first app in #general, or tell the AI agent what you need in the prompt box.'}
+          </p>
         </div>
-        {adding ? <NewApp projectId={projectId} onClose={() => setAdding(false)} /> : null}
-      </ProjectSection>
-    );
-  }
+        {quarnAvailable ? (
+          <Button size="sm" variant="outline" onClick={onNewApp}>
+            <Plus aria-hidden="true" />
+            New app
+          </Button>
+        ) : null}
+      </div>
+    </ProjectSection>
+  );
+}
+
+function AppRow({ apps, onPick }: { apps: readonly AppRecord[]; onPick: (app: AppRecord) => void }) {
+  const [shown, end] = useScrolledTo(apps, 2 * MOST_LIVE);
   return (
     <ProjectSection title="Apps" links={linksTo(apps.length)}>
       {/* What lies further right fades out: the row scrolls. */}
