@@ -21,7 +21,11 @@ vi.mock('@/src/actions/project-channels', () => ({
   },
 }));
 
-type Request = { path: string; method?: string; body?: { prompt: string; messageId?: string } };
+type Request = {
+  path: string;
+  method?: string;
+  body?: { prompt: string; messageId?: string; waitingId?: string };
+};
 
 const turn = '/conversations/c/turn';
 const toSend = (prompt: string) => ({
@@ -35,6 +39,7 @@ const toSend = (prompt: string) => ({
 let active: boolean | undefined = true;
 let refusal: string | undefined;
 let sent: string[] = [];
+let ids: unknown[] = [];
 /** The messages of the channel that an agent was asked to answer. */
 let asked: string[] = [];
 
@@ -47,7 +52,7 @@ async function newPage() {
 beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
-  [active, refusal, sent, asked] = [true, undefined, [], []];
+  [active, refusal, sent, asked, ids] = [true, undefined, [], [], []];
   giveLocks();
   const never = () => () => {};
   window.quarnApi = {
@@ -57,6 +62,7 @@ beforeEach(() => {
     fetch: async ({ method, body }: Request) => {
       if (active === undefined) return { ok: false, status: 0, error: { message: 'Nobody is there.' } };
       if (method !== 'POST') return { ok: true, status: 200, data: { active } };
+      ids.push(body!.waitingId);
       if (refusal) return { ok: true, status: 200, data: { started: false, reason: refusal } };
       active = true;
       if (body!.messageId) asked.push(body!.messageId);
@@ -87,6 +93,18 @@ test('messages go out one by one, each once the turn before has ended, also afte
   await vi.advanceTimersByTimeAsync(5000);
   expect(sent).toEqual(['first', 'second']);
   expect(localStorage.length).toBe(0);
+});
+
+test('what finds its agent busy goes out again as the same message, for another window may send it on, too', async () => {
+  const page = await newPage();
+  refusal = 'agent_busy';
+  const asked = await page.askAtOnce(toSend('first'));
+  expect(asked).toMatchObject({ ok: false, reason: 'agent_busy' });
+  [active, refusal] = [false, undefined];
+  page.queueMessage(toSend('first'), asked as object);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(sent).toEqual(['first']);
+  expect(ids).toEqual([ids[0], ids[0]]);
 });
 
 test('nothing goes out before this computer is signed in as its writer', async () => {

@@ -72,10 +72,16 @@ function write(place: string, list: readonly WaitingMessage[]): void {
   throw new Error('There is no room left for messages that wait. Send it once your agent has answered.');
 }
 
-/** `error`: it has failed once already, and waits for the owner to send it again. */
-export function queueMessage(message: MessageToSend, error?: string): void {
+/**
+ * `error`: it has failed once already, and waits for the owner to send it again. `sentAs`: how it went out before. Another window
+ * may be sending it on just now, and only by the same id the daemon knows that it is the same message.
+ */
+export function queueMessage(
+  message: MessageToSend,
+  { sentAs = crypto.randomUUID(), error }: { sentAs?: string; error?: string } = {},
+): void {
   const place = turnPathOf(message);
-  write(place, [...read(place), { id: crypto.randomUUID(), message, error }]);
+  write(place, [...read(place).filter(({ id }) => id !== sentAs), { id: sentAs, message, error }]);
   watch();
 }
 
@@ -84,7 +90,10 @@ const onTheirWay = new Set<string>();
 const lockOf = ({ id }: Pick<WaitingMessage, 'id'>) => `${PREFIX}sending ${id}`;
 
 /** Sends a message at once. `send` hands on by what it is known again, should it go out once more. */
-function sendAtOnce<T>(message: MessageToSend, send: (waiting: WaitingRequest) => Promise<T>): Promise<T> {
+function sendAtOnce<T extends { ok: boolean }>(
+  message: MessageToSend,
+  send: (waiting: WaitingRequest) => Promise<T>,
+): Promise<T> {
   const place = turnPathOf(message);
   const entry: WaitingMessage = { id: crypto.randomUUID(), message, sentAt: Date.now() };
   onTheirWay.add(entry.id);
@@ -93,10 +102,12 @@ function sendAtOnce<T>(message: MessageToSend, send: (waiting: WaitingRequest) =
   const onPosted: WaitingRequest['onPosted'] = (posted) => change(place, entry.id, { message: posted });
   // Its writer may leave the page at once: nothing may come before it goes out.
   const sent = send({ id: entry.id, onPosted });
-  const settled = sent.finally(() => {
-    takeBackMessage(entry);
-    onTheirWay.delete(entry.id);
-  });
+  const settled = sent
+    .then((result) => (result.ok ? result : { ...result, sentAs: entry.id }))
+    .finally(() => {
+      takeBackMessage(entry);
+      onTheirWay.delete(entry.id);
+    });
   void navigator.locks.request(lockOf(entry), { ifAvailable: true }, () => settled.catch(() => {}));
   return settled;
 }
@@ -207,9 +218,10 @@ export async function putIntoChannel(
   if (isQueued(message) || isBusy) return queueMessage(message);
   const sent = await sendAtOnce(message, (waiting) => send(message, waiting));
   if (sent.ok) return;
-  if (sent.reason === 'agent_busy') return queueMessage(sent.message);
-  if (!sent.message.messageId) throw new Error(sent.error);
-  queueMessage(sent.message, sent.error);
+  const { sentAs, error } = sent;
+  if (sent.reason === 'agent_busy') return queueMessage(sent.message, { sentAs });
+  if (!sent.message.messageId) throw new Error(error);
+  queueMessage(sent.message, { sentAs, error });
 }
 
 function placesWaiting(): string[] {

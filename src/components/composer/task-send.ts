@@ -59,6 +59,8 @@ export type TurnResult =
       message?: string;
       /** Nobody was there to ask: a message that waits goes on waiting. */
       isUnanswered?: boolean;
+      /** By what the daemon knows the message, should it go out again. */
+      sentAs?: string;
     };
 
 function readStart({ status, data, error }: ApiFetchResult<TurnStart>): TurnResult {
@@ -131,6 +133,7 @@ export type ChannelSendResult =
       error: string;
       /** As with a turn. It may have arrived all the same. */
       isUnanswered?: boolean;
+      sentAs?: string;
     };
 
 /** A message that lies with those that wait, until somebody is at work on it. */

@@ -105,7 +105,7 @@ export function useAppConversation({
       if (result.ok) return;
       if (result.reason !== 'agent_busy') throw new Error(result.message ?? refusalText(result.reason));
       takeBack();
-      queueMessage(message);
+      queueMessage(message, { sentAs: result.sentAs });
     } catch (error) {
       takeBack();
       throw error;

@@ -68,13 +68,14 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
       ...(asksOnly && { autonomy: 'plan', verify: false }),
       ...more,
     };
-    const wait = () => queueMessage({ to: 'conversation', conversationId, prompt: text, options });
+    const wait = (sentAs?: string) =>
+      queueMessage({ to: 'conversation', conversationId, prompt: text, options }, { sentAs });
     if (!target && (turn.running || isQueued({ conversationId }))) return wait();
     const takeBack = show(text, mentions);
     const result = await turn.run(text, options);
     if (result.ok) return;
     takeBack();
-    if (result.reason === 'agent_busy') return wait();
+    if (result.reason === 'agent_busy') return wait(result.sentAs);
     throw new Error(result.message ?? refusalText(result.reason));
   };
 
