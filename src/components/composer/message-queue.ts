@@ -97,6 +97,8 @@ function sendAtOnce<T extends { ok: boolean }>(
   const place = turnPathOf(message);
   const entry: WaitingMessage = { id: crypto.randomUUID(), message, sentAt: Date.now() };
   onTheirWay.add(entry.id);
+  // Asked for first: other windows look at the list as soon as it has changed.
+  void navigator.locks.request(lockOf(entry), { ifAvailable: true }, () => settled.catch(() => {}));
   // Without room for it, it is sent all the same.
   keep(place, [...read(place), entry]);
   const onPosted: WaitingRequest['onPosted'] = (posted) => change(place, entry.id, { message: posted });
@@ -108,7 +110,6 @@ function sendAtOnce<T extends { ok: boolean }>(
       takeBackMessage(entry);
       onTheirWay.delete(entry.id);
     });
-  void navigator.locks.request(lockOf(entry), { ifAvailable: true }, () => settled.catch(() => {}));
   return settled;
 }
 
