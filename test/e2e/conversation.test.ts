@@ -87,6 +87,8 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   await log.getByText('Leek soup, every day.').waitFor();
   expect(agents.calls('claude').filter(({ prompt }) => prompt?.includes('Every day'))).toHaveLength(1);
 
+  // As its turn ends the log moves, and a press can miss what it was meant for.
+  await log.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
   await log.getByRole('button', { name: /The menu/ }).click();
   await page
     .getByRole('dialog', { name: /^Open/ })

@@ -267,6 +267,9 @@ export function ConversationRows<T>({
   const old = useRef(new Set<Key>());
   const isPast = !isOpen || readsBack.current;
   const news = keys.flatMap((key, index) => (isPast || old.current.has(key) ? [] : index)).slice(-KEPT_NEWS);
+  /** Where one pressed last. A dialog that was opened there lasts as long as its row, and the log goes on behind it. */
+  const pressed = useRef<Key>(undefined);
+  const kept = keys.flatMap((key, index) => (key === pressed.current || news.includes(index) ? index : []));
   useEffect(() => {
     shown.current = keys;
     if (isPast) for (const key of keys) old.current.add(key);
@@ -291,11 +294,17 @@ export function ConversationRows<T>({
         startMargin={TOP}
         shift={grewAtTop}
         bufferSize={800}
-        keepMounted={news}
+        keepMounted={kept}
         data={rows}
       >
         {(row: T, index: number) => (
-          <Row key={keyOf(row)} isBack={isOpen && !news.includes(index)}>
+          <Row
+            key={keyOf(row)}
+            isBack={isOpen && !news.includes(index)}
+            onPress={() => {
+              pressed.current = keyOf(row);
+            }}
+          >
             {children(row)}
           </Row>
         )}
@@ -321,13 +330,17 @@ function growsBefore(before: readonly Key[], now: readonly Key[], latest: number
 }
 
 /** An older row that comes into view is no news; what is written there from then on is. */
-function Row({ isBack, children }: { isBack: boolean; children: ReactNode }) {
+function Row({ isBack, onPress, children }: { isBack: boolean; onPress: () => void; children: ReactNode }) {
   const [isSilent, setIsSilent] = useState(isBack);
   useEffect(() => {
     const timer = setTimeout(setIsSilent, OPENING_MS, false);
     return () => clearTimeout(timer);
   }, []);
-  return <div aria-live={isSilent ? 'off' : undefined}>{children}</div>;
+  return (
+    <div aria-live={isSilent ? 'off' : undefined} onClickCapture={onPress}>
+      {children}
+    </div>
+  );
 }
 
 export function ConversationEmptyState({
