@@ -30,11 +30,14 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
   const { id } = (await daemon.post('/v1/conversations', { projectId: account.project })).body.data;
   const place = { projectId: account.project, cwd: folder };
   const message = { prompt: 'Make a page', ...place, autonomy: 'auto', verify: false, waitingId: 'one' };
-  const [first, second] = await Promise.all([
-    daemon.page.post(`/v1/conversations/${id}/turn`, message),
-    daemon.page.post(`/v1/conversations/${id}/turn`, message),
-  ]);
-  expect([first.body.data, second.body.data]).toEqual([
+  // Two windows may send the same message at the same moment; another one has to wait.
+  const starts = await Promise.all(
+    [message, message, { ...message, waitingId: 'two' }].map((sent) =>
+      daemon.page.post(`/v1/conversations/${id}/turn`, sent),
+    ),
+  );
+  expect(starts.map(({ body }) => body.data)).toEqual([
+    { started: true, supported: true },
     { started: true, supported: true },
     { started: false, reason: 'agent_busy' },
   ]);
