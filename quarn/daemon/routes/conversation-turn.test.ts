@@ -284,6 +284,12 @@ test('what broke off halfway goes on in its session when it is tried again, and 
     const [broken, again, ...more] = turns().slice(before);
     expect([again?.how, again?.session, more]).toEqual(['--resume', broken?.session, []]);
     expect(again?.prompt).toMatch(new RegExp(`${prompt}[^]*BROKE OFF`));
+
+    // Another agent, chosen since, takes it over.
+    expect((await daemon.page.post(`/v1/jobs/${job.id}/retry`, { agentType: 'codex' })).status).toBe(202);
+    await untilIdle(path);
+    expect(agents.calls('codex').findLast(({ input }) => input)?.prompt).toContain(prompt);
+    expect(turns().slice(before)).toHaveLength(2);
   }
 });
 

@@ -2,22 +2,26 @@
 
 import { to } from '@/common/daemon/routes';
 import type { ConversationMessage } from '@/common/records/conversation';
+import type { TaskRunner } from '@/common/records/project-task';
 import { isStatusMessage } from '@/common/steps/talk.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { Button, ErrorNote, useFailure } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { useTurnWatch } from './use-turn-watch';
 
-/** Below a turn that failed: the same request once more, as it was sent. */
+/** Below a turn that failed: the same request once more, to whoever answers now. */
 export function TryAgain({
   conversationId,
   messages,
+  runOn: { agentType, model, effort },
   isBrokenOff = false,
   running,
   begin,
 }: Pick<ReturnType<typeof useTurnWatch>, 'running' | 'begin'> & {
   conversationId: string | null;
   messages: readonly ConversationMessage[];
+  /** The choice beside the field. */
+  runOn: Partial<TaskRunner>;
   /** The last request left nothing behind, whoever ended it. */
   isBrokenOff?: boolean;
 }) {
@@ -34,8 +38,9 @@ export function TryAgain({
   const hasFailed = job.status === 'failed' && readTime(job.endedAt) >= readTime(last.created_at);
   if (!isBrokenOff && !wasCut && !hasFailed) return null;
   const retry = async () => {
+    const body = agentType ? { agentType, model: model ?? undefined, effort: effort ?? undefined } : {};
     const reply = await begin(() =>
-      call({ path: to('/jobs/:jobId/retry', { jobId: job.id }), method: 'POST' }),
+      call({ path: to('/jobs/:jobId/retry', { jobId: job.id }), method: 'POST', body }),
     );
     return reply.ok ? null : reply.error.message;
   };
