@@ -291,6 +291,10 @@ test('what broke off halfway goes on in its session when it is tried again, and 
     expect(agents.calls('codex').findLast(({ input }) => input)?.prompt).toContain(prompt);
     expect(turns().slice(before)).toHaveLength(2);
   }
+  await vi.waitFor(async () => {
+    const { metadata } = await account.page(`GET /v1/ai-agent-tasks/${first.id}`);
+    expect(metadata.local_agent_type).toBe('codex');
+  });
 });
 
 test('what is asked in one thread is done one after another, and what is stopped before that never begins', async () => {

@@ -156,6 +156,7 @@ export function AiTaskComposer({
           ref={ref}
           projectId={projectId}
           contextTags={tags}
+          model={chosen}
           running={running}
           placeholder={
             question

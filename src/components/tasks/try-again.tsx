@@ -1,5 +1,10 @@
 'use client';
 
+import {
+  localAgentIdFromModel,
+  localEffortFromModel,
+  localModelFromModel,
+} from '@/common/agents/model-ids.pure';
 import { to } from '@/common/daemon/routes';
 import type { ConversationMessage } from '@/common/records/conversation';
 import type { TaskRunner } from '@/common/records/project-task';
@@ -48,13 +53,28 @@ export function TryAgain({
 }
 
 /** The same below an AI task that an agent on this computer failed at. */
-export function TryTaskAgain({ taskId, onBegun }: { taskId: string; onBegun: () => void }) {
+export function TryTaskAgain({
+  taskId,
+  chosen,
+  onBegun,
+}: {
+  taskId: string;
+  /** The model that its owner has chosen since. */
+  chosen: () => string | null | undefined;
+  onBegun: () => void;
+}) {
   const call = useQuarnAction();
   const { data } = useQuarnFetch('/jobs');
   const job = data?.jobs.find(({ runKey }) => runKey === taskId);
   if (!job) return null;
   const retry = async () => {
-    const reply = await call({ path: to('/jobs/:jobId/retry', { jobId: job.id }), method: 'POST' });
+    const id = chosen();
+    const body = {
+      agentType: localAgentIdFromModel(id),
+      model: localModelFromModel(id),
+      effort: localEffortFromModel(id),
+    };
+    const reply = await call({ path: to('/jobs/:jobId/retry', { jobId: job.id }), method: 'POST', body });
     if (reply.ok) onBegun();
     return reply.ok ? null : reply.error.message;
   };
