@@ -66,10 +66,12 @@ export function AppStudio({
   });
   const { talk, say } = studio;
   // Whoever is led here by a question, or by a request that failed, finds it also in a small window.
+  const isRead = !talk.loading && studio.asks.isRead;
   const isWaiting = studio.asks.pendingAsks.length > 0 || unansweredRequest(talk.messages) !== undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only as one arrives; later it would come over what one writes
   useEffect(() => {
-    if (isWaiting) setAssistantOpen(true);
-  }, [isWaiting, setAssistantOpen]);
+    if (isRead && isWaiting) setAssistantOpen(true);
+  }, [isRead]);
   const pane = useResizablePane(PANE);
   const narrow = useNarrowerThan(NARROW);
   const compact = useNarrowerThan(ROOMY);
