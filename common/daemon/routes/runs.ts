@@ -27,7 +27,10 @@ export const runsLines = {
   // jobs
   'GET /jobs': shows('runs').gives<{ jobs: JobRun[] }>(),
   'GET /jobs/:jobId': shows('runs').gives<JobRun>(),
-  'POST /jobs/:jobId/retry': changes('runs').gives<{ retried: true; jobId: string; runKey: string }>(),
+  'POST /jobs/:jobId/retry': changes('runs')
+    /** Who answers now, where the owner has chosen somebody since. What a teammate was asked stays with them. */
+    .takes<{ agentType?: string; model?: string; effort?: string }>()
+    .gives<{ retried: true; jobId: string; runKey: string }>(),
 
   // runs
   'GET /runs/:runId': shows('runs').gives<{

@@ -30,11 +30,14 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
   const { id } = (await daemon.post('/v1/conversations', { projectId: account.project })).body.data;
   const place = { projectId: account.project, cwd: folder };
   const message = { prompt: 'Make a page', ...place, autonomy: 'auto', verify: false, waitingId: 'one' };
-  const [first, second] = await Promise.all([
-    daemon.page.post(`/v1/conversations/${id}/turn`, message),
-    daemon.page.post(`/v1/conversations/${id}/turn`, message),
-  ]);
-  expect([first.body.data, second.body.data]).toEqual([
+  // Two windows may send the same message at the same moment; another one has to wait.
+  const starts = await Promise.all(
+    [message, message, { ...message, waitingId: 'two' }].map((sent) =>
+      daemon.page.post(`/v1/conversations/${id}/turn`, sent),
+    ),
+  );
+  expect(starts.map(({ body }) => body.data)).toEqual([
+    { started: true, supported: true },
     { started: true, supported: true },
     { started: false, reason: 'agent_busy' },
   ]);
@@ -281,7 +284,17 @@ test('what broke off halfway goes on in its session when it is tried again, and 
     const [broken, again, ...more] = turns().slice(before);
     expect([again?.how, again?.session, more]).toEqual(['--resume', broken?.session, []]);
     expect(again?.prompt).toMatch(new RegExp(`${prompt}[^]*BROKE OFF`));
+
+    // Another agent, chosen since, takes it over.
+    expect((await daemon.page.post(`/v1/jobs/${job.id}/retry`, { agentType: 'codex' })).status).toBe(202);
+    await untilIdle(path);
+    expect(agents.calls('codex').findLast(({ input }) => input)?.prompt).toContain(prompt);
+    expect(turns().slice(before)).toHaveLength(2);
   }
+  await vi.waitFor(async () => {
+    const { metadata } = await account.page(`GET /v1/ai-agent-tasks/${first.id}`);
+    expect(metadata.local_agent_type).toBe('codex');
+  });
 });
 
 test('what is asked in one thread is done one after another, and what is stopped before that never begins', async () => {

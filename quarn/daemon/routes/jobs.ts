@@ -1,11 +1,11 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { anyText, isRecord, textOf } from '@/common/daemon/json.pure';
 import { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { JobRun } from '@/common/records/job-run';
 import type { Runner } from '@/quarn/daemon/context/who-runs.pure';
 import { getJobRun, listJobRuns } from '@/quarn/daemon/runs/job-runs';
 import type { RunTurnOpts, TurnSnapshot } from '@/quarn/daemon/runs/turn-options';
 import { ownRows } from '@/quarn/daemon/server/record-scope';
-import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
@@ -42,6 +42,9 @@ async function retry(call: Call<'POST /jobs/:jobId/retry'>, job: JobRun): Promis
   const { response, upstream } = call;
   const { id, runKey, status } = job;
   const isOpen = status === 'running' || status === 'queued';
+  const body = await sentFields(call);
+  const agentType = textOf(body.agentType);
+  const chosen = agentType && { agentType, model: anyText(body.model), effort: anyText(body.effort) };
   const start = isOpen
     ? 'busy'
     : await startOnce(call.daemon, runKey, async () => {
@@ -50,7 +53,7 @@ async function retry(call: Call<'POST /jobs/:jobId/retry'>, job: JobRun): Promis
         if (opts.cwd) existingFolder(opts.cwd);
         // The team holds keys of the owner's, so it was never stored; and it may have changed.
         const team = await teamOf(upstream, opts.projectId);
-        const who = await whoTakes(team, opts);
+        const who = await whoTakes(team, opts.role || !chosen ? opts : { ...opts, ...chosen });
         if (!who.ok) throw new Refusal(who.message, 409);
         const turn = { ...opts, isAgain: true };
         const runner = { ...who.runner, roles: team.roles };

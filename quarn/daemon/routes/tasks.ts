@@ -1,6 +1,8 @@
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { textOf } from '@/common/daemon/json.pure';
 import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
+import { writeToCloud } from '@/quarn/daemon/cloud/lasting';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import {
   fetchResumableSession,
@@ -19,6 +21,7 @@ import {
 } from '@/quarn/daemon/runs/runs-elsewhere';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { passFolder } from '@/quarn/daemon/server/record-scope';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
@@ -123,9 +126,14 @@ export async function turnInThread(
       const further = folders.filter(
         (folder) => !isInside(cwd, folder) && !otherFolders.some((known) => known.folder === folder),
       );
+      const name = (who: Named) => nameAgent(outbox, taskId, who);
+      if (runner.agentType !== asked.agentType) name(runner);
       return {
         ...turn,
         ...runner,
+        onFinished: ({ ranOn }) => {
+          if (ranOn && ranOn.agentType !== runner.agentType) name(ranOn);
+        },
         otherFolders: [...otherFolders, ...further.map((folder) => ({ folder }))],
         resumeSessionId,
         businessContext,
@@ -144,6 +152,24 @@ export async function turnInThread(
       };
     },
   };
+}
+
+type Named = Pick<RunTurnOpts, 'agentType' | 'model' | 'effort'>;
+
+/** A task names its agent: another one than it was meant for has taken it over. */
+function nameAgent(outbox: Outbox, taskId: string, { agentType, model, effort }: Named): void {
+  const metadata = {
+    local_agent_type: agentType,
+    local_agent_model: model ?? null,
+    local_agent_effort: effort ?? null,
+  };
+  writeToCloud(outbox, `AI task ${taskId}`, {
+    path: `/v1${upstreamPath('ai-agent-tasks', taskId)}`,
+    absolute: true,
+    method: 'PUT',
+    body: { metadata },
+    changes: [{ kind: 'ai-tasks', of: { taskId } }],
+  });
 }
 
 /** A task names its agent. Where that isn't here the turn says so, in the task. */

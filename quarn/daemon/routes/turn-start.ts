@@ -124,6 +124,26 @@ async function noteSent(waitingId: string): Promise<void> {
   await updateJsonFile(sentFile(), (stored) => [...idsIn(stored), waitingId].slice(-SENT_KEPT));
 }
 
+type Started = Awaited<ReturnType<typeof startOnce>>;
+
+/** By what they are known again: those that are being started. */
+const starting = new Map<string, Promise<Started>>();
+
+/** Starts what a page has sent once, also when another window sends it at the same moment: both hear that it has begun. */
+async function startSent(waitingId: string, start: () => Promise<Started>): Promise<Started> {
+  if ((await readSent()).has(waitingId)) return 'started';
+  const twin = starting.get(waitingId);
+  if (twin && (await twin) === 'started') return 'started';
+  const own = start();
+  starting.set(waitingId, own);
+  try {
+    if ((await own) === 'started') await noteSent(waitingId);
+    return await own;
+  } finally {
+    starting.delete(waitingId);
+  }
+}
+
 /** Answers a page that asks for a turn. The request ends as soon as the turn runs. */
 export async function startTurnUnder<T>(
   key: string,
@@ -133,9 +153,8 @@ export async function startTurnUnder<T>(
   const { response } = call;
   const body = await sentFields(call);
   const waitingId = textOf(recordOf(body).waitingId);
-  const isBegun = waitingId !== undefined && (await readSent()).has(waitingId);
-  const start = isBegun ? 'started' : await startOnce(call.daemon, key, () => prepare(body));
-  if (start === 'started' && waitingId && !isBegun) await noteSent(waitingId);
+  const begin = () => startOnce(call.daemon, key, () => prepare(body));
+  const start = await (waitingId ? startSent(waitingId, begin) : begin());
   if (start === 'busy') refuseTurn(response, 'agent_busy');
   if (start === 'started') sendData(response, { started: true, supported: true });
 }

@@ -159,6 +159,7 @@ export function AiTaskComposer({
           ref={ref}
           projectId={projectId}
           contextTags={tags}
+          model={chosen}
           running={running}
           placeholder={
             question

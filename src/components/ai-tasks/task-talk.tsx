@@ -22,7 +22,9 @@ import { useBrimletUserStore } from '@/src/stores/user';
 import { modelOfTask, promptOf, requestTask } from './start-ai-task';
 
 const Asked = createContext<ReadonlyMap<string, AskHistoryEntry[]> | null>(null);
-const Unanswered = createContext<{ ids: readonly string[]; onBegun: () => void } | null>(null);
+const Unanswered = createContext<
+  ({ ids: readonly string[] } & Pick<Parameters<typeof TaskTalk>[0], 'composer' | 'onBegun'>) | null
+>(null);
 const NONE: readonly never[] = [];
 const NOBODY = {};
 
@@ -56,8 +58,8 @@ export function TaskTalk({
     [entries],
   );
   const unanswered = useMemo(
-    () => ({ ids: unansweredIn(entries.map(({ task }) => task)), onBegun }),
-    [entries, onBegun],
+    () => ({ ids: unansweredIn(entries.map(({ task }) => task)), composer, onBegun }),
+    [entries, composer, onBegun],
   );
   const openLinked = use(LinkedFiles);
   const say = (text: string) => send(text).catch(keepUnsent(composer, text));
@@ -99,11 +101,12 @@ export const unansweredIn = (
     return status === 'failed' && provider === 'local' && !wentOn ? id : [];
   });
 
-/** Below a request that didn't get its answer: once more, as it was sent. */
+/** Below a request that didn't get its answer: once more. */
 export function AskAgain({ taskId }: { taskId: string }) {
   const unanswered = use(Unanswered);
   if (!unanswered?.ids.includes(taskId)) return null;
-  return <TryTaskAgain taskId={taskId} onBegun={unanswered.onBegun} />;
+  const { composer, onBegun } = unanswered;
+  return <TryTaskAgain taskId={taskId} chosen={() => composer.current?.model} onBegun={onBegun} />;
 }
 
 /** What an agent said in a step. Where nobody can answer, its words alone. */

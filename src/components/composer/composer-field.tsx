@@ -26,6 +26,8 @@ export interface ComposerHandle {
   focus: () => void;
   /** Takes the focus as its page opens, unless the user is busy elsewhere already. */
   greet: () => void;
+  /** Who was chosen beside it, where that holds for its own talk alone. */
+  model?: string | null;
 }
 
 export interface ComposerFieldProps {
@@ -41,6 +43,7 @@ export interface ComposerFieldProps {
   contextTags?: readonly ContextTag[];
   /** Nothing can be sent now; the reason stands in the field. */
   locked?: string | false;
+  model?: ComposerHandle['model'];
   /** An agent answers here. Left out where none does: then the page begins elsewhere. */
   running?: boolean;
   /** How many lines it begins with. */
@@ -61,6 +64,7 @@ export function ComposerField({
   artifacts = NOTHING,
   contextTags,
   locked,
+  model,
   running,
   rows = 1,
 }: ComposerFieldProps) {
@@ -105,7 +109,7 @@ export function ComposerField({
       put(offered.current.text);
     };
     const insert = (token: string) => put(`${[text.trimEnd(), token].filter(Boolean).join(' ')} `);
-    return { focus, greet, fill, insert };
+    return { focus, greet, fill, insert, model };
   });
 
   useEffect(() => {

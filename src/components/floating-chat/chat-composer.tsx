@@ -72,6 +72,7 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
         projectId={projectId ?? ''}
         folder={primaryTask ? primaryTask.directory : options.folder}
         contextTags={tags}
+        model={chosen}
         placeholder={
           question
             ? `Answer “${askTitle(question.ask)}”`

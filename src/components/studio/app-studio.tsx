@@ -3,6 +3,7 @@
 import { MessageCircle, X } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { AppRecord } from '@/common/records/app';
+import { unansweredRequest } from '@/common/steps/talk.pure';
 import { track } from '@/src/analytics/analytics';
 import { type AreaId, areaOf, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { StudioPreview } from '@/src/components/apps/running/studio-preview';
@@ -64,6 +65,13 @@ export function AppStudio({
     onSent: () => setAssistantOpen(true),
   });
   const { talk, say } = studio;
+  // Whoever is led here by a question, or by a request that failed, finds it also in a small window.
+  const isRead = !talk.loading && studio.asks.isRead;
+  const isWaiting = studio.asks.pendingAsks.length > 0 || unansweredRequest(talk.messages) !== undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only as one arrives; later it would come over what one writes
+  useEffect(() => {
+    if (isRead && isWaiting) setAssistantOpen(true);
+  }, [isRead]);
   const pane = useResizablePane(PANE);
   const narrow = useNarrowerThan(NARROW);
   const compact = useNarrowerThan(ROOMY);

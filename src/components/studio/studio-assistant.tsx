@@ -103,6 +103,7 @@ export function StudioAssistant({
         <TryAgain
           conversationId={talk.id}
           messages={talk.messages}
+          runOn={runOn}
           running={talk.running}
           begin={talk.begin}
         />

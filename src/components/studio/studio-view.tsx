@@ -2,7 +2,7 @@
 
 import { AppWindow } from 'lucide-react';
 import { useRouter } from 'next/navigation';
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import { track } from '@/src/analytics/analytics';
 import { placeOfPanel, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { NewApp } from '@/src/components/apps/new-app';
@@ -70,7 +70,8 @@ function StudioView({
     const named = placeOfPanel(panel);
     if (named) setPlace(named);
   }, [panel, webAppId]);
-  useEffect(() => {
+  // Before the app looks whether something in its talk is to be seen.
+  useLayoutEffect(() => {
     if (window.innerWidth < NARROW) setAssistantOpen(false);
   }, []);
   const named = apps.find(({ id }) => id === webAppId);

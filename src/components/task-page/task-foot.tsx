@@ -33,6 +33,7 @@ export function TaskFoot({
       <TryAgain
         conversationId={task?.conversationId ?? null}
         messages={talk.messages}
+        runOn={runOn}
         isBrokenOff={task?.work.brokenOff}
         running={talk.running}
         begin={talk.begin}

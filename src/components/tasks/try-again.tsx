@@ -1,24 +1,33 @@
 'use client';
 
 import { useState } from 'react';
+import {
+  localAgentIdFromModel,
+  localEffortFromModel,
+  localModelFromModel,
+} from '@/common/agents/model-ids.pure';
 import { to } from '@/common/daemon/routes';
 import type { ConversationMessage } from '@/common/records/conversation';
+import type { TaskRunner } from '@/common/records/project-task';
 import { isStatusMessage } from '@/common/steps/talk.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { Button, ErrorNote, useBusy, useFailure } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { useTurnWatch } from './use-turn-watch';
 
-/** Below a turn that failed: the same request once more, as it was sent. */
+/** Below a turn that failed: the same request once more, to whoever answers now. */
 export function TryAgain({
   conversationId,
   messages,
+  runOn: { agentType, model, effort },
   isBrokenOff = false,
   running,
   begin,
 }: Pick<ReturnType<typeof useTurnWatch>, 'running' | 'begin'> & {
   conversationId: string | null;
   messages: readonly ConversationMessage[];
+  /** The choice beside the field. */
+  runOn: Partial<TaskRunner>;
   /** The last request left nothing behind, whoever ended it. */
   isBrokenOff?: boolean;
 }) {
@@ -35,8 +44,9 @@ export function TryAgain({
   const hasFailed = job.status === 'failed' && readTime(job.endedAt) >= readTime(last.created_at);
   if (!isBrokenOff && !wasCut && !hasFailed) return null;
   const retry = async () => {
+    const body = agentType ? { agentType, model: model ?? undefined, effort: effort ?? undefined } : {};
     const reply = await begin(() =>
-      call({ path: to('/jobs/:jobId/retry', { jobId: job.id }), method: 'POST' }),
+      call({ path: to('/jobs/:jobId/retry', { jobId: job.id }), method: 'POST', body }),
     );
     return reply.ok ? null : reply.error.message;
   };
@@ -44,7 +54,16 @@ export function TryAgain({
 }
 
 /** The same below an AI task that an agent on this computer failed at. */
-export function TryTaskAgain({ taskId, onBegun }: { taskId: string; onBegun: () => void }) {
+export function TryTaskAgain({
+  taskId,
+  chosen,
+  onBegun,
+}: {
+  taskId: string;
+  /** The model that its owner has chosen since. */
+  chosen: () => string | null | undefined;
+  onBegun: () => void;
+}) {
   const call = useQuarnAction();
   const { data } = useQuarnFetch('/jobs');
   /** How the job stood when it was tried again here. */
@@ -54,7 +73,13 @@ export function TryTaskAgain({ taskId, onBegun }: { taskId: string; onBegun: () 
   const isOpen = job.status === 'running' || job.status === 'queued';
   if (isOpen && triedAt === null) return null;
   const retry = async () => {
-    const reply = await call({ path: to('/jobs/:jobId/retry', { jobId: job.id }), method: 'POST' });
+    const id = chosen();
+    const body = {
+      agentType: localAgentIdFromModel(id),
+      model: localModelFromModel(id),
+      effort: localEffortFromModel(id),
+    };
+    const reply = await call({ path: to('/jobs/:jobId/retry', { jobId: job.id }), method: 'POST', body });
     if (!reply.ok) return reply.error.message;
     setTriedAt(job.updatedAt);
     onBegun();

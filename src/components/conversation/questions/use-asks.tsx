@@ -161,5 +161,5 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
           })}
     />
   );
-  return { pendingAsks, question, onAnswerAsk, renderAsks, onCreateApp };
+  return { pendingAsks, isRead: Boolean(data), question, onAnswerAsk, renderAsks, onCreateApp };
 }

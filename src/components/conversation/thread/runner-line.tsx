@@ -52,14 +52,18 @@ export function RunnerLine({
   );
 }
 
+type StepRunner = TaskRunner & { planned: boolean };
+
 /** What a step of a plan ran on; until it has started, what it would run on. */
-export function stepRunsOn(
-  step: ProjectTask,
-  fallback?: Partial<TaskRunner>,
-): TaskRunner & { planned: boolean } {
+export function stepRunsOn(step: ProjectTask, fallback?: Partial<TaskRunner>): StepRunner {
   if (step.status !== 'todo' && step.agentType) {
     return { agentType: step.agentType, model: step.agentModel, effort: step.agentEffort, planned: false };
   }
+  return stepWillRunOn(step, fallback);
+}
+
+/** What a step would run on if it began now, whoever tried it before. */
+export function stepWillRunOn(step: ProjectTask, fallback?: Partial<TaskRunner>): StepRunner {
   const { agentType = null, model = null, effort = null } = step.plannedRunner ?? fallback ?? {};
   return { agentType, model, effort, planned: true };
 }

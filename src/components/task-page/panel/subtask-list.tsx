@@ -9,7 +9,7 @@ import { wordsOnly } from '@/common/text/words-only.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
 import { activityFrom, activityText } from '@/src/components/conversation/thread/activity.pure';
 import { isAtWork, workersAtWork } from '@/src/components/conversation/thread/manager-rules.pure';
-import { stepRunsOn } from '@/src/components/conversation/thread/runner-line';
+import { stepRunsOn, stepWillRunOn } from '@/src/components/conversation/thread/runner-line';
 import { Button, EmptyState, type Status, StatusDot } from '@/src/components/kit';
 import { StepRunOn } from '@/src/components/tasks/step-run-on';
 import { lacksPlan } from '@/src/components/tasks/task-presentation.pure';
@@ -89,7 +89,9 @@ export function SubtaskList({
     <ol className="divide-y">
       {subtasks.map((subtask, index) => {
         const active = isAtWork(subtask, activeIds);
-        const runsOn = stepRunsOn(subtask, willRunOn);
+        // Its agent may be why it failed: another one can be chosen before it is tried again.
+        const runner = subtask.status === 'failed' && !active ? stepWillRunOn : stepRunsOn;
+        const runsOn = runner(subtask, willRunOn);
         const status = active ? 'working' : (DOT[subtask.status] ?? 'idle');
         return (
           <li key={subtask.id} className="flex gap-2.5 px-4 py-3">
