@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join, parse, sep } from 'node:path';
 import type { FileOutcome, FolderChange } from '@/common/channels/files';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -87,6 +88,8 @@ async function changesIn(
   const isClear = new Set(names.map((name) => name.toLowerCase())).size === names.length;
   if (!isClear || isMuch || changed.has('')) return [{ path, names, entries: null }];
   const entries = await listNamed(join(root, path), names);
+  // The whole folder was deleted or moved away: whoever reads it again is told so.
+  if (!path && entries.length === 0 && !existsSync(root)) return [{ path, names, entries: null }];
   // Another folder can have taken the place of one that pages have looked into.
   const replaced = entries.filter(({ name, isDirectory }) => isDirectory && changed.get(name));
   return [

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -134,6 +134,21 @@ test('tells a burst of changes as one, and none of heavy folders', async () => {
   await expect.poll(() => JSON.stringify(told.at(-1))).toContain('new/deep/b.txt');
   expect([stopWatching(), stopWatching()]).toEqual([true, false]);
   await expect(watchDirectory(home)).rejects.toThrow('Access denied');
+  setPageChannels(undefined);
+});
+
+test.each([
+  ['deleted', (folder: string) => rmSync(folder, { recursive: true })],
+  ['moved away', (folder: string) => renameSync(folder, `${folder}-old`)],
+])('a watched folder that is %s isn’t taken for an empty one', async (_, remove) => {
+  const folder = folderOf('going', { 'a.txt': '' });
+  const broadcast = vi.fn();
+  setPageChannels({ handle: () => () => {}, broadcast, sendTo: () => {} });
+  await watchDirectory(folder);
+  remove(folder);
+  const all = { folders: [expect.objectContaining({ path: '', entries: null })] };
+  await expect.poll(() => broadcast.mock.lastCall?.[1]).toEqual(expect.objectContaining(all));
+  stopWatching();
   setPageChannels(undefined);
 });
 

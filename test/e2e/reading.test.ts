@@ -118,6 +118,9 @@ test('a task’s conversation can be read: what was said, done and made, also lo
   await expect.poll(async () => Math.abs((await place()) - before)).toBeLessThan(3);
   await scrollUp();
   await log.getByText('Question 1', { exact: true }).waitFor();
+  // The button goes as it is pressed. That doesn't stop the way to the end.
+  await log.getByRole('button', { name: 'New activity' }).click();
+  await log.getByText('Hours are shown').waitFor();
   await app.quit();
 });
 

@@ -29,7 +29,7 @@ export const workflowsLines = {
   'GET /workflows': shows('workflows').asks<'project'>().relays<Workflow[]>(),
   'GET /workflows/node-types/all': looks().relays<NodeType[]>(),
   'GET /node-types/:name': looks().relays<NodeType>(),
-  'GET /projects/:projectId/executions': shows('executions').relays<WorkflowExecution[]>(),
+  'GET /projects/:projectId/executions': shows('executions').asks<'limit'>().relays<WorkflowExecution[]>(),
   'POST /projects/:projectId/workflows': changes('workflows')
     .takes<Partial<Workflow>>(IN_WORKFLOW)
     .unmasked()
@@ -49,7 +49,7 @@ export const workflowsLines = {
     .takes<Partial<WorkflowTrigger>>(IN_TRIGGER)
     .unmasked()
     .relays<WorkflowTrigger>(),
-  'GET /workflows/:workflowId/executions': shows('executions').relays<WorkflowExecution[]>(),
+  'GET /workflows/:workflowId/executions': shows('executions').asks<'limit'>().relays<WorkflowExecution[]>(),
   'POST /workflows/:workflowId/execute': changes('executions')
     .asks<'wait'>()
     // What the workflow begins with is whatever its maker wants it to be.

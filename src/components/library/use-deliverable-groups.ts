@@ -19,6 +19,8 @@ import { type Log, useLog } from '@/src/quarn-client/use-log';
 import { type DeliverableGroup, filesOfProjectTask, mergedGroups } from './deliverables.pure';
 
 const PAGE = 20;
+/** Most tasks make no files: so many pages without any are looked through at once. */
+const EMPTY_PAGES = 10;
 
 export interface LibraryDeliverables {
   groups: readonly DeliverableGroup[];
@@ -92,12 +94,16 @@ function deliverablesOf(projectId: string): Log<Known> {
     },
     async earlier({ pages, hasMore: isThere }) {
       if (!isThere) return undefined;
-      const { groups, partial, hasMore } = await read(pages);
+      const last = pages + EMPTY_PAGES - 1;
+      let at = pages;
+      let page = await read(at);
+      while (page.groups.length === 0 && page.hasMore && !page.partial && at < last) page = await read(++at);
+      const { groups, partial, hasMore } = page;
       return (known) => ({
         ...known,
         groups: mergedGroups(known.groups, groups),
         isShort: partial,
-        pages: partial ? pages : pages + 1,
+        pages: partial ? at : at + 1,
         hasMore: partial || hasMore,
       });
     },

@@ -29,13 +29,13 @@ import { useProjectWork } from './use-project-work';
 
 export type PaletteTab = 'search' | 'tasks';
 
-function usePaletteSources() {
+function usePaletteSources(query: string) {
   const { id, name } = useProjectStore();
   const project = useMemo(() => (id ? { id, name } : null), [id, name]);
   const { projects } = useOrganizationProjects(true);
   const { channels, loading: channelsLoading } = useProjectChannels(id || null);
   const { apps, loading: appsLoading } = useRecentWork();
-  const { work, loading: workLoading, failed } = useProjectWork(id);
+  const { work, loading: workLoading, failed } = useProjectWork(id, query);
   const index = useMemo(
     () => searchIndex({ project, projects, channels, apps, work }),
     [project, projects, channels, apps, work],
@@ -101,12 +101,12 @@ function PaletteBody({
 }) {
   const router = useRouter();
   const listId = useId();
-  const { project, work, failed, index, loading } = usePaletteSources();
   const [text, setText] = useState('');
   const [view, setView] = useState<TaskView>('All');
   const [chosen, setChosen] = useState(0);
   // The letters show at once; a long list may follow a frame later.
   const query = readQuery(useDeferredValue(text));
+  const { project, work, failed, index, loading } = usePaletteSources(query);
 
   const tasks = useMemo(() => taskGroups(work, query, view, project), [work, query, view, project]);
   const groups = useMemo(

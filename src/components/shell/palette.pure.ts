@@ -20,7 +20,7 @@ import { quarnDashboardHref } from '@/src/components/console/deck-tools.pure';
 import { activeEntry, settingsSections } from '@/src/components/settings/settings-navigation.pure';
 import { QUARN_RESOURCES, type QuarnResource } from '@/src/constants/project-resources';
 
-/** One line of the palette. `texts` are what it is found by, in lower case. */
+/** One line of the palette. `texts` are what it is found by, in lower case: first its name, and its number if it has one. */
 export interface PaletteEntry {
   id: string;
   title: string;
@@ -380,12 +380,10 @@ const SETTINGS: PaletteEntry[] = settingsSections(null)
 export function searchGroups(index: SearchIndex, query: string): PaletteGroup[] {
   const few = query ? 20 : 6;
   const pick = (entries: readonly PaletteEntry[], most: number) => {
-    const picked: PaletteEntry[] = [];
-    for (const entry of entries) {
-      if (picked.length === most) break;
-      if (matches(entry, query)) picked.push(entry);
-    }
-    return picked;
+    const picked = entries.filter((entry) => matches(entry, query));
+    // Whoever writes a whole name or number wants that one, however many begin like it.
+    const called = picked.filter(({ texts }) => texts.slice(0, 2).includes(query));
+    return [...new Set([...called, ...picked])].slice(0, most);
   };
   return [
     { title: 'Create', entries: pick(index.create, few) },

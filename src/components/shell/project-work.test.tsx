@@ -29,6 +29,19 @@ test('the palette knows every task of a project, each once', async () => {
   await waitFor(() => expect(result.current.work).toHaveLength(1200));
 });
 
+test('a task that was done long ago is found by its number', async () => {
+  vi.mocked(getTaskHeads).mockResolvedValue([]);
+  const old = { id: 't', key: 'SHO-9', title: 'Bake bread', status: 'accepted' };
+  const answers: Record<string, unknown> = {
+    '/conversations': [{ id: 'c', title: 'Bake bread', project_task_id: 't' }],
+    '/projects/p/task-board': { tasks: [], acceptedTotal: 600 },
+    '/project-tasks/SHO-9': old,
+  };
+  fetch.mockImplementation(async ({ path }) => ({ ok: true, status: 200, data: answers[path] ?? [] }));
+  const { result } = renderHook(() => useProjectWork('p', 'sho-9'));
+  await waitFor(() => expect(result.current.work[0]?.texts).toContain('sho-9'));
+});
+
 test('a task is opened in its own channel, which stays its channel', async () => {
   fetch.mockResolvedValue({ ok: true, status: 200, data: { id: 't', title: 'Shop', channel_id: 'c' } });
   const { result } = renderHook(() => useOpenTask('p'));

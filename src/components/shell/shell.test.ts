@@ -112,6 +112,13 @@ describe('palette', () => {
     expect(found('build an app')).toEqual([['Create', ['Start new work']]]);
     const planned = workEntries([], [{ ...talk, project_task_id: 't' }], 'p', new Map([['t', 'BAK-9']]));
     expect(searchGroups({ ...index, work: planned }, 'bak-9')[0]?.entries[0]?.hint).toBe('BAK-9');
+    // What is called just so comes before the many that begin like it.
+    const rooms = Array.from({ length: 30 }, (_, at) => ({ id: `${at}`, name: `room-${30 - at}` }));
+    const [found3] = searchGroups(
+      searchIndex({ project, projects: [], channels: rooms, apps: [], work }),
+      'room-3',
+    );
+    expect(found3?.entries.map(({ title }) => title)).toEqual(['room-3', 'room-30']);
     expect(found('').map(([title]) => title)).toContain('Bakery');
   });
 

@@ -1,7 +1,9 @@
 'use client';
 
 import { useMemo } from 'react';
+import { to } from '@/common/daemon/routes';
 import { Conversation } from '@/common/records/conversation';
+import { TaskDetail } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { getTaskHeads } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -9,7 +11,7 @@ import { underWay } from '@/src/components/common/under-way.pure';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import type { SharedReadOptions } from '@/src/quarn-client/shared-read';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { workEntries } from './palette.pure';
 
 const POLL_MS = 8000;
@@ -17,8 +19,11 @@ const POLL_MS = 8000;
 const PAGE = 500;
 const MOST = 10_000;
 
-/** The project's tasks and conversations as the palette lists them. */
-export function useProjectWork(projectId: string) {
+/** What people call a task, such as "SHO-9". */
+const TASK_KEY = /^[a-z]+-\d+$/i;
+
+/** The project's tasks and conversations as the palette lists them for what was written. */
+export function useProjectWork(projectId: string, query = '') {
   const call = useQuarnAction();
   const tasks = useLongList(
     projectId && `ai-agent-tasks/heads?project=${projectId}`,
@@ -36,14 +41,22 @@ export function useProjectWork(projectId: string) {
     { kind: 'conversations', of: { projectId } },
   );
   const board = useBoardTasks(projectId);
+  const asked = TASK_KEY.test(query) ? query.toUpperCase() : null;
+  const isOnBoard = board.tasks.some(({ key }) => key === asked);
+  // What was done long ago is on no board.
+  const { data: older, loading } = useQuarnFetch(
+    projectId && asked && board.isRead && !isOnBoard && to('/project-tasks/:taskId', { taskId: asked }),
+    { reads: TaskDetail },
+  );
   const { working, waiting } = underWay(useConsoleFeed(projectId).data);
   const work = useMemo(() => {
-    const keys = new Map(board.tasks.flatMap(({ id, key }) => (key ? [[id, key] as const] : [])));
+    const named = older ? [...board.tasks, older] : board.tasks;
+    const keys = new Map(named.flatMap(({ id, key }) => (key ? [[id, key] as const] : [])));
     return workEntries(tasks.rows, conversations.rows, projectId, keys, { working, waiting });
-  }, [tasks.rows, conversations.rows, projectId, board.tasks, working, waiting]);
+  }, [tasks.rows, conversations.rows, projectId, board.tasks, older, working, waiting]);
   return {
     work,
-    loading: tasks.loading || conversations.loading,
+    loading: tasks.loading || conversations.loading || loading,
     failed: tasks.failed || conversations.failed,
   };
 }

@@ -6,6 +6,7 @@ import type { WorkflowExecution } from '@/common/records/workflow';
 import { formatDuration } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { Button, cn, EmptyState, SegmentedChoice, Skeleton, StatusPill } from '@/src/components/kit';
+import { EarlierTasks } from '@/src/components/tasks/earlier-tasks';
 import { ExecutionDetail } from './executions';
 import { executionStatusBadge } from './workflow-badges.pure';
 
@@ -33,11 +34,14 @@ export function ExecutionsView({
   loading,
   refreshing,
   onRefresh,
+  onEarlier,
 }: {
   executions: readonly WorkflowExecution[];
   loading: boolean;
   refreshing: boolean;
   onRefresh: () => void;
+  /** Reads older ones, too; nothing where there are none. */
+  onEarlier?: () => void;
 }) {
   const [filter, setFilter] = useState<Filter>('all');
   const [expanded, setExpanded] = useState<string | null>(null);
@@ -100,6 +104,7 @@ export function ExecutionsView({
           );
         })}
       </ul>
+      {onEarlier ? <EarlierTasks onClick={onEarlier} /> : null}
     </>
   );
 }

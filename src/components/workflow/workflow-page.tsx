@@ -62,6 +62,10 @@ import {
 } from './workflow-daemon-client';
 
 const LIVE_MS = 3_000;
+/** So many runs are read at first, and so many more each time earlier ones are asked for. */
+const RUNS = 50;
+/** The cloud gives no more at once. */
+const MOST_RUNS = 500;
 
 const editorHref = (workflowId: string) => `/quarn/workflow/editor?id=${encodeURIComponent(workflowId)}`;
 
@@ -69,17 +73,34 @@ const editorHref = (workflowId: string) => `/quarn/workflow/editor?id=${encodeUR
 export function WorkflowPage() {
   const projectId = useProjectStore(({ id }) => id);
   const [tab, setTab] = useState('management');
-  const workflows = useQuarnFetch(projectId && '/workflows', {
+  if (!projectId) return <EmptyState title="No project is open">Choose one at the top left.</EmptyState>;
+  return <ProjectWorkflows key={projectId} projectId={projectId} tab={tab} onTab={setTab} />;
+}
+
+function ProjectWorkflows({
+  projectId,
+  tab,
+  onTab,
+}: {
+  projectId: string;
+  tab: string;
+  onTab: (tab: string) => void;
+}) {
+  const [asked, setAsked] = useState(RUNS);
+  const workflows = useQuarnFetch('/workflows', {
     reads: listOf(Workflow),
     query: { project: projectId },
   });
-  const executions = useQuarnFetch(projectId && to('/projects/:projectId/executions', { projectId }), {
+  const executions = useQuarnFetch(to('/projects/:projectId/executions', { projectId }), {
     reads: listOf(WorkflowExecution),
-    refreshMs: (runs) => (runs?.some(isExecutionLive) ? LIVE_MS : undefined),
+    query: { limit: asked },
+    keepsLast: true,
+    refreshMs: (known) => (known?.some(isExecutionLive) ? LIVE_MS : undefined),
   });
-  const { reload } = executions;
+  const { data: runs, loading, error, reload } = executions;
+  // Until the longer list is there, the last one stays.
+  const hasEarlier = runs !== null && (loading || error !== null || runs.length >= asked);
 
-  if (!projectId) return <EmptyState title="No project is open">Choose one at the top left.</EmptyState>;
   return (
     <div className="h-full overflow-y-auto">
       <div className="mx-auto w-full max-w-5xl px-8 pb-16">
@@ -96,7 +117,7 @@ export function WorkflowPage() {
         <Tabs
           value={tab}
           onValueChange={(next) => {
-            setTab(next);
+            onTab(next);
             if (next === 'executions') reload();
           }}
           className="mt-5"
@@ -111,22 +132,28 @@ export function WorkflowPage() {
               projectId={projectId}
               workflows={workflows.data}
               failed={workflows.error !== null}
-              executions={executions.data}
+              executions={runs}
+              hasEarlier={hasEarlier}
               onChanged={workflows.reload}
               onExecuted={() => {
                 reload();
-                setTab('executions');
+                onTab('executions');
               }}
             />
           </TabsContent>
           <TabsContent value="executions" className="pt-5">
             <Failure of={executions} />
-            {executions.error && !executions.data ? null : (
+            {error && !runs ? null : (
               <ExecutionsView
-                executions={executions.data ?? []}
-                loading={!executions.data}
+                executions={runs ?? []}
+                loading={!runs}
                 refreshing={executions.refreshing}
                 onRefresh={reload}
+                onEarlier={
+                  hasEarlier && asked < MOST_RUNS
+                    ? () => setAsked(Math.min(asked + RUNS, MOST_RUNS))
+                    : undefined
+                }
               />
             )}
           </TabsContent>
@@ -142,11 +169,33 @@ const Failure = ({
   of: Pick<ReturnType<typeof useQuarnFetch>, 'error' | 'reload'>;
 }) => (error ? <ErrorNote className="mb-4" reason={error.message} onRetry={reload} /> : null);
 
+/** How a workflow's last run went; null if there was none, undefined while that isn't known. */
+function LastRun({ run }: { run: WorkflowExecution | null | undefined }) {
+  if (run === undefined) return null;
+  if (run === null) return <span className="shrink-0 text-faint text-xs">Never run</span>;
+  return (
+    <span className="flex shrink-0 items-center gap-2 text-faint text-xs">
+      <StatusPill {...executionStatusBadge(run.status)} />
+      <Ago at={run.started_at} />
+    </span>
+  );
+}
+
+/** Others ran so often since that the project's newest runs don't tell. */
+function EarlierRun({ workflowId }: { workflowId: string }) {
+  const { data } = useQuarnFetch(to('/workflows/:workflowId/executions', { workflowId }), {
+    reads: listOf(WorkflowExecution),
+    query: { limit: 1 },
+  });
+  return <LastRun run={data ? (data[0] ?? null) : undefined} />;
+}
+
 function ManagementView({
   projectId,
   workflows,
   failed,
   executions,
+  hasEarlier,
   onChanged,
   onExecuted,
 }: {
@@ -157,6 +206,8 @@ function ManagementView({
   failed: boolean;
   /** Null while it isn't known how they went. */
   executions: WorkflowExecution[] | null;
+  /** There are older ones than these. */
+  hasEarlier: boolean;
   onChanged: () => void;
   onExecuted: () => void;
 }) {
@@ -217,14 +268,11 @@ function ManagementView({
                       <p className="truncate text-muted-foreground text-xs">{description}</p>
                     ) : null}
                   </div>
-                  {last ? (
-                    <span className="flex shrink-0 items-center gap-2 text-faint text-xs">
-                      <StatusPill {...executionStatusBadge(last.status)} />
-                      <Ago at={last.started_at} />
-                    </span>
-                  ) : executions ? (
-                    <span className="shrink-0 text-faint text-xs">Never run</span>
-                  ) : null}
+                  {last || !hasEarlier ? (
+                    <LastRun run={executions ? last : undefined} />
+                  ) : (
+                    <EarlierRun workflowId={id} />
+                  )}
                   <Button
                     variant="outline"
                     size="sm"

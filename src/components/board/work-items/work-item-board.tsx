@@ -27,7 +27,6 @@ import {
   ErrorNote,
   IconButton,
   PageHeading,
-  PanelCaption,
   PanelFailed,
   panelFailure,
   Skeleton,
@@ -38,8 +37,6 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { WorkItemCard } from './work-item-card';
 import { WorkItemDialog } from './work-item-dialog';
 
-/** The daemon lists no more. */
-const LISTED = 200;
 /** Agents move cards too. */
 const LOOK_MS = 10_000;
 
@@ -130,7 +127,6 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
   return (
     <div className="flex h-full flex-col">
       <PageHeading title="Board" beside={views} className="px-8 pb-3">
-        {data && data.length >= LISTED ? <PanelCaption>The {LISTED} newest cards</PanelCaption> : null}
         {!trying && data?.length === 0 ? (
           <Button size="sm" variant="ghost" onClick={() => tryOut(true)}>
             Try it with sample cards

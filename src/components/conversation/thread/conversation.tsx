@@ -19,6 +19,7 @@ import {
 } from 'react';
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import { Button, cn, EmptyState, Spinner, useBusy } from '@/src/components/kit';
+import { isFocusFree } from '@/src/components/kit/use-return-focus';
 
 interface Log {
   scroller: RefObject<HTMLDivElement | null>;
@@ -109,6 +110,8 @@ export function TalkLog({
   /** Whoever is led to a field further up, such as the first one in error, stays there. */
   const onFocus = useCallback(
     ({ target }: { target: Element }) => {
+      // Whoever pressed a button that went by that is still where they were.
+      if (isFocusFree()) return;
       const log = scroller.current!;
       // React also tells of a dialog that a row has opened over the talk.
       if (!log.contains(target)) return;

@@ -1,0 +1,43 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, test } from 'vitest';
+import type { QuarnApi } from '@/common/channels/window-api';
+import { useProjectStore } from '@/src/stores/project';
+import { WorkflowPage } from './workflow-page';
+
+afterEach(cleanup);
+
+test('a workflow that last ran long ago has run, and its runs are found among the earlier ones', async () => {
+  const run = (workflow_id: string, index: number) => ({
+    id: `${workflow_id}-${index}`,
+    workflow_id,
+    workflow_name: workflow_id,
+    status: workflow_id === 'yearly' ? 'error' : 'success',
+    started_at: new Date(1_700_000_000_000 - index).toISOString(),
+  });
+  const runs = [...Array.from({ length: 60 }, (_, index) => run('hourly', index)), run('yearly', 60)];
+  window.quarnApi = {
+    fetch: async ({ path, query }) => {
+      const workflow = /workflows\/(\w+)\/executions/.exec(path)?.[1];
+      const data = path.endsWith('executions')
+        ? runs
+            .filter(({ workflow_id }) => !workflow || workflow_id === workflow)
+            .slice(0, Number(query?.limit))
+        : ['hourly', 'yearly', 'unused'].map((id) => ({ id, name: id, status: 'ACTIVE' }));
+      return { ok: true, status: 200, data };
+    },
+  } as Partial<QuarnApi> as QuarnApi;
+  useProjectStore.setState({ id: 'p' });
+  render(<WorkflowPage />);
+
+  const row = async (name: string) => (await screen.findByRole('link', { name })).closest('li')?.textContent;
+  await expect.poll(() => row('yearly')).toContain('Failed');
+  await expect.poll(() => row('unused')).toContain('Never run');
+
+  await userEvent.click(screen.getByRole('tab', { name: 'Executions' }));
+  await userEvent.click(await screen.findByRole('radio', { name: 'Error' }));
+  await userEvent.click(await screen.findByRole('button', { name: 'Show earlier ones' }));
+  await screen.findByRole('button', { name: /^yearly/ });
+  expect(screen.queryByRole('button', { name: 'Show earlier ones' })).toBeNull();
+});
