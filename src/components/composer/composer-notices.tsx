@@ -17,7 +17,7 @@ import { Button, ErrorNote, IconButton, useBusy, useIsHere, useTry } from '@/src
 import type { WorkElsewhere } from '@/src/quarn-client/turns';
 import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
 import { contextItem } from './mention/mention-filter.pure';
-import { HELD, isPosted, sendMessageAgain, takeBackMessage, type WaitingMessage } from './message-queue';
+import { HELD_BACK, isPosted, sendMessageAgain, takeBackMessage, type WaitingMessage } from './message-queue';
 import type { ComposedMessage } from './send-target.pure';
 
 /** Above the text field: what waits for the owner, and what waits to be sent. */
@@ -304,13 +304,13 @@ function Unsent({
           </span>
           {waiting.error ? (
             <>
-              {waiting.error === HELD ? (
-                <span className="shrink-0 text-faint">{HELD}</span>
+              {waiting.error === HELD_BACK ? (
+                <span className="shrink-0 text-faint">{HELD_BACK}</span>
               ) : (
                 <ErrorNote compact reason={waiting.error} className="min-w-0" />
               )}
               <Button variant="ghost" size="xs" onClick={() => sendMessageAgain(waiting)}>
-                {waiting.error === HELD ? 'Send' : 'Send again'}
+                {waiting.error === HELD_BACK ? 'Send' : 'Send again'}
               </Button>
             </>
           ) : (

@@ -149,7 +149,7 @@ export function sendMessageAgain({ id, message }: WaitingMessage): void {
 }
 
 /** The reason of a message that its owner had wait themselves. */
-export const HELD = 'Paused with everything else';
+export const HELD_BACK = 'Paused with everything else';
 
 /**
  * Before every agent of a project is stopped: what waits for them would go out then, and start the next one. Behind the
@@ -159,7 +159,7 @@ export function holdMessages(projectId: string): void {
   for (const place of placesWaiting()) {
     for (const { id, message, sentAt, error } of read(place)) {
       if (projectOf(message) !== projectId || sentAt !== undefined || error) continue;
-      change(place, id, { error: HELD });
+      change(place, id, { error: HELD_BACK });
       if (!isPosted({ message })) break;
     }
   }
