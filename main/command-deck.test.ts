@@ -95,7 +95,7 @@ test('a card shows once its page has measured it, stays under the pointer, and g
   expect(window!.visible).toBe(false);
   expect(await ask('deck:ready')).toEqual({
     mode: 'notification',
-    reveal: { title: 'Your team has an update', body: null, href: null },
+    reveal: { title: 'Your team has an update', body: null, href: null, projectId: null },
   });
   expect(await ask('deck:resize', { mode: 'deck', height: 200 })).toEqual({ ok: false });
   expect(await ask('deck:resize', { mode: 'notification', height: 200 }, 8)).toEqual({ ok: false });

@@ -33,6 +33,7 @@ export interface DeckRevealOptions {
   body?: string;
   /** A route of the app. */
   href?: string;
+  projectId?: string;
   autoHideMs?: number;
 }
 
@@ -186,6 +187,7 @@ export class CommandDeck {
       title: options.title || 'Your team has an update',
       body: options.body || null,
       href: options.href || null,
+      projectId: options.projectId || null,
     };
     this.focusOnShow = false;
     this.notificationMs = options.autoHideMs && options.autoHideMs > 0 ? options.autoHideMs : NOTIFICATION_MS;

@@ -60,9 +60,10 @@ export class Services {
     this.daemon = new AppDaemon(
       {
         approvals: approvalHud,
-        announce({ kind, title = NEWS[kind], body, href }) {
+        announce({ kind, title = NEWS[kind], body, href, projectId }) {
           // It shows over whatever application has the focus.
-          if (!quit.isQuitting()) void deck.revealCommandDeck({ reason: 'attention', title, body, href });
+          if (quit.isQuitting()) return;
+          void deck.revealCommandDeck({ reason: 'attention', title, body, href, projectId });
         },
         refused: (reason) => notices.createNotificationWindow('Some work wasn’t saved', reason),
       },

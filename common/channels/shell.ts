@@ -74,6 +74,8 @@ export interface DeckReveal {
   title: string;
   body: string | null;
   href: string | null;
+  /** Whose news it is, where that is known. */
+  projectId: string | null;
 }
 
 export interface DeckSnapshot {

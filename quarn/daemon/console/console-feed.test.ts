@@ -163,6 +163,12 @@ it('a question that was announced as it was asked is no news once its task waits
   ]);
 });
 
+it('an agent that waits in another project is heard of at once, one in the open project with all that waits there', () => {
+  for (const projectId of ['p/1', 'another'])
+    notifyAgentRequest({ projectId, title: 'Blue?', body: null, href: '/c', isWaitedFor: true });
+  expect(announce.mock.calls).toMatchObject([[{ projectId: 'another', kind: 'ask', href: '/c' }]]);
+});
+
 it.each([
   [{ work: { waiting: 3 } }, false],
   [{ apps: [{ agent: null }], activities: [{ status: 'succeeded' }] }, false],

@@ -260,10 +260,14 @@ export class ConsoleFeeder {
   }
 
   /** What an agent asks is news at once, without waiting for any read. */
-  private readonly tellRequest = ({ projectId, taskId, title, body, href }: AgentRequest): void => {
+  private readonly tellRequest = (request: AgentRequest): void => {
+    const { taskId, title, body, href } = request;
+    const open = this.openProject.getActiveScope().projectId;
+    const projectId = request.projectId?.trim() || open || '';
+    if (request.isWaitedFor && projectId === open) return;
     if (taskId) this.shown.news.noteQuestion(taskId);
     this.tellOwner({
-      projectId: projectId?.trim() || this.openProject.getActiveScope().projectId || '',
+      projectId,
       fresh: [`agent-request:${++this.requests}`],
       total: 1,
       kind: 'ask',

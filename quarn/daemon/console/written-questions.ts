@@ -150,9 +150,11 @@ async function inAiTasks(upstream: UpstreamLike, projectId: string): Promise<Wri
     const thread = tasks.filter((task) => threadOf(task) === taskId).reverse();
     const last = thread.at(-1)!;
     const place = { projectId, taskId };
-    if (isWaiting(last)) {
-      const ask = { id: last.id, type: 'input', title: taskTitle(last), createdAt: last.updated_at };
-      return [questionOf(last.id, place, ask)];
+    // It also waits while others of its talk are done.
+    const asking = thread.findLast(isWaiting);
+    if (asking) {
+      const ask = { id: asking.id, type: 'input', title: taskTitle(asking), createdAt: asking.updated_at };
+      return [questionOf(asking.id, place, ask)];
     }
     if (last.status === 'pending' || last.status === 'in_progress') return [];
     return openIn(taskId, `${last.id} ${last.updated_at}`, async () => {

@@ -11,6 +11,7 @@ import {
   readReportedStep,
 } from '@/quarn/daemon/runs/agent-reports.pure';
 import { isDisposablePath } from '@/quarn/daemon/runs/artifact-location';
+import { agentRequestHref } from '@/quarn/daemon/runs/run-notices.pure';
 import { isUnattended } from '@/quarn/daemon/server/approval-rules.pure';
 import { passScope } from '@/quarn/daemon/server/record-scope';
 import { sentFields } from '@/quarn/daemon/server/relay';
@@ -121,7 +122,8 @@ async function ask(
     return { status: 'answered', response: { approved: true, source: 'auto' } };
   }
   const place = { taskId, conversationId, projectChannelId, projectId };
-  return askFor(gone, { ...question, ...place, runKey: key, recorder: sink });
+  const href = agentRequestHref(run);
+  return askFor(gone, { ...question, ...place, runKey: key, recorder: sink, href });
 }
 
 /** "Auto" is the owner's approval for the turn, unless nobody is there who could have given one. */

@@ -9,7 +9,7 @@ import {
 import { recordOf, textOf } from '@/common/daemon/json.pure';
 import type { AiRequest } from '@/common/records/ai-request';
 import { plainTitle } from '@/common/text/words-only.pure';
-import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
+import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { announceChange } from '@/system/changes';
 import type { RunSink } from './run-sink';
 
@@ -41,13 +41,15 @@ export interface AskInput extends Omit<PendingAsk, 'id' | 'createdAt' | 'priorit
   priority?: string;
   /** The run's timeline. */
   recorder?: Pick<RunSink, 'createStep' | 'patchStep'>;
+  /** The page on which it is answered: its owner hears of it in whichever project they are. */
+  href?: string;
 }
 
 export const ASK_STEP_TYPE = 'bridge:requestHumanInput';
 
 const pending = new Map<string, { ask: PendingAsk; settle: (outcome: AskOutcome) => void }>();
 
-export function createAsk({ recorder, ...input }: AskInput): {
+export function createAsk({ recorder, href, ...input }: AskInput): {
   ask: PendingAsk;
   answered: Promise<AskOutcome>;
 } {
@@ -84,6 +86,16 @@ export function createAsk({ recorder, ...input }: AskInput): {
     pending.set(ask.id, { ask, settle });
     tellWindows(ask);
   });
+  if (href) {
+    const { projectId } = ask;
+    notifyAgentRequest({
+      projectId,
+      title: 'Your team has a question',
+      body: title || ask.message,
+      href,
+      isWaitedFor: true,
+    });
+  }
   return { ask, answered };
 }
 

@@ -8,6 +8,8 @@ export interface AgentRequest extends RequestNotice {
   taskId?: string;
   /** The page that shows it. */
   href: string;
+  /** An agent waits for it. In the open project that is announced with everything else that waits there. */
+  isWaitedFor?: boolean;
 }
 
 /** What goes on here is told by whoever does it, and heard by whoever shows it: neither knows the other. */

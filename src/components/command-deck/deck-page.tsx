@@ -31,6 +31,7 @@ export function CommandDeckPage() {
 
   if (mode === 'notification') {
     if (!reveal) return null;
+    const isOfOpenProject = !reveal.projectId || reveal.projectId === projectId;
     const review = async () => {
       // A request of one agent has a page of its own; everything else is in the panel.
       const opened = reveal.href ? undefined : await desktopApi()?.deckSetMode('deck');
@@ -49,7 +50,7 @@ export function CommandDeckPage() {
           <DeckNotificationCard
             title={reveal.title}
             body={reveal.body}
-            projectName={projectName}
+            projectName={isOfOpenProject ? projectName : null}
             onReview={review}
             onDismiss={hide}
           />

@@ -17,7 +17,7 @@ import { Button, ErrorNote, IconButton, useBusy, useIsHere, useTry } from '@/src
 import type { WorkElsewhere } from '@/src/quarn-client/turns';
 import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
 import { contextItem } from './mention/mention-filter.pure';
-import { isPosted, sendMessageAgain, takeBackMessage, type WaitingMessage } from './message-queue';
+import { HELD_BACK, isPosted, sendMessageAgain, takeBackMessage, type WaitingMessage } from './message-queue';
 import type { ComposedMessage } from './send-target.pure';
 
 /** Above the text field: what waits for the owner, and what waits to be sent. */
@@ -274,6 +274,11 @@ function Unanswered({ messages }: { messages: readonly WaitingMessage[] }) {
   );
 }
 
+function whenSent({ sentAt }: WaitingMessage, before: readonly WaitingMessage[]): string {
+  if (sentAt !== undefined) return 'On its way';
+  return before.some(({ error }) => error) ? 'Sent after the one above' : 'Sent when the agent is done';
+}
+
 function Unsent({
   messages,
   onTakeBack,
@@ -286,7 +291,7 @@ function Unsent({
   if (messages.length === 0) return null;
   return (
     <ul aria-label="Waiting to be sent" className="px-2 py-1">
-      {messages.map((waiting) => (
+      {messages.map((waiting, index) => (
         <li key={waiting.id} className="flex min-h-6.5 flex-wrap items-center gap-x-2 text-xs">
           <Clock aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
           <span className="min-w-0 flex-1 truncate text-muted-foreground">
@@ -299,15 +304,17 @@ function Unsent({
           </span>
           {waiting.error ? (
             <>
-              <ErrorNote compact reason={waiting.error} className="min-w-0" />
+              {waiting.error === HELD_BACK ? (
+                <span className="shrink-0 text-faint">{HELD_BACK}</span>
+              ) : (
+                <ErrorNote compact reason={waiting.error} className="min-w-0" />
+              )}
               <Button variant="ghost" size="xs" onClick={() => sendMessageAgain(waiting)}>
-                Send again
+                {waiting.error === HELD_BACK ? 'Send' : 'Send again'}
               </Button>
             </>
           ) : (
-            <span className="shrink-0 text-faint">
-              {waiting.sentAt === undefined ? 'Sent when the agent is done' : 'On its way'}
-            </span>
+            <span className="shrink-0 text-faint">{whenSent(waiting, messages.slice(0, index))}</span>
           )}
           {textOnly && mentionsOf(waiting).length > 0 ? null : (
             <IconButton

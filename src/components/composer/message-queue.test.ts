@@ -198,3 +198,21 @@ test('a refused message keeps its place and its reason until the owner sends it 
   await vi.advanceTimersByTimeAsync(3000);
   expect(sent).toEqual(['first']);
 });
+
+test('whoever pauses a project isn’t worked for until they send what waited', async () => {
+  const page = await newPage();
+  page.queueMessage(toSend('first'));
+  page.queueMessage(toSend('second'));
+  page.holdMessages('another project');
+  page.holdMessages('p');
+  active = false;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(sent).toEqual([]);
+
+  const [first] = JSON.parse(localStorage.getItem(`brimlet-waiting-messages:${turn}`)!);
+  page.sendMessageAgain(first);
+  await vi.advanceTimersByTimeAsync(3000);
+  active = false;
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(sent).toEqual(['first', 'second']);
+});

@@ -133,7 +133,7 @@ async function asItStands({ message, sentAt }: WaitingMessage): Promise<MessageT
 }
 
 /** It stands in its channel already: only an answer can still be asked for. */
-export const isPosted = ({ message }: WaitingMessage) =>
+export const isPosted = ({ message }: Pick<WaitingMessage, 'message'>) =>
   message.to === 'channel' && message.messageId !== undefined;
 
 /** Whose turn it is. What found no agent to answer it keeps nobody else waiting. */
@@ -159,6 +159,26 @@ export function sendMessageAgain({ id, message }: WaitingMessage): void {
   change(turnPathOf(message), id, { error: undefined });
   watch();
 }
+
+/** The reason of a message that its owner had wait themselves. */
+export const HELD_BACK = 'Paused with everything else';
+
+/**
+ * Before every agent of a project is stopped: what waits for them would go out then, and start the next one. Behind the
+ * first message of a place the others wait by themselves.
+ */
+export function holdMessages(projectId: string): void {
+  for (const place of placesWaiting()) {
+    for (const { id, message, sentAt, error } of read(place)) {
+      if (projectOf(message) !== projectId || sentAt !== undefined || error) continue;
+      change(place, id, { error: HELD_BACK });
+      if (!isPosted({ message })) break;
+    }
+  }
+}
+
+const projectOf = (message: MessageToSend) =>
+  message.to === 'channel' ? message.projectId : message.options.projectId;
 
 function change(place: string, id: string, changes: Partial<WaitingMessage>): void {
   write(

@@ -4,6 +4,7 @@ import { Pause } from 'lucide-react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { plural } from '@/common/text/title-case.pure';
+import { holdMessages } from '@/src/components/composer/message-queue';
 import { Button, useBusy } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -19,6 +20,7 @@ export function PauseAll({
 }) {
   const call = useQuarnAction();
   const [pausing, pause] = useBusy(async () => {
+    holdMessages(projectId);
     const path = to('/projects/:projectId/console/pause', { projectId });
     const reply = await call({ path, method: 'POST' });
     if (!reply.ok) toast.error(reply.error.message || 'The agents couldn’t be stopped. Try again.');

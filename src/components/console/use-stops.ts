@@ -3,6 +3,7 @@
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { track } from '@/src/analytics/analytics';
+import { holdMessages } from '@/src/components/composer/message-queue';
 import { useBusy, useBusyWith } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { stopPath } from './console.pure';
@@ -24,6 +25,7 @@ export function useStops(projectId: string | null, running: number, reload: () =
 
   const [pausing, pauseAll] = useBusy(async () => {
     if (!projectId) return;
+    holdMessages(projectId);
     const path = to('/projects/:projectId/console/pause', { projectId });
     const reply = await call({ path, method: 'POST' });
     if (!reply.ok) toast.error(reply.error.message);

@@ -14,6 +14,7 @@ import {
 } from 'react';
 import { ApprovalFallback } from '@/src/components/approvals/approval-fallback';
 import { pushedPath, sidebarProject } from '@/src/components/common/navigation.pure';
+import { beginNewWork } from '@/src/components/common/new-work';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import { RecentWorkProvider } from '@/src/components/common/recent-work';
@@ -214,7 +215,10 @@ function useShellKeys(setPalette: Dispatch<SetStateAction<PaletteTab | null>>): 
       const actions: Record<string, () => void> = {
         k: () => toggle('search'),
         j: () => toggle('tasks'),
-        n: () => go(projectId ? projectHref(projectId) : '/projects'),
+        n: () => {
+          go(projectId ? projectHref(projectId) : '/projects');
+          beginNewWork();
+        },
         ',': () => go('/settings/general'),
       };
       const action = actions[shortcutKey(event)];

@@ -5,6 +5,7 @@ import { useRouter } from 'next/navigation';
 import { Dialog } from 'radix-ui';
 import { type KeyboardEvent, useDeferredValue, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { paletteAge } from '@/common/text/relative-time.pure';
+import { beginNewWork } from '@/src/components/common/new-work';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { cn, Kbd, SegmentedTabs, Spinner, StatusDot } from '@/src/components/kit';
@@ -60,9 +61,9 @@ export function CommandPalette({
 }) {
   const router = useRouter();
   const returnFocus = useReturnFocus();
-  const left = useRef(false);
+  const left = useRef<string | null>(null);
   const open = (href: string) => {
-    left.current = true;
+    left.current = href;
     onClose();
     router.push(href);
   };
@@ -71,6 +72,8 @@ export function CommandPalette({
     if (!left.current) return returnFocus(event);
     event.preventDefault();
     passFocusToPage();
+    // Whoever chose the page that is open wants to do something there.
+    if (left.current === location.pathname) beginNewWork();
   };
   return (
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>

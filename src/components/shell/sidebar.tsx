@@ -12,6 +12,7 @@ import {
   DESTINATIONS,
   type Destination,
 } from '@/src/components/common/navigation.pure';
+import { beginNewWork } from '@/src/components/common/new-work';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { type RecentItem, useRecentWork } from '@/src/components/common/recent-work';
 import { useTick } from '@/src/components/common/use-tick';
@@ -97,6 +98,7 @@ export function NewWork({ collapsed, href }: { collapsed: boolean; href: string 
   const link = (
     <Link
       href={href}
+      onClick={beginNewWork}
       aria-label={collapsed ? 'Start new work' : undefined}
       className={cn(
         'bm-focus mb-2 flex h-8 shrink-0 items-center gap-2 rounded-md border border-input bg-raised px-2 font-medium shadow-sm transition-colors hover:border-(--bm-text-tertiary)/60',

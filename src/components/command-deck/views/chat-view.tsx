@@ -143,7 +143,9 @@ function Channel({
             }
           />
         ))}
-        {running ? <Spinner label="Your team is answering…" /> : null}
+        {running ? (
+          <Spinner label={question ? 'Waiting for your answer…' : 'Your team is answering…'} />
+        ) : null}
         {askAgain ? <TryAgainOffer onTry={askAgain} /> : null}
         <div ref={end} className="scroll-mb-24" />
       </div>

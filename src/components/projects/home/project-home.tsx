@@ -6,6 +6,7 @@ import { useRouter } from 'next/navigation';
 import { useEffect, useRef, useState } from 'react';
 import { buildQuarnAppMentionValue, writeMention } from '@/common/mentions/mention-tokens.pure';
 import type { AppRecord } from '@/common/records/app';
+import { onNewWork } from '@/src/components/common/new-work';
 import { channelGoalHref, projectHref } from '@/src/components/common/page-links.pure';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { ProjectSection } from '@/src/components/common/section';
@@ -33,7 +34,10 @@ export function ProjectHome({ projectId }: { projectId: string }) {
   /** The app that runs beside the page. */
   const [beside, setBeside] = useState<string | null>(null);
   // Whoever comes here mostly wants to ask for something.
-  useEffect(() => composer.current?.greet(), []);
+  useEffect(() => {
+    composer.current?.greet();
+    return onNewWork(() => composer.current?.focus());
+  }, []);
 
   const mention = ({ id, name, type, framework }: AppRecord) => {
     const label = name.replace(/[[\]()]/g, '').trim() || 'app';
