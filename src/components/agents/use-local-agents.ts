@@ -24,7 +24,6 @@ export function useLocalAgents({ enabled = true }: { enabled?: boolean } = {}) {
     return {
       /** Until then nothing is known, which isn't the same as "none". */
       resolved: data !== null,
-      accountKnown: data !== null && !data.registryUnavailable,
       get: (agentId: string) => agents.find((agent) => agent.agentId === agentId),
       connected: agents.filter(isAgentReady),
       defaultAgent: data?.defaultAgent ?? null,

@@ -2,13 +2,16 @@
 
 import { Cpu, FolderOpen, Sparkles } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import type { LocalAgents } from '@/common/agents/detection';
 import { updateProjectSettings } from '@/src/actions/projects';
 import ModelPicker, {
   isLocalAgentModel,
   localAgentIdFromModel,
 } from '@/src/components/agents/local-agent-models';
-import { isAgentReady, useLocalAgents } from '@/src/components/agents/use-local-agents';
+import { isAgentReady } from '@/src/components/agents/use-local-agents';
 import { Button, ErrorNote, Mono, Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { AgentSkills } from './agent-skills';
 import { CodeEditorPanel } from './code-editor-panel';
@@ -117,21 +120,35 @@ function DefaultModel({ projectId }: { projectId: string }) {
   );
 }
 
+/** Whether an agent can't run, here or on another computer of the account. Nobody knows while that doesn't answer. */
+function isLost({ agents, registryUnavailable }: LocalAgents, agentId: string | null): boolean {
+  const agent = agents.find((one) => one.agentId === agentId);
+  return !registryUnavailable && agent !== undefined && agent.status !== 'connected' && !isAgentReady(agent);
+}
+
 /**
  * No task may start on an agent that can't run: a default that is no longer connected is taken back. It may be on another
  * computer of the account, whose default it stays.
  */
 function useDroppedDefault(projectId: string): void {
   const { default_model: model, updateProjectStore } = useProjectStore();
-  const { accountKnown, get } = useLocalAgents({ enabled: isLocalAgentModel(model) });
-  const agent = isLocalAgentModel(model) ? get(localAgentIdFromModel(model) ?? '') : undefined;
-  const lost = accountKnown && agent !== undefined && agent.status !== 'connected' && !isAgentReady(agent);
+  const agentId = isLocalAgentModel(model) ? (localAgentIdFromModel(model) ?? null) : null;
+  const { data } = useQuarnFetch(agentId && '/local-agents');
+  const seemsLost = data !== null && isLost(data, agentId);
   useEffect(() => {
-    if (!lost) return;
-    const none = { default_provider: null, default_model: null };
-    updateProjectStore(none);
-    updateProjectSettings(projectId, none).catch((error) =>
-      console.error('Failed to save project default model:', error),
-    );
-  }, [lost, projectId, updateProjectStore]);
+    if (!seemsLost) return;
+    let isOver = false;
+    const drop = async () => {
+      // The default may be news from another computer, which the agents known here are older than.
+      const { data: now } = await askDaemon({ path: '/local-agents' });
+      if (isOver || !now || !isLost(now, agentId)) return;
+      const none = { default_provider: null, default_model: null };
+      updateProjectStore(none);
+      await updateProjectSettings(projectId, none);
+    };
+    drop().catch((error) => console.error('Failed to save project default model:', error));
+    return () => {
+      isOver = true;
+    };
+  }, [seemsLost, agentId, projectId, updateProjectStore]);
 }
