@@ -7,7 +7,7 @@ import { type CronJobDraft, nextTurnOf, saveStandingJob, turnLabel } from './sta
 import { WorkDialog } from './work-dialog';
 
 const BLANK: CronJobDraft = { name: '', agentMessage: '', intervalValue: 1, intervalUnit: 'hours' };
-const UNITS = (['minutes', 'hours', 'days'] as const).map((unit) => ({ value: unit, label: unit }));
+const UNITS = ['minutes', 'hours', 'days'];
 
 export function CronJobDialog({
   projectId,
@@ -81,7 +81,10 @@ export function CronJobDialog({
               aria-label="Unit"
               className="w-32"
               value={intervalUnit ?? ''}
-              options={UNITS}
+              options={UNITS.map((unit) => ({
+                value: unit,
+                label: intervalValue === 1 ? unit.slice(0, -1) : unit,
+              }))}
               onChange={(unit) => setDraft({ ...draft, intervalUnit: unit as CronJobDraft['intervalUnit'] })}
             />
           </div>

@@ -24,7 +24,7 @@ export function GoalsPage() {
   return (
     <WorkspaceGate>
       <div className="h-full overflow-y-auto">
-        <div className="max-w-4xl space-y-5 px-6 pb-6">
+        <div className="mx-auto max-w-3xl space-y-5 px-8 pb-16 max-[1000px]:px-4">
           <PageHeading title="Goals and schedules" description={ABOUT[view]} />
           <List key={projectId} projectId={projectId}>
             <SegmentedTabs label="Kind of work" value={view} onChange={setView} options={VIEWS} />
