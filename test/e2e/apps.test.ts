@@ -46,8 +46,9 @@ test('an app goes from a wish to its running page, and is changed there by point
   await page.getByRole('button', { name: /^Web app/ }).click();
   await page.keyboard.type('Cake shop');
   await page.keyboard.press('Enter');
-  await page.getByRole('dialog').getByText('Busy.').waitFor();
-  await page.getByRole('button', { name: 'Try again' }).click();
+  const naming = page.getByRole('dialog');
+  await naming.getByText('Busy.').waitFor();
+  await naming.getByRole('button', { name: 'Try again' }).click();
   await page.waitForURL(/\/quarn\/studio\?/);
   const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
   await sidebar.getByRole('link', { name: 'Cake shop' }).waitFor();

@@ -1,12 +1,14 @@
 'use client';
 
 import { MousePointerClick, X } from 'lucide-react';
-import { createContext, type ReactNode, useContext, useMemo, useState } from 'react';
+import { createContext, type ReactNode, useContext, useMemo } from 'react';
 import {
   type CanvasSelection,
+  readSelection,
   selectionDetail,
   selectionLabel,
 } from '@/common/mentions/selection-context.pure';
+import { useRemembered } from '@/src/quarn-client/remembered';
 
 export interface CanvasSelectionScope {
   /** The element of the running app that the next message is about. */
@@ -18,10 +20,16 @@ export interface CanvasSelectionScope {
 const NONE: CanvasSelectionScope = { selection: null, select: () => {}, clear: () => {} };
 const Selection = createContext<CanvasSelectionScope>(NONE);
 
-/** Holds what the user points at in a preview, for the composer of the same page. */
-export function CanvasSelectionProvider({ children }: { children: ReactNode }) {
-  const [selection, select] = useState<CanvasSelection | null>(null);
-  const scope = useMemo(() => ({ selection, select, clear: () => select(null) }), [selection]);
+const asSelection = (stored: string | null): CanvasSelection | null =>
+  readSelection({ ...JSON.parse(stored ?? 'null'), type: 'bm-canvas:select' }) ?? null;
+
+/**
+ * Holds what the user points at in a preview, for the composer of the same page. Like the words written there about it, it is
+ * still there for who comes back to the `place`.
+ */
+export function CanvasSelectionProvider({ place, children }: { place: string; children: ReactNode }) {
+  const [selection, select] = useRemembered(`brimlet-pointed-at:${place}`, asSelection);
+  const scope = useMemo(() => ({ selection, select, clear: () => select(null) }), [selection, select]);
   return <Selection value={scope}>{children}</Selection>;
 }
 

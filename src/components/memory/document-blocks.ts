@@ -1,4 +1,5 @@
 import { BlockNoteEditor, type PartialBlock } from '@blocknote/core';
+import type { SuggestionMenuOptions } from '@blocknote/core/extensions';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
 import { type Block, commonBlocks, type DocumentText } from './document-text.pure';
@@ -57,3 +58,13 @@ export function showBlocks(editor: BlockNoteEditor, next: readonly Block[]): voi
     if (gone.length > 0) editor.removeBlocks(gone);
   });
 }
+
+type OpensMenu = NonNullable<SuggestionMenuOptions['shouldOpen']>;
+
+/** Inside a word the sign belongs to the text: Enter after `8:30`, `3/4` or `km/h` ends the line and chooses nothing. */
+export const opensEmojiMenu: OpensMenu = ({ selection: { $from } }) =>
+  !/\S$/.test($from.parent.textBetween(0, $from.parentOffset, undefined, ' '));
+
+/** A cell holds text alone. */
+export const opensBlockMenu: OpensMenu = (transaction) =>
+  !transaction.selection.$from.parent.type.isInGroup('tableContent') && opensEmojiMenu(transaction);

@@ -3,10 +3,16 @@
 import '@blocknote/mantine/style.css';
 import './document-editor.css';
 import type { PartialBlock } from '@blocknote/core';
+import { filterSuggestionItems, SuggestionMenu } from '@blocknote/core/extensions';
 import { BlockNoteView } from '@blocknote/mantine';
-import { useCreateBlockNote } from '@blocknote/react';
+import {
+  GridSuggestionMenuController,
+  getDefaultReactSlashMenuItems,
+  SuggestionMenuController,
+  useCreateBlockNote,
+} from '@blocknote/react';
 import { ArrowLeft, X } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, useCallback, useEffect, useId, useRef, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { DOC_KIND_OPTIONS } from '@/common/memory/doc-kinds';
 import type { DocumentRow } from '@/common/records/project-memory';
@@ -17,7 +23,7 @@ import { useIsDark } from '@/src/components/kit/theme';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
-import { showBlocks, textOfRow } from './document-blocks';
+import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { DocumentSaveStatus } from './document-save-status';
 import { createDocumentSaver, type DocumentSavePhase, recoverDrafts } from './document-saver';
 import type { DocumentText } from './document-text.pure';
@@ -52,6 +58,15 @@ export function DocumentEditor({
     uploadFile: upload,
     domAttributes: { editor: { 'aria-label': 'Text', 'aria-describedby': wayOut } },
   });
+  const blockMenu = useCallback(
+    async (query: string) => {
+      if (!query.startsWith(' ')) return filterSuggestionItems(getDefaultReactSlashMenuItems(editor), query);
+      // As in `1 / 2`: Enter ends the line.
+      editor.getExtension(SuggestionMenu)?.closeMenu();
+      return [];
+    },
+    [editor],
+  );
   const { blocks: _, ...written } = start;
   const [fields, setFields] = useState<Fields>(written);
   const [status, setStatus] = useState<DocumentSavePhase>('idle');
@@ -167,8 +182,18 @@ export function DocumentEditor({
           theme={dark ? 'dark' : 'light'}
           className={narrow ? 'document-editor' : 'document-editor has-page'}
           sideMenu={!narrow}
+          slashMenu={false}
+          emojiPicker={false}
           onChange={() => saver.current?.changed()}
-        />
+        >
+          <SuggestionMenuController triggerCharacter="/" shouldOpen={opensBlockMenu} getItems={blockMenu} />
+          <GridSuggestionMenuController
+            triggerCharacter=":"
+            columns={10}
+            minQueryLength={2}
+            shouldOpen={opensEmojiMenu}
+          />
+        </BlockNoteView>
       </div>
     </article>
   );

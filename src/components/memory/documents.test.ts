@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
-import { showBlocks, textOfRow } from './document-blocks';
+import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
 import { type DocumentText, mergeTexts } from './document-text.pure';
 
@@ -165,4 +165,16 @@ test('a block that the editor doesn’t know is shown as its words', () => {
     contentJson: '[{"type":"chart","content":"Sales"},{"type":"quote","content":"x"}]',
   };
   expect(linesOf(textOfRow(row))).toEqual(['Sales', '> x']);
+});
+
+test.each([
+  ['', true],
+  ['Then ', true],
+  ['3', false],
+  ['and', false],
+])('after “%s” a slash or a colon opens a menu: %s', (before, opens) => {
+  const editor = BlockNoteEditor.create({ initialContent: [{ type: 'paragraph', content: before }] });
+  editor.setTextCursorPosition(editor.document[0]!, 'end');
+  expect(editor.transact(opensBlockMenu)).toBe(opens);
+  expect(editor.transact(opensEmojiMenu)).toBe(opens);
 });

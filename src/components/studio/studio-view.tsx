@@ -133,7 +133,7 @@ function StudioView({
         onToggleAssistant={() => setAssistantOpen(!assistantOpen)}
       />
       {app ? (
-        <CanvasSelectionProvider key={app.id}>
+        <CanvasSelectionProvider key={app.id} place={`app:${app.id}`}>
           <AppStudio
             projectId={projectId}
             app={app}

@@ -54,7 +54,7 @@ export function TaskPageView(props: TaskPageProps) {
     );
   }
   return (
-    <CanvasSelectionProvider>
+    <CanvasSelectionProvider place={`task:${props.taskId}`}>
       <HasAppTab value={data?.targets.some(({ appId }) => appId) ?? false}>
         <TaskView key={props.taskId} {...props} projectId={data?.projectId ?? props.projectId} />
       </HasAppTab>

@@ -44,7 +44,7 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
   if (!folder) return <PageSkeleton />;
   if (folder.chosen && folder.path) {
     return (
-      <CanvasSelectionProvider key={folder.path}>
+      <CanvasSelectionProvider key={folder.path} place={`videos:${folder.path}`}>
         <FolderVideo projectId={projectId} kind={KIND} folder={folder.path} onMove={choose} />
       </CanvasSelectionProvider>
     );

@@ -45,7 +45,10 @@ function Attachment({ mention, onOpen }: { mention: MessageMention; onOpen: () =
     <>
       {mentionPicture(mention)}
       <span className="truncate">{mention.label || mentionValueProper(mention.value)}</span>
-      {mention.note?.trim() ? <span className="truncate text-faint">{mention.note.trim()}</span> : null}
+      {/* Gives way before the name does. */}
+      {mention.note?.trim() ? (
+        <span className="shrink-[999] truncate text-faint">{mention.note.trim()}</span>
+      ) : null}
     </>
   );
   const look =
