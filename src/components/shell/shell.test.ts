@@ -146,11 +146,11 @@ test('what comes up in a project is said once, in words, unless its own page is 
   expect(toldAt(nothing, later, '/projects/p/tasks?task=t1')).toEqual([question]);
   expect(toldAt(later, later, '/projects')).toEqual([]);
 
-  // A plan is news when it waits, not while it is made; a question that was written down is heard where it stands.
-  const plan = (proposal: 'planning' | 'proposed') =>
+  // Whoever files a task knows that it has no plan; a question that was written down is heard where it stands.
+  const plan = (proposal: 'unplanned' | 'proposed') =>
     ({ id: 't2', taskId: 't2', kind: 'task_approval', title: 'Menu', proposal }) as AttentionItem;
   const href = '/projects/p/channel/baking?ask=1';
-  const made = { ...later, attention: [plan('planning')] };
+  const made = { ...later, attention: [plan('unplanned')] };
   const waits = {
     ...later,
     attention: [plan('proposed')],
