@@ -78,6 +78,13 @@ describe('palette', () => {
     ]);
   });
 
+  test('earlier runs of a scheduled job are there for those who look for them', () => {
+    const runs = [3, 2, 1].map((id) => ({ ...task(id, 'completed'), job: 'news' }));
+    const entries = workEntries(runs, [], 'p');
+    const recent = (query: string) => taskGroups(entries, query, 'All', project).counts.Recent;
+    expect([recent(''), recent('task')]).toEqual([1, 3]);
+  });
+
   test('a task that ended is at work again with its agent, and waits with its questions', () => {
     const ended = ['old', 'asked', 'again'].map((id) => task(0, 'completed', { id }));
     const talks = ['plan', 'other'].map((id) => ({ ...talk, project_task_id: id }));
