@@ -161,6 +161,7 @@ test('a run is kept with what came of it, and a job that was switched off or del
     is_primary: true,
     category: 'computer',
     device_id: 'mac',
+    metadata: { cron_job_id: 'news' },
   });
   [status, refusal] = [500, '{"message": "No credit left."}'];
   await pass(60);

@@ -11,6 +11,7 @@ import type {
   WorkspaceCronJob,
   WorkspaceGoal,
 } from '@/common/records/workspace-agent';
+import { runOfJob } from '@/common/tasks/ai-agent-task';
 import { type AiTaskRequest, aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
 import { failureInWords, messageOf, wordsOfRefusal } from '@/common/text/error-message.pure';
 import { intervalMs, nextInterval, nextTurn } from '@/common/text/interval-cron.pure';
@@ -167,7 +168,12 @@ export class CronScheduler {
     const startedAt = new Date().toISOString();
     const taskText = `[Cron Job] ${job.name}\n\n${job.agentMessage}`;
     const { projectId, model } = job;
-    const { task, refusal } = await this.createAgentTask({ projectId, prompt: taskText, model });
+    const { task, refusal } = await this.createAgentTask({
+      projectId,
+      prompt: taskText,
+      model,
+      metadata: runOfJob(job.id),
+    });
     const run: CronJobRun = {
       id: randomUUID(),
       startedAt,

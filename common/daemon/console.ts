@@ -1,5 +1,7 @@
+import type { ProjectTask } from '@/common/records/project-task';
 import type { TaskWork } from '@/common/records/task-work';
 import type { ProposalState } from '@/common/tasks/task-work';
+import type { AttentionKind } from '@/common/tasks/whose-turn.pure';
 
 type CommandActivityKind = 'build' | 'deploy' | 'publish' | 'setup' | 'sync' | 'verify';
 export type CommandActivityStatus = 'queued' | 'running' | 'succeeded' | 'failed' | 'cancelled';
@@ -33,7 +35,7 @@ export interface AttentionItem {
   /** The kind, a colon and the task's id. */
   id: string;
   taskId: string;
-  kind: 'task_approval' | 'task_failure' | 'task_review';
+  kind: AttentionKind;
   key?: string;
   title: string;
   summary?: string;
@@ -56,6 +58,7 @@ export interface ConsoleActiveTask {
   key?: string;
   title: string;
   status: string;
+  approvalState?: ProjectTask['approvalState'];
   subtaskTotal: number;
   subtaskDone: number;
   channelId?: string;

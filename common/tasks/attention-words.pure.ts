@@ -12,7 +12,6 @@ interface Words {
 }
 
 const PROPOSAL: Record<ProposalState, Words> = {
-  planning: { title: 'Your team plans the work', action: 'Open' },
   asks: { title: 'Your team waits for your answer', action: 'Answer' },
   proposed: { title: 'A plan waits for your approval', action: 'Open the plan' },
   stopped: { title: 'The planning has stopped', action: 'Look into it' },
@@ -25,15 +24,11 @@ export function attentionWords({ kind, proposal = 'proposed', dismissible }: Wai
   return { title: dismissible ? 'An app has a problem' : 'A task ran into trouble', action: 'Look into it' };
 }
 
-/** The team is still at it: there is nothing to do for the owner yet. */
-export const waitsForOwner = ({ proposal }: Pick<AttentionItem, 'proposal'>) => proposal !== 'planning';
-
 /** Whoever files a task knows that it has no plan yet. */
-export const isNewToOwner = (item: Pick<AttentionItem, 'proposal'>) =>
-  waitsForOwner(item) && item.proposal !== 'unplanned';
+export const isNewToOwner = ({ proposal }: Pick<AttentionItem, 'proposal'>) => proposal !== 'unplanned';
 
 /** Why there is no plan to decide on. */
-export const WITHOUT_PLAN: Record<Exclude<ProposalState, 'planning' | 'proposed'>, string> = {
+export const WITHOUT_PLAN: Record<Exclude<ProposalState, 'proposed'>, string> = {
   asks: 'Waiting for your answer.',
   stopped: 'Stopped before there was a plan.',
   unplanned: 'It has no plan yet.',

@@ -5,6 +5,7 @@ import { isClosed, isInProgress, type TaskStatus } from '@/common/tasks/task-sta
 import { titleCase } from '@/common/text/title-case.pure';
 import { isOpenAutomaticIncident } from './project-task';
 import { roleMeta } from './roles.pure';
+import { isBeingPlanned } from './task-work';
 
 /** The words and marks of project tasks, the same on every page. Icons are names in the icon set. */
 export interface TaskWord {
@@ -74,7 +75,10 @@ export const PUT_OFF = 'Parked';
 export function taskStatusWord(task: Standing): string {
   const { status, category = null, createdByKind = null } = task;
   if (isPutOff(task)) return PUT_OFF;
-  if (isUndecided(task)) return task.subtaskTotal ? 'Awaiting approval' : 'No plan yet';
+  if (isUndecided(task)) {
+    if (isBeingPlanned(task.work)) return 'Being planned';
+    return task.subtaskTotal ? 'Awaiting approval' : 'No plan yet';
+  }
   // Its agent may take a moment to end.
   if (task.stoppedAt && status === 'todo') return task.work.workers.length === 0 ? 'Stopped' : 'Stopping…';
   if (!isLeftAlone(task)) return statusLabel(status);

@@ -1,6 +1,7 @@
 import { create } from 'zustand';
 import type { Project } from '@/common/records/project';
 import { loadAccount, rememberActive } from '@/src/actions/account';
+import { getProjectsByOrganizationId } from '@/src/actions/projects';
 import { connectComputer } from '@/src/auth/connect-computer';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { clearSharedReads } from '@/src/quarn-client/reads';
@@ -42,6 +43,9 @@ export async function pinProject({ id, organization_id, name }: ProjectState): P
   }
 }
 
+const remember = (active: Parameters<typeof rememberActive>[0]) =>
+  rememberActive(active).catch((error) => console.warn('Couldn’t remember the active project:', error));
+
 /**
  * Makes a project the one everything is about: in the pages, in the daemon, in the cloud's memory of the
  * user, and for this computer's connection to the cloud.
@@ -54,23 +58,50 @@ export async function switchActiveProject(
   const next: ProjectState = { ...NONE, ...pick(project) };
   useProjectStore.getState().updateProjectStore(next);
   clearSharedReads();
-  const remembered = rememberActive({
+  const remembered = remember({
     active_project_id: project.id,
     active_organization_id: project.organization_id,
-  }).catch((error) => console.warn('Couldn’t remember the active project:', error));
+  });
   await pinProject(next);
   await Promise.all([remembered, followOrganization(next), connectComputer(userId, project.id)]);
 }
 
-/**
- * Makes the open project's organization the current one: links also lead to projects of others, and one can look
- * at another organization and leave without opening anything there.
- */
-export async function followOrganization({ id, organization_id }: ProjectState): Promise<void> {
+/** The open project's organization is the current one: links also lead to projects of others. */
+async function followOrganization({ id, organization_id }: ProjectState): Promise<void> {
   if (!id || organization_id === useBrimletOrganizationStore.getState().id) return;
   const account = await loadAccount(id).catch(() => null);
   const stillOpen = useProjectStore.getState().id === id;
   if (account?.organization && stillOpen) enterOrganization(account.organization);
+}
+
+/** By their organizations, the projects that were open when another organization was chosen. */
+const left = new Map<string, string>();
+
+/**
+ * Goes over to another organization, and so to a project of it: the one that was open there before, else the newest.
+ * Without that, everything would still be about a project of the organization that one has left.
+ */
+export async function switchOrganization(
+  organization: Parameters<typeof enterOrganization>[0],
+  userId: string,
+): Promise<void> {
+  const before = useBrimletOrganizationStore.getState();
+  const project = useProjectStore.getState();
+  enterOrganization(organization);
+  if (project.organization_id === organization.id) return;
+  const answer = await getProjectsByOrganizationId(organization.id).catch(() => null);
+  const isStillWanted =
+    useBrimletOrganizationStore.getState().id === organization.id &&
+    useProjectStore.getState().id === project.id;
+  if (!isStillWanted) return;
+  if (!answer) return enterOrganization(before);
+  left.set(project.organization_id, project.id);
+  const known = answer.data.find(({ id }) => id === left.get(organization.id));
+  const next = known ?? answer.data[0];
+  if (next) return switchActiveProject(next, userId);
+  useProjectStore.getState().clearProjectStore();
+  clearSharedReads();
+  await remember({ active_project_id: null, active_organization_id: organization.id });
 }
 
 /** What others have changed of the open project. */

@@ -37,7 +37,7 @@ export class AttentionNews {
   }
 
   fresh(projectId: string, payload: Partial<ConsolePayload>): AttentionNotice | undefined {
-    const attention = payload.attention?.filter((item) => !this.#isTold(item));
+    const attention = payload.attention && this.#untold(payload.attention);
     const pending = pendingIn({ ...payload, attention });
     const known = this.#known;
     this.#known = new Set(pending.map(({ state }) => state));
@@ -48,11 +48,13 @@ export class AttentionNews {
     return { projectId, fresh: ids, total: pending.length, kind: first.kind, ...first.words };
   }
 
-  #isTold({ taskId, proposal }: AttentionItem): boolean {
-    const asks = proposal === 'asks';
-    if (this.#asked.get(taskId) && !asks) this.#asked.delete(taskId);
-    else if (asks && this.#asked.has(taskId)) this.#asked.set(taskId, true);
-    return asks && this.#asked.has(taskId);
+  #untold(attention: readonly AttentionItem[]): AttentionItem[] {
+    const asking = new Set(attention.flatMap(({ taskId, proposal }) => (proposal === 'asks' ? taskId : [])));
+    for (const [taskId, stands] of this.#asked) {
+      if (asking.has(taskId)) this.#asked.set(taskId, true);
+      else if (stands) this.#asked.delete(taskId);
+    }
+    return attention.filter(({ taskId }) => !(asking.has(taskId) && this.#asked.has(taskId)));
   }
 }
 

@@ -46,6 +46,7 @@ it('tells the owner what waits for them, and why', () => {
       awaiting('a', { workers: [worker] }),
       awaiting('half', { workers: [worker] }, 2),
       awaiting('asks', { questions: [null] }),
+      // Its agent is asked about itself.
       awaiting('waits', { workers: [worker], questions: [null] }),
       awaiting('broken', { brokenOff: true }),
       row('b', 'failed'),
@@ -58,10 +59,7 @@ it('tells the owner what waits for them, and why', () => {
     ),
   );
   expect(waiting.map(({ id, message, dismissible }) => [id, message.split(/[.,]/)[0], dismissible])).toEqual([
-    ['task_approval:a', 'The team is still preparing the plan', undefined],
-    ['task_approval:half', 'The team is still preparing the plan', undefined],
     ['task_approval:asks', 'Waiting for your answer', undefined],
-    ['task_approval:waits', 'Waiting for your answer', undefined],
     ['task_approval:broken', 'Stopped before there was a plan', undefined],
     ['task_failure:b', 'Work stopped after a problem', undefined],
     ['task_review:c', 'The work is ready for your review', undefined],
@@ -81,9 +79,11 @@ it('counts by the rules that also list', () => {
     row('7', 'accepted', { approval_state: 'awaiting' }),
     row('8', 'archived', { approval_state: 'awaiting' }),
     row('9', 'todo', { approval_state: 'declined' }),
+    // Just filed: the manager makes its plan.
+    row('10', 'todo', { approval_state: 'awaiting', work: { workers: [{ stepId: null, role: 'pm' }] } }),
   );
-  expect(consoleWorkCounts(tasks)).toEqual({ waiting: 3, working: 3, handedOver: 3 });
-  expect(consoleActiveTasks(tasks).map(({ taskId }) => taskId)).toEqual(['4', '5', '6']);
+  expect(consoleWorkCounts(tasks)).toEqual({ waiting: 3, working: 4, handedOver: 3 });
+  expect(consoleActiveTasks(tasks).map(({ taskId }) => taskId)).toEqual(['4', '5', '6', '10']);
   expect(consoleWorkCounts(board(incident))).toEqual({ waiting: 1, working: 0, handedOver: 0 });
   expect(consoleActiveTasks(board(incident))).toEqual([]);
 });

@@ -2,9 +2,8 @@ import type { AttentionItem, ConsoleActiveTask, HandoverItem, WorkCounts } from 
 import type { ProjectTask, TaskTarget } from '@/common/records/project-task';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
-import { isInProgress } from '@/common/tasks/task-status.pure';
-import { isPutOff, isUndecided } from '@/common/tasks/task-vocabulary.pure';
-import { asks, canBeApproved, type ProposalState, proposalState } from '@/common/tasks/task-work';
+import { canBeApproved, type ProposalState, proposalState } from '@/common/tasks/task-work';
+import { type AttentionKind, attentionKind, isWithTeam } from '@/common/tasks/whose-turn.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 
 /**
@@ -15,12 +14,6 @@ import { readTime } from '@/common/text/relative-time.pure';
 
 const HANDOVER_STATUSES: ReadonlySet<string> = new Set(['checking', 'ready', 'accepted']);
 const HANDOVER_WINDOW_MS = 24 * 60 * 60_000;
-
-const isWorkedOn = (task: ProjectTask) =>
-  !isOpenAutomaticIncident(task) &&
-  !isUndecided(task) &&
-  !isPutOff(task) &&
-  (task.status === 'todo' || isInProgress(task.status));
 
 /** The tasks that need the owner. */
 export function consoleTaskAttention(tasks: readonly ProjectTask[]): AttentionItem[] {
@@ -38,7 +31,7 @@ export function consoleTaskAttention(tasks: readonly ProjectTask[]): AttentionIt
       category: category ?? undefined,
       createdAt: task.updatedAt ?? task.createdAt ?? undefined,
       proposal,
-      message: messageFor(kind, proposal && asks(task) ? 'asks' : proposal, incident, subtaskTotal),
+      message: messageFor(kind, proposal, incident, subtaskTotal),
       ...countsOf(task),
       canApprove: proposal !== undefined && canBeApproved(task),
       targets: targetNames(task.targets),
@@ -47,20 +40,13 @@ export function consoleTaskAttention(tasks: readonly ProjectTask[]): AttentionIt
   });
 }
 
-function attentionKind(task: ProjectTask): AttentionItem['kind'] | undefined {
-  if (isUndecided(task)) return 'task_approval';
-  if (task.status === 'failed' || isOpenAutomaticIncident(task)) return 'task_failure';
-  return task.status === 'ready' ? 'task_review' : undefined;
-}
-
 function messageFor(
-  kind: AttentionItem['kind'],
+  kind: AttentionKind,
   proposal: ProposalState | undefined,
   incident: boolean,
   steps: number,
 ): string {
   if (proposal === 'proposed') return `${steps}-step plan is ready. Nothing starts until you approve.`;
-  if (proposal === 'planning') return 'The team is still preparing the plan.';
   if (proposal) return WITHOUT_PLAN[proposal];
   if (incident)
     return 'An automatic app incident needs review. Investigate it, or dismiss it if it is no longer relevant.';
@@ -69,11 +55,12 @@ function messageFor(
     : 'The work is ready for your review.';
 }
 
-/** The tasks that are worked on, by the test that also counts them. */
+/** The tasks that the team has, by the test that also counts them. */
 export const consoleActiveTasks = (tasks: readonly ProjectTask[]): ConsoleActiveTask[] =>
-  tasks.filter(isWorkedOn).map((task) => ({
+  tasks.filter(isWithTeam).map((task) => ({
     ...named(task),
     status: task.status,
+    approvalState: task.approvalState,
     work: task.work,
     ...countsOf(task),
     updatedAt: task.updatedAt ?? undefined,
@@ -84,7 +71,7 @@ export function consoleWorkCounts(tasks: readonly ProjectTask[]): WorkCounts {
   const shown = tasks.filter(({ status }) => status !== 'archived');
   return {
     waiting: shown.filter(attentionKind).length,
-    working: shown.filter(isWorkedOn).length,
+    working: shown.filter(isWithTeam).length,
     handedOver: shown.filter(({ status }) => HANDOVER_STATUSES.has(status)).length,
   };
 }

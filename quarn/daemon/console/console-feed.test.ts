@@ -127,7 +127,7 @@ it('announces what begins to wait, not what waited before', async () => {
   await reads[0]?.answer(snapshot({ attention: [{ id: 'a' }] }));
   expect(announce).not.toHaveBeenCalled();
   refreshConsoleFeed();
-  const planned = { id: 'p', kind: 'task_approval', title: 'Shop', proposal: 'planning' };
+  const planned = { id: 'p', kind: 'task_approval', title: 'Shop', proposal: 'unplanned' };
   const down = { id: 'b', kind: 'task_failure', title: 'Shop is down', dismissible: true };
   await reads[1]?.answer(snapshot({ asks: [{ id: 'q' }], attention: [{ id: 'a' }, planned, down] }));
   expect(announce.mock.lastCall).toEqual([
@@ -149,13 +149,12 @@ it('announces what begins to wait, not what waited before', async () => {
 });
 
 it('a question that was announced as it was asked is no news once its task waits, and the next wait is', async () => {
-  const task = (proposal: string) =>
-    snapshot({ attention: [{ id: 't', taskId: 't', kind: 'task_approval', title: 'Shop', proposal }] });
-  for (const [at, proposal] of ['planning', 'asks', 'planning', 'asks'].entries()) {
+  const asks = { id: 't', taskId: 't', kind: 'task_approval', title: 'Shop', proposal: 'asks' };
+  for (const [at, attention] of [[], [asks], [], [asks]].entries()) {
     if (at === 1)
       notifyAgentRequest({ projectId: 'p/1', taskId: 't', title: 'Deploy?', body: null, href: '/t' });
     refreshConsoleFeed();
-    await reads[at]?.answer(task(proposal));
+    await reads[at]?.answer(snapshot({ attention }));
   }
   expect(announce.mock.calls.map(([{ title }]) => title)).toEqual([
     'Deploy?',

@@ -7,6 +7,7 @@ import {
   TaskStep,
 } from '@/common/records/ai-agent-task';
 import { listOf } from '@/common/records/schema';
+import { jobOf } from '@/common/tasks/ai-agent-task';
 import { asThreads } from '@/common/tasks/thread-status.pure';
 import { messageOf, thrownInWords } from '@/common/text/error-message.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
@@ -45,7 +46,10 @@ export async function getAiAgentTasksByProjectId(
 }
 
 /** What a task is found by in a list of thousands. */
-export type TaskHead = Pick<AiAgentTask, 'id' | 'name' | 'task' | 'status' | 'created_at' | 'trigger_id'>;
+export type TaskHead = Pick<AiAgentTask, 'id' | 'name' | 'task' | 'status' | 'created_at' | 'trigger_id'> & {
+  /** The scheduled job whose run it is. */
+  job?: string;
+};
 
 /** A page of a project's tasks, newest first, with no more of each request than its beginning. */
 export async function getTaskHeads(
@@ -53,12 +57,13 @@ export async function getTaskHeads(
   page: { limit: number; offset: number },
 ): Promise<TaskHead[]> {
   const tasks = await getAiAgentTasksByProjectId(projectId, true, { ...page, sort: 'desc' });
-  return tasks.map(({ id, name, task, status, created_at, trigger_id }) => ({
+  return tasks.map(({ id, name, task, status, created_at, trigger_id, metadata }) => ({
     id,
     name,
     status,
     created_at,
     trigger_id,
+    job: jobOf({ metadata }),
     task: beginningOf(wordsOfPrompt(task), 300),
   }));
 }

@@ -12,7 +12,7 @@ import {
   isPutOff,
   isUndecided,
 } from '@/common/tasks/task-vocabulary.pure';
-import { asks, canBeApproved, proposalState } from '@/common/tasks/task-work';
+import { canBeApproved, isBeingPlanned, proposalState } from '@/common/tasks/task-work';
 import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { RoleAvatar } from '@/src/components/agents/role-avatar';
@@ -151,9 +151,10 @@ const Line = ({ className, children }: { className?: string; children: ReactNode
 function Proposal({ task, projectId }: { task: ProjectTask; projectId: string }) {
   const { id, title, subtaskTotal } = task;
   const { deciding, error, decide } = usePlanDecision(projectId);
-  const state = asks(task) ? 'asks' : proposalState(task);
   if (!canBeApproved(task)) {
-    const note = state === 'planning' || state === 'proposed' ? 'Waiting for the plan.' : WITHOUT_PLAN[state];
+    const state = proposalState(task);
+    const isMade = state === 'proposed' || (isBeingPlanned(task.work) && state !== 'asks');
+    const note = isMade ? 'Waiting for the plan.' : WITHOUT_PLAN[state];
     return <Line className="text-warning">{note}</Line>;
   }
   return (

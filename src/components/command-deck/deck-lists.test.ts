@@ -13,11 +13,26 @@ test('tools are found by name, by what they are for and by their group; a projec
 });
 
 test('a task stands where its next step is, the last changed on top; a blank search leaves all', () => {
-  const task = (title: string, status: string, updatedAt = '2026-01-01', approvalState = 'approved') =>
-    ({ title, status, updatedAt, approvalState, key: `K-${title}`, summary: null }) as never;
+  const task = (
+    title: string,
+    status: string,
+    updatedAt = '2026-01-01',
+    approvalState = 'approved',
+    workers: object[] = [],
+  ) =>
+    ({
+      title,
+      status,
+      updatedAt,
+      approvalState,
+      work: { workers },
+      key: `K-${title}`,
+      summary: null,
+    }) as never;
   const tasks = [
     task('Old', 'ready'),
     task('Plan', 'todo', '2026-01-02', 'awaiting'),
+    task('New', 'todo', '2026-01-01', 'awaiting', [{ stepId: null, role: 'pm' }]),
     task('Broken', 'failed', '2026-01-03'),
     task('Idea', 'backlog'),
     task('Busy', 'checking'),
@@ -25,8 +40,8 @@ test('a task stands where its next step is, the last changed on top; a blank sea
   const titles = (filter: 'all' | 'waiting' | 'working', search = '') =>
     shownTasks<{ title: string } & never>(tasks, filter, search).map(({ title }) => title);
   expect(titles('waiting')).toEqual(['Broken', 'Plan', 'Old']);
-  expect(titles('working')).toEqual(['Busy']);
-  expect(titles('all', '  ')).toHaveLength(5);
+  expect(titles('working')).toEqual(['New', 'Busy']);
+  expect(titles('all', '  ')).toHaveLength(6);
   expect(titles('all', 'k-idea')).toEqual(['Idea']);
   expect(countTasks(tasks, 'done')).toBe(0);
 });

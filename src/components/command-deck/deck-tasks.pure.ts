@@ -1,6 +1,6 @@
 import type { ProjectTask } from '@/common/records/project-task';
-import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
-import { isPutOff, isUndecided, taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
+import { isPutOff, taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
+import { attentionKind, isWithTeam } from '@/common/tasks/whose-turn.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { searchText } from '@/common/text/search-text.pure';
 
@@ -14,24 +14,25 @@ export const BUCKET_LABEL: Record<TaskBucket, string> = {
 };
 export const TASK_BUCKETS = Object.keys(BUCKET_LABEL) as TaskBucket[];
 
-const OF_STATUS: Readonly<Record<string, TaskBucket>> = {
-  ready: 'waiting',
-  failed: 'waiting',
-  todo: 'working',
-  working: 'working',
-  checking: 'working',
-  accepted: 'done',
-};
-
 type Row = Pick<
   ProjectTask,
-  'status' | 'approvalState' | 'title' | 'key' | 'summary' | 'updatedAt' | 'category' | 'createdByKind'
+  | 'status'
+  | 'approvalState'
+  | 'title'
+  | 'key'
+  | 'summary'
+  | 'updatedAt'
+  | 'category'
+  | 'createdByKind'
+  | 'work'
 >;
 
 /** What nobody has begun to plan, or its owner has put off, is in none. */
 const bucketOf = (task: Row): TaskBucket | undefined => {
   if (isPutOff(task)) return undefined;
-  return isUndecided(task) || isOpenAutomaticIncident(task) ? 'waiting' : OF_STATUS[task.status];
+  if (attentionKind(task)) return 'waiting';
+  if (isWithTeam(task)) return 'working';
+  return task.status === 'accepted' ? 'done' : undefined;
 };
 
 export const standing = (task: ProjectTask): string => taskStatusWord(task) || 'Task';

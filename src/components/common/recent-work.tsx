@@ -9,7 +9,7 @@ import {
 } from '@/common/apps/app-types.pure';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AppRecord } from '@/common/records/app';
-import { TASK_STATUS_LABEL, taskTitle } from '@/common/tasks/ai-agent-task';
+import { jobOf, TASK_STATUS_LABEL, taskTitle, withLatestRuns } from '@/common/tasks/ai-agent-task';
 import { readTime, timeAgo } from '@/common/text/relative-time.pure';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -37,6 +37,8 @@ export interface RecentItem {
   appType?: string;
   appId?: string;
   taskId?: string;
+  /** A schedule began it, and nobody asked for it just then. */
+  isScheduled?: boolean;
 }
 
 interface RecentWork {
@@ -81,7 +83,7 @@ const APP_STATUS: Record<string, Status> = {
   running: 'success',
 };
 
-function workItem(task: AiAgentTask, now?: number): RecentItem {
+function workItem(task: AiAgentTask & { job?: string }, now?: number): RecentItem {
   const status = TASK_STATUS[task.status] ?? 'idle';
   const age = timeAgo(task.created_at, now);
   return {
@@ -94,6 +96,7 @@ function workItem(task: AiAgentTask, now?: number): RecentItem {
     href: aiTaskHref(task.id),
     sortKey: readTime(task.created_at) || 0,
     taskId: task.id,
+    isScheduled: task.job !== undefined,
   };
 }
 
@@ -159,10 +162,21 @@ const LIVE = ['pending', 'in_progress', 'waiting_human'];
 
 /** More than are shown: on a busy day most are those of automations, which aren't anybody's to continue. */
 const MOST_READ = 50;
+/** As many as the backend gives at once. */
+const MOST_AT_ONCE = 500;
+
+const isAskedFor = (task: AiAgentTask) => !task.trigger_id && !jobOf(task);
+
+/** As far back as to what somebody asked for last: over a weekend, schedules alone fill the list. */
+async function readLatestTasks(projectId: string): Promise<AiAgentTask[]> {
+  const read = (limit: number) => getAiAgentTasksByProjectId(projectId, true, { limit, sort: 'desc' });
+  const latest = await read(MOST_READ);
+  return latest.length < MOST_READ || latest.some(isAskedFor) ? latest : read(MOST_AT_ONCE);
+}
 
 function useProjectTasks(projectId: string, limit: number) {
-  const read = () => getAiAgentTasksByProjectId(projectId, true, { limit: MOST_READ, sort: 'desc' });
-  const key = projectId ? `ai-agent-tasks?project=${projectId}&limit=${MOST_READ}` : null;
+  const read = () => readLatestTasks(projectId);
+  const key = projectId ? `ai-agent-tasks/latest?project=${projectId}` : null;
   const about = { kind: 'ai-tasks', of: { projectId } } as const;
   const first = useCloudRead(key, read, { about });
   // Only work that goes on can change by itself.
@@ -171,7 +185,9 @@ function useProjectTasks(projectId: string, limit: number) {
   useCountedEnds(first.data);
   return useMemo(
     () => ({
-      rows: (first.data ?? []).filter((task) => !task.trigger_id).slice(0, limit),
+      rows: withLatestRuns(
+        (first.data ?? []).flatMap((task) => (task.trigger_id ? [] : { ...task, job: jobOf(task) })),
+      ).slice(0, limit),
       loading: first.loading,
       failed: first.error !== null,
       reload: first.reload,

@@ -9,7 +9,7 @@ import {
   type ConsolePayload,
   type HandoverItem,
 } from '@/common/daemon/console';
-import { attentionWords, waitsForOwner } from '@/common/tasks/attention-words.pure';
+import { attentionWords } from '@/common/tasks/attention-words.pure';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
@@ -150,7 +150,7 @@ function advise(
       target: { kind: 'ask', id: ask.id },
     };
   }
-  const item = feed.attention.find(waitsForOwner);
+  const [item] = feed.attention;
   if (item) {
     const { title, action } = attentionWords(item);
     return {

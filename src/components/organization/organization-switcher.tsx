@@ -10,6 +10,7 @@ import { cn } from '@/src/components/kit';
 import { BrimletMark } from '@/src/components/kit/brand';
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit/popover';
 import { enterOrganization, useBrimletOrganizationStore } from '@/src/stores/organization';
+import { switchOrganization } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 
 /** The user's organizations, read again each time the list is opened. */
@@ -31,7 +32,7 @@ export function useOrganizationList(open: boolean) {
   }, [data]);
 
   const selectOrganization = (organization: Parameters<typeof enterOrganization>[0]) => {
-    enterOrganization(organization);
+    void switchOrganization(organization, userId);
     router.push(`/organization/${encodeURIComponent(organization.id)}/projects`);
   };
   return { organizations: data ?? [], loading, failed: error !== null, reload, selectOrganization };

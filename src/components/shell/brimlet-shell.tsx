@@ -26,7 +26,7 @@ import { FirstRunQuestionnaire } from '@/src/components/onboarding/first-run-que
 import { ProjectSwitcher } from '@/src/components/organization/project-switcher';
 import { VoiceEntry } from '@/src/components/voice/voice-entry';
 import { desktopApi, quarnApi } from '@/src/quarn-client/desktop-api';
-import { followOrganization, pinProject, useProjectStore } from '@/src/stores/project';
+import { pinProject, useProjectStore } from '@/src/stores/project';
 import { useDesktopShellStore } from '@/src/stores/shell';
 import { BridgeBanner } from './bridge-banner';
 import { CommandPalette, type PaletteTab } from './command-palette';
@@ -59,7 +59,7 @@ export function BrimletShell({
   const width = collapsed ? COLLAPSED_WIDTH : OPEN_WIDTH;
 
   useRenewedProject();
-  usePinnedProject(/^\/organization(\/|$)/.test(path));
+  usePinnedProject();
   useShellKeys(setPalette);
   useDesktopNavigation();
   useFocusOnPage(path);
@@ -187,18 +187,14 @@ function SidebarToggle() {
   );
 }
 
-/** Keeps the daemon's scope, and the organization that the frame names, at the project that the pages show. */
-function usePinnedProject(choosesOrganization: boolean): void {
+/** Keeps the daemon's scope at the project that the pages show. */
+function usePinnedProject(): void {
   const project = useProjectStore();
   const { id, organization_id, name } = project;
   // biome-ignore lint/correctness/useExhaustiveDependencies: only these three reach the daemon
   useEffect(() => {
     void pinProject(project);
   }, [id, organization_id, name]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another project brings its organization along
-  useEffect(() => {
-    if (!choosesOrganization) void followOrganization(project);
-  }, [choosesOrganization]);
 }
 
 function useShellKeys(setPalette: Dispatch<SetStateAction<PaletteTab | null>>): void {

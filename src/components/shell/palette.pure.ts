@@ -3,7 +3,7 @@ import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { appTypeMeta, resolveAppTypeKey, statusBadge } from '@/common/apps/app-types.pure';
 import type { AppRecord } from '@/common/records/app';
 import type { Conversation } from '@/common/records/conversation';
-import { TASK_STATUS_LABEL, taskTitle } from '@/common/tasks/ai-agent-task';
+import { TASK_STATUS_LABEL, taskTitle, withLatestRuns } from '@/common/tasks/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import { searchText } from '@/common/text/search-text.pure';
 import type { TaskHead } from '@/src/actions/ai-agent-tasks';
@@ -35,6 +35,8 @@ export interface PaletteEntry {
   /** For rows of a kind that has its own mark. */
   appType?: string | null;
   texts: string[];
+  /** Only for those who look for it. */
+  isSearchedOnly?: boolean;
 }
 
 export interface PaletteGroup {
@@ -52,7 +54,7 @@ const found = (...texts: (string | null | undefined)[]) =>
   texts.filter((text): text is string => Boolean(text)).map(searchText);
 
 function matches(entry: PaletteEntry, query: string): boolean {
-  return query === '' || entry.texts.some((text) => text.includes(query));
+  return query === '' ? !entry.isSearchedOnly : entry.texts.some((text) => text.includes(query));
 }
 
 export function readQuery(text: string): string {
@@ -63,12 +65,13 @@ const OUTCOME_ICON: Readonly<Record<string, string>> = { failed: 'failed', cance
 
 const STATUS_NOW = { waiting: 'waiting_human', working: 'in_progress' } as const;
 
-function taskEntry(task: TaskHead, now: UnderWay): PaletteEntry {
+function taskEntry(task: TaskHead, now: UnderWay, isEarlierRun: boolean): PaletteEntry {
   const title = taskTitle(task);
   const state = stateNow(now, task.id);
   const current = state ? STATUS_NOW[state] : task.status;
   const status = TASK_STATUS_LABEL[current];
   const waiting = current === 'waiting_human';
+  const live = waiting || current === 'pending' || current === 'in_progress';
   return {
     id: `task-${task.id}`,
     title,
@@ -76,11 +79,12 @@ function taskEntry(task: TaskHead, now: UnderWay): PaletteEntry {
     href: aiTaskHref(task.id),
     status,
     work: {
-      live: waiting || current === 'pending' || current === 'in_progress',
+      live,
       waiting,
       at: readTime(task.created_at) || 0,
     },
     texts: found(title, task.task, status),
+    isSearchedOnly: isEarlierRun && !live,
   };
 }
 
@@ -129,8 +133,10 @@ export function workEntries(
   keys = NO_KEYS,
   now = underWay(null),
 ): PaletteEntry[] {
+  const own = tasks.filter(({ trigger_id }) => !trigger_id);
+  const recent = new Set(withLatestRuns(own));
   return [
-    ...tasks.filter(({ trigger_id }) => !trigger_id).map((task) => taskEntry(task, now)),
+    ...own.map((task) => taskEntry(task, now, !recent.has(task))),
     ...conversations.flatMap((row) =>
       row.archived ? [] : (conversationEntry(row, projectId, keys, now) ?? []),
     ),

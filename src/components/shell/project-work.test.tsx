@@ -62,6 +62,26 @@ test('an AI task that an agent works on is opened on its own page', async () => 
   expect(push).toHaveBeenCalledWith('/dashboard?taskId=ai');
 });
 
+test('after a weekend of scheduled runs the latest of them stands beside what somebody asked for', async () => {
+  delete window.quarnApi;
+  useProjectStore.setState({ id: 'weekend' });
+  const run = (id: number) => ({ id: `run-${id}`, name: 'News', metadata: { cron_job_id: 'news' } });
+  const all = [...Array.from({ length: 60 }, (_, id) => run(id)), { id: 'own', name: 'Write a letter' }];
+  vi.mocked(getAiAgentTasksByProjectId).mockImplementation(
+    async (_, __, { limit } = {}) =>
+      all
+        .slice(0, limit)
+        .map((task) => ({ task: '', status: 'completed', created_at: '', ...task })) as never,
+  );
+  const { result } = renderHook(useRecentWork, { wrapper: RecentWorkProvider });
+  await waitFor(() =>
+    expect(result.current.items.map(({ taskId, isScheduled }) => [taskId, isScheduled])).toEqual([
+      ['run-0', true],
+      ['own', false],
+    ]),
+  );
+});
+
 test('a queued task is seen to begin, to end and to grow old, though nobody tells of it', async () => {
   delete window.quarnApi;
   vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('visible');

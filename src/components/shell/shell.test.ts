@@ -78,6 +78,13 @@ describe('palette', () => {
     ]);
   });
 
+  test('earlier runs of a scheduled job are there for those who look for them', () => {
+    const runs = [3, 2, 1].map((id) => ({ ...task(id, 'completed'), job: 'news' }));
+    const entries = workEntries(runs, [], 'p');
+    const recent = (query: string) => taskGroups(entries, query, 'All', project).counts.Recent;
+    expect([recent(''), recent('task')]).toEqual([1, 3]);
+  });
+
   test('a task that ended is at work again with its agent, and waits with its questions', () => {
     const ended = ['old', 'asked', 'again'].map((id) => task(0, 'completed', { id }));
     const talks = ['plan', 'other'].map((id) => ({ ...talk, project_task_id: id }));
@@ -146,11 +153,11 @@ test('what comes up in a project is said once, in words, unless its own page is 
   expect(toldAt(nothing, later, '/projects/p/tasks?task=t1')).toEqual([question]);
   expect(toldAt(later, later, '/projects')).toEqual([]);
 
-  // A plan is news when it waits, not while it is made; a question that was written down is heard where it stands.
-  const plan = (proposal: 'planning' | 'proposed') =>
+  // Whoever files a task knows that it has no plan; a question that was written down is heard where it stands.
+  const plan = (proposal: 'unplanned' | 'proposed') =>
     ({ id: 't2', taskId: 't2', kind: 'task_approval', title: 'Menu', proposal }) as AttentionItem;
   const href = '/projects/p/channel/baking?ask=1';
-  const made = { ...later, attention: [plan('planning')] };
+  const made = { ...later, attention: [plan('unplanned')] };
   const waits = {
     ...later,
     attention: [plan('proposed')],

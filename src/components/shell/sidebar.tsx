@@ -43,8 +43,8 @@ export function GlobalSidebar({ collapsed }: { collapsed: boolean }) {
   );
   const bottom = BOTTOM_ITEMS.filter(({ id }) => id !== 'automations' || isWorkflowsEnabled());
   const settings = DESTINATIONS.find(({ id }) => id === 'settings')!;
-  // Work leads back to the latest task, and from there to where the next one begins.
-  const latestWork = items.find(({ kind }) => kind === 'work');
+  // Work leads back to what somebody asked for last, and from there to where the next one begins.
+  const latestWork = items.find(({ kind, isScheduled }) => kind === 'work' && !isScheduled);
 
   const row = (item: Destination, href = item.href) => (
     <NavItem

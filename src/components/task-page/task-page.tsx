@@ -105,7 +105,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
               messages={talk.messages}
               artifacts={talk.artifacts}
               cwd={page.folder}
-              planning={talk.running}
+              planning={talk.running || progress.filing}
               asking={questions.open.length > 0}
               willRunOn={page.runOn}
               onStartPlanning={plan.make}

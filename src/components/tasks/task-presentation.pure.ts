@@ -3,7 +3,7 @@ import type { TaskWork } from '@/common/records/task-work';
 import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
 import { hasBrokenOff, isClosed, isFinished, isInProgress } from '@/common/tasks/task-status.pure';
 import { isPutOff, isUndecided, PUT_OFF } from '@/common/tasks/task-vocabulary.pure';
-import { canBeApproved, proposalState } from '@/common/tasks/task-work';
+import { canBeApproved, isBeingPlanned, proposalState } from '@/common/tasks/task-work';
 
 /** One headline for a task, worded alike wherever it is shown. */
 export type TaskState =
@@ -124,7 +124,8 @@ type Presented = Pick<ProjectTask, 'status' | 'work' | 'subtaskTotal' | 'subtask
 export function presentTask(task: Presented, more: TaskPresentationInput = {}): TaskPresentation {
   const { status, stoppedAt, work, subtaskTotal, subtaskDone, subtasks = [] } = task;
   const isProposal = isUndecided(task);
-  const proposal = isProposal ? proposalState(task) : null;
+  const isPlanning = isProposal && isBeingPlanned(work);
+  const proposal = isProposal && !isPlanning ? proposalState(task) : null;
   const presented = deriveProjectTaskPresentation({
     status: proposal === 'stopped' ? 'cancelled' : status,
     stoppedAt,
@@ -133,8 +134,8 @@ export function presentTask(task: Presented, more: TaskPresentationInput = {}): 
     completedSteps: subtaskDone,
     questionCount: work.questions.length,
     planApprovalRequired: isProposal && canBeApproved(task),
-    executionActive: work.workers.length > 0 && proposal !== 'planning',
-    approvalState: proposal === 'planning' ? 'awaiting' : null,
+    executionActive: work.workers.length > 0 && !isPlanning,
+    approvalState: isPlanning ? 'awaiting' : null,
     ...more,
   });
   const isWaiting = presented.state === 'stopped' || presented.state === 'queued';

@@ -26,7 +26,6 @@ const KIND = {
 } satisfies Record<string, { icon: LucideIcon; tone: string; word: string; action: string }>;
 
 const SHORT: Partial<Record<ProposalState, string>> = {
-  planning: 'Being planned',
   asks: 'Question',
   stopped: 'Stopped',
   unplanned: 'No plan yet',

@@ -5,10 +5,10 @@ import { roleMeta } from '@/common/tasks/roles.pure';
 import {
   categoryMeta,
   isLeftAlone,
-  isUndecided,
   subtaskProgress,
   taskStatusWord,
 } from '@/common/tasks/task-vocabulary.pure';
+import { attentionKind } from '@/common/tasks/whose-turn.pure';
 import { RoleAvatar } from '@/src/components/agents/role-avatar';
 import { Chip, cn, IconRenderer, StatusPill, type Tone } from '@/src/components/kit';
 import { ProgressRing } from '@/src/components/tasks/goals/goal-line';
@@ -49,7 +49,9 @@ export function TaskPropertiesPanel({
               label={taskStatusWord(task)}
               tone={isLeftAlone(task) ? 'warning' : TONE[task.status]}
             />
-            {isUndecided(task) ? <StatusPill label="Needs approval" tone="warning" /> : null}
+            {attentionKind(task) === 'task_approval' ? (
+              <StatusPill label="Needs approval" tone="warning" />
+            ) : null}
           </p>
           {progress ? (
             <Fact icon={<ProgressRing goal={{ taskDone: task.subtaskDone, taskTotal: task.subtaskTotal }} />}>
