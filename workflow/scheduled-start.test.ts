@@ -9,6 +9,7 @@ const { upstream, outbox } = daemon.daemon.parts;
 vi.stubEnv('BRIMLET_WORKFLOW_SERVICE_BASE_URL', cloud.url);
 const { id } = await account.page('POST /workflow', { project_id: account.project, name: 'Report' });
 const trigger = await account.page(`POST /workflow/${id}/triggers`, { type: 'schedule' });
+await account.page(`POST /workflow/${id}/activate`);
 const due = { workflowId: id, workflowName: 'Report', triggerId: trigger.id };
 const runs = () => account.page(`GET /workflow/${id}/executions`);
 
@@ -26,4 +27,11 @@ test('one that is gone is told by its name', async () => {
   const refused = vi.fn();
   await startOnSchedule(new Outbox(upstream, refused), { ...due, workflowId: 'gone' });
   expect(refused.mock.calls).toEqual([[expect.stringMatching('“Report” wasn’t started on its schedule: ')]]);
+});
+
+test('one that was switched off since this computer read its schedule isn’t started', async () => {
+  const before = (await runs()).length;
+  await account.page(`POST /workflow/${id}/deactivate`);
+  await startOnSchedule(outbox, due);
+  expect(await runs()).toHaveLength(before);
 });

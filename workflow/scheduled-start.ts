@@ -1,4 +1,5 @@
 import { isRecord, textOf } from '@/common/daemon/json.pure';
+import { isWorkflowActive, Workflow } from '@/common/records/workflow';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { lasting } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
@@ -19,19 +20,24 @@ export async function startOnSchedule(outbox: Outbox, start: ScheduledStart): Pr
 const handOver = lasting<ScheduledStart>('scheduled workflow', async (start, cloud) => {
   const { workflowId, workflowName, triggerId } = start;
   const workflow = upstreamPath('workflow', workflowId);
+  const service = { absolute: true, base: workflowServiceUrl() };
   const request: UpstreamOrder = {
     path: `${workflow}/execute`,
-    absolute: true,
-    base: workflowServiceUrl(),
+    ...service,
     query: { wait: 'false', trigger: triggerId },
     body: {},
     changes: [{ kind: 'executions', of: { workflowId } }],
   };
-  const result = await cloud.create(request, {
-    list: `${workflow}/executions`,
-    shown: { trigger_type: 'schedule' },
-    isOnce: true,
-  });
+  const known = await cloud.call({ path: workflow, ...service, reads: Workflow });
+  // Another computer may have switched it off, or anybody while its service was away.
+  if (known.ok && !isWorkflowActive(known.data)) return known;
+  const result = known.ok
+    ? await cloud.create(request, {
+        list: `${workflow}/executions`,
+        shown: { trigger_type: 'schedule' },
+        isOnce: true,
+      })
+    : known;
   const problem = result.ok ? isRecord(result.data) && textOf(result.data.error) : result.errorMessage;
   if (!problem) return result;
   const errorMessage = `“${workflowName}” wasn’t started on its schedule: ${problem}`;

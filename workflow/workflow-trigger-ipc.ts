@@ -1,4 +1,5 @@
 import type { WorkflowRequests } from '@/common/channels/workspace';
+import { hearChanges } from '@/system/changes';
 import { answerPages, pageChannels } from '@/system/page-channels';
 import { type TriggerPorts, WorkflowTriggerScheduler } from './workflow-trigger-scheduler';
 
@@ -6,6 +7,7 @@ const DONE = { success: true } as const;
 const outcome = (error: string | undefined) => (error ? ({ success: false, error } as const) : DONE);
 
 let scheduler: WorkflowTriggerScheduler | undefined;
+let stopHearing: (() => void) | undefined;
 
 /** Starts the clock of scheduled workflows, and lets the pages say what it has to know. */
 export async function setupWorkflowTriggers(ports: Omit<TriggerPorts, 'tellPages'>): Promise<void> {
@@ -15,6 +17,9 @@ export async function setupWorkflowTriggers(ports: Omit<TriggerPorts, 'tellPages
     tellPages: (fired) => broadcast('workflow:triggerFired', fired),
   });
   scheduler = clock;
+  stopHearing = hearChanges(({ kind }) => {
+    if (kind === 'workflows') clock.syncSoon();
+  });
 
   answerPages<WorkflowRequests>({
     'workflow:syncTriggers': async (_page, projectId) => {
@@ -35,6 +40,7 @@ export async function setupWorkflowTriggers(ports: Omit<TriggerPorts, 'tellPages
 }
 
 export function stopWorkflowTriggers(): void {
+  stopHearing?.();
   scheduler?.destroy();
   scheduler = undefined;
 }

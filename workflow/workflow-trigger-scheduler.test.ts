@@ -56,6 +56,7 @@ const workflow = (id: string, triggers: object[], more: object = {}) => ({
   id,
   name: id.toUpperCase(),
   workflow_type: 'standard',
+  status: 'ACTIVE',
   triggers,
   ...more,
 });
@@ -75,11 +76,35 @@ test('the schedules of a project are those that are on, however they are written
       schedule('nowhere', { cron: '0 9 * * *', timezone: 'Mars/Olympus' }),
     ]),
     workflow('b', [schedule('resting', { cron: '0 9 * * *' })], { status: 'INACTIVE' }),
-    { id: 'c', name: 'C' },
+    workflow('c', [schedule('half-written', { cron: '0 9 * * *' })], { status: 'DRAFT' }),
+    { id: 'd', name: 'D' },
   ];
   await scheduler.syncAllTriggers('p');
   expect(registered()).toEqual(['nested 0 9 * * * Asia/Tokyo', `text 5 * * * * ${zone}`]);
   expect(asked).toEqual(['GET /workflow/project/p?includeDetails=true Bearer bridge']);
+});
+
+test('what is activated begins to run, what goes back to draft stops, and all others go on', async () => {
+  start.mockResolvedValue();
+  const other = workflow('b', [schedule('other', { cron: '* * * * * *' })]);
+  const report = (status: string) => [
+    other,
+    workflow('a', [schedule('one', { cron: '0 9 * * *' })], { status }),
+  ];
+  projects.p = report('DRAFT');
+  await scheduler.syncAllTriggers('p');
+  await vi.waitFor(() => expect(scheduler.getStatus()).toMatchObject([{ lastRunStatus: 'success' }]));
+  for (const [status, count] of [
+    ['ACTIVE', 2],
+    ['DRAFT', 1],
+  ] as const) {
+    projects.p = report(status);
+    scheduler.syncSoon();
+    await vi.waitFor(() => expect(scheduler.activeCount).toBe(count), 5_000);
+    expect(scheduler.getStatus()).toContainEqual(
+      expect.objectContaining({ triggerId: 'other', lastRunStatus: 'success' }),
+    );
+  }
 });
 
 test('the sync asked for last decides, and a service that fails takes no schedule away', async () => {

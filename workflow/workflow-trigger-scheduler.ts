@@ -1,7 +1,7 @@
 import { Cron } from 'croner';
 import type { WorkflowTriggerFired, WorkflowTriggerStatus } from '@/common/channels/workspace';
 import { listOf, readAs } from '@/common/records/schema';
-import { isResting, scheduleOf, Workflow } from '@/common/records/workflow';
+import { isWorkflowActive, scheduleOf, Workflow } from '@/common/records/workflow';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { ScheduledStart } from './scheduled-start';
@@ -9,6 +9,8 @@ import type { ScheduledStart } from './scheduled-start';
 const TAG = '[WorkflowTriggerScheduler]';
 const RETRY_MS = 60_000;
 const READ_TIMEOUT_MS = 30_000;
+/** Changes come in groups. */
+const GATHER_MS = 500;
 
 export interface TriggerPorts {
   /** The sign-in of this computer; nothing while nobody is signed in. */
@@ -81,24 +83,24 @@ export class WorkflowTriggerScheduler {
     } catch (error) {
       if (sync !== this.lastSync) return undefined;
       console.error(`${TAG} Failed to sync triggers:`, messageOf(error));
-      this.retry = setTimeout(() => void this.syncAllTriggers(), RETRY_MS);
-      this.retry.unref();
+      this.syncAfter(RETRY_MS);
       return messageOf(error);
     }
     if (sync !== this.lastSync) return undefined;
     console.log(`${TAG} Workflows found: ${workflows.length}`);
+    const due = workflows.filter(isWorkflowActive).flatMap(schedulesIn);
+    // One that stays as it is goes on: a timer that is set anew in the moment in which it is due would miss it.
+    const stays = new Set(due.filter((schedule) => this.isRegistered(schedule)).map(([id]) => id));
     // What a page registered while the answer was under way is newer than the answer.
-    for (const [id, known] of before) if (this.triggers.get(id) === known) this.unregisterTrigger(id);
-    for (const workflow of workflows) {
-      if (isResting(workflow)) continue;
-      const { id, name, workflow_type: type, triggers } = workflow;
-      for (const trigger of triggers) {
-        const { cron, timezone = ownTimeZone() } = scheduleOf(trigger);
-        if (trigger.type !== 'schedule' || !trigger.enabled || !cron) continue;
-        this.registerTrigger(trigger.id, id, name, type ?? '', cron, timezone);
-      }
-    }
+    for (const [id, known] of before)
+      if (this.triggers.get(id) === known && !stays.has(id)) this.unregisterTrigger(id);
+    for (const schedule of due) if (!stays.has(schedule[0])) this.registerTrigger(...schedule);
     return undefined;
+  }
+
+  /** Somebody has changed workflows: in a window of this computer, or as an agent. */
+  syncSoon(): void {
+    if (this.projectId) this.syncAfter(GATHER_MS);
   }
 
   /** Answers why it can't, if so. */
@@ -177,9 +179,34 @@ export class WorkflowTriggerScheduler {
     console.log(`${TAG} Destroyed`);
   }
 
+  private syncAfter(ms: number): void {
+    clearTimeout(this.retry);
+    this.retry = setTimeout(() => void this.syncAllTriggers(), ms);
+    this.retry.unref();
+  }
+
+  private isRegistered([id, ...schedule]: Schedule): boolean {
+    const known = this.triggers.get(id);
+    if (known?.account !== this.ports.account()) return false;
+    const { workflowId, workflowName, workflowType, cronExpression, timezone } = known ?? {};
+    const now = [workflowId, workflowName, workflowType, cronExpression, timezone];
+    return schedule.every((part, at) => part === now[at]);
+  }
+
   private clear(): void {
     for (const id of [...this.triggers.keys()]) this.unregisterTrigger(id);
   }
+}
+
+/** What `registerTrigger` takes. */
+type Schedule = Parameters<WorkflowTriggerScheduler['registerTrigger']>;
+
+function schedulesIn({ id, name, workflow_type: type, triggers }: Workflow): Schedule[] {
+  return triggers.flatMap((trigger): Schedule[] => {
+    const { cron, timezone = ownTimeZone() } = scheduleOf(trigger);
+    const isOn = trigger.type === 'schedule' && trigger.enabled;
+    return isOn && cron ? [[trigger.id, id, name, type ?? '', cron, timezone]] : [];
+  });
 }
 
 async function readWorkflows(projectId: string, token: string): Promise<Workflow[]> {

@@ -155,9 +155,8 @@ export type ExecutionReply = Read<typeof ExecutionReply>;
 export type NodeRun = Read<typeof NodeRun>;
 export type NodeType = Read<typeof NodeType>;
 
-/** Its owner switched it off, or put it away: its schedules rest, too. A draft may already run by the clock. */
-export const isResting = ({ status }: Pick<Workflow, 'status'>) =>
-  ['INACTIVE', 'ARCHIVED'].includes(status.toUpperCase());
+/** Only then its triggers start it, schedules as well as calls and events. Any other is run by hand alone. */
+export const isWorkflowActive = ({ status }: Pick<Workflow, 'status'>) => status.toUpperCase() === 'ACTIVE';
 
 /** When a trigger starts its workflow, if a clock does. Older ones say it without a name around it. */
 export function scheduleOf({ configuration }: Pick<WorkflowTrigger, 'configuration'>) {

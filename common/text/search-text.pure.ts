@@ -20,12 +20,21 @@ const TYPED_AS: Readonly<Record<string, string>> = {
 const SPECIAL = new RegExp(`[${Object.keys(TYPED_AS).join('')}]`, 'g');
 
 /**
- * A text as a search compares it. An "é" may be stored as one sign or as two, as many files on a Mac have it, and whoever looks
- * for "José" may type neither.
+ * A text in letters that anybody can type. An "é" may be stored as one sign or as two, as many files on a Mac have it, and
+ * whoever means "José" may type neither.
  */
-export const searchText = (text: string) =>
+export const plainLetters = (text: string) =>
   text
     .normalize('NFKD')
     .replace(LEFT_OUT, '')
     .toLowerCase()
     .replace(SPECIAL, (letter) => TYPED_AS[letter]!);
+
+/**
+ * Apostrophes and hyphens: some write them and others don't. Before a number a hyphen is its minus, or part of a key such as
+ * "SHO-9"; dots and slashes are meant where they are typed.
+ */
+const LEFT_OUT_IN_WORDS = /['‘’ʼ]|\p{Pd}(?!\p{N})/gu;
+
+/** A text as a search compares it: "email" finds "e-mail", and "e-mail" finds "email". */
+export const searchText = (text: string) => plainLetters(text).replace(LEFT_OUT_IN_WORDS, '');

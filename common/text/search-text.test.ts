@@ -16,6 +16,11 @@ test.each([
   ['مدرسه', 'مَدرَسة'],
   ['שלום', 'שָׁלוֹם'],
   ['ガス', 'ｶﾞｽ'],
+  ['email', 'Sends an E-Mail'],
+  ['e-mail', 'Email'],
+  ['cant', 'Can’t log in'],
+  ['sho-9', 'SHO-9'],
+  ['clean-up', 'weekly clean‑up'],
 ])('"%s" finds "%s"', (typed, text) => {
   expect(searchText(text)).toContain(searchText(typed));
 });
@@ -23,6 +28,8 @@ test.each([
 test.each([
   ['ホスト', 'ポスト'],
   ['कल', 'किल'],
+  ['.ts', 'notes.txt'],
+  ['-5', '15'],
 ])('"%s" is another word than "%s"', (typed, text) => {
   expect(searchText(text)).not.toContain(searchText(typed));
 });

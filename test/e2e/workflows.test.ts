@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { launchApp } from '@/test/launch-app';
 
-test('a workflow is drawn, kept, run by hand, and started by its schedule once', async () => {
+test('a workflow is drawn, kept, run by hand, and once it is active started by its schedule, once', async () => {
   const app = await launchApp();
   const { page } = app;
   const account = await app.signUp();
@@ -70,6 +70,11 @@ test('a workflow is drawn, kept, run by hand, and started by its schedule once',
   await page.getByLabel('Cron Expression').fill('* * * * * *');
   await button('Create trigger').click();
   const fired = () => page.evaluate(() => window.desktopApi?.workflowGetTriggerStatus());
+  // A draft waits for its owner.
+  await button('Activate workflow').waitFor();
+  await sleep(2_000);
+  expect([await fired(), await runs()]).toMatchObject([[], { length: 1 }]);
+  await button('Activate workflow').click();
   await expect.poll(fired).toMatchObject([{ lastRunStatus: 'success' }]);
   await page.getByRole('switch', { name: 'Schedule is on' }).click();
   await expect.poll(fired).toEqual([]);
@@ -84,8 +89,6 @@ test('a workflow is drawn, kept, run by hand, and started by its schedule once',
   await page.getByLabel('Path').fill('/double');
   await button('Add').click();
   await page.getByRole('region', { name: 'Webhook (POST)' }).waitFor();
-  await button('Activate').click();
-  await button('Deactivate').waitFor();
   const called = await fetch(`${app.cloud.url}/hooks/double`, { method: 'POST', body: '{"n": 4}' });
   expect(await called.json()).toHaveProperty('execution_id');
   await app.quit();

@@ -26,7 +26,7 @@ const IN_WORKFLOW = {
 
 export const workflowsLines = {
   // workflow
-  'GET /workflows': shows('workflows').asks<'project'>().relays<Workflow[]>(),
+  'GET /workflows': shows('workflows').asks<'project' | 'includeDetails'>().relays<Workflow[]>(),
   'GET /workflows/node-types/all': looks().relays<NodeType[]>(),
   'GET /node-types/:name': looks().relays<NodeType>(),
   'GET /projects/:projectId/executions': shows('executions').asks<'limit'>().relays<WorkflowExecution[]>(),

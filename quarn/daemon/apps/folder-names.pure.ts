@@ -1,4 +1,4 @@
-import { searchText } from '@/common/text/search-text.pure';
+import { plainLetters } from '@/common/text/search-text.pure';
 
 /**
  * How folders of projects, apps and agents are named: a readable name, then the owner's id.
@@ -25,7 +25,7 @@ export function segment(value: string | null | undefined, fallback: string): str
 }
 
 function slug(name: string | null | undefined): string {
-  return searchText(name ?? '')
+  return plainLetters(name ?? '')
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-+/, '')
     .slice(0, MAX_SLUG)

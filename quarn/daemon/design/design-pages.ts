@@ -15,7 +15,7 @@ import type {
   PagesWritten,
 } from '@/common/design/design-records';
 import { toSlashes } from '@/common/files/path-text.pure';
-import { searchText } from '@/common/text/search-text.pure';
+import { plainLetters } from '@/common/text/search-text.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { segment } from '@/quarn/daemon/apps/folder-names.pure';
@@ -239,7 +239,7 @@ export function createBlankPage(project: string, name: string, appId?: string): 
     read.homes.find(({ syncs }) => syncs) ??
     read.homes.at(-1)!;
   const title = label(name, MAX_TITLE) || 'Untitled page';
-  const slug = segment(searchText(title), 'page').replace(/-+/g, '-').slice(0, 60);
+  const slug = segment(plainLetters(title), 'page').replace(/-+/g, '-').slice(0, 60);
   const folder = placeInside(project, join(folderOf(project, home), 'design', 'pages'));
   let path = join(folder, `${slug}.html`);
   for (let n = 2; existsSync(path); n++) path = join(folder, `${slug}-${n}.html`);

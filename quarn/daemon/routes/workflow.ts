@@ -41,7 +41,8 @@ export const workflowRoutes = routes({
 async function listWorkflows(call: Call): Promise<void> {
   const project = call.query.get('project') ?? ownProject(call) ?? call.host.getDefaultProjectId();
   if (!project) throw new Refusal('Name the project whose workflows you want: `project`.');
-  await toService(call, { path: upstreamPath('workflow', 'project', project), query: {} });
+  const query = pickQuery(call.query, 'includeDetails');
+  await toService(call, { path: upstreamPath('workflow', 'project', project), query });
 }
 
 const toService = (call: Call, options: RelayOptions) =>

@@ -5,7 +5,7 @@ import { to } from '@/common/daemon/routes';
 import { TableSummary } from '@/common/records/database';
 import { listOf } from '@/common/records/schema';
 import { StorageTotals, StoredObjects } from '@/common/records/stored-object';
-import { Workflow } from '@/common/records/workflow';
+import { isWorkflowActive, Workflow } from '@/common/records/workflow';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { Skeleton } from '@/src/components/kit';
@@ -115,12 +115,11 @@ export function useAutomationsSummary(projectId: string | null): CardSummary {
     workflows.length,
   );
   if (sentence) return { body: sentence };
-  const isActive = ({ status }: { status: string }) => status.toLowerCase() === 'active';
-  const active = workflows.filter(isActive).length;
+  const active = workflows.filter(isWorkflowActive).length;
   const rows = workflows.map((workflow) => ({
     id: workflow.id,
     primary: workflow.name,
-    secondary: isActive(workflow) ? 'Active' : 'Paused',
+    secondary: isWorkflowActive(workflow) ? 'Active' : 'Paused',
   }));
   return {
     count: active > 0 ? `${active} active` : `${workflows.length} paused`,

@@ -1,13 +1,6 @@
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import type { WorkflowTrigger } from '@/common/records/workflow';
-import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { createWorkflowTrigger } from './workflow-daemon-client';
-
-/** This computer's clock reads anew what it has to start, and leaves out what is switched off. */
-export const syncSchedules = (projectId: string) =>
-  void desktopApi()
-    ?.workflowSyncTriggers(projectId)
-    .catch(() => {});
 
 /** What starts a workflow when it is called; unless told otherwise, at an address of its own. */
 export const newWebhook = (workflowId: string, { method = 'POST', path = '', isPublic = false } = {}) => ({
@@ -22,13 +15,8 @@ export const newWebhook = (workflowId: string, { method = 'POST', path = '', isP
   },
 });
 
-export async function addTrigger(
-  projectId: string,
+export const addTrigger = (
   workflowId: string,
   trigger: Pick<WorkflowTrigger, 'type' | 'configuration'> & { name?: string },
-): Promise<ApiFetchResult<WorkflowTrigger>> {
-  const payload = { workflow_id: workflowId, ...trigger, enabled: true };
-  const created = await createWorkflowTrigger({ workflowId, payload });
-  if (created.ok && trigger.type === 'schedule') syncSchedules(projectId);
-  return created;
-}
+): Promise<ApiFetchResult<WorkflowTrigger>> =>
+  createWorkflowTrigger({ workflowId, payload: { workflow_id: workflowId, ...trigger, enabled: true } });

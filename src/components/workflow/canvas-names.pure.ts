@@ -1,5 +1,6 @@
 import { getNodeTypeDisplayName } from '@/src/components/connections/node-types';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
+import { namesSchedule } from './trigger-name.pure';
 import { scheduleSummary } from './trigger-schedule.pure';
 import { outputsOf } from './workflow-graph.pure';
 
@@ -12,7 +13,8 @@ export function withNames(nodes: readonly CanvasNode[], edges: readonly CanvasEd
   const outputs = new Map(nodes.map(({ id, data }) => [id, outputsOf(data.nodeType, data.parameters)]));
   const named = nodes.map((node) => {
     const { label, nodeType, triggerData, enabled } = node.data;
-    const kind = triggerData ? (scheduleSummary(triggerData) ?? 'Trigger') : getNodeTypeDisplayName(nodeType);
+    const summary = triggerData && !namesSchedule(label, triggerData) && scheduleSummary(triggerData);
+    const kind = triggerData ? summary || 'Trigger' : getNodeTypeDisplayName(nodeType);
     const words = [label, kind === label ? '' : kind, enabled === false ? 'switched off' : ''];
     const after = next(node.id);
     if (after.length > 0) words.push(`leads to ${after.join(' and ')}`);

@@ -4,12 +4,13 @@ import { ArrowLeft, History, Play, Plus, Zap } from 'lucide-react';
 import Link from 'next/link';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { isWorkflowActive } from '@/common/records/workflow';
 import { Button, Input, Spinner, StatusPill } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import type { CanvasSaveStatus } from './use-canvas-save';
 import { VariableReferenceDialog } from './variable-menu';
-import { isActive, workflowStatusBadge } from './workflow-badges.pure';
-import { activateWorkflow, deactivateWorkflow, updateWorkflow } from './workflow-daemon-client';
+import { workflowStatusBadge } from './workflow-badges.pure';
+import { updateWorkflow } from './workflow-daemon-client';
 
 /** What lies beside the canvas. */
 export type Pane = 'node' | 'triggers' | 'history' | null;
@@ -20,7 +21,7 @@ export function EditorHeader({
   name,
   onRename,
   status,
-  onStatusChange,
+  onActivate,
   saveStatus,
   pane,
   onPaneChange,
@@ -32,7 +33,7 @@ export function EditorHeader({
   /** It is stored by then. */
   onRename: (name: string) => void;
   status: string;
-  onStatusChange: (status: string) => void;
+  onActivate: (on: boolean) => Promise<void>;
   saveStatus: CanvasSaveStatus;
   pane: Pane;
   onPaneChange: (pane: Pane) => void;
@@ -50,12 +51,7 @@ export function EditorHeader({
     setTyped((now) => (now === typed ? null : now));
   };
 
-  const active = isActive(status);
-  const toggle = async () => {
-    const { error } = await (active ? deactivateWorkflow : activateWorkflow)(workflowId);
-    if (error) toast.error(`That couldn’t be changed. ${error.message}`);
-    else onStatusChange(active ? 'INACTIVE' : 'ACTIVE');
-  };
+  const active = isWorkflowActive({ status });
 
   const shows = (which: Exclude<Pane, null>) => ({
     size: 'sm' as const,
@@ -95,7 +91,7 @@ export function EditorHeader({
         <Button {...shows('history')}>
           <History /> Executions
         </Button>
-        <Button variant="outline" size="sm" onClick={() => void toggle()}>
+        <Button variant="outline" size="sm" onClick={() => void onActivate(!active)}>
           {active ? 'Deactivate' : 'Activate'}
         </Button>
         <Button variant="outline" size="sm" onClick={onAdd}>

@@ -10,14 +10,11 @@ import { EarlierTasks } from '@/src/components/tasks/earlier-tasks';
 import { ExecutionDetail } from './executions';
 import { executionStatusBadge } from './workflow-badges.pure';
 
-const FILTERS = [
-  { value: 'all', label: 'All' },
-  { value: 'success', label: 'Success' },
-  { value: 'error', label: 'Error' },
-  { value: 'running', label: 'Running' },
-  { value: 'pending', label: 'Pending' },
-] as const;
-type Filter = (typeof FILTERS)[number]['value'];
+type Filter = 'all' | 'success' | 'error' | 'running' | 'pending';
+const FILTERS = (['all', 'success', 'error', 'running', 'pending'] as const).map((value: Filter) => ({
+  value,
+  label: value === 'all' ? 'All' : executionStatusBadge(value).label,
+}));
 
 const startOf = ({ started_at }: WorkflowExecution) =>
   new Date(readTime(started_at)).toLocaleString('en-US', {

@@ -1,6 +1,7 @@
 'use client';
 
 import { Trash2, X } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { authConfigKey, toolkitOfActionSlug } from '@/common/connections/toolkits.pure';
 import { useToolkits } from '@/src/components/connections/app-picker';
 import {
@@ -58,7 +59,7 @@ export function NodePanelHost({
   projectId: string;
   workflowId: string;
   /** Said above the panel. */
-  note?: string;
+  note?: ReactNode;
   onChange: (changes: NodeChanges) => void;
   onConnect: NodeLinks['onConnect'];
   onDisconnect: NodeLinks['onDisconnect'];
@@ -105,7 +106,7 @@ export function NodePanelHost({
         </IconButton>
       </header>
       <div data-node-fields className="min-h-0 flex-1 overflow-y-auto p-4">
-        {note ? <p className="mb-4 text-muted-foreground text-xs">{note}</p> : null}
+        {note ? <div className="mb-4 text-muted-foreground text-xs">{note}</div> : null}
         {Panel ? (
           <Panel
             node={{ id: node.id, type: nodeType }}

@@ -2,15 +2,14 @@
 
 import { useId } from 'react';
 import { Button, Field, Input, Select, Switch } from '@/src/components/kit';
+import { describeTriggerSchedule, WEEKDAYS } from './schedule-words.pure';
 import {
   CRON_PRESETS,
-  describeTriggerSchedule,
   INTERVALS,
   ownTimeZone,
   type ScheduleChoice,
   scheduleCron,
   scheduleProblem,
-  WEEKDAYS,
 } from './trigger-schedule.pure';
 
 const numbers = (count: number) =>

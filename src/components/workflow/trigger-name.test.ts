@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { nameAfterChange, webhookName } from './trigger-name.pure';
+import { nameAfterChange, scheduleBeside, webhookName } from './trigger-name.pure';
 
 const schedule = (cron: string) => ({ schedule: { cron, timezone: 'UTC' } });
 const webhook = (method: string) => ({ webhook: { method, path: '/orders' } });
@@ -14,4 +14,15 @@ test.each([
   ['New message', { app_event: { trigger_slug: 'GMAIL_NEW_MESSAGE' } }, { app_event: {} }, 'New message'],
 ])('the trigger "%s", which did %j and now does %j, is called "%s"', (name, before, after, wanted) => {
   expect(nameAfterChange(name, before, after)).toBe(wanted);
+});
+
+test.each([
+  ['Every minute', '* * * * *', undefined],
+  ['Every 1 minute', '*/1 * * * *', undefined],
+  ['Schedule (* * * * *)', '* * * * *', 'Every minute'],
+  ['Before work', '0 8 * * *', 'Daily at 08:00'],
+  ['Before work', '0 8 * * *', 'Daily at 08:00 (Asia/Tokyo)', 'Asia/Tokyo'],
+  ['Daily at 08:00', '0 8 * * *', 'Asia/Tokyo', 'Asia/Tokyo'],
+])('beside the name "%s" of %s stands "%s"', (name, cron, words, timezone?: string) => {
+  expect(scheduleBeside(name, { configuration: { schedule: { cron, timezone } } })).toBe(words);
 });

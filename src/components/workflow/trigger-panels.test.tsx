@@ -17,7 +17,15 @@ test('the fields of a call wait for their saving while the panel is closed', asy
   } as Partial<QuarnApi> as QuarnApi;
   const open = async () => {
     cleanup();
-    render(<TriggerPanel projectId="p" workflowId="w" status="ACTIVE" onChanged={() => {}} />);
+    render(
+      <TriggerPanel
+        projectId="p"
+        workflowId="w"
+        status="ACTIVE"
+        onActivate={async () => {}}
+        onChanged={() => {}}
+      />,
+    );
     return within(await screen.findByRole('region', { name: 'Request Body Schema' }));
   };
   const save = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Save Schema' });

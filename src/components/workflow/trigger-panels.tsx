@@ -7,7 +7,7 @@ import { connectionName } from '@/common/connections/toolkits.pure';
 import { parseJson, parseRecord } from '@/common/daemon/json.pure';
 import { to } from '@/common/daemon/routes';
 import { listOf } from '@/common/records/schema';
-import { WorkflowTrigger } from '@/common/records/workflow';
+import { isWorkflowActive, WorkflowTrigger } from '@/common/records/workflow';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { getNodeColors, getNodeIcon } from '@/src/components/connections/node-types';
 import { useAccountsIn } from '@/src/components/connections/use-accounts-in';
@@ -30,14 +30,14 @@ import {
   useTry,
 } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
+import { addTrigger, newWebhook } from './add-trigger';
+import { InactiveNote } from './inactive-note';
 import { HTTP_METHODS } from './panels/http-request';
 import { ScheduleFields } from './schedule-fields';
 import { SchemaBuilder } from './schema-builder';
 import { triggerLogo, triggerToolkit } from './trigger-logo';
-import { webhookName } from './trigger-name.pure';
+import { scheduleBeside, webhookName } from './trigger-name.pure';
 import {
-  describeSchedule,
   FIRST_CHOICE,
   ownTimeZone,
   scheduleCron,
@@ -46,7 +46,7 @@ import {
 } from './trigger-schedule.pure';
 import { TriggerWizard } from './trigger-wizard';
 import { WebhookAddress } from './webhook-address';
-import { isWatched, SCHEDULES_RUN } from './workflow-badges.pure';
+import { SCHEDULES_RUN } from './workflow-badges.pure';
 import { deleteWorkflowTrigger, getWorkflowTriggers, updateWorkflowTrigger } from './workflow-daemon-client';
 
 interface TriggerPanelProps {
@@ -54,19 +54,19 @@ interface TriggerPanelProps {
   workflowId: string;
   /** Of the workflow: whether they start it already follows from it. */
   status: string;
+  onActivate: () => Promise<void>;
   /** The canvas reads the triggers again. */
   onChanged: () => void;
 }
 
 /** What starts a workflow: to see, to add to, to switch off. */
-export function TriggerPanel({ projectId, workflowId, status, onChanged }: TriggerPanelProps) {
+export function TriggerPanel({ projectId, workflowId, status, onActivate, onChanged }: TriggerPanelProps) {
   const { data, error, loading, reload } = useQuarnFetch(
     to('/workflows/:workflowId/triggers', { workflowId }),
     {
       reads: listOf(WorkflowTrigger),
     },
   );
-  const waiting = data?.filter(({ type }) => !isWatched(type, status)) ?? [];
   const [adding, setAdding] = useState(false);
   const [wizard, setWizard] = useState<'initial' | 'select-app' | null>(null);
   const [deleting, setDeleting] = useState<WorkflowTrigger | null>(null);
@@ -77,7 +77,6 @@ export function TriggerPanel({ projectId, workflowId, status, onChanged }: Trigg
   const change = async (trigger: WorkflowTrigger, enabled: boolean) => {
     const { error: refusal } = await updateWorkflowTrigger({ triggerId: trigger.id, payload: { enabled } });
     if (refusal) return void toast.error(`That couldn’t be changed. ${refusal.message}`);
-    syncSchedules(projectId);
     changed();
   };
 
@@ -92,7 +91,6 @@ export function TriggerPanel({ projectId, workflowId, status, onChanged }: Trigg
       <div className="min-h-0 flex-1 space-y-3 overflow-y-auto p-4">
         {adding ? (
           <AddForm
-            projectId={projectId}
             workflowId={workflowId}
             onAdded={changed}
             onAppEvent={() => setWizard('select-app')}
@@ -115,13 +113,9 @@ export function TriggerPanel({ projectId, workflowId, status, onChanged }: Trigg
             something happens in an app.
           </EmptyState>
         ) : null}
-        {waiting.length > 0 ? (
-          <p className="text-muted-foreground text-xs">
-            {waiting.length === data?.length ? 'Triggers' : 'Webhooks and app events'} start this workflow
-            once it is active.
-          </p>
-        ) : null}
-        {data?.some(({ type }) => type === 'schedule' && isWatched(type, status)) ? (
+        {!data?.length ? null : !isWorkflowActive({ status }) ? (
+          <InactiveNote onActivate={onActivate}>Triggers start this workflow once it is active.</InactiveNote>
+        ) : data.some(({ type }) => type === 'schedule') ? (
           <p className="text-muted-foreground text-xs">Schedules start this workflow {SCHEDULES_RUN}.</p>
         ) : null}
         {data?.map((trigger) => (
@@ -152,7 +146,6 @@ export function TriggerPanel({ projectId, workflowId, status, onChanged }: Trigg
           onConfirm={async () => {
             const { error: refusal } = await deleteWorkflowTrigger(deleting.id);
             if (refusal) return `It couldn’t be deleted. ${refusal.message}`;
-            syncSchedules(projectId);
             changed();
             return null;
           }}
@@ -193,7 +186,7 @@ function TriggerCard({
   const { type, enabled } = trigger;
   const { bg, icon } = getNodeColors(type);
   const name = nameOf(trigger);
-  const words = type === 'schedule' ? describeSchedule(trigger) : eventApp(trigger);
+  const words = type === 'schedule' ? scheduleBeside(name, trigger) : eventApp(trigger);
   const { problem } = useAccountsIn(projectId, triggerToolkit(trigger));
   return (
     <section aria-label={name} className="rounded-lg border bg-surface">
@@ -203,7 +196,7 @@ function TriggerCard({
         </span>
         <div className="min-w-0 flex-1">
           <p className="truncate font-medium text-sm">{name}</p>
-          {words && words !== name ? <p className="truncate text-muted-foreground text-xs">{words}</p> : null}
+          {words && words !== name ? <p className="text-muted-foreground text-xs">{words}</p> : null}
           {problem ? <p className="text-warning text-xs">{problem}</p> : null}
         </div>
         <Switch checked={enabled !== false} aria-label={`${name} is on`} onCheckedChange={onToggle} />
@@ -217,13 +210,11 @@ function TriggerCard({
 }
 
 function AddForm({
-  projectId,
   workflowId,
   onAdded,
   onAppEvent,
   onClose,
 }: {
-  projectId: string;
   workflowId: string;
   onAdded: () => void;
   onAppEvent: () => void;
@@ -240,7 +231,7 @@ function AddForm({
 
   const [busy, add, error] = useTry('New trigger', async () => {
     const schedule = { cron, timezone: ownTimeZone() };
-    const { error: refusal } = await addTrigger(projectId, workflowId, {
+    const { error: refusal } = await addTrigger(workflowId, {
       type,
       name: name.trim() || (type === 'schedule' ? scheduleName(choice) : webhookName(method)),
       configuration: type === 'schedule' ? { schedule } : newWebhook(workflowId, { method, path, isPublic }),

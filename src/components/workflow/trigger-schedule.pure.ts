@@ -1,6 +1,6 @@
 import { Cron } from 'croner';
 import { scheduleOf, type WorkflowTrigger } from '@/common/records/workflow';
-import { plural } from '@/common/text/title-case.pure';
+import { describeTriggerSchedule, stepOf } from './schedule-words.pure';
 
 /** Schedules as people choose them, as cron text, and in words. */
 
@@ -33,8 +33,6 @@ export const INTERVALS: Readonly<Record<ScheduleChoice['unit'], readonly number[
   weekdays: [1],
 };
 
-export const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
-
 export function scheduleCron({ unit, interval, hour, minute, weekday, custom, cron }: ScheduleChoice) {
   if (custom && cron.trim()) return cron.trim();
   if (unit === 'minutes') return `*/${interval} * * * *`;
@@ -46,71 +44,30 @@ export function scheduleCron({ unit, interval, hour, minute, weekday, custom, cr
 
 export const ownTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
-const two = (value: string) => value.padStart(2, '0');
-const isNumber = (part: string) => /^\d+$/.test(part);
-const stepOf = (part: string) => Number(/^\*\/(\d+)$/.exec(part)?.[1] ?? 0);
-
-/** A schedule in words, where they say all of it; any other stands as it is written. */
-export function describeTriggerSchedule(cron: string | undefined): string {
-  const parts = cron?.trim().split(/\s+/) ?? [];
-  if (!cron?.trim()) return 'No schedule set';
-  const [minute = '', hour = '', day = '', month, weekday = ''] = parts;
-  if (parts.length !== 5 || month !== '*') return cron;
-  const everyDay = day === '*' || stepOf(day) === 1;
-  if (everyDay && weekday === '*') {
-    const [minutes, hours] = [stepOf(minute), stepOf(hour)];
-    if (minutes && hour === '*') return minutes === 1 ? 'Every minute' : `Every ${minutes} minutes`;
-    if (isNumber(minute) && (hour === '*' || hours)) {
-      const every = hours > 1 ? `Every ${hours} hours` : 'Every hour';
-      return minute === '0' && hour === '*' ? every : `${every} at :${two(minute)}`;
-    }
-  }
-  if (!isNumber(minute) || !isNumber(hour)) return cron;
-  const time = `${two(hour)}:${two(minute)}`;
-  if (weekday === '*') {
-    if (everyDay) return `${day === '*' ? 'Daily' : 'Every day'} at ${time}`;
-    const days = stepOf(day);
-    return days ? `Every ${plural(days, 'day')} from the 1st of each month at ${time}` : cron;
-  }
-  if (!everyDay) return cron;
-  if (weekday === '1-5') return `Monday to Friday at ${time}`;
-  const named = weekday.split(',').map((one) => (/^[0-7]$/.test(one) ? WEEKDAYS[Number(one) % 7] : null));
-  return named.includes(null) ? cron : `Every ${named.join(', ')} at ${time}`;
-}
+const isNumber = (field: string) => /^\d+$/.test(field);
 
 /** The schedule as the canvas says it: "Every 15 min", "Daily 9:05"; what has no short form in more words. */
 export function scheduleSummary(trigger: WorkflowTrigger): string | undefined {
   const cron = trigger.type === 'schedule' ? scheduleOf(trigger).cron : undefined;
   if (!cron) return undefined;
   const [minute = '', hour = '', day = '', month, weekday, ...more] = cron.trim().split(/\s+/);
-  // A day of the week or a month has no place in these words, and leaving it out would promise more runs than there are.
-  if (more.length > 0 || month !== '*' || weekday !== '*') return describeTriggerSchedule(cron);
   const [minutes, hours, days] = [stepOf(minute), stepOf(hour), stepOf(day)];
-  if (minutes && hour === '*' && day === '*') return minutes === 1 ? 'Every minute' : `Every ${minutes} min`;
-  if (!isNumber(minute)) return cron;
-  if (hours && day === '*') return hours === 1 ? 'Every hour' : `Every ${hours}h`;
-  if (!isNumber(hour)) return cron;
-  const time = `${Number(hour)}:${two(minute)}`;
-  if (day === '*' || days === 1) return `Daily ${time}`;
-  if (days) return days === 7 ? `Weekly ${time}` : `${days}d ${time}`;
-  return cron;
-}
-
-export function describeSchedule(trigger: Pick<WorkflowTrigger, 'configuration'>): string {
-  const { cron, timezone: zone } = scheduleOf(trigger);
-  const words = describeTriggerSchedule(cron);
-  const elsewhere = zone && zone !== ownTimeZone() && /\d:\d\d$/.test(words);
-  return elsewhere ? `${words} (${zone})` : words;
+  // A day of the week or a month has no place in these words, and leaving it out would promise more runs than there are.
+  if (more.length === 0 && month === '*' && weekday === '*' && days) {
+    if (minutes && hours === 1 && days === 1) return minutes === 1 ? 'Every minute' : `Every ${minutes} min`;
+    if (isNumber(minute) && hours && days === 1) return hours === 1 ? 'Every hour' : `Every ${hours}h`;
+    const time = `${Number(hour)}:${minute.padStart(2, '0')}`;
+    if (isNumber(minute) && isNumber(hour))
+      return days === 1 ? `Daily ${time}` : days === 7 ? `Weekly ${time}` : `${days}d ${time}`;
+  }
+  return describeTriggerSchedule(cron);
 }
 
 /** What a schedule is called that its owner gave no name. */
-export function scheduleName(choice: ScheduleChoice): string {
-  const { unit, interval, minute, custom, cron } = choice;
-  if (custom && cron.trim()) return `Schedule (${cron.trim()})`;
-  if (unit === 'minutes') return `Every ${plural(interval, 'minute')}`;
-  if (unit === 'hours') return `Every ${plural(interval, 'hour')} at :${two(String(minute))}`;
-  return describeTriggerSchedule(scheduleCron(choice));
-}
+export const scheduleName = (choice: ScheduleChoice): string =>
+  choice.custom && choice.cron.trim()
+    ? `Schedule (${choice.cron.trim()})`
+    : describeTriggerSchedule(scheduleCron(choice));
 
 /** Why a schedule would never start anything; null when it will. */
 export function scheduleProblem(cron: string, timezone?: string): string | null {

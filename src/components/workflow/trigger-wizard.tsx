@@ -68,9 +68,9 @@ export function TriggerWizard({
   const [error, setError] = useState<string | null>(null);
   const close = () => onOpenChange(false);
 
-  const [saving, create] = useBusy(async (trigger: Parameters<typeof addTrigger>[2]) => {
+  const [saving, create] = useBusy(async (trigger: Parameters<typeof addTrigger>[1]) => {
     setError(null);
-    const { error: refusal } = await addTrigger(projectId, workflowId, trigger);
+    const { error: refusal } = await addTrigger(workflowId, trigger);
     if (refusal) return setError(`The trigger couldn’t be added. ${refusal.message}`);
     onCreated();
     close();

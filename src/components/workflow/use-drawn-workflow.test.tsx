@@ -24,7 +24,7 @@ test('reading triggers anew shows what others changed, below what was just chang
     fetch: async () => ({ ok: true, status: 200, data: structuredClone(stored()) }),
   } as Partial<QuarnApi> as QuarnApi;
   const drawn = readAs(Workflow, structuredClone(stored()))!;
-  const { result } = renderHook(() => useDrawnWorkflow(drawn, 'p'), { wrapper: ReactFlowProvider });
+  const { result } = renderHook(() => useDrawnWorkflow(drawn), { wrapper: ReactFlowProvider });
   const configuration = { schedule: { cron: '*/15 * * * *' } };
   act(() => result.current.change('t', { parameters: configuration }));
   triggers[1] = scheduled('v', '0 8 * * *');
@@ -62,7 +62,7 @@ test('what others draw shows at once, and takes nothing from what is set up here
     },
   } as Partial<QuarnApi> as QuarnApi;
   const drawn = readAs(Workflow, structuredClone(stored))!;
-  const { result } = renderHook(() => useDrawnWorkflow(drawn, 'p'), { wrapper: ReactFlowProvider });
+  const { result } = renderHook(() => useDrawnWorkflow(drawn), { wrapper: ReactFlowProvider });
   const shown = () =>
     result.current.nodes.map(({ id, position, data }) => [id, position.x, data.parameters?.url]);
   act(() => result.current.select('a'));

@@ -5,7 +5,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { NodeType, Workflow } from '@/common/records/workflow';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
-import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
+import { addTrigger, newWebhook } from './add-trigger';
 import type { CanvasEdge, CanvasNode, NodeChanges } from './canvas-records';
 import { ownTimeZone } from './trigger-schedule.pure';
 import { useWorkflowSave } from './use-workflow-save';
@@ -33,13 +33,13 @@ const NEW_TRIGGERS: Record<string, (workflowId: string) => object> = {
 };
 
 /** A workflow as it is drawn. Every change shows at once, and is saved by itself. */
-export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
+export function useDrawnWorkflow(workflow: Workflow) {
   const { id: workflowId } = workflow;
   const first = useMemo(() => toCanvas(workflow), [workflow]);
   const [nodes, setNodes, showNodeChanges] = useNodesState<CanvasNode>(first.nodes);
   const [edges, setEdges, onEdgesChange] = useEdgesState<CanvasEdge>(first.edges);
   const { getEdges } = useReactFlow<CanvasNode, CanvasEdge>();
-  const saving = useWorkflowSave(workflow, projectId);
+  const saving = useWorkflowSave(workflow);
   const { triggers } = saving;
   /** Triggers that lead on already, or were left alone on purpose. */
   const wired = useRef<ReadonlySet<string>>(triggers.current);
@@ -147,7 +147,7 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
   };
 
   const addStart = async ({ name: type, display_name: name }: NodeType, configuration: object) => {
-    const added = await addTrigger(projectId, workflowId, { type, name, configuration });
+    const added = await addTrigger(workflowId, { type, name, configuration });
     if (!added.ok) return void toast.error(`The trigger couldn’t be added. ${added.error.message}`);
     await readTriggers();
     return added.data.id;
@@ -183,7 +183,7 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
       if (error) {
         toast.error(`The trigger couldn’t be deleted. ${error.message}`);
         await readTriggers();
-      } else syncSchedules(projectId);
+      }
     }
   };
 

@@ -32,7 +32,7 @@ test('settings of a node and a trigger that somebody else has changed stay', asy
     },
   } as Partial<QuarnApi> as QuarnApi;
   const drawn = readAs(Workflow, workflow('GET', '/old'))!;
-  const { result } = renderHook(() => useWorkflowSave(drawn, 'p'));
+  const { result } = renderHook(() => useWorkflowSave(drawn));
   result.current.change('n', { parameters: { method: 'GET', url: '/b' } });
   result.current.change('t', { parameters: { webhook: { path: '/old', method: 'PUT' } } });
   expect(await result.current.flush()).toBe(true);
@@ -56,7 +56,7 @@ test('a message whose save broke off after it had arrived is there once, beside 
     },
   } as Partial<QuarnApi> as QuarnApi;
   const drawn = readAs(Workflow, workflow())!;
-  const { result } = renderHook(() => useWorkflowSave(drawn, 'p'));
+  const { result } = renderHook(() => useWorkflowSave(drawn));
   messages = [message('Good evening')];
   result.current.change('n', { parameters: { messages: [message('Hello'), message('How')] } });
   expect(await result.current.flush()).toBe(false);

@@ -3,7 +3,6 @@
 import { useRef } from 'react';
 import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
 import type { Workflow } from '@/common/records/workflow';
-import { syncSchedules } from './add-trigger';
 import type { NodeChanges } from './canvas-records';
 import { type CanvasSaveStatus, useCanvasSave } from './use-canvas-save';
 import { useNodeChanges } from './use-node-changes';
@@ -23,7 +22,7 @@ const worse = (a: CanvasSaveStatus, b: CanvasSaveStatus) => (weight(a) > weight(
 /**
  * Saves what is drawn and typed in the editor. The canvas keeps the ids that it gave; the service is told the real ones.
  */
-export function useWorkflowSave(workflow: Workflow, projectId: string) {
+export function useWorkflowSave(workflow: Workflow) {
   const triggers = useRef<ReadonlySet<string>>(new Set(workflow.triggers.map(({ id }) => id)));
   const realIds = useRef(new Map<string, string>());
   const real = (id: string) => realIds.current.get(id) ?? id;
@@ -64,7 +63,6 @@ export function useWorkflowSave(workflow: Workflow, projectId: string) {
           },
         })
       : await updateNode({ nodeId: real(id), payload: { ...named, ...(all && { parameters: all }) } });
-    if (isTrigger) syncSchedules(projectId);
     if (!error && parameters) settings.current.set(real(id), parameters);
     return error?.message ?? null;
   });

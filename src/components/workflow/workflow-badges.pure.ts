@@ -1,4 +1,4 @@
-import { isResting, type WorkflowExecution } from '@/common/records/workflow';
+import type { WorkflowExecution } from '@/common/records/workflow';
 import type { Tone } from '@/src/components/kit';
 
 export interface WorkflowBadge {
@@ -15,27 +15,16 @@ const WORKFLOW: Record<string, WorkflowBadge> = {
 export const workflowStatusBadge = (status?: string | null): WorkflowBadge =>
   WORKFLOW[(status ?? 'DRAFT').toUpperCase()] ?? { label: 'Draft', tone: 'warning' };
 
-export const isActive = (status: string) => status.toUpperCase() === 'ACTIVE';
-
-/** Whether a trigger of that type starts the workflow as it is. A draft runs by the clock, but answers no call. */
-export const isWatched = (type: string, status: string) =>
-  type === 'schedule' ? !isResting({ status }) : isActive(status);
-
 /** This computer's clock follows one project at a time. */
 export const SCHEDULES_RUN = 'while this project is open in Brimlet on this computer';
 
-/** What one has to know of a trigger; nothing where it always starts the workflow. */
-export function triggerNote(type: string, status: string): string | undefined {
-  if (!isWatched(type, status)) return 'This trigger works once the workflow is active.';
-  return type === 'schedule' ? `It starts the workflow ${SCHEDULES_RUN}.` : undefined;
-}
-
+/** Every page calls the state of a run by these words, also the filter. */
 const EXECUTION: Record<string, WorkflowBadge> = {
   success: { label: 'Success', tone: 'success' },
-  error: { label: 'Failed', tone: 'danger' },
+  error: { label: 'Error', tone: 'danger' },
   running: { label: 'Running', tone: 'warning' },
   cancelled: { label: 'Cancelled', tone: 'neutral' },
-  timeout: { label: 'Timed out', tone: 'danger' },
+  timeout: { label: 'Timeout', tone: 'danger' },
 };
 
 export const executionStatusBadge = (status?: string | null): WorkflowBadge =>

@@ -1,6 +1,6 @@
 'use client';
 
-import type { NodeType, Workflow } from '@/common/records/workflow';
+import { isWorkflowActive, type NodeType, type Workflow } from '@/common/records/workflow';
 import '@xyflow/react/dist/base.css';
 
 import { Background, BackgroundVariant, Controls, ReactFlow, ReactFlowProvider } from '@xyflow/react';
@@ -9,13 +9,13 @@ import { useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { Button, EmptyState, SidePane, useResizablePane } from '@/src/components/kit';
 import { isIdle } from '@/src/components/kit/use-return-focus';
-import { syncSchedules } from './add-trigger';
 import { withNames } from './canvas-names.pure';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { DeleteNodes } from './delete-nodes';
 import { EditorHeader, type Pane } from './editor-header';
 import { DeletableEdge, TriggerNode, WorkflowNodeCard } from './editor-nodes';
 import { ExecutionHistory, ExecutionOverlay } from './executions';
+import { InactiveNote } from './inactive-note';
 import { NodePanelHost } from './node-panel-host';
 import { NodePicker } from './node-picker';
 import { RunDialog } from './run-dialog';
@@ -23,7 +23,8 @@ import { TriggerPanel } from './trigger-panels';
 import { MIN_ZOOM, useCanvasLook } from './use-canvas-look';
 import { useDrawnWorkflow } from './use-drawn-workflow';
 import { useHeld } from './use-held';
-import { isActive, triggerNote } from './workflow-badges.pure';
+import { SCHEDULES_RUN } from './workflow-badges.pure';
+import { activateWorkflow, deactivateWorkflow } from './workflow-daemon-client';
 
 const NODE_LOOKS = { triggerNode: TriggerNode, workflowNode: WorkflowNodeCard };
 const EDGE_LOOKS = { deletable: DeletableEdge };
@@ -46,7 +47,7 @@ export default function WorkflowEditor(props: EditorProps) {
 /** Draws one workflow. Every change is saved by itself. */
 function Editor({ workflow, projectId, choosesStart }: EditorProps) {
   const { id: workflowId } = workflow;
-  const drawn = useDrawnWorkflow(workflow, projectId);
+  const drawn = useDrawnWorkflow(workflow);
   const { latest, nodes, edges, saving } = drawn;
   const named = useMemo(() => withNames(nodes, edges), [nodes, edges]);
   const [name, setName] = useHeld(latest.name);
@@ -103,6 +104,14 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
     else toast.error('Your last changes aren’t saved yet, so the run would do without them. Try again soon.');
   };
 
+  const activate = async (on: boolean) => {
+    const { error } = await (on ? activateWorkflow : deactivateWorkflow)(workflowId);
+    if (error) return void toast.error(`That couldn’t be changed. ${error.message}`);
+    setStatus(on ? 'ACTIVE' : 'INACTIVE');
+    // Being active starts nothing by itself.
+    if (on && !nodes.some(({ type }) => type === 'triggerNode')) setPane('triggers');
+  };
+
   return (
     <div className="flex h-full min-h-0 flex-col bg-surface">
       <EditorHeader
@@ -112,12 +121,7 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
         pane={pane}
         saveStatus={saving.status}
         onRename={setName}
-        onStatusChange={(next) => {
-          setStatus(next);
-          // Being active starts nothing by itself.
-          if (isActive(next) && !nodes.some(({ type }) => type === 'triggerNode')) setPane('triggers');
-          syncSchedules(projectId);
-        }}
+        onActivate={activate}
         onPaneChange={setPane}
         onAdd={() => setPicking(true)}
         onRun={() => void run()}
@@ -188,7 +192,15 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
               edges={edges}
               projectId={projectId}
               workflowId={workflowId}
-              note={chosen.data.triggerData ? triggerNote(chosen.data.nodeType, status) : undefined}
+              note={
+                !chosen.data.triggerData ? null : !isWorkflowActive({ status }) ? (
+                  <InactiveNote onActivate={() => activate(true)}>
+                    This trigger works once the workflow is active.
+                  </InactiveNote>
+                ) : chosen.data.nodeType === 'schedule' ? (
+                  `It starts the workflow ${SCHEDULES_RUN}.`
+                ) : null
+              }
               onChange={(changes) => drawn.change(chosen.id, changes)}
               onConnect={(sourceHandle, target) =>
                 drawn.connect({ source: chosen.id, target, sourceHandle, targetHandle: 'main' })
@@ -208,6 +220,7 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
               projectId={projectId}
               workflowId={workflowId}
               status={status}
+              onActivate={() => activate(true)}
               onChanged={() =>
                 void drawn.readTriggers().then(() => setTimeout(look.showAll, 100, { duration: 200 }))
               }

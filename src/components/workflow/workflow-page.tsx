@@ -16,7 +16,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { listOf } from '@/common/records/schema';
-import { Workflow, WorkflowExecution } from '@/common/records/workflow';
+import { isWorkflowActive, Workflow, WorkflowExecution } from '@/common/records/workflow';
 import { Ago } from '@/src/components/common/ago';
 
 import {
@@ -42,14 +42,12 @@ import {
   TabsTrigger,
   useTry,
 } from '@/src/components/kit';
-import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { ExecutionsView } from './executions-view';
 import { RunDialog } from './run-dialog';
 import {
   executionStatusBadge,
-  isActive,
   isExecutionLive,
   latestExecution,
   workflowStatusBadge,
@@ -89,7 +87,7 @@ function ProjectWorkflows({
   const [asked, setAsked] = useState(RUNS);
   const workflows = useQuarnFetch('/workflows', {
     reads: listOf(Workflow),
-    query: { project: projectId },
+    query: { project: projectId, includeDetails: 'true' },
   });
   const executions = useQuarnFetch(to('/projects/:projectId/executions', { projectId }), {
     reads: listOf(WorkflowExecution),
@@ -215,17 +213,11 @@ function ManagementView({
   const [running, setRunning] = useState<Workflow | null>(null);
   const [deleting, setDeleting] = useState<Workflow | null>(null);
 
-  const changed = () => {
-    onChanged();
-    desktopApi()
-      ?.workflowSyncTriggers(projectId)
-      .catch(() => {});
-  };
-  const toggle = async ({ id, status }: Workflow) => {
-    const act = isActive(status) ? deactivateWorkflow : activateWorkflow;
-    const { error } = await act(id);
+  const toggle = async (workflow: Workflow) => {
+    const act = isWorkflowActive(workflow) ? deactivateWorkflow : activateWorkflow;
+    const { error } = await act(workflow.id);
     if (error) toast.error(`That couldn’t be changed. ${error.message}`);
-    else changed();
+    else onChanged();
   };
 
   const add = (
@@ -250,7 +242,10 @@ function ManagementView({
           <div className="mb-4 flex justify-end">{add}</div>
           <ul className="divide-y rounded-lg border bg-raised">
             {workflows.map((workflow) => {
-              const { id, name, description, status } = workflow;
+              const { id, name, description, status, triggers } = workflow;
+              const active = isWorkflowActive(workflow);
+              const waits = !active && triggers.some(({ enabled }) => enabled !== false);
+              const notes = [waits && 'Starts by itself once it is active', description].filter(Boolean);
               const last = latestExecution(executions ?? [], id);
               return (
                 <li key={id} className="group flex items-center gap-3 px-4 py-3">
@@ -264,8 +259,8 @@ function ManagementView({
                       </Link>
                       <StatusPill {...workflowStatusBadge(status)} />
                     </div>
-                    {description ? (
-                      <p className="truncate text-muted-foreground text-xs">{description}</p>
+                    {notes.length > 0 ? (
+                      <p className="truncate text-muted-foreground text-xs">{notes.join(' · ')}</p>
                     ) : null}
                   </div>
                   {last || !hasEarlier ? (
@@ -294,7 +289,7 @@ function ManagementView({
                         </Link>
                       </MenuItem>
                       <MenuItem onSelect={() => void toggle(workflow)}>
-                        <Power /> {isActive(status) ? 'Deactivate' : 'Activate'}
+                        <Power /> {active ? 'Deactivate' : 'Activate'}
                       </MenuItem>
                       <MenuItem variant="destructive" onSelect={() => setDeleting(workflow)}>
                         <Trash2 /> Delete…
@@ -326,7 +321,7 @@ function ManagementView({
           onConfirm={async () => {
             const { error } = await deleteWorkflow(deleting.id);
             if (error) return `It couldn’t be deleted. ${error.message}`;
-            changed();
+            onChanged();
             return null;
           }}
           onClose={() => setDeleting(null)}

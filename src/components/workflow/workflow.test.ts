@@ -21,8 +21,9 @@ test.each([
   ['0 9 */7 * *', 'Weekly 9:00'],
   ['30 14 * * *', 'Daily 14:30'],
   ['30 14 * * 1', 'Every Monday at 14:30'],
-  ['0 * * * *', '0 * * * *'],
-  ['0,30 9 * * *', '0,30 9 * * *'],
+  ['* * * * *', 'Every minute'],
+  ['0 * * * *', 'Every hour'],
+  ['0,30 9 * * *', 'Daily at 09:00 and 09:30'],
 ])('the schedule %s reads "%s"', (cron, summary) => {
   const trigger = (configuration: unknown) =>
     readAs(WorkflowTrigger, { id: 't', type: 'schedule', configuration })!;

@@ -1,5 +1,5 @@
 import { anyRecord, numeric, text, textOr } from '@/common/records/schema';
-import { searchText } from '@/common/text/search-text.pure';
+import { plainLetters } from '@/common/text/search-text.pure';
 import { UNSPACED_SIGNS } from '@/common/text/unspaced.pure';
 import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
@@ -11,7 +11,7 @@ import { plainText } from '@/stand-ins/cloud/search';
 
 /** Notes that agents keep about a project, found again by their words. */
 
-const words = (value: string) => searchText(value).match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+const words = (value: string) => plainLetters(value).match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
 
 /** Japanese, Chinese and Thai have no blanks, so only the dictionary of `Intl` knows where their words end. */
 const SEGMENTS = new Intl.Segmenter('en', { granularity: 'word' });
