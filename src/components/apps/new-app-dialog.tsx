@@ -50,6 +50,7 @@ export function NewAppDialog({
     return (
       <Modal
         title="What do you want to add?"
+        filled={request.trim() !== ''}
         description="Pick what fits — the examples show what each one is for."
         onClose={onClose}
       >
