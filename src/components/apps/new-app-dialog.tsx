@@ -94,6 +94,7 @@ export function NewAppDialog({
     <Modal
       title={`Name your ${label.toLowerCase()}`}
       description="This is what you'll see in the sidebar, in its folder name, and above every conversation about it."
+      lasts={requestDraft !== undefined && name === label}
       onClose={onClose}
       footer={
         <>
