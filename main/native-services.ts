@@ -48,7 +48,7 @@ export function registerNativeServiceChannels(notices: Notices): void {
 }
 
 async function openExternal(url: unknown): Promise<void> {
-  if (!isExternalAddress(url)) throw new Error('Only web and e-mail addresses can be opened.');
+  if (!isExternalAddress(url)) throw new Error('Only web and email addresses can be opened.');
   await shell.openExternal(url);
 }
 

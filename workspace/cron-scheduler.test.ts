@@ -245,6 +245,41 @@ test('a goal is followed up at once, then at its interval, and a restart changes
   expect(tasks).toHaveLength(4);
 });
 
+test('a goal whose task was deleted rests, says why, and begins a new one once it is resumed', async () => {
+  const own = { ...goal, account: 'jane' };
+  await saveGoal('p', own);
+  status = 404;
+  scheduler.scheduleGoal(own);
+  await recorded(1);
+  const summary = expect.stringMatching(/deleted.* Resume/);
+  expect(await getGoal('p', 'g')).toMatchObject({
+    status: 'paused',
+    history: [{ status: 'failed', summary }],
+  });
+  await pass(60);
+  expect(tasks).toHaveLength(1);
+
+  status = 200;
+  scheduler.scheduleGoal((await updateGoalStatus('p', 'g', 'active'))!);
+  await recorded(2);
+  await pass(30);
+  await recorded(3);
+  expect(tasks.slice(1)).toMatchObject([
+    { is_primary: true, task: expect.stringMatching(/^\[Goal\] Grow/) },
+    { is_primary: false, primary_task_id: 'task-2' },
+  ]);
+
+  // Of a deleted project nothing is left at all.
+  const news = { ...job(1, 'hours'), account: 'jane' };
+  await saveCronJob('p', news);
+  scheduler.scheduleJob(news);
+  scheduler.unscheduleGoal('g');
+  status = 404;
+  await pass(180);
+  await recorded(4);
+  expect(tasks).toHaveLength(4);
+});
+
 test('standing work rests while somebody else is signed in, and leaves no failures behind', async () => {
   await saveCronJob('p', job(1, 'hours'));
   await saveGoal('p', goal);

@@ -13,6 +13,7 @@ import type {
 } from '@/common/records/workspace-agent';
 import { runOfJob } from '@/common/tasks/ai-agent-task';
 import { type AiTaskRequest, aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
+import { goalPrompt } from '@/common/tasks/goal-prompt.pure';
 import { failureInWords, messageOf, wordsOfRefusal } from '@/common/text/error-message.pure';
 import { intervalMs, nextInterval, nextTurn } from '@/common/text/interval-cron.pure';
 import { isRecent } from '@/common/time-limit';
@@ -31,7 +32,13 @@ interface CloudSignIn {
   bridgeDeviceId?: string;
 }
 
-type Created = { task: Record<string, unknown>; refusal?: undefined } | { task?: undefined; refusal: string };
+interface Refused {
+  task?: undefined;
+  refusal: string;
+  /** The cloud knows no such project any more, or no such task to go on in. */
+  isGone?: boolean;
+}
+type Created = { task: Record<string, unknown>; refusal?: undefined; isGone?: undefined } | Refused;
 
 export interface SchedulePorts {
   signIn(): Promise<CloudSignIn>;
@@ -39,6 +46,10 @@ export interface SchedulePorts {
   daemon(request: ApiFetchRequest): Promise<ApiFetchResult>;
   emitToRenderers<C extends keyof WorkspacePushes>(channel: C, payload: WorkspacePushes[C]): void;
 }
+
+/** What its owner reads where a goal has nothing left to go on in. */
+const PAUSED =
+  'Paused: the task that this goal went on in was deleted, maybe with a reset of its project. Resume the goal to begin a new one.';
 
 /** The cloud may refuse without a word. */
 const because = (what: string, reason?: string) => (reason ? `${what}. ${reason}` : what);
@@ -168,12 +179,14 @@ export class CronScheduler {
     const startedAt = new Date().toISOString();
     const taskText = `[Cron Job] ${job.name}\n\n${job.agentMessage}`;
     const { projectId, model } = job;
-    const { task, refusal } = await this.createAgentTask({
+    const { task, refusal, isGone } = await this.createAgentTask({
       projectId,
       prompt: taskText,
       model,
       metadata: runOfJob(job.id),
     });
+    // Of a job whose owner isn't known, the one who is signed in may just not see the project.
+    if (isGone && job.account !== undefined) this.unscheduleJob(job.id);
     const run: CronJobRun = {
       id: randomUUID(),
       startedAt,
@@ -196,7 +209,7 @@ export class CronScheduler {
     if (isLocalAgentModel(model) && (await this.isAtWork([primaryTaskId, history[0]?.taskId]))) return;
     console.log(`${TAG} Goal heartbeat:`, goal.name);
     const timestamp = new Date().toISOString();
-    const taskText = [
+    const reminder = [
       `[Goal Heartbeat] ${goal.name}`,
       '',
       `Objective: ${goal.description}`,
@@ -206,20 +219,26 @@ export class CronScheduler {
       '',
       'Continue working toward this goal. Report progress and take next steps.',
     ].join('\n');
-    const { task, refusal } = await this.createAgentTask({
+    const { task, refusal, isGone } = await this.createAgentTask({
       projectId,
-      prompt: taskText,
+      prompt: primaryTaskId ? reminder : goalPrompt(goal),
       model,
       primaryTaskId,
     });
+    // Of a goal whose owner isn't known, the one who is signed in may just not see the project.
+    const hasLostTask = isGone === true && goal.account !== undefined;
+    if (hasLostTask) this.unscheduleGoal(id);
     const heartbeat: GoalHeartbeat = {
       id: randomUUID(),
       timestamp,
       taskId: textOf(task?.id) ?? null,
       status: task ? 'success' : 'failed',
-      summary: task ? null : because('Failed to create follow-up task', refusal),
+      summary: task ? null : hasLostTask ? PAUSED : because('Failed to create follow-up task', refusal),
     };
-    await store.recordHeartbeat({ ...goal, projectId }, heartbeat, task && (await this.account()));
+    await store.recordHeartbeat({ ...goal, projectId }, heartbeat, {
+      account: task && (await this.account()),
+      hasLostTask,
+    });
     this.ports.emitToRenderers('workspace:goalHeartbeat', { goalId: id, heartbeat });
   }
 
@@ -250,6 +269,7 @@ export class CronScheduler {
         console.error(`${TAG} API error:`, answer.status, said.slice(0, 500));
         const payload = jsonOrText(said);
         return {
+          isGone: answer.status === 404,
           refusal: failureInWords(wordsOfRefusal(payload) || (typeof payload === 'string' ? payload : '')),
         };
       }

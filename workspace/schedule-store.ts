@@ -109,15 +109,17 @@ export const updateGoalStatus = (projectId: string, goalId: string, status: Goal
     updatedAt: now(),
   }));
 
-/** `account` is who it succeeded for. */
+/** `account` is who it succeeded for. A goal that has lost the task it went on in rests until its owner resumes it. */
 export const recordHeartbeat = (
   { projectId, id }: WorkspaceGoal,
   heartbeat: GoalHeartbeat,
-  account?: string,
+  { account, hasLostTask }: { account?: string; hasLostTask: boolean },
 ) =>
   change(WorkspaceGoal, pathOf(projectId, 'goals', id), (goal) => ({
     ...goal,
     account: goal.account ?? account,
+    status: hasLostTask && goal.status === 'active' ? 'paused' : goal.status,
+    primaryTaskId: hasLostTask ? '' : goal.primaryTaskId || heartbeat.taskId || '',
     updatedAt: now(),
     history: [heartbeat, ...goal.history].slice(0, MAX_HEARTBEATS),
   }));

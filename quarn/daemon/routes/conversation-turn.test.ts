@@ -258,6 +258,30 @@ test('a task of the account is done here, and what follows goes on in the same s
   expect(metadata.local_agent_session.id).toBe(turns().at(-1)?.session);
 });
 
+test('a task whose folder is gone says so itself, and can be tried again once the folder is back', async () => {
+  const fields = { project_id: account.project, task: 'Tidy up', provider: 'local', skip_agent_call: true };
+  const { id } = await account.page('POST /v1/ai-agent-tasks', fields);
+  const read = () => account.page(`GET /v1/ai-agent-tasks/${id}`);
+  const moved = join(home, 'moved');
+  const body = { projectId: account.project, prompt: 'Tidy up', autonomy: 'auto' };
+  const beside = { ...body, cwd: folder, folders: [moved] };
+  expect((await daemon.page.post(`/v1/tasks/${id}/run`, beside)).status).toBe(409);
+  await vi.waitFor(async () =>
+    expect(await read()).toMatchObject({ status: 'failed', error_message: expect.stringContaining(moved) }),
+  );
+
+  agents.turn('claude', [say('Tidied.')], { when: 'Tidy up' });
+  await daemon.page.post(`/v1/tasks/${id}/run`, { ...body, cwd: moved });
+  await untilIdle(`/v1/tasks/${id}/run`);
+  expect(await read()).toMatchObject({ status: 'failed', error_message: expect.stringContaining(moved) });
+  mkdirSync(moved);
+  const { jobs } = (await daemon.get('/v1/jobs')).body.data;
+  const job = jobs.find(({ runKey }: { runKey: string }) => runKey === id);
+  expect((await daemon.post(`/v1/jobs/${job.id}/retry`)).status).toBe(202);
+  await untilIdle(`/v1/tasks/${id}/run`);
+  expect((await read()).status).toBe('completed');
+});
+
 test('what broke off halfway goes on in its session when it is tried again, and the thread after it', async () => {
   const said = { type: 'assistant', message: { content: [{ type: 'text', text: 'Five of ten sent.' }] } };
   const half = [{ type: 'system', subtype: 'init', session_id: '{{session}}' }, said];

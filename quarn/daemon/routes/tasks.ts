@@ -1,5 +1,7 @@
+import { isAbsolute } from 'node:path';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { textOf } from '@/common/daemon/json.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
 import { writeToCloud } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
@@ -49,7 +51,8 @@ export const taskRoutes = routes({
   },
   'POST /tasks/:taskId/run': {
     ownerOnly: 'start this work',
-    answer: (call) => startTurnUnder(call.taskId, call, (body) => prepare(call, body)),
+    answer: (call) =>
+      startTurnUnder(call.taskId, call, (body) => prepare(call, body).catch(tellInTask(call))),
   },
   async 'POST /tasks/:taskId/run/stop'({ response, upstream, taskId }) {
     const elsewhere = () => endElsewhere(upstream, taskId, (run) => run.taskId === taskId);
@@ -58,6 +61,14 @@ export const taskRoutes = routes({
 });
 
 type Starting = Call<'POST /tasks/:taskId/run'>;
+
+/** The task stands already: without a word it would wait for an agent for ever. */
+const tellInTask =
+  ({ daemon: { outbox }, taskId }: Starting) =>
+  (reason: unknown): never => {
+    void makeAiAgentTaskSink(outbox, { taskId }).onRunEnd?.('failed', messageOf(reason));
+    throw reason;
+  };
 
 async function prepare(call: Starting, body: TurnFields<Starting>): Promise<ThreadTurn | undefined> {
   const { response, taskId } = call;
@@ -69,7 +80,9 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<Thre
   const projectId = textOf(body.projectId);
   const named = textOf(body.cwd);
   if (!(await passFolder(call, named))) return undefined;
-  const cwd = existingFolder(await folderForTurn(call, { cwd: named, projectId }));
+  const folder = await folderForTurn(call, { cwd: named, projectId });
+  // One that was deleted or moved away ends the turn, which can be tried again once the folder is back.
+  const cwd = folder && isAbsolute(folder) ? folder : existingFolder(folder);
   const otherFolders = (Array.isArray(body.folders) ? body.folders : [])
     .flatMap((folder) => textOf(folder) ?? [])
     .filter((folder) => !isInside(cwd, folder))

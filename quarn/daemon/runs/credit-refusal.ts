@@ -25,7 +25,7 @@ export function recordCreditRefusal(
       : [
           `${AGENT_CLOUD_NAME} reached its spending limit`,
           `Review the ${AGENT_CLOUD_NAME} spending limit`,
-          `${AGENT_CLOUD_NAME} has reached this organisation's spending limit. Review the limit to continue.`,
+          `${AGENT_CLOUD_NAME} has reached this organization's spending limit. Review the limit to continue.`,
         ];
   const reason = whyRefused(refusal, sentence);
   const about = { refType: 'billing', refId: projectId };

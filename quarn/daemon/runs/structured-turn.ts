@@ -127,7 +127,7 @@ async function work(turn: LiveTurn): Promise<Ending> {
   if (opts.cwd && !(await isFolder(opts.cwd))) {
     return refuse(
       turn,
-      `There is no folder ${opts.cwd} on this computer any more. Set up a folder in Brimlet, then try again.`,
+      `There is no folder ${opts.cwd} on this computer any more. Put it back and try again, or ask anew in another folder.`,
     );
   }
   const others = opts.otherFolders?.map(({ folder }) => folder) ?? [];

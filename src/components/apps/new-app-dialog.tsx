@@ -5,6 +5,7 @@ import { APP_TYPE_META } from '@/common/apps/app-kinds';
 import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import { Manifests } from '@/common/records/app-type';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
+import { useEntered } from '@/src/components/common/use-entered';
 import type { CreateAppState } from '@/src/components/conversation/use-create-app';
 import { ErrorNote, Field, Input, Modal, PrimaryAction, QuietAction, Textarea } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -24,8 +25,8 @@ export interface NewAppDialogProps {
   onClose: () => void;
   /** The choice is made. The dialog stays until the caller takes it away, and shows how far the app is. */
   onCreate: (type: string, manifest: AppManifestChoice | undefined, name: string, request: string) => void;
-  /** Also asks what the app should do, as the first request to the team. It may stay empty. */
-  asksForRequest?: boolean;
+  /** Also asks what the app should do, as the first request to the team, which waits under this name. It may stay empty. */
+  requestDraft?: string;
   confirmLabel?: string;
   progress?: CreateAppState | null;
 }
@@ -34,7 +35,7 @@ export interface NewAppDialogProps {
 export function NewAppDialog({
   onClose,
   onCreate,
-  asksForRequest = false,
+  requestDraft,
   confirmLabel = 'Create',
   progress,
 }: NewAppDialogProps) {
@@ -42,7 +43,7 @@ export function NewAppDialog({
   const { data } = useQuarnFetch('/manifests', { reads: Manifests });
   const [chosen, setChosen] = useState<NewAppChoice | null>(null);
   const [name, setName] = useState('');
-  const [request, setRequest] = useState('');
+  const [request, setRequest] = useEntered(requestDraft ?? '', '', requestDraft !== undefined);
   const [setAside, putAside] = useState<CreateAppState | null>(null);
   const current = progress === setAside ? null : progress;
 
@@ -93,6 +94,7 @@ export function NewAppDialog({
     <Modal
       title={`Name your ${label.toLowerCase()}`}
       description="This is what you'll see in the sidebar, in its folder name, and above every conversation about it."
+      lasts={requestDraft !== undefined && name === label}
       onClose={onClose}
       footer={
         <>
@@ -126,7 +128,7 @@ export function NewAppDialog({
           onFocus={(event) => event.target.select()}
           onChange={(event) => setName(event.target.value)}
         />
-        {asksForRequest ? (
+        {requestDraft ? (
           <Field
             className="mt-4"
             label="What should it do?"

@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { keepDraft } from '@/src/components/common/drafts';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
+import { enter } from '@/src/components/common/use-entered';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { useCreateApp } from '@/src/components/conversation/use-create-app';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
@@ -15,6 +16,7 @@ export function NewApp({ projectId, onClose }: { projectId: string; onClose: () 
   const router = useRouter();
   const { reload } = useProjectApps(projectId);
   const { state, create } = useCreateApp();
+  const draft = `new app ${projectId}`;
   const made = state?.phase === 'error' ? state.appId : undefined;
 
   /** Where the team answers. What can't be sent waits in the field on the app's page. */
@@ -30,7 +32,7 @@ export function NewApp({ projectId, onClose }: { projectId: string; onClose: () 
   };
   return (
     <NewAppDialog
-      asksForRequest
+      requestDraft={draft}
       onClose={onClose}
       progress={state}
       onCreate={async (type, manifest, name, request) => {
@@ -41,6 +43,7 @@ export function NewApp({ projectId, onClose }: { projectId: string; onClose: () 
         if (end.phase !== 'done') return;
         const talk = request ? await ask(end.appId, name, type, request) : null;
         onClose();
+        enter(draft, '');
         router.push(talk ?? quarnAppHref(end.appId, { projectId }));
       }}
     />

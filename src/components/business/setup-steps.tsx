@@ -4,6 +4,7 @@ import { type ReactNode, useState } from 'react';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, Chip, cn, Field, Input } from '@/src/components/kit';
 import { Checkbox } from '@/src/components/kit/fields';
+import { fieldLabel } from '@/src/components/records/record-body.pure';
 import { ChoiceField, RecordFields } from '@/src/components/records/record-fields';
 import { BrandColorFields } from './brand-colors';
 import {
@@ -180,6 +181,8 @@ export function CapabilitiesStep({ form, onChange }: StepProps) {
   );
 }
 
+const VOICE_FIELDS = [DESCRIPTION_FIELD, ...IDENTITY_FIELDS];
+
 export function BrandStep({ projectId, form, onChange, onUploads }: StepProps) {
   const { profile, colors } = form;
   const set = (key: string, value: string) =>
@@ -231,7 +234,7 @@ export function BrandStep({ projectId, form, onChange, onUploads }: StepProps) {
         />
       </Box>
       <Box title="Voice & positioning" help="What the agent reads before it writes anything in your name.">
-        <RecordFields fields={[DESCRIPTION_FIELD, ...IDENTITY_FIELDS]} values={profile} onChange={set} />
+        <RecordFields fields={VOICE_FIELDS} values={profile} onChange={set} />
       </Box>
     </div>
   );
@@ -240,11 +243,9 @@ export function BrandStep({ projectId, form, onChange, onUploads }: StepProps) {
 export function ReviewStep({ form }: StepProps) {
   const { business_type, business_subtype, display_name, currency, profile, colors } = form;
   const on = enabled(form);
-  const { logo_url, business_name, business_email, brand_description } = profile;
+  const { logo_url, business_name, business_email } = profile;
   const filled = BRAND_COLORS.filter(({ key }) => colors[key]?.trim());
-  const branded =
-    filled.length > 0 ||
-    [logo_url, business_name, business_email, brand_description].some((text) => text?.trim());
+  const branded = filled.length > 0 || Object.values(profile).some((text) => text.trim());
   return (
     <div className="space-y-4">
       <Box>
@@ -292,6 +293,9 @@ export function ReviewStep({ form }: StepProps) {
               )
             }
           />
+          {VOICE_FIELDS.map((field) => (
+            <Row key={field.key} label={fieldLabel(field)} value={profile[field.key]?.trim()} />
+          ))}
         </Box>
       ) : null}
     </div>
@@ -318,7 +322,7 @@ function Row({ label, value }: { label: string; value: ReactNode }) {
   return (
     <div className="flex gap-4 py-1">
       <span className="w-32 shrink-0 text-muted-foreground">{label}</span>
-      <span className="min-w-0 break-words">{value}</span>
+      <span className="min-w-0 whitespace-pre-wrap break-words">{value}</span>
     </div>
   );
 }

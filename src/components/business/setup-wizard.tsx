@@ -5,13 +5,14 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { BusinessSettings } from '@/common/records/business';
+import { useEntered } from '@/src/components/common/use-entered';
 import { Button, cn, Modal } from '@/src/components/kit';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { hasOnlyColors } from './brand-colors';
 import { firstProfile, hasColors } from './profile-body.pure';
-import { configBody, EMPTY_SETUP } from './setup-form.pure';
+import { configBody, EMPTY_SETUP, type SetupForm } from './setup-form.pure';
 import { BasicsStep, BrandStep, CapabilitiesStep, ReviewStep } from './setup-steps';
 import { useBusinessProfile } from './use-business-config';
 
@@ -21,6 +22,8 @@ const STEPS = [
   { label: 'Brand', Step: BrandStep },
   { label: 'Review', Step: ReviewStep },
 ];
+
+const NOTHING: Partial<SetupForm> = {};
 
 /** Four steps that tell what kind of business a project is. */
 export function BusinessSetupWizard({
@@ -34,7 +37,8 @@ export function BusinessSetupWizard({
 }) {
   const call = useQuarnAction();
   const [at, setAt] = useState(0);
-  const [form, setForm] = useState(EMPTY_SETUP);
+  const [entered, setEntered] = useEntered(`business setup ${projectId}`, NOTHING);
+  const form = { ...EMPTY_SETUP, ...entered };
   const { busy, problem, write, refuse } = useWrite();
   const { reload } = useBusinessProfile(projectId);
   const [uploads, setUploads] = useState(0);
@@ -50,6 +54,10 @@ export function BusinessSetupWizard({
     content.current?.scrollIntoView({ block: 'start' });
   }, [at]);
 
+  const close = () => {
+    setEntered(NOTHING);
+    onClose();
+  };
   const finish = async () => {
     if (!form.business_type) {
       refuse('Business type is required.');
@@ -78,22 +86,23 @@ export function BusinessSetupWizard({
     }, 'Failed to save business profile.');
     if (!saved) return;
     onDone();
-    onClose();
+    close();
   };
   return (
     <Modal
       title="Set up your business"
       width="wide"
       busy={busy}
-      filled={form !== EMPTY_SETUP}
-      onClose={onClose}
+      filled={entered !== NOTHING}
+      lasts
+      onClose={close}
       footer={
         <>
           <Button
             size="sm"
             variant="ghost"
             disabled={busy}
-            onClick={() => (at === 0 ? onClose() : setAt(at - 1))}
+            onClick={() => (at === 0 ? close() : setAt(at - 1))}
           >
             {at === 0 ? null : <ChevronLeft aria-hidden="true" />}
             {at === 0 ? 'Cancel' : 'Back'}
@@ -123,7 +132,7 @@ export function BusinessSetupWizard({
         <Step
           projectId={projectId}
           form={form}
-          onChange={setForm}
+          onChange={(change) => setEntered((known) => change({ ...EMPTY_SETUP, ...known }))}
           onUploads={(more) => setUploads((count) => count + more)}
         />
       </section>

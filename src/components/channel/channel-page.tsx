@@ -200,7 +200,7 @@ function ChannelView({
         </div>
       </section>
       {goals.shown ? (
-        <SidePane stacks label="What this channel works towards" pane={pane}>
+        <SidePane stacks label="What this channel works toward" pane={pane}>
           <ChannelGoals
             projectId={projectId}
             channelId={channelId}

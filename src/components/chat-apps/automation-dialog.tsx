@@ -128,6 +128,7 @@ function AutomationForm({
   return (
     <Modal
       keeps={keeps}
+      lasts={keeps}
       title={title}
       description={description}
       busy={busy}

@@ -215,4 +215,12 @@ test('whoever pauses a project isn’t worked for until they send what waited', 
   active = false;
   await vi.advanceTimersByTimeAsync(3000);
   expect(sent).toEqual(['first', 'second']);
+
+  // A reset or deleted project has nobody left who could be asked.
+  active = true;
+  page.queueMessage(toSend('third'));
+  page.forgetMessages('another project');
+  expect(localStorage).toHaveLength(1);
+  page.forgetMessages('p');
+  expect(localStorage).toHaveLength(0);
 });

@@ -177,6 +177,15 @@ export function holdMessages(projectId: string): void {
   }
 }
 
+/** With their talks, those that waited have lost their place. */
+export function forgetMessages(projectId: string): void {
+  for (const key of rememberedKeys(PREFIX)) {
+    const place = key.slice(PREFIX.length);
+    const others = read(place).filter(({ message }) => projectOf(message) !== projectId);
+    if (others.length < read(place).length) write(place, others);
+  }
+}
+
 const projectOf = (message: MessageToSend) =>
   message.to === 'channel' ? message.projectId : message.options.projectId;
 

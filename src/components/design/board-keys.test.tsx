@@ -3,12 +3,17 @@ import { render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useRef } from 'react';
 import { expect, test, vi } from 'vitest';
-import type { KeyedBoard } from './board-keys';
+import { actionOf, type KeyedBoard } from './board-keys';
 import { useBoardKeys } from './use-board-keys';
 
 const [undo, move] = [vi.fn(), vi.fn()];
 const view = { current: () => ({ x: 0, y: 0, zoom: 1 }), set: move };
-const BOARD = { mode: 'draw', view, edits: { undo }, step: () => false } as unknown as KeyedBoard;
+const BOARD = {
+  mode: 'draw',
+  view,
+  edits: { undo, timeOfStep: () => 1 },
+  timeOfStep: () => undefined,
+} as unknown as KeyedBoard;
 const hears = { onHold: () => {}, onSave: () => {} };
 
 function Board() {
@@ -30,3 +35,27 @@ test('who has chosen a colour goes on with the keys of the board, but for those 
   expect(undo).toHaveBeenCalledOnce();
   expect(move).not.toHaveBeenCalled();
 });
+
+test.each([
+  ['z', 'pan', 2, 1, 'page'],
+  ['z', 'pan', 1, 2, 'board'],
+  ['z', 'pan', undefined, 2, 'board'],
+  ['z', 'inspect', 1, 2, 'page'],
+  // What was taken back last was made first.
+  ['y', 'pan', 2, 1, 'board'],
+  ['y', 'pan', 1, 2, 'page'],
+])(
+  'Ctrl+%s in mode %s, with an edit at %s and a move at %s, is for the %s',
+  (key, mode, edited, moved, meant) => {
+    const done: string[] = [];
+    const edit = () => done.push('page');
+    const board = {
+      mode,
+      edits: { undo: edit, redo: edit, timeOfStep: () => edited },
+      step: () => done.push('board'),
+      timeOfStep: () => moved,
+    } as unknown as KeyedBoard;
+    actionOf(new KeyboardEvent('keydown', { key, ctrlKey: true }), board, true)?.();
+    expect(done).toEqual([meant]);
+  },
+);

@@ -13,9 +13,10 @@ export interface KeyedBoard {
   /** The page that was picked. */
   page: DesignPage | undefined;
   view: BoardView;
-  edits: Pick<PageEditing, 'undo' | 'redo'>;
+  edits: Pick<PageEditing, 'undo' | 'redo' | 'timeOfStep'>;
   place: Board['place'];
   step: Board['step'];
+  timeOfStep: Board['timeOfStep'];
   changeMode: (mode: CanvasMode) => void;
   unpick: () => void;
   show: (pageId: string) => void;
@@ -42,13 +43,17 @@ interface BoardKey {
 const arranges = ({ mode, page }: KeyedBoard, { onBoard }: Press) =>
   mode === 'pan' && page !== undefined && onBoard;
 
-/** Whoever edits a page takes back edits; elsewhere it is first what was moved or marked on the board. */
-const undo = ({ mode, step, edits }: KeyedBoard) => {
-  if (mode === 'inspect' || !step(-1)) edits.undo();
-};
-const redo = ({ mode, step, edits }: KeyedBoard) => {
-  if (mode === 'inspect' || !step(1)) edits.redo();
-};
+/**
+ * Whoever edits a page takes back edits. Elsewhere it is whatever was done last, on a page or on the board, and what was taken
+ * back is made again in its order.
+ */
+function isEditNext({ mode, edits, timeOfStep }: KeyedBoard, by: 1 | -1): boolean {
+  const [edited, arranged] = [edits.timeOfStep(by), timeOfStep(by)];
+  if (mode === 'inspect' || arranged === undefined) return true;
+  return edited !== undefined && (by < 0 ? edited > arranged : edited < arranged);
+}
+const undo = (board: KeyedBoard) => (isEditNext(board, -1) ? board.edits.undo() : board.step(-1));
+const redo = (board: KeyedBoard) => (isEditNext(board, 1) ? board.edits.redo() : board.step(1));
 
 const KEYS: readonly BoardKey[] = [
   { keys: ['z'], command: true, run: (board, { shift }) => (shift ? redo(board) : undo(board)) },

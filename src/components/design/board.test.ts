@@ -117,7 +117,11 @@ test('a change that is taken back is none, and others are found again in a page 
   const again = (places: [string, string][]) => findAgain((changed as UnsavedEdits).shop!, new Map(places));
   expect(Object.keys(again([['1.0', '1.1']]).found)).toEqual(['1.1']);
   expect(again([['1.1', '1.0']])).toMatchObject({ found: {}, lost: [{ label: 'Fresh cakes' }] });
-  const history = addToHistory(addToHistory(NO_HISTORY, change), { ...change, nodeId: '1.5' });
+  const history = addToHistory(addToHistory(NO_HISTORY, { ...change, madeAt: 1 }), {
+    ...change,
+    madeAt: 2,
+    nodeId: '1.5',
+  });
   expect(historyAt(history, 'shop', new Map([['1.5', '1.6']]))).toMatchObject({
     entries: [{ nodeId: '1.6' }],
     index: 1,

@@ -86,7 +86,7 @@ export function ModeToolbar({
     <div className="flex flex-col items-center gap-2" data-board-panel>
       {mode === 'draw' ? (
         <div className={BAR} role="toolbar" aria-label="Ink">
-          <div className="flex gap-0.5" role="radiogroup" aria-label="Color">
+          <div className="flex gap-0.5" role="radiogroup" aria-label="Colour">
             {INK_COLORS.map((ink, i) => (
               <label
                 key={ink}

@@ -22,6 +22,8 @@ export interface ChangeMade {
   label: string;
   /** Undefined when the element is as it was. */
   change: ElementChange | undefined;
+  /** In milliseconds since 1970. */
+  madeAt: number;
 }
 
 /** The changes that pages were asked for and haven't made yet. Only what was sent can come back as done. */
@@ -42,6 +44,7 @@ export class ChangesUnderway {
       pageId,
       node,
       label: before.path.at(-1)?.label ?? node.tag,
+      madeAt: Date.now(),
       change: kind === 'edit' ? changeBetween(pageId, before, node) : change,
     };
   }

@@ -71,6 +71,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
       edits,
       place: board.place,
       step: board.step,
+      timeOfStep: board.timeOfStep,
       changeMode,
       unpick: () => setActiveId(null),
       show,

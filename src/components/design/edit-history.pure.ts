@@ -10,8 +10,13 @@ export interface ElementChange {
   after: ElementPatch;
 }
 
+interface PastChange extends ElementChange {
+  /** In milliseconds since 1970. */
+  madeAt: number;
+}
+
 export interface EditHistory {
-  entries: readonly ElementChange[];
+  entries: readonly PastChange[];
   /** How many of them are in force. */
   index: number;
 }
@@ -50,17 +55,22 @@ function differing(one: Record<string, string>, other: Record<string, string>) {
   return [pick(one), pick(other)] as const;
 }
 
-export function addToHistory({ entries, index }: EditHistory, change: ElementChange): EditHistory {
+export function addToHistory({ entries, index }: EditHistory, change: PastChange): EditHistory {
   const kept = [...entries.slice(0, index), change].slice(-MOST_ENTRIES);
   return { entries: kept, index: kept.length };
 }
 
+const nextIn = ({ entries, index }: EditHistory, by: 1 | -1) => entries[by < 0 ? index - 1 : index];
+
+/** When the next change on the way back or forth was made: other things on the board can be taken back, too. */
+export const timeOfStep = (history: EditHistory, by: 1 | -1) => nextIn(history, by)?.madeAt;
+
 /** The next change on the way back or forth again, and where the history stands once it is made. */
-export function stepInHistory({ entries, index }: EditHistory, by: 1 | -1) {
-  const entry = entries[by < 0 ? index - 1 : index];
+export function stepInHistory(history: EditHistory, by: 1 | -1) {
+  const entry = nextIn(history, by);
   if (!entry) return undefined;
   const change: ElementChange = by < 0 ? { ...entry, before: entry.after, after: entry.before } : entry;
-  return { change, history: { entries, index: index + by } };
+  return { change, history: { ...history, index: history.index + by } };
 }
 
 /** The way back of the other pages, once one is gone. */
@@ -151,7 +161,7 @@ export function findAgain(
 
 /** The way back on a page that was loaded anew. What can't be found can't be taken back either. */
 export function historyAt({ entries, index }: EditHistory, pageId: string, places: Places): EditHistory {
-  const moved = (changes: readonly ElementChange[]) =>
+  const moved = (changes: readonly PastChange[]) =>
     changes.flatMap((change) => {
       const nodeId = change.pageId === pageId ? places.get(change.nodeId) : change.nodeId;
       return nodeId === undefined ? [] : [{ ...change, nodeId }];

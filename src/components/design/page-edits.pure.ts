@@ -133,7 +133,7 @@ export function withChange(edits: PageEdits, made: ChangeMade): PageEdits {
     ...next,
     trees: change.after.text === undefined ? trees : withLabel(trees, pageId, node),
     unsaved: addChange(unsaved, change, { tag: node.tag, label: made.label }),
-    history: kind === 'edit' ? addToHistory(history, change) : history,
+    history: kind === 'edit' ? addToHistory(history, { ...change, madeAt: made.madeAt }) : history,
   };
 }
 

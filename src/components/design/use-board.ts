@@ -22,6 +22,12 @@ type Change =
   | { about: 'places'; make: (places: BoardPlace & { id: string }) => BoardPlace }
   | { about: 'marks'; make: (marks: CanvasAnnotations) => CanvasAnnotations };
 
+/** What takes a change back, or makes it again. */
+interface Step {
+  change: Change;
+  madeAt: number;
+}
+
 function applied(board: BoardRead, changes: readonly Change[]): BoardRead {
   let { pages, annotations } = board;
   for (const change of changes) {
@@ -66,6 +72,8 @@ export interface Board {
   mark: (change: (marks: CanvasAnnotations) => CanvasAnnotations) => void;
   /** Takes back what was moved or marked last, or makes it again; false when there is nothing. */
   step: (by: -1 | 1) => boolean;
+  /** When that was done, in milliseconds since 1970. */
+  timeOfStep: (by: -1 | 1) => number | undefined;
   createPage: () => Promise<string | null>;
   /** A new page is being made. */
   creating: boolean;
@@ -84,7 +92,7 @@ export function useDesignBoard(projectId: string): Board {
   const waiting = useRef(changes);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const storing = useRef(false);
-  const steps = useRef<{ back: Change[]; forth: Change[] }>({ back: [], forth: [] });
+  const steps = useRef<{ back: Step[]; forth: Step[] }>({ back: [], forth: [] });
 
   useEffect(() => {
     if (data) setBase(normalised(data));
@@ -172,7 +180,10 @@ export function useDesignBoard(projectId: string): Board {
 
   const board = useMemo(() => (base ? applied(base, changes) : null), [base, changes]);
   const act = (next: Change) => {
-    if (board) steps.current = { back: [...steps.current.back, wayBack(board, next)], forth: [] };
+    if (board) {
+      const step = { change: wayBack(board, next), madeAt: Date.now() };
+      steps.current = { back: [...steps.current.back, step], forth: [] };
+    }
     change(next);
   };
 
@@ -198,10 +209,11 @@ export function useDesignBoard(projectId: string): Board {
       const [from, to] = by < 0 ? [back, forth] : [forth, back];
       const next = from.pop();
       if (!next || !board) return false;
-      to.push(wayBack(board, next));
-      change(next);
+      to.push({ ...next, change: wayBack(board, next.change) });
+      change(next.change);
       return true;
     },
+    timeOfStep: (by) => steps.current[by < 0 ? 'back' : 'forth'].at(-1)?.madeAt,
     creating,
     createPage,
     renamePage: async (id, title) => {

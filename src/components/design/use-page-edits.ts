@@ -5,7 +5,7 @@ import type { DesignPage } from '@/common/design/design-records';
 import type { CanvasMode, ElementPatch, InspectedNode } from '@/common/design/frame-messages';
 import { usePagesSave } from './canvas-save';
 import { ChangesUnderway, type SentChange } from './changes-underway';
-import { stepInHistory } from './edit-history.pure';
+import { stepInHistory, timeOfStep } from './edit-history.pure';
 import { pageForLink } from './flow-match.pure';
 import type { FrameNews } from './inspector.pure';
 import {
@@ -214,6 +214,8 @@ export function usePageEdits({
       stopTyping.current?.();
       stopTyping.current = pageId ? artboards.hold([pageId]) : undefined;
     },
+    /** When that was made which would be taken back, or made again; undefined when nothing can be. */
+    timeOfStep: (by: 1 | -1) => (now().saving || isInUse ? undefined : timeOfStep(now().history, by)),
     undo: () => step(-1),
     redo: () => step(1),
     async save() {

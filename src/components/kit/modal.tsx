@@ -55,6 +55,7 @@ export function Modal({
   busy = false,
   filled = false,
   keeps = false,
+  lasts = false,
   forgets = false,
   className,
   children,
@@ -79,6 +80,8 @@ export function Modal({
   filled?: boolean;
   /** What is typed in it is kept while it is typed: a click outside closes it nonetheless. */
   keeps?: boolean;
+  /** What is entered in it is there again when the application is: whoever ends that isn't asked. */
+  lasts?: boolean;
   /** What is typed in it confirms something, and is asked for anew each time. */
   forgets?: boolean;
   className?: string;
@@ -97,7 +100,7 @@ export function Modal({
     [text],
   );
   const holds = filled || typed;
-  useUnsaved('typed', holds);
+  useUnsaved('typed', holds && !lasts);
   const leave = () => {
     if (busy) return;
     // Escape is also pressed to leave a menu, or the way in which a screen reader types.

@@ -8,6 +8,7 @@ import type { QuestionnaireAnswers } from '@/common/records/account';
 import { getQuestionnaire, saveQuestionnaire, skipQuestionnaire } from '@/src/actions/organizations';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
+import { useEntered } from '@/src/components/common/use-entered';
 import { Button, Input, Modal, Textarea, useBusy } from '@/src/components/kit';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import {
@@ -76,6 +77,17 @@ export function FirstRunQuestionnaire() {
   );
 }
 
+/** How far somebody has come with the questions. */
+interface Progress {
+  at?: number;
+  /** What they answered since the answers were sent last. */
+  given?: Partial<QuestionnaireAnswers>;
+  /** What they write in place of the question's choices, as long as it is open. */
+  own?: string;
+}
+
+const UNTOUCHED: Progress = {};
+
 function Questions({
   known,
   again,
@@ -90,8 +102,11 @@ function Questions({
   onClose: () => void;
   onSaved: () => void;
 }) {
-  const [answers, setAnswers] = useState(known);
-  const [at, setAt] = useState(0);
+  // Whoever starts the application anew, or answers the rest another day, goes on where they were.
+  const [progress, setProgress] = useEntered(`questionnaire ${organizationId}`, UNTOUCHED);
+  const { at = 0, given, own } = progress;
+  const answers = { ...known, ...given };
+  const goTo = (next: number) => setProgress({ given, at: next });
   const step = QUESTIONNAIRE[at];
   const steps = QUESTIONNAIRE.length + 1;
 
@@ -104,6 +119,7 @@ function Questions({
     const description = answers.description?.trim() || undefined;
     try {
       await saveQuestionnaire(organizationId, { ...answers, description });
+      setProgress(UNTOUCHED);
       onClose();
       onSaved();
     } catch {
@@ -111,17 +127,23 @@ function Questions({
     }
   });
   const busy = skipping || saving;
-  const leave = again ? onClose : skip;
+  const cancel = () => {
+    setProgress(UNTOUCHED);
+    onClose();
+  };
+  const leave = again ? cancel : skip;
 
   return (
     <Modal
       title={step?.question ?? 'Anything else we should know?'}
       busy={busy}
+      filled={progress !== UNTOUCHED}
+      lasts
       onClose={leave}
       footer={
         <>
           {at > 0 ? (
-            <Button size="sm" variant="ghost" disabled={busy} onClick={() => setAt(at - 1)}>
+            <Button size="sm" variant="ghost" disabled={busy} onClick={() => goTo(at - 1)}>
               Back
             </Button>
           ) : null}
@@ -154,10 +176,9 @@ function Questions({
           key={step.key}
           step={step}
           answer={answers[step.key]}
-          onAnswer={(answer) => {
-            setAnswers({ ...answers, [step.key]: answer });
-            setAt(at + 1);
-          }}
+          own={own}
+          onOwn={(text) => setProgress({ ...progress, own: text })}
+          onAnswer={(answer) => setProgress({ given: { ...given, [step.key]: answer }, at: at + 1 })}
         />
       ) : (
         <>
@@ -168,7 +189,7 @@ function Questions({
             maxLength={2000}
             placeholder="For example: a booking app for my local studio"
             value={answers.description ?? ''}
-            onChange={(event) => setAnswers({ ...answers, description: event.target.value })}
+            onChange={({ target }) => setProgress({ at, given: { ...given, description: target.value } })}
           />
           <p className="mt-2 text-faint text-xs">Brimlet will use these answers for product research.</p>
         </>
@@ -177,18 +198,23 @@ function Questions({
   );
 }
 
+const ownWords = ({ options }: ChoiceStep, answer: string | undefined) =>
+  options.some(({ label }) => label === answer) ? undefined : answer || undefined;
+
 function Choices({
   step,
   answer,
+  own = ownWords(step, answer),
+  onOwn,
   onAnswer,
 }: {
   step: ChoiceStep;
   answer?: string;
+  own?: string;
+  onOwn: (text: string) => void;
   onAnswer: (answer: string) => void;
 }) {
-  const own = answer && !step.options.some(({ label }) => label === answer) ? answer : '';
-  const [other, setOther] = useState(own);
-  const [writing, setWriting] = useState(Boolean(own));
+  const writing = own !== undefined;
   return (
     // The dialog that it is the title of stays the same from question to question, and is read only once.
     // biome-ignore lint/a11y/useSemanticElements: its name is the dialog's title already
@@ -203,13 +229,13 @@ function Choices({
           onChoose={() => onAnswer(label)}
         />
       ))}
-      <Choice {...SOMETHING_ELSE} chosen={writing} onChoose={() => setWriting(true)} />
+      <Choice {...SOMETHING_ELSE} chosen={writing} onChoose={() => onOwn(own ?? '')} />
       {writing ? (
         <form
           className="mt-1 flex gap-2"
           onSubmit={(event) => {
             event.preventDefault();
-            if (other.trim()) onAnswer(other.trim());
+            if (own.trim()) onAnswer(own.trim());
           }}
         >
           <Input
@@ -217,10 +243,10 @@ function Choices({
             aria-label="Your answer"
             maxLength={200}
             placeholder={step.placeholder ?? 'Type your answer'}
-            value={other}
-            onChange={(event) => setOther(event.target.value)}
+            value={own}
+            onChange={(event) => onOwn(event.target.value)}
           />
-          <Button type="submit" size="sm" disabled={!other.trim()}>
+          <Button type="submit" size="sm" disabled={!own.trim()}>
             Continue
           </Button>
         </form>

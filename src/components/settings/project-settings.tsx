@@ -7,6 +7,7 @@ import { to } from '@/common/daemon/routes';
 import { deleteProject, resetProject, updateProjectSettings } from '@/src/actions/projects';
 import { changedTexts, changesTo } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
+import { forgetMessages, holdMessages } from '@/src/components/composer/message-queue';
 import {
   Button,
   ConfirmDialog,
@@ -18,6 +19,7 @@ import {
   Textarea,
   useTry,
 } from '@/src/components/kit';
+import { followUpGoals } from '@/src/components/workspace/standing-work';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { leaveDeletedProject, type ProjectState, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -93,13 +95,17 @@ function Danger({ project }: { project: ProjectState }) {
 
   const run = async () => {
     // What agents still do for it would have no place any more, nor anybody who could end it.
+    holdMessages(project.id);
     const pause = to('/projects/:projectId/console/pause', { projectId: project.id });
     await askDaemon({ path: pause, method: 'POST' });
     if (asking === 'reset') {
       await resetProject(userId, project.id);
+      forgetMessages(project.id);
+      void followUpGoals(project.id).catch(() => {});
       toast.success('The project is empty again');
     } else {
       await deleteProject(project.id);
+      forgetMessages(project.id);
       toast.success(`${project.name} was deleted`);
       // A notice may have led to another project meanwhile.
       if (useProjectStore.getState().id !== project.id) return null;

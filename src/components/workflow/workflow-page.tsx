@@ -12,12 +12,13 @@ import {
 } from 'lucide-react';
 import Link from 'next/link';
 import { useRouter } from 'next/navigation';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { listOf } from '@/common/records/schema';
 import { isWorkflowActive, Workflow, WorkflowExecution } from '@/common/records/workflow';
 import { Ago } from '@/src/components/common/ago';
+import { enter, useEntered } from '@/src/components/common/use-entered';
 
 import {
   Button,
@@ -331,6 +332,9 @@ function ManagementView({
   );
 }
 
+const NOTHING: { name?: string; description?: string } = {};
+
+/** Keeps what was typed when it is closed without creating. */
 function NewWorkflow({
   projectId,
   onCreated,
@@ -341,12 +345,17 @@ function NewWorkflow({
   onClose: () => void;
 }) {
   const router = useRouter();
-  const [name, setName] = useState('');
-  const [description, setDescription] = useState('');
+  const draft = `new workflow ${projectId}`;
+  const [entered, setEntered] = useEntered(draft, NOTHING);
+  const isCreated = useRef(false);
+  // Its words stand there until the workflow's own page does.
+  useEffect(() => () => void (isCreated.current && enter(draft, NOTHING)), [draft]);
+  const { name = '', description = '' } = entered;
   const [busy, create, refusal] = useTry('New workflow', async () => {
     const payload = { name: name.trim(), description: description.trim() || null };
     const { data: workflow, error } = await createWorkflow({ projectId, payload });
     if (error) return error.message;
+    isCreated.current = true;
     // For whoever comes back to the list.
     onCreated();
     router.push(editorHref(workflow.id));
@@ -357,6 +366,8 @@ function NewWorkflow({
       title="New workflow"
       width="narrow"
       busy={busy}
+      keeps
+      lasts
       onClose={onClose}
       action={
         <Button size="sm" type="submit" form="new-workflow" disabled={!name.trim()} loading={busy}>
@@ -373,14 +384,20 @@ function NewWorkflow({
         }}
       >
         <Field label="Name">
-          {(control) => <Input {...control} value={name} onChange={(event) => setName(event.target.value)} />}
+          {(control) => (
+            <Input
+              {...control}
+              value={name}
+              onChange={({ target }) => setEntered({ ...entered, name: target.value })}
+            />
+          )}
         </Field>
         <Field label="Description" hint="Optional">
           {(control) => (
             <Input
               {...control}
               value={description}
-              onChange={(event) => setDescription(event.target.value)}
+              onChange={({ target }) => setEntered({ ...entered, description: target.value })}
             />
           )}
         </Field>

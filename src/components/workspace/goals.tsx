@@ -116,6 +116,7 @@ function GoalCard({
         <>
           {description ? <p className="line-clamp-2 text-muted-foreground text-sm">{description}</p> : null}
           {primaryTaskId ? <TaskLink taskId={primaryTaskId} /> : null}
+          {isFailing && !open ? <p className="text-danger text-sm">{history[0]?.summary}</p> : null}
         </>
       }
       facts={[

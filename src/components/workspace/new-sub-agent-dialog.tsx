@@ -5,12 +5,16 @@ import { toast } from 'sonner';
 import type { WorkspaceSubAgent } from '@/common/records/workspace-agent';
 import { messageOf } from '@/common/text/error-message.pure';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
+import { useEntered } from '@/src/components/common/use-entered';
 import { Button, ErrorNote, Modal, useTry } from '@/src/components/kit';
 import { ImageButton, SubAgentFields } from './sub-agent-fields';
 import { createSubAgent, type SubAgentDraft } from './sub-agents';
 
 const BLANK = { name: '', domain: 'general', description: '', systemPrompt: '' };
 
+const NOTHING: Partial<SubAgentDraft> = {};
+
+/** Keeps what was entered when it is closed without creating. */
 export function NewSubAgentDialog({
   projectId,
   onCreated,
@@ -22,7 +26,7 @@ export function NewSubAgentDialog({
 }) {
   const formId = useId();
   const usual = useDefaultModel();
-  const [typed, setTyped] = useState<Partial<SubAgentDraft>>({});
+  const [typed, setTyped] = useEntered(`new agent ${projectId}`, NOTHING);
   const [image, setImage] = useState<File | null>(null);
   const draft: SubAgentDraft = { ...BLANK, model: usual ?? '', ...typed };
 
@@ -33,6 +37,7 @@ export function NewSubAgentDialog({
       const { agent, imageFailed } = await createSubAgent(projectId, draft, image);
       if (imageFailed) toast.error('The image couldn’t be uploaded. Add it again in the agent’s settings.');
       await onCreated(agent);
+      setTyped(NOTHING);
     } catch (failure) {
       console.error('Failed to create sub-agent:', failure);
       return `The agent couldn’t be created. Try again. ${messageOf(failure)}`;
@@ -44,6 +49,8 @@ export function NewSubAgentDialog({
       title="New agent"
       description="A specialist with instructions, skills and a folder of its own in this project."
       busy={busy}
+      keeps
+      lasts={image === null}
       onClose={onClose}
       action={
         <Button type="submit" form={formId} size="sm" disabled={!draft.name.trim()} loading={busy}>

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { GoalStatus, WorkspaceCronJob, WorkspaceGoal } from '@/common/records/workspace-agent';
+import { goalPrompt } from '@/common/tasks/goal-prompt.pure';
 import { nextTurn } from '@/common/text/interval-cron.pure';
 import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
 import { startAiTask } from '@/src/components/ai-tasks/start-ai-task';
@@ -67,8 +68,8 @@ export function newGoal(projectId: string) {
 
   return async (draft: GoalDraft, deviceId?: string | null): Promise<void> => {
     const desktop = workspace();
-    const { name, agentMessage, description, successCriteria, model } = draft;
-    const text = `[Goal] ${name}\n\n${agentMessage}\n\nObjective: ${description}\nSuccess Criteria: ${successCriteria}`;
+    const { model } = draft;
+    const text = goalPrompt(draft);
     if (begun && (begun.text !== text || begun.model !== model)) {
       await cancelAiAgentTask(begun.taskId);
       begun = null;
@@ -107,6 +108,14 @@ export function newGoal(projectId: string) {
 
 export const setGoalStatus = async ({ projectId, id }: WorkspaceGoal, status: GoalStatus) =>
   workspace().workspaceUpdateGoalStatus(projectId, id, status);
+
+/** Once a project is reset, the tasks of its goals are gone: each has its turn now, finds that out and says so. */
+export async function followUpGoals(projectId: string): Promise<void> {
+  const desktop = workspace();
+  if (!(await desktop.workspaceCheckProjectExists(projectId)).hasDirectories) return;
+  for (const { id, status } of await desktop.workspaceListGoals(projectId))
+    if (status === 'active') await desktop.workspaceScheduleGoal(projectId, id);
+}
 
 export async function deleteStandingGoal({ projectId, id }: WorkspaceGoal): Promise<void> {
   await workspace().workspaceUnscheduleGoal(projectId, id);

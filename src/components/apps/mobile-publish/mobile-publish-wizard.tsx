@@ -5,7 +5,7 @@ import { BUILD_PROFILE, type MobileBuildJob, type Platform } from '@/common/apps
 import { suggestBundleId } from '@/common/apps/mobile-identifier.pure';
 import { to } from '@/common/daemon/routes';
 import type { AppRecord } from '@/common/records/app';
-import { useWindowState } from '@/src/components/common/use-entered';
+import { useEntered } from '@/src/components/common/use-entered';
 import { ErrorNote, Spinner } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -53,7 +53,7 @@ function Wizard({
   );
   const [at, setAt] = useState(running ? 2 : 0);
   /** What was typed of the details and isn't saved yet; it waits while something else is shown. */
-  const [typed, setTyped] = useWindowState<Partial<StoreDetails>>(`phone details ${app.id}`, {});
+  const [typed, setTyped] = useEntered<Partial<StoreDetails>>(`phone details ${app.id}`, {});
   const route = offeredRoute(platform, chosen);
   const steps = stepsOfRoute(route);
   const step = steps[at]?.id ?? 'route';

@@ -2,7 +2,7 @@
 
 import type { CredentialStatus, Platform } from '@/common/apps/builds';
 import { to } from '@/common/daemon/routes';
-import { useWindowState } from '@/src/components/common/use-entered';
+import { useEntered } from '@/src/components/common/use-entered';
 import { Button, ErrorNote, Field, PanelCaption, Select } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -16,7 +16,7 @@ export function useStoreKey(appId: string, platform: Platform) {
 
 const TEAMS = [
   { value: 'INDIVIDUAL', label: 'An individual' },
-  { value: 'COMPANY_OR_ORGANIZATION', label: 'A company or organisation' },
+  { value: 'COMPANY_OR_ORGANIZATION', label: 'A company or organization' },
   { value: 'IN_HOUSE', label: 'In-house (enterprise)' },
 ];
 
@@ -42,7 +42,7 @@ export function StoreKeyForm({
 }) {
   const { send, busy, error } = useAppAction();
   /** Whoever looks up the rest meanwhile finds it again. */
-  const [entered, setEntered] = useWindowState<Partial<StoreKey>>(`store key ${appId} ${platform}`, {});
+  const [entered, setEntered] = useEntered<Partial<StoreKey>>(`store key ${appId} ${platform}`, {});
   const { path, ...ids } = {
     path: known?.present ? known.path : null,
     ascKeyId: known?.ascKeyId ?? '',
