@@ -39,7 +39,7 @@ import {
   stopped,
 } from './dev-server-table';
 import { liveNextDevServer, serverRunningElsewhere } from './next-dev-lock';
-import { listenerPids } from './port-listeners';
+import { isOthersServer, listenerPids } from './port-listeners';
 import { appRuntimeEnv, commandExists, packageManager, scriptsIn } from './project-runtime';
 import { RestartingProcess } from './restarting-process';
 
@@ -99,7 +99,7 @@ async function start(options: DevStartOptions): Promise<DevServerStartResult> {
     server: takeUp(options, plan, at),
     reused: true,
   });
-  if (await serverAnswers(port)) return adopt({ port, url: localUrl(port) });
+  if (await ownServerAnswers(port)) return adopt({ port, url: localUrl(port) });
   const next = await liveNextDevServer(cwd);
   if (next) return adopt(next);
 
@@ -113,8 +113,8 @@ async function start(options: DevStartOptions): Promise<DevServerStartResult> {
   noteStarting(entry);
   try {
     const result = await launch(entry, plan);
-    // Its agent may have changed meanwhile how the app is run.
-    if (result !== STOPPED && isOutdated(entry)) {
+    // Its agent may have changed meanwhile how the app is run, or somebody else was first at its port.
+    if (result !== STOPPED && (isOutdated(entry) || (!result.ok && (await isOthersServer(port))))) {
       await stopDevServer(webAppId);
       return await start(options);
     }
@@ -147,14 +147,14 @@ export async function findAgentServer(
   describe: () => Promise<DevStartOptions | undefined>,
 ): Promise<DevServer | null> {
   const port = givenAppPort(webAppId);
-  if (port === undefined || getBegunDevServer(webAppId) || !(await serverAnswers(port))) return null;
+  if (port === undefined || getBegunDevServer(webAppId) || !(await ownServerAnswers(port))) return null;
   const options = await describe();
   if (!options) return null;
   return queue(webAppId, async () => {
     // One that is being stopped still answers for a moment.
     await stopped(webAppId);
     if (getBegunDevServer(webAppId)) return getLiveDevServer(webAppId);
-    if (!(await serverAnswers(port))) return null;
+    if (!(await ownServerAnswers(port))) return null;
     return takeUp(options, planFor(options.cwd, options.kind, port), { port, url: localUrl(port) });
   });
 }
@@ -302,6 +302,8 @@ function missingFor({ command }: DevServerPlan): Runtime | undefined {
   return command === 'python3' ? 'python' : 'node';
 }
 
+const ownServerAnswers = async (port: number) => (await serverAnswers(port)) && !(await isOthersServer(port));
+
 const localUrl = (port: number) => `http://localhost:${port}`;
 
 function entryFor(options: DevStartOptions, plan: DevServerPlan | null, port: number): DevServerEntry {
@@ -330,7 +332,7 @@ function entryFor(options: DevStartOptions, plan: DevServerPlan | null, port: nu
 /** The port is asked first: what starts a server may end as soon as it has handed over. */
 async function waitForPort(port: number, proc: DevProcess, deadline: number): Promise<boolean> {
   while (Date.now() < deadline) {
-    if (await serverAnswers(port)) return true;
+    if (await ownServerAnswers(port)) return true;
     if (proc.ended() || proc.exitCode()) return false;
     await sleep(POLL_INTERVAL_MS);
   }
