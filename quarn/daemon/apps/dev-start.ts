@@ -113,8 +113,8 @@ async function start(options: DevStartOptions): Promise<DevServerStartResult> {
   noteStarting(entry);
   try {
     const result = await launch(entry, plan);
-    // Its agent may have changed meanwhile how the app is run, or somebody else was first at its port.
-    if (result !== STOPPED && (isOutdated(entry) || (!result.ok && (await isOthersServer(port))))) {
+    // Its agent may have changed meanwhile how the app is run.
+    if (result !== STOPPED && isOutdated(entry)) {
       await stopDevServer(webAppId);
       return await start(options);
     }
@@ -332,7 +332,7 @@ function entryFor(options: DevStartOptions, plan: DevServerPlan | null, port: nu
 /** The port is asked first: what starts a server may end as soon as it has handed over. */
 async function waitForPort(port: number, proc: DevProcess, deadline: number): Promise<boolean> {
   while (Date.now() < deadline) {
-    if (await ownServerAnswers(port)) return true;
+    if (await serverAnswers(port)) return true;
     if (proc.ended() || proc.exitCode()) return false;
     await sleep(POLL_INTERVAL_MS);
   }

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
+import { setImmediate } from 'node:timers/promises';
 import { portOpen } from '@/system/loopback';
 import { runProcess } from '@/system/run-process';
 
@@ -31,17 +32,18 @@ export const listenersIn = (netstat: string, port: number): number[] =>
     .map(([, , pid]) => Number(pid));
 
 /** Linux says it in its own tables. There `lsof` is often missing, and passes over programs named like Next's server. */
-function fromProc(port: number): number[] {
+async function fromProc(port: number): Promise<number[]> {
   const sockets = new Set(listeningAt(port).map(({ inode }) => `socket:[${inode}]`));
-  if (sockets.size === 0) return [];
-  return readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .filter((pid) =>
-      attempt(() => readdirSync(`/proc/${pid}/fd`), []).some((fd) =>
-        sockets.has(attempt(() => readlinkSync(`/proc/${pid}/fd/${fd}`), '')),
-      ),
-    )
-    .map(Number);
+  const found: number[] = [];
+  if (sockets.size === 0) return found;
+  const holds = (fd: string) => sockets.has(attempt(() => readlinkSync(fd), ''));
+  for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
+    const files = `/proc/${pid}/fd`;
+    if (attempt(() => readdirSync(files), []).some((fd) => holds(`${files}/${fd}`))) found.push(Number(pid));
+    // There can be thousands, and nobody else waits for them.
+    await setImmediate();
+  }
+  return found;
 }
 
 function listeningAt(port: number): { user: number; inode?: string }[] {
