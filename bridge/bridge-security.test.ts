@@ -67,6 +67,20 @@ test('what is allowed ends with its name, what is protected only begins with it'
   expect(['gitk', 'git-shell x', 'git"k"', 'git/../sh', 'git log; gitk'].filter(runs)).toEqual([]);
 });
 
+test('Brimlet’s own folder is open by either of its names, and closed once its owner took it from the list', () => {
+  const asked = ['~/brimlet/acme/shop/a.ts', '~/Brimlet/projects/p/a.md', '~/brimlet-old/a', '~/BRIMLET/a'];
+  const open = (allowedPaths: string[]) => {
+    const security = new BridgeSecurity({ ...policy(), allowedPaths });
+    return asked.filter((path) => security.validateFilePath(path).valid);
+  };
+  const own = asked.slice(0, 2);
+  for (const entry of [`${home}/Brimlet/**`, '~/Brimlet', '~\\brimlet\\**'])
+    expect(open([entry])).toEqual(own);
+  expect(open(policy().allowedPaths)).toEqual(own);
+  expect(open(policy().allowedPaths.slice(0, 3))).toEqual([]);
+  expect(open(['~/Brimlet/projects/**'])).toEqual([asked[1]]);
+});
+
 test('names are told where the files behind them may be read', () => {
   const security = new BridgeSecurity({
     ...policy(),

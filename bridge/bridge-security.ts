@@ -4,7 +4,7 @@ import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
 import type { OperationRecord } from '@/common/bridge/operations.pure';
 import { isRecent } from '@/common/time-limit';
-import { atHome } from '@/system/home-paths';
+import { appsRoot, atHome, workspaceRoot } from '@/system/home-paths';
 import { isPlain } from './trusted-tool.pure';
 
 export type Verdict = { valid: true; reason?: undefined } | { valid: false; reason: string };
@@ -37,7 +37,7 @@ export class BridgeSecurity {
     if (blocked !== undefined) return refused(`Path is blocked: ${blocked}`);
     const { allowedPaths } = this.policy;
     if (allowedPaths.length === 0) return { valid: true };
-    const patterns = allowedPaths.map(readPattern);
+    const patterns = allowedPaths.flatMap(placesMeantBy).map(readPattern);
     const real = realForm(path);
     // The allowed folder must hold the path as written and also where its links lead.
     const ends = ['', ...(names ? [names === 'tree' ? sep + sep : sep] : [])];
@@ -161,6 +161,20 @@ export const resolvePath = (path: string): string => resolve(expandHome(path));
 
 /** `~notes` is a file of that name. */
 const expandHome = (path: string): string => (/^~[^\\/]/.test(path) ? path : atHome(path));
+
+/**
+ * The places that an entry of a list of allowed folders means. Brimlet's own folder has two names, `Brimlet` for the workspace
+ * and `brimlet` for projects: its owner means both by either, also where the system tells them apart.
+ */
+export function placesMeantBy(entry: string): string[] {
+  const path = atHome(entry);
+  const own = [workspaceRoot(), appsRoot()];
+  const ending = own
+    .filter((folder) => path.startsWith(folder))
+    .map((folder) => path.slice(folder.length))
+    .find((rest) => /^(?:[\\/]+\*{0,2})?$/.test(rest));
+  return ending === undefined ? [entry] : own.map((folder) => folder + ending);
+}
 
 const expandInShell = (text: string) => atHome(text.replace(/^(?:\$HOME|\$\{HOME\})/i, '~'));
 

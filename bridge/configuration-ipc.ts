@@ -15,7 +15,7 @@ import type {
 import { pathEntries, pathText } from '@/quarn/cli/path-variable.pure';
 import { announceChange } from '@/system/changes';
 import { answerPages } from '@/system/page-channels';
-import { resolvePath } from './bridge-security';
+import { placesMeantBy, resolvePath } from './bridge-security';
 import { detectBrowsers } from './capabilities/browser/chromium-browsers';
 import type { ConfigurationStore } from './configuration-store';
 import { foldersOfPolicy } from './project-rules';
@@ -139,8 +139,9 @@ async function missingFor({
 }
 
 async function checkFolder(path: string): Promise<FolderCheck> {
+  const places = placesMeantBy(path).map((place) => resolvePath(place.replace(/\*+$/, '')));
   const can = (mode: number) =>
-    access(resolvePath(path.replace(/\*+$/, '')), mode).then(
+    Promise.any(places.map((place) => access(place, mode))).then(
       () => true,
       () => false,
     );

@@ -131,6 +131,28 @@ test('keeps file operations to the project’s folders, and changes to those it 
   expect(refusal('readFile', { path: at('Work/a') })).toMatch(/Allowed in this project: none/);
 });
 
+test('an entry for Brimlet’s own folder holds for the projects in it, unless they have one of their own', async () => {
+  const projects = join(home, 'brimlet');
+  mkdirSync(projects);
+  const { filesystem } = await page('read', ada);
+  const own = filesystem.allowedDirectories.find(({ path }) => path.endsWith('Brimlet'))!;
+  expect(await page('checkFolders', [own.path])).toEqual([
+    { path: own.path, exists: true, accessible: true },
+  ]);
+  const allow = (...allowedDirectories: (typeof own)[]) =>
+    page('save', ada, { filesystem: { ...filesystem, allowedDirectories } });
+  const write = () => refusal('writeFile', { path: join(projects, 'shop/a.ts'), content: '' });
+  await allow(own);
+  expect([write(), refusal('deleteFile', { path: projects })]).toEqual([
+    undefined,
+    expect.stringMatching(/it stays/),
+  ]);
+  await allow(own, { id: 'projects', path: '~/brimlet', permission: 'read_only' });
+  expect(write()).toMatch(/only read here/);
+  await allow();
+  expect(write()).toMatch(/doesn't let agents into/);
+});
+
 test('runs commands as the terminal page says', async () => {
   const { terminal } = await page('read', ada);
   process.env.SECRET_OF_ADA = 'x';

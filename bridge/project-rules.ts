@@ -3,7 +3,7 @@ import type { CapabilityCall } from '@/common/bridge/bridge-types';
 import { type OperationRecord, operationRecord } from '@/common/bridge/operations.pure';
 import type { AllowedDirectory, DesktopConfiguration } from '@/common/records/desktop-configuration';
 import { isInside, resolveInsideSync } from '@/system/safe-path';
-import { BridgeSecurity, realForm, resolvePath } from './bridge-security';
+import { BridgeSecurity, placesMeantBy, realForm, resolvePath } from './bridge-security';
 
 const MEBIBYTE = 1024 * 1024;
 
@@ -53,8 +53,9 @@ export function refusalByRules(
     if (desktop?.controls[control] === false && uses.includes(needed)) return reason;
   }
   if (filesystem) {
+    const folders = withAllMeant(filesystem.allowedDirectories);
     for (const path of paths) {
-      const refusal = folderRefusal(filesystem.allowedDirectories, path, call, security);
+      const refusal = folderRefusal(folders, path, call, security);
       if (refusal) return refusal;
     }
   }
@@ -78,6 +79,17 @@ export const emptyListRefusal = (
 /** As a word of its own, wherever it stands: in a script it may be a part of a string. */
 const SUDO = /(?<![\w.-])sudo(?![\w.-])/;
 const ELEVATED = /(?<![\w.-])(?:su|doas|pkexec|runas)(?=\s)|with administrator privileges|-verb\s+runas/i;
+
+/** A place that has an entry of its own is what that one says. */
+function withAllMeant(folders: readonly AllowedDirectory[]): AllowedDirectory[] {
+  const listed = new Set(folders.map(({ path }) => writtenPlace(path)));
+  return folders.flatMap((folder) => [
+    folder,
+    ...placesMeantBy(folder.path)
+      .filter((path) => !listed.has(writtenPlace(path)))
+      .map((path) => ({ ...folder, path })),
+  ]);
+}
 
 const WRITES = new Set(['writeFile', 'createDirectory', 'deleteFile', 'moveFile', 'organizeFiles']);
 /** With such a folder, or one around it, its name would be free for anything else. */
@@ -109,9 +121,11 @@ function folderRefusal(
     : undefined;
 }
 
+const writtenPlace = (path: string) => resolvePath(path.replace(/[\\/]\*\*$/, ''));
+
 /** Where an entry's folder lies: the same for each way to write it. */
 function placeOf({ path }: AllowedDirectory): string {
-  const folder = resolvePath(path.replace(/[\\/]\*\*$/, ''));
+  const folder = writtenPlace(path);
   return realForm(folder) ?? folder;
 }
 

@@ -71,7 +71,7 @@ const allRecorded = () =>
   vi.waitFor(() => expect(told.mock.calls.length).toBeGreaterThanOrEqual(tasks.length));
 const recorded = (count: number) => vi.waitFor(() => expect(told).toHaveBeenCalledTimes(count));
 
-const job = (intervalValue: number, intervalUnit: string): WorkspaceCronJob => ({
+const job = (intervalValue: number, intervalUnit: string, hour = 0): WorkspaceCronJob => ({
   id: 'news',
   projectId: 'p',
   name: 'News',
@@ -79,6 +79,7 @@ const job = (intervalValue: number, intervalUnit: string): WorkspaceCronJob => (
   enabled: true,
   intervalValue,
   intervalUnit: intervalUnit as 'hours',
+  hour,
   runHistory: [],
   createdAt: new Date().toISOString(),
   updatedAt: '',
@@ -124,6 +125,24 @@ test.each([
     expect(times()).toEqual(expected);
   },
 );
+
+test('a job of days begins at its hour, the first time on the day on which it was made', async () => {
+  const turns = async (days: number, hour: number) => {
+    tasks = [];
+    vi.setSystemTime(new Date(2026, 4, 5, 12, 7));
+    await saveCronJob('p', job(days, 'days', hour));
+    await restart();
+    await pass(3 * 24 * 60);
+    await allRecorded();
+    return times();
+  };
+  expect(await turns(1, 9)).toEqual(['09:00', '09:00', '09:00']);
+  expect(await turns(2, 15)).toEqual(['15:00', '15:00']);
+  // As jobs were kept when they all began at midnight.
+  const { hour: _, ...old } = job(1, 'days');
+  await saveCronJob('p', old as WorkspaceCronJob);
+  expect(await getCronJob('p', 'news')).toMatchObject({ hour: 0 });
+});
 
 test('a job of every two days keeps to midnight when the clocks change', async () => {
   vi.stubEnv('TZ', 'Europe/Berlin');

@@ -113,9 +113,9 @@ export class CronScheduler {
   scheduleJob(job: WorkspaceCronJob): void {
     this.unscheduleJob(job.id);
     if (!job.enabled) return;
-    const { intervalValue: value, intervalUnit: unit } = job;
+    const { intervalValue: value, intervalUnit: unit, hour } = job;
     const since = Date.parse(job.createdAt) || Date.now();
-    const due = (now: number) => nextTurn({ value, unit, since }, now);
+    const due = (now: number) => nextTurn({ value, unit, hour, since }, now);
     if (!due(since)) {
       console.error(`${TAG} Invalid interval for job:`, job.id);
       return;

@@ -56,6 +56,8 @@ export const WorkspaceCronJob = record({
   intervalValue: count(),
   /** Null where somebody wrote another one by hand: such a job never runs. */
   intervalUnit: oneOf('minutes', 'hours', 'days'),
+  /** At which one of its days a job of days begins. */
+  hour: count(),
   /** What its tasks run on; without one, the cloud decides. */
   model: optionalText(),
   createdAt: textOr(''),

@@ -15,8 +15,9 @@ import type { DeploymentRow, Site } from './rows';
  * starts with the first request and ends when nobody has asked for a while.
  */
 
-const FIRST_PORT = 8100;
-const LAST_PORT = 65_535;
+/** Few programs want these, and no system takes them for its own connections. */
+const FIRST_PORT = 20_000;
+const PORTS = 12_000;
 const IDLE_MS = 10 * 60_000;
 const START_MS = 60_000;
 
@@ -100,10 +101,14 @@ export class Hosting {
   }
 
   private async newPort(front: Server): Promise<number> {
-    for (let port = FIRST_PORT; port <= LAST_PORT; port++)
+    // Two clouds on one computer that looked for the first free one would take it from each other whenever one is off.
+    const start = Math.floor(Math.random() * PORTS);
+    for (let i = 0; i < PORTS; i++) {
+      const port = FIRST_PORT + ((start + i) % PORTS);
       if (!this.promised.has(port) && (await takes(front, port))) return port;
+    }
     throw new Error(
-      `No port from ${FIRST_PORT} up is free for this app. End programs that listen on them, then publish it again.`,
+      `No port from ${FIRST_PORT} to ${FIRST_PORT + PORTS - 1} is free for this app. End programs that listen on them, then publish it again.`,
     );
   }
 

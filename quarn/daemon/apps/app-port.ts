@@ -6,6 +6,7 @@ import { brimletFile } from '@/system/home-paths';
 import { writeJsonFile } from '@/system/json-file';
 import { freePort } from '@/system/loopback';
 import { serialQueue } from '@/system/serial-queue';
+import { isOthersServer } from './port-listeners';
 
 /**
  * Each app has one local port for good. A page shows an address on this computer as the app only when it has that port: so
@@ -30,14 +31,19 @@ export const givenAppPort = (webAppId: string): number | undefined => assigned()
 export const expectedAppPort = (webAppId: string): number =>
   givenAppPort(webAppId) ?? unpromisedPorts(webAppId)[0] ?? preferredAppPort(webAppId);
 
-/** The port to start the app's server on. Once given, it may be busy: with the app's own server. */
+/**
+ * The port to start the app's server on. Once given, it may be busy with the app's own server; where it is somebody else's by
+ * now, the app gets another.
+ */
 export async function resolveAppPort(webAppId: string): Promise<number> {
-  return assigned().get(webAppId) ?? queue('assign', () => assign(webAppId));
+  const given = givenAppPort(webAppId);
+  if (given !== undefined && !(await isOthersServer(given))) return given;
+  return queue('assign', () => assign(webAppId, given));
 }
 
-async function assign(webAppId: string): Promise<number> {
-  const known = assigned().get(webAppId);
-  if (known !== undefined) return known;
+async function assign(webAppId: string, lost?: number): Promise<number> {
+  const known = givenAppPort(webAppId);
+  if (known !== undefined && known !== lost) return known;
   for (const port of unpromisedPorts(webAppId)) {
     if (!(await canBind(port))) continue;
     assigned().set(webAppId, port);

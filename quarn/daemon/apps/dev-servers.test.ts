@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { starterFiles } from '@/stand-ins/cloud/catalog/starters';
+import { appWithOwnPort } from '@/test/own-app-port';
 import { expectedAppPort, preferredAppPort, resolveAppPort } from './app-port';
 import { lackedNetwork, scriptBinary } from './dev-installs';
 import { planFor } from './dev-server-plan';
@@ -14,6 +15,7 @@ import { listRecords, reapOrphans, remember } from './dev-server-registry';
 import { evictForNewServer, register } from './dev-server-table';
 import {
   devServerOutput,
+  findAgentServer,
   getDevServer,
   getLiveDevServer,
   lastEnd,
@@ -62,7 +64,7 @@ test('an app runs once, with its own settings, until it is stopped for good', as
     'server.js': SERVER,
     '.env.local': 'GREETING="\\"Good\\" day "\nPATH="unclosed\n',
   });
-  const webAppId = randomUUID();
+  const webAppId = await appWithOwnPort();
   const start = () => startDevServer({ webAppId, kind: 'web', cwd });
   const started = await Promise.all([start(), start()]);
   const port = expectedAppPort(webAppId);
@@ -104,16 +106,17 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
       fetch(`http://localhost:${expectedAppPort(webAppId)}`).then((it) => it.text(), String);
     return { cwd, answer };
   };
-  const { cwd, answer } = await run('plain', 'node server.js');
+  const plain = await appWithOwnPort();
+  const { cwd, answer } = await run(plain, 'node server.js');
   noteChangedCode(join(home, 'another'));
-  expect(getDevServer('plain')).not.toHaveProperty('codeAt');
+  expect(getDevServer(plain)).not.toHaveProperty('codeAt');
   // Nobody has to say so.
   writeFileSync(join(cwd, 'server.js'), says('closed'));
   await expect.poll(answer).toBe('closed');
-  await vi.waitFor(() => expect(getDevServer('plain')).toHaveProperty('codeAt'));
+  await vi.waitFor(() => expect(getDevServer(plain)).toHaveProperty('codeAt'));
 
   writeFileSync(join(cwd, 'server.js'), 'throw Error(8)');
-  await vi.waitFor(() => expect(devServerOutput('plain')).toContain('Error: 8'));
+  await vi.waitFor(() => expect(devServerOutput(plain)).toContain('Error: 8'));
   writeFileSync(join(cwd, 'server.js'), says('again'));
   await expect.poll(answer).toBe('again');
 
@@ -123,28 +126,31 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   await expect.poll(answer).toBe('late');
   writeFileSync(join(cwd, 'hours.json'), '"early"');
   noteChangedCode(cwd);
-  const { server } = await serverAfterChange('plain', 0);
-  expect([server?.webAppId, await answer()]).toEqual(['plain', 'early']);
+  const { server } = await serverAfterChange(plain, 0);
+  expect([server?.webAppId, await answer()]).toEqual([plain, 'early']);
   // As a build does right before somebody looks.
   writeFileSync(join(cwd, 'server.js'), says('built'));
-  await serverAfterChange('plain', 0);
+  await serverAfterChange(plain, 0);
   expect(await answer()).toBe('built');
   writeFileSync(join(cwd, 'server.js'), "require('./hours.json')");
   writeFileSync(join(cwd, 'hours.json'), '');
   noteChangedCode(cwd);
-  expect((await serverAfterChange('plain', 0)).error).toContain('hours.json');
+  expect((await serverAfterChange(plain, 0)).error).toContain('hours.json');
 
-  const watching = await run('watching', 'node --watch server.js');
-  const { startedAt } = getDevServer('watching')!;
+  const other = await appWithOwnPort();
+  const watching = await run(other, 'node --watch server.js');
+  const { startedAt } = getDevServer(other)!;
   writeFileSync(join(watching.cwd, 'server.js'), says('closed'));
   await expect.poll(watching.answer).toBe('closed');
-  expect(getDevServer('watching')?.startedAt).toBe(startedAt);
-  await Promise.all(['watching', 'plain'].map(stopDevServer));
+  expect(getDevServer(other)?.startedAt).toBe(startedAt);
+  await Promise.all([other, plain].map(stopDevServer));
 });
 
 test('a server that fails says why; one that runs already is taken, and forgotten once it has ended', async () => {
+  const startIn = async (cwd: string) =>
+    startDevServer({ webAppId: await appWithOwnPort(), kind: 'web', cwd });
   const broken = appFolder({ 'package.json': { scripts: { dev: 'node -e "require(\'./lost\')" --' } } });
-  const failed = await startDevServer({ webAppId: randomUUID(), kind: 'web', cwd: broken });
+  const failed = await startIn(broken);
   expect(failed).toMatchObject({ ok: false, error: expect.stringContaining("Cannot find module './lost'") });
   // Where Node itself was by then is of no use to anybody, and would push the reason out of sight.
   expect(failed).not.toMatchObject({ error: expect.stringContaining('at Module._') });
@@ -154,15 +160,16 @@ test('a server that fails says why; one that runs already is taken, and forgotte
   const incomplete = appFolder({
     'package.json': { scripts: { dev: 'lost-server' }, dependencies: { lost: 'file:./lost.tgz' } },
   });
-  const lost = await startDevServer({ webAppId: 'lost', kind: 'web', cwd: incomplete });
+  const incompleteApp = await appWithOwnPort();
+  const lost = await startDevServer({ webAppId: incompleteApp, kind: 'web', cwd: incomplete });
   expect(lost).toMatchObject({ ok: false, error: expect.stringMatching(/lost\.tgz.*not found/s) });
-  expect(devServerOutput('lost')).toBe('');
+  expect(devServerOutput(incompleteApp)).toBe('');
 
   const offline = appFolder({
     'package.json': { scripts: { dev: 'lost-server' }, dependencies: { lost: '1' } },
     '.npmrc': 'registry=http://127.0.0.1:9\nfetch-retries=0\n',
   });
-  expect(await startDevServer({ webAppId: 'offline', kind: 'web', cwd: offline })).toMatchObject({
+  expect(await startIn(offline)).toMatchObject({
     ok: false,
     error: expect.stringMatching(/^The packages of this app couldn’t be downloaded\..*ECONNREFUSED/s),
   });
@@ -173,7 +180,7 @@ test('a server that fails says why; one that runs already is taken, and forgotte
   const asked = [unreached + unknown, unknown].map((log) => lackedNetwork({ ran: true, ok: false, log }));
   expect(asked).toEqual([true, false]);
 
-  const webAppId = randomUUID();
+  const webAppId = await appWithOwnPort();
   const cwd = appFolder({});
   expect(await startDevServer({ webAppId, kind: 'web', cwd })).toMatchObject({ ok: false });
   const port = await resolveAppPort(webAppId);
@@ -189,6 +196,7 @@ test('a server that fails says why; one that runs already is taken, and forgotte
 });
 
 test('a Python app runs with what was just installed for it', async () => {
+  const webAppId = await appWithOwnPort();
   const bin = mkdtempSync(join(home, 'bin-'));
   const server = `require('node:http').createServer((_, answer) => answer.end(process.env.BY)).listen(process.env.PORT)`;
   const python = `#!/bin/sh
@@ -199,46 +207,48 @@ test('a Python app runs with what was just installed for it', async () => {
   writeFileSync(join(bin, 'python3'), python, { mode: 0o755 });
   vi.stubEnv('PATH', `${bin}:${process.env.PATH}`);
   const cwd = appFolder({ 'api/index.py': '', 'requirements.txt': '' });
-  const started = await startDevServer({ webAppId: 'py', kind: 'api', cwd });
+  const started = await startDevServer({ webAppId, kind: 'api', cwd });
   expect(started).toMatchObject({ ok: true });
-  const answer = await fetch(`http://localhost:${expectedAppPort('py')}`);
+  const answer = await fetch(`http://localhost:${expectedAppPort(webAppId)}`);
   expect(await answer.text()).toBe(join(cwd, '.venv/bin/python3'));
-  await stopDevServer('py');
+  await stopDevServer(webAppId);
 
   rmSync(join(cwd, '.venv'), { recursive: true });
-  await startDevServer({ webAppId: 'py', kind: 'api', cwd });
-  const again = await fetch(`http://localhost:${expectedAppPort('py')}`);
+  await startDevServer({ webAppId, kind: 'api', cwd });
+  const again = await fetch(`http://localhost:${expectedAppPort(webAppId)}`);
   expect(await again.text()).toBe(join(cwd, '.venv/bin/python3'));
-  await stopDevServer('py');
+  await stopDevServer(webAppId);
 });
 
 test('a server that dies by itself leaves its last words until the next start', async () => {
+  const webAppId = await appWithOwnPort();
   const dies = `${SERVER} setTimeout(() => { console.error('\\x1b[31mout of cakes\\x1b[39m'); process.exit(3); }, 300);`;
   const cwd = appFolder({
     'package.json': { scripts: { dev: 'node server.js' } },
     'server.js': dies,
     '.env.local': 'PATH=/opt/mine:$PATH\n',
   });
-  const start = () => startDevServer({ webAppId: 'dies', kind: 'web', cwd });
+  const start = () => startDevServer({ webAppId, kind: 'web', cwd });
   expect(await start()).toMatchObject({ ok: true });
-  await vi.waitFor(() => expect(lastEnd('dies')).toMatchObject({ exitCode: 3 }));
-  expect(lastEnd('dies')?.said).toMatch(/^out of cakes$/m);
+  await vi.waitFor(() => expect(lastEnd(webAppId)).toMatchObject({ exitCode: 3 }));
+  expect(lastEnd(webAppId)?.said).toMatch(/^out of cakes$/m);
   noteChangedCode(join(home, 'another'));
-  expect(lastEnd('dies')?.changed).toBe(undefined);
+  expect(lastEnd(webAppId)?.changed).toBe(undefined);
   noteChangedCode(cwd);
-  expect(lastEnd('dies')?.changed).toBe(true);
+  expect(lastEnd(webAppId)?.changed).toBe(true);
   await start();
-  await stopDevServer('dies');
-  expect(lastEnd('dies')).toBe(null);
+  await stopDevServer(webAppId);
+  expect(lastEnd(webAppId)).toBe(null);
 });
 
 test('why an app doesn’t start stands near the end of what it said, however long the way to its folder is', async () => {
+  const webAppId = await appWithOwnPort();
   const cwd = appFolder({
     'package.json': { scripts: { dev: 'node server.js' } },
     'server.js': "require('./orders');",
     'orders.js': "require('./prices');",
   });
-  const { error } = (await startDevServer({ webAppId: 'lacks', kind: 'web', cwd })) as { error: string };
+  const { error } = (await startDevServer({ webAppId, kind: 'web', cwd })) as { error: string };
   expect(error).not.toContain(cwd);
   const lines = error.split('\n');
   const reason = lines.indexOf("Error: Cannot find module './prices'");
@@ -247,6 +257,7 @@ test('why an app doesn’t start stands near the end of what it said, however lo
 });
 
 test('an app runs as it was changed while it started, and lives on while its server begins anew', async () => {
+  const webAppId = await appWithOwnPort();
   const restarts = `const server = require('node:http').createServer((_, response) => {
     response.writeHead(200, { connection: 'close' }).end('Hello', () => {
       server.close(() => setTimeout(() => server.listen(process.env.PORT), 1500));
@@ -256,32 +267,33 @@ test('an app runs as it was changed while it started, and lives on while its ser
   const dev = (command: string) => JSON.stringify({ scripts: { dev: command } });
   const waits = `node -e "setInterval(() => fs.existsSync('server.js') && process.exit(), 50)" --`;
   const cwd = appFolder({ 'package.json': dev(waits) });
-  const starting = startDevServer({ webAppId: 'anew', kind: 'web', cwd });
-  await vi.waitFor(() => expect(devServerOutput('anew')).toContain('setInterval'));
+  const starting = startDevServer({ webAppId, kind: 'web', cwd });
+  await vi.waitFor(() => expect(devServerOutput(webAppId)).toContain('setInterval'));
   writeFileSync(join(cwd, 'package.json'), dev('node server.js'));
   writeFileSync(join(cwd, 'server.js'), restarts);
   expect(await starting).toMatchObject({ ok: true });
-  const address = `http://localhost:${expectedAppPort('anew')}`;
+  const address = `http://localhost:${expectedAppPort(webAppId)}`;
   await fetch(address).catch(() => {});
   await vi.waitUntil(async () => !(await urlLive(address)));
-  expect(await getLiveDevServer('anew')).toBeTruthy();
+  expect(await getLiveDevServer(webAppId)).toBeTruthy();
   const again = await fetch(address);
   expect(again.status).toBe(200);
-  await stopDevServer('anew');
+  await stopDevServer(webAppId);
 });
 
 test('a start that is given up leaves nothing behind', async () => {
+  const webAppId = await appWithOwnPort();
   const dev = `node -e "console.log('building'); setTimeout(() => {}, 1e6)" --`;
   const cwd = appFolder({ 'package.json': { scripts: { dev } } });
-  const starting = startDevServer({ webAppId: 'slow', kind: 'web', cwd });
-  await vi.waitFor(() => expect(devServerOutput('slow')).toMatch(/^building/m));
-  await stopDevServer('slow');
+  const starting = startDevServer({ webAppId, kind: 'web', cwd });
+  await vi.waitFor(() => expect(devServerOutput(webAppId)).toMatch(/^building/m));
+  await stopDevServer(webAppId);
   expect(await starting).toMatchObject({ ok: false, error: expect.stringContaining('was stopped') });
   expect([listDevServers(), await listRecords()]).toEqual([[], []]);
 });
 
 test('a server in a terminal of its owner is found by its port and ended when the owner asks', async () => {
-  const webAppId = randomUUID();
+  const webAppId = await appWithOwnPort();
   const port = await resolveAppPort(webAppId);
   // Next names its process like this, over which some tools stumble.
   const code = `process.title = 'next-server (v1'; require('node:http').createServer().listen(${port}, () => console.log('up'))`;
@@ -294,6 +306,40 @@ test('a server in a terminal of its owner is found by its port and ended when th
   await stopDevServer(webAppId);
   expect(await ended).toEqual([null, 'SIGTERM']);
 });
+
+test.runIf(process.platform === 'linux')(
+  'an app whose port somebody else has taken since gets another, and never their server',
+  async () => {
+    const cwd = appFolder({
+      'package.json': { scripts: { dev: 'node server.js' } },
+      'server.js': `require('node:http').createServer((_, answer) => answer.end('mine')).listen(process.env.PORT)`,
+    });
+    const theirs = (port: number, by: object) => {
+      const code = `require('node:http').createServer((_, answer) => answer.end('theirs')).listen(${port}, () => console.log('up'))`;
+      return spawn(process.execPath, ['-e', code], { cwd: '/', ...by });
+    };
+    const others: object[] = [{ env: { HOME: '/another' } }];
+    // Only the system's own user can act for another one.
+    if (process.getuid?.() === 0) others.push({ uid: 65_534 });
+    for (const by of others) {
+      const webAppId = await appWithOwnPort();
+      const given = await resolveAppPort(webAppId);
+      const server = theirs(given, by);
+      await once(server.stdout, 'data');
+      const describe = async () => ({ webAppId, kind: 'web', cwd });
+      expect(await findAgentServer(webAppId, describe)).toBe(null);
+      expect(await startDevServer({ webAppId, kind: 'web', cwd })).toMatchObject({ ok: true, reused: false });
+      const port = expectedAppPort(webAppId);
+      expect([port === given, await (await fetch(`http://localhost:${port}`)).text()]).toEqual([
+        false,
+        'mine',
+      ]);
+      await stopDevServer(webAppId);
+      expect(await urlLive(`http://localhost:${given}`)).toBe(true);
+      server.kill();
+    }
+  },
+);
 
 test('servers that nobody looked at for longest make room, and what others started stays', async () => {
   const run = (webAppId: string, lastUsedAt: number, adopted = false) => {
@@ -396,6 +442,7 @@ test('the files of a folder say how it is served', () => {
 });
 
 test('a Next server that has the folder already is taken, and nothing else that its lock could name', async () => {
+  const webAppId = await appWithOwnPort();
   const code = `require('node:http').createServer().listen(0, function () { console.log(this.address().port) })`;
   const own = appFolder({});
   const theirs = spawn(process.execPath, ['-e', code], { cwd: own });
@@ -404,7 +451,7 @@ test('a Next server that has the folder already is taken, and nothing else that 
   const start = (lock: object, cwd = own) => {
     mkdirSync(join(cwd, '.next/dev'), { recursive: true });
     writeFileSync(join(cwd, '.next/dev/lock'), JSON.stringify(lock));
-    return startDevServer({ webAppId: 'next', kind: 'web', cwd });
+    return startDevServer({ webAppId, kind: 'web', cwd });
   };
 
   // Left by a server that has ended since, while another program got its port.
@@ -413,7 +460,7 @@ test('a Next server that has the folder already is taken, and nothing else that 
   // A folder that was copied has the lock of the one that it was copied from.
   expect(await start(strange, appFolder({}))).toMatchObject({ ok: false });
   expect(await start(strange)).toMatchObject({ server: { adopted: true, url: `http://localhost:${port}` } });
-  await stopDevServer('next');
+  await stopDevServer(webAppId);
   expect(await ended).toEqual([null, 'SIGTERM']);
 });
 

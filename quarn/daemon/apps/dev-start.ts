@@ -39,7 +39,7 @@ import {
   stopped,
 } from './dev-server-table';
 import { liveNextDevServer, serverRunningElsewhere } from './next-dev-lock';
-import { listenerPids } from './port-listeners';
+import { isOthersServer, listenerPids } from './port-listeners';
 import { appRuntimeEnv, commandExists, packageManager, scriptsIn } from './project-runtime';
 import { RestartingProcess } from './restarting-process';
 
@@ -99,7 +99,7 @@ async function start(options: DevStartOptions): Promise<DevServerStartResult> {
     server: takeUp(options, plan, at),
     reused: true,
   });
-  if (await serverAnswers(port)) return adopt({ port, url: localUrl(port) });
+  if (await ownServerAnswers(port)) return adopt({ port, url: localUrl(port) });
   const next = await liveNextDevServer(cwd);
   if (next) return adopt(next);
 
@@ -147,14 +147,14 @@ export async function findAgentServer(
   describe: () => Promise<DevStartOptions | undefined>,
 ): Promise<DevServer | null> {
   const port = givenAppPort(webAppId);
-  if (port === undefined || getBegunDevServer(webAppId) || !(await serverAnswers(port))) return null;
+  if (port === undefined || getBegunDevServer(webAppId) || !(await ownServerAnswers(port))) return null;
   const options = await describe();
   if (!options) return null;
   return queue(webAppId, async () => {
     // One that is being stopped still answers for a moment.
     await stopped(webAppId);
     if (getBegunDevServer(webAppId)) return getLiveDevServer(webAppId);
-    if (!(await serverAnswers(port))) return null;
+    if (!(await ownServerAnswers(port))) return null;
     return takeUp(options, planFor(options.cwd, options.kind, port), { port, url: localUrl(port) });
   });
 }
@@ -301,6 +301,8 @@ function missingFor({ command }: DevServerPlan): Runtime | undefined {
   if (isAbsolute(command) || commandExists(command)) return undefined;
   return command === 'python3' ? 'python' : 'node';
 }
+
+const ownServerAnswers = async (port: number) => (await serverAnswers(port)) && !(await isOthersServer(port));
 
 const localUrl = (port: number) => `http://localhost:${port}`;
 

@@ -1,4 +1,7 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { setImmediate } from 'node:timers/promises';
+import { portOpen } from '@/system/loopback';
 import { runProcess } from '@/system/run-process';
 
 const PROBE_TIMEOUT_MS = 5_000;
@@ -29,26 +32,50 @@ export const listenersIn = (netstat: string, port: number): number[] =>
     .map(([, , pid]) => Number(pid));
 
 /** Linux says it in its own tables. There `lsof` is often missing, and passes over programs named like Next's server. */
-function fromProc(port: number): number[] {
+async function fromProc(port: number): Promise<number[]> {
+  const sockets = new Set(listeningAt(port).map(({ inode }) => `socket:[${inode}]`));
+  const found: number[] = [];
+  if (sockets.size === 0) return found;
+  const holds = (fd: string) => sockets.has(attempt(() => readlinkSync(fd), ''));
+  for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
+    const files = `/proc/${pid}/fd`;
+    if (attempt(() => readdirSync(files), []).some((fd) => holds(`${files}/${fd}`))) found.push(Number(pid));
+    // There can be thousands, and nobody else waits for them.
+    await setImmediate();
+  }
+  return found;
+}
+
+function listeningAt(port: number): { user: number; inode?: string }[] {
   const LISTENING = '0A';
   const local = `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
-  const sockets = new Set(
-    ['/proc/net/tcp', '/proc/net/tcp6']
-      .flatMap((table) => attempt(() => readFileSync(table, 'utf8').split('\n'), []))
-      .map((line) => line.trim().split(/\s+/))
-      .filter(([, address, , state]) => address?.endsWith(local) && state === LISTENING)
-      .map((fields) => `socket:[${fields[9]}]`),
-  );
-  if (sockets.size === 0) return [];
-  return readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .filter((pid) =>
-      attempt(() => readdirSync(`/proc/${pid}/fd`), []).some((fd) =>
-        sockets.has(attempt(() => readlinkSync(`/proc/${pid}/fd/${fd}`), '')),
-      ),
-    )
-    .map(Number);
+  return ['/proc/net/tcp', '/proc/net/tcp6']
+    .flatMap((table) => attempt(() => readFileSync(table, 'utf8').split('\n'), []))
+    .map((line) => line.trim().split(/\s+/))
+    .filter(([, address, , state]) => address?.endsWith(local) && state === LISTENING)
+    .map((fields) => ({ user: Number(fields[7]), inode: fields[9] }));
 }
+
+/**
+ * Whether somebody else's server has the port: another user's of this computer, or one that runs with another home folder. All
+ * of them share the ports, and each Brimlet gives them out for itself. Windows doesn't say.
+ */
+export async function isOthersServer(port: number): Promise<boolean> {
+  if (process.platform === 'linux') {
+    const own = process.getuid?.();
+    // The system holds ports for containers, whoever started them.
+    if (listeningAt(port).some(({ user }) => user !== own && user !== 0)) return true;
+    return (await listenerPids(port)).some((pid) => (homeOf(pid) ?? homedir()) !== homedir());
+  }
+  if (process.platform !== 'darwin') return false;
+  // There it names the programs of its own user alone.
+  const args = ['-nP', '-t', `-iTCP:${port}`, '-sTCP:LISTEN'];
+  const { stdout, error, timedOut } = await runProcess('lsof', args, { timeoutMs: PROBE_TIMEOUT_MS });
+  return !error && !timedOut && stdout.trim() === '' && (await portOpen(port));
+}
+
+const homeOf = (pid: number): string | undefined =>
+  /(?:^|\0)HOME=([^\0]+)/.exec(attempt(() => readFileSync(`/proc/${pid}/environ`, 'utf8'), ''))?.[1];
 
 /** The folder that a process works in. Windows doesn't tell. */
 export async function folderOfProcess(pid: number): Promise<string | undefined> {

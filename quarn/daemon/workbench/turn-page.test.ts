@@ -6,6 +6,7 @@ import { startDevServer, stopAllDevServers } from '@/quarn/daemon/apps/dev-serve
 import type { Desktop } from '@/quarn/daemon/server/types';
 import { filesNow, recordTurn } from '@/quarn/daemon/shipping/turn-record';
 import { markRestorePoint } from '@/quarn/daemon/shipping/undo';
+import { appWithOwnPort } from '@/test/own-app-port';
 import { checkTurnPage, lookBeforeTurn } from './turn-page';
 
 const home = mkdtempSync(join(tmpdir(), 'turn-page-'));
@@ -33,7 +34,8 @@ const saying = (...errors: string[]) => {
   return { dataFolder: home, desktop: { openPageWindow } };
 };
 
-async function appWith(webAppId: string, files: Record<string, string>) {
+async function appWith(files: Record<string, string>) {
+  const webAppId = await appWithOwnPort();
   const folder = join(home, 'code', webAppId);
   const lay = (name: string, text: string) => writeFileSync(join(folder, name), text);
   mkdirSync(join(folder, 'node_modules'), { recursive: true });
@@ -60,7 +62,7 @@ async function appWith(webAppId: string, files: Record<string, string>) {
 const FILES = { 'package.json': '{"scripts": {"start": "node server.js"}}', 'server.js': SERVER };
 
 test('what was wrong with a page that somebody brought along is only mentioned, and what an agent broke is not', async () => {
-  const seen = await appWith('seen', FILES);
+  const seen = await appWith(FILES);
   await seen.run();
   await seen.begins();
   await seen.isLookedAt('old at :1');
@@ -74,7 +76,7 @@ test('what was wrong with a page that somebody brought along is only mentioned, 
   expect(await seen.ends('old at :2')).toEqual([true, 'old at :2']);
 
   // An agent that was quicker may have brought it about; nobody knows.
-  const quick = await appWith('quick', FILES);
+  const quick = await appWith(FILES);
   await quick.run();
   await quick.begins();
   quick.lay('page.html', '1');
@@ -82,7 +84,7 @@ test('what was wrong with a page that somebody brought along is only mentioned, 
   expect(await quick.ends('slow')).toEqual([true, 'slow']);
   expect(await quick.ends('slow', 'broken')).toEqual([false, 'broken']);
 
-  const made = await appWith('made', {});
+  const made = await appWith({});
   await made.begins();
   for (const [name, text] of Object.entries(FILES)) made.lay(name, text);
   await made.run();

@@ -6,8 +6,24 @@ import { ModelField } from './model-field';
 import { type CronJobDraft, nextTurnOf, saveStandingJob, turnLabel } from './standing-work';
 import { WorkDialog } from './work-dialog';
 
-const BLANK: CronJobDraft = { name: '', agentMessage: '', intervalValue: 1, intervalUnit: 'hours' };
+/** The computer is on by then. */
+const USUAL_HOUR = 9;
+const BLANK: CronJobDraft = {
+  name: '',
+  agentMessage: '',
+  intervalValue: 1,
+  intervalUnit: 'hours',
+  hour: USUAL_HOUR,
+};
 const UNITS = ['minutes', 'hours', 'days'];
+const HOURS = Array.from({ length: 24 }, (_, hour) => ({
+  value: String(hour),
+  label: `${hour % 12 || 12}:00 ${hour < 12 ? 'AM' : 'PM'}`,
+}));
+
+/** The hour says something only of a job of days. */
+const draftOf = (job: WorkspaceCronJob): CronJobDraft =>
+  job.intervalUnit === 'days' ? job : { ...job, hour: USUAL_HOUR };
 
 export function CronJobDialog({
   projectId,
@@ -20,8 +36,8 @@ export function CronJobDialog({
   onSaved: () => Promise<void>;
   onClose: () => void;
 }) {
-  const [draft, setDraft] = useState<CronJobDraft>(job ?? BLANK);
-  const { name, agentMessage, intervalValue, intervalUnit } = draft;
+  const [draft, setDraft] = useState(job ? draftOf(job) : BLANK);
+  const { name, agentMessage, intervalValue, intervalUnit, hour } = draft;
   const next = job?.enabled === false ? null : nextTurnOf({ ...job, ...draft });
   const usual = useDefaultModel();
   const model = draft.model ?? usual ?? undefined;
@@ -66,7 +82,7 @@ export function CronJobDialog({
         }
       >
         {(control) => (
-          <div className="flex gap-2">
+          <div className="flex flex-wrap items-center gap-2">
             <Input
               {...control}
               type="number"
@@ -87,6 +103,18 @@ export function CronJobDialog({
               }))}
               onChange={(unit) => setDraft({ ...draft, intervalUnit: unit as CronJobDraft['intervalUnit'] })}
             />
+            {intervalUnit === 'days' ? (
+              <>
+                at
+                <Select
+                  aria-label="Hour"
+                  className="w-32"
+                  value={String(hour)}
+                  options={HOURS}
+                  onChange={(chosen) => setDraft({ ...draft, hour: Number(chosen) })}
+                />
+              </>
+            ) : null}
           </div>
         )}
       </Field>

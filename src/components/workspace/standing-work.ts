@@ -42,9 +42,10 @@ export type GoalDraft = Pick<
 export const nextTurnOf = ({
   intervalValue: value,
   intervalUnit: unit,
+  hour,
   createdAt,
-}: Pick<WorkspaceCronJob, 'intervalValue' | 'intervalUnit'> & { createdAt?: string }) =>
-  nextTurn({ value, unit, since: Date.parse(createdAt ?? '') || Date.now() });
+}: Pick<WorkspaceCronJob, 'intervalValue' | 'intervalUnit' | 'hour'> & { createdAt?: string }) =>
+  nextTurn({ value, unit, hour, since: Date.parse(createdAt ?? '') || Date.now() });
 
 const turnTime = new Intl.DateTimeFormat('en-US', {
   weekday: 'short',
@@ -124,7 +125,7 @@ export async function deleteStandingGoal({ projectId, id }: WorkspaceGoal): Prom
 
 export type CronJobDraft = Pick<
   WorkspaceCronJob,
-  'name' | 'agentMessage' | 'model' | 'intervalValue' | 'intervalUnit'
+  'name' | 'agentMessage' | 'model' | 'intervalValue' | 'intervalUnit' | 'hour'
 >;
 
 export async function saveStandingJob(
