@@ -48,7 +48,9 @@ const watch = (page: Page, to: string, quiet: number) =>
       }
       changes.disconnect();
       shifts.disconnect();
-      return { moved: moves.reduce((sum, { by }) => sum + by, 0), empty, moves };
+      // What hangs out of the window below lets all of it be scrolled away, with the sidebar.
+      const below = document.documentElement.scrollHeight - innerHeight;
+      return { moved: moves.reduce((sum, { by }) => sum + by, 0), empty, below, moves };
     },
     { to, quiet },
   );
@@ -59,7 +61,7 @@ interface LayoutShift extends PerformanceEntry {
   sources: { node: Node | null }[];
 }
 
-test('no page jumps or is empty while it loads, however slow the cloud is', async () => {
+test('no page jumps or is empty while it loads, however slow the cloud is, or takes the window along', async () => {
   const agents = fakeAgents({ only: ['claude'] });
   const app = await launchApp({ path: [agents.bin] });
   const { page, cloud } = app;
@@ -77,7 +79,7 @@ test('no page jumps or is empty while it loads, however slow the cloud is', asyn
     await page.getByRole('heading', { name: 'Legal & privacy' }).waitFor();
     for (const address of pages) {
       const seen = await watch(page, address, delayMs + QUIET_MS);
-      if (seen.moved > STEADY || seen.empty > 0) faults.push({ address, delayMs, ...seen });
+      if (seen.moved > STEADY || seen.empty > 0 || seen.below > 0) faults.push({ address, delayMs, ...seen });
     }
     cloud.faults.remove(slow.id);
   }

@@ -1,6 +1,7 @@
 'use client';
 
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useRef } from 'react';
+import { useViewInAddress } from '@/src/components/common/view-in-address';
 import { SegmentedTabs } from '@/src/components/kit';
 import { ProjectBoard } from './project-board';
 import { WorkItemBoard } from './work-items/work-item-board';
@@ -12,7 +13,7 @@ const VIEWS = [
 
 /** The work that the team plans and does, and the cards on which anybody notes what is to be done. */
 export function BoardPage({ projectId }: { projectId: string }) {
-  const [view, setView] = useState<(typeof VIEWS)[number]['value']>('tasks');
+  const [view, setView] = useViewInAddress(['tasks', 'cards']);
   const changed = useRef(false);
   /** The other board brings a switch of its own, where the keyboard goes on. */
   const keepFocus = useCallback((own: HTMLElement | null) => {

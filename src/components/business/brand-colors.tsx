@@ -1,11 +1,10 @@
 'use client';
 
 import { useState } from 'react';
+import { paintedHex } from '@/src/components/common/painted-hex';
 import { Field, Input } from '@/src/components/kit';
 import { inWords } from '@/src/components/records/cell-format.pure';
 import { BRAND_COLORS } from './business-catalogue';
-
-const HEX = /^#[0-9a-f]{6}$/i;
 
 /** Whether a browser can paint with it. */
 const isColor = (text: string) => !text.trim() || CSS.supports('color', text.trim());
@@ -50,7 +49,7 @@ export function BrandColorFields({
                 type="color"
                 aria-label={`${label} colour`}
                 className="bm-focus size-8 shrink-0 rounded-md border border-input bg-raised p-1"
-                value={HEX.test(colors[key] ?? '') ? colors[key] : fallback}
+                value={colors[key]?.trim() && isColor(colors[key]) ? paintedHex(colors[key]) : fallback}
                 onChange={({ target }) => onChange(key, target.value.toUpperCase())}
               />
               <Input

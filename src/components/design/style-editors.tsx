@@ -3,6 +3,7 @@
 import { Code2 } from 'lucide-react';
 import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import type { ElementPatch, InspectedNode } from '@/common/design/frame-messages';
+import { paintedHex } from '@/src/components/common/painted-hex';
 import { cn, Textarea } from '@/src/components/kit';
 import { fieldGroups, parseStyle, type StyleField, stylePatch, styleText } from './style-fields.pure';
 
@@ -77,7 +78,7 @@ function Swatch({ label, color, onPick }: { label: string; color: string; onPick
     return () => element?.removeEventListener('change', choose);
   }, []);
   useEffect(() => {
-    if (input.current) input.current.value = hexOf(color);
+    if (input.current) input.current.value = paintedHex(color);
   }, [color]);
   return (
     <input
@@ -87,16 +88,6 @@ function Swatch({ label, color, onPick }: { label: string; color: string; onPick
       className="bm-focus size-7 shrink-0 rounded-md border border-input bg-raised p-0.5"
     />
   );
-}
-
-/** Any colour that the browser knows, as the colour field wants it. */
-function hexOf(color: string): string {
-  const context = document.createElement('canvas').getContext('2d');
-  if (!context) return '#000000';
-  context.fillStyle = color;
-  context.fillRect(0, 0, 1, 1);
-  const [red = 0, green = 0, blue = 0] = context.getImageData(0, 0, 1, 1).data;
-  return `#${[red, green, blue].map((part) => part.toString(16).padStart(2, '0')).join('')}`;
 }
 
 function TextValue({ id, value, onCommit }: { id: string; value: string; onCommit: (next: string) => void }) {

@@ -164,9 +164,12 @@ export function createDocumentSaver(ports: SaverPorts) {
       soon(TYPING_MS);
     },
     save,
-    /** Takes over what others wrote since, while one writes. An answer that was long on its way brings nothing new. */
+    /**
+     * Takes over what others wrote since, while one writes. An answer that was long on its way brings nothing new, nor
+     * does one that is remembered from before the document was opened.
+     */
     async take(now: DocumentRow): Promise<void> {
-      if (busy || versions.has(now.updatedAt)) return;
+      if (busy || versions.has(now.updatedAt) || now.updatedAt < version) return;
       join(now);
       await save();
     },

@@ -110,6 +110,18 @@ test('two windows that write in one document both keep what they wrote, and wher
   expect(one.lines()).toEqual(cloud.lines());
 });
 
+test('who comes back to a document finds what they wrote last, whatever is remembered of it', async () => {
+  const cloud = daemon('a');
+  const remembered = cloud.row();
+  const left = open(cloud);
+  left.write(0, 'written last');
+  left.saver.leave();
+  await vi.advanceTimersByTimeAsync(0);
+  const again = open(cloud);
+  await again.saver.take(remembered);
+  expect(again.lines()).toEqual(['written last']);
+});
+
 test('what is written while the daemon is gone arrives once it is back, and only once', async () => {
   const cloud = daemon('a');
   const { saver, write, onStatus } = open(cloud);

@@ -23,7 +23,8 @@ export function useProjectRecordTags(
       if (name) known.set(name.toLocaleLowerCase(), { name, color: labelColor(name, color) });
     };
     for (const { name, color } of data ?? []) add(name, color);
-    for (const name of used.flat()) if (!known.has(name.trim().toLocaleLowerCase())) add(name);
+    // Records are found by a tag as they spell it.
+    for (const name of used.flat()) add(name, known.get(name.trim().toLocaleLowerCase())?.color);
     return {
       tags: [...known.values()].sort((a, b) => a.name.localeCompare(b.name)),
       colorForTag: (name) => known.get(name.trim().toLocaleLowerCase())?.color ?? labelColor(name),

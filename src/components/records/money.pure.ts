@@ -19,6 +19,10 @@ export function toMinorUnits(typed: string): number | null {
 /** "1,000" and "1.5" are no whole number of things. Read as one, either would be 1. */
 export const isCutCount = (typed: string) => /^-?\d+(?!\.0*$)\D/.test(typed.trim());
 
+/** Why a currency can't be kept: only by their code can amounts be written as money, and added up. */
+export const currencyProblem = (typed = ''): string | null =>
+  /^([a-z]{3})?$/i.test(typed.trim()) ? null : `“${typed}” is no currency. Write its code, like eur.`;
+
 /** The amount as it is typed: "12.50", and nothing for a missing one. */
 export function amountText(amount: unknown): string {
   const cents = wholeAmount(amount);

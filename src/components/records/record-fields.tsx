@@ -114,8 +114,10 @@ function RecordControl({
     case 'number':
       return <Input type="number" step="any" {...typed} />;
     case 'date':
+      return <Input type="date" {...typed} />;
     case 'email':
-      return <Input type={type} {...typed} />;
+      // A field of that type would hand out `ü.example` as `xn--tda.example`.
+      return <Input inputMode="email" {...typed} />;
     case 'datetime':
       return (
         <Input

@@ -85,9 +85,10 @@ export function BrimletShell({
             <UpdateBanner />
           </div>
         </aside>
+        {/* Texts for screen readers stand further down than the page reaches: clipped, they don't let the window scroll. */}
         <div
           className={cn(
-            'relative flex min-w-0 flex-1 flex-col bg-surface',
+            'relative flex min-w-0 flex-1 flex-col overflow-clip bg-surface',
             !hideBloom && 'bg-[radial-gradient(48rem_16rem_at_50%_-9rem,var(--bm-blue-soft),transparent)]',
           )}
         >

@@ -1,6 +1,6 @@
 'use client';
 
-import { useState } from 'react';
+import { useViewInAddress } from '@/src/components/common/view-in-address';
 import { PageHeading, SegmentedTabs } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 import { CronJobs } from './cron-jobs';
@@ -19,7 +19,7 @@ const ABOUT = {
 /** The standing work of the open project. */
 export function GoalsPage() {
   const projectId = useProjectStore(({ id }) => id);
-  const [view, setView] = useState<(typeof VIEWS)[number]['value']>('goals');
+  const [view, setView] = useViewInAddress(['goals', 'jobs']);
   const List = view === 'goals' ? Goals : CronJobs;
   return (
     <WorkspaceGate>

@@ -1,5 +1,10 @@
+import { Suspense } from 'react';
 import { GoalsPage } from '@/src/components/workspace/goals-page';
 
 export default function Page() {
-  return <GoalsPage />;
+  return (
+    <Suspense>
+      <GoalsPage />
+    </Suspense>
+  );
 }

@@ -35,8 +35,10 @@ test('a product needs a name, a sound price and options that are pairs', () => {
   expect(problem({ price: '1,250' })).toMatch(/no price/);
   expect(problem({}, variant({ quantity: '1,250' }))).toMatch(/no whole number/);
   expect(problem({}, variant({ options: 'large' }))).toMatch(/^Each variant/);
-  expect(parseOptions('size = M, colour=Red, dark\nfit=a=b')).toEqual({
+  expect(problem({ currency: 'Euro' })).toMatch(/no currency/);
+  expect(parseOptions('size = M, weight=1,5 kg, colour=Red, dark, \nfit=a=b')).toEqual({
     size: 'M',
+    weight: '1,5 kg',
     colour: 'Red, dark',
     fit: 'a=b',
   });
@@ -112,6 +114,7 @@ test('an order is sent with what it comes to, to the cent', () => {
   const order = { ...placed, values, lines, shipping: { ...placed.shipping, city: 'Riga' } };
   expect(orderProblem(order, true)).toBeNull();
   expect(orderProblem({ ...order, lines: [{ ...lines[1]!, price: 'ten' }] }, true)).toMatch(/“ten”/);
+  expect(orderProblem({ ...order, values: { ...values, currency: 'Euro' } }, true)).toMatch(/“Euro”/);
   expect(orderProblem({ ...order, lines: [{ ...lines[1]!, quantity: '1,000' }] }, true)).toMatch(/“1,000”/);
   expect(orderBody(order, null, 'test')).toMatchObject({
     mode: 'test',

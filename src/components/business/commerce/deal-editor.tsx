@@ -7,7 +7,7 @@ import { useChanges } from '@/src/components/common/use-changes';
 import { Button, Field, Input } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
-import { formatMoney } from '@/src/components/records/money.pure';
+import { currencyProblem, formatMoney } from '@/src/components/records/money.pure';
 import { type FieldSpec, initialRecordValues, recordBody } from '@/src/components/records/record-body.pure';
 import { ChoiceField, RecordFields } from '@/src/components/records/record-fields';
 import { saveRecord, useRecords } from '@/src/components/records/use-records';
@@ -67,6 +67,8 @@ export function DealEditor({
   const save = async () => {
     if (!/^\d*$/.test(values.amount ?? ''))
       return refuse('The value is a whole number of cents, such as 45000.');
+    const unknown = currencyProblem(values.currency);
+    if (unknown) return refuse(unknown);
     if (naming) return refuse('Add the new customer first, or cancel that.');
     const body = {
       ...recordBody(fields, values, existing),

@@ -1,6 +1,12 @@
 import type { LineItem, Order, OrderMode } from '@/common/records/commerce';
 import { textForm } from '@/src/components/records/cell-format.pure';
-import { amountText, isCutCount, toMinorUnits, wholeAmount } from '@/src/components/records/money.pure';
+import {
+  amountText,
+  currencyProblem,
+  isCutCount,
+  toMinorUnits,
+  wholeAmount,
+} from '@/src/components/records/money.pure';
 import type { BusinessRecord, Values } from '@/src/components/records/record-body.pure';
 
 /** What an order costs besides its goods, by the field that holds it. */
@@ -118,7 +124,8 @@ export function orderProblem({ values, lines }: OrderForm, creating: boolean): s
   const wrong = typed.find((text) => text.trim() && (toMinorUnits(text) ?? -1) < 0);
   if (wrong !== undefined) return `“${wrong}” is no amount. Write it like 12.50.`;
   const cut = named(lines).find(({ quantity }) => isCutCount(quantity));
-  return cut ? `“${cut.quantity}” is no whole number. Write it like 1000.` : null;
+  if (cut) return `“${cut.quantity}” is no whole number. Write it like 1000.`;
+  return currencyProblem(values.currency);
 }
 
 const orNull = (text: string | undefined) => text?.trim() || null;

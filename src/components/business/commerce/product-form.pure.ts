@@ -1,6 +1,6 @@
 import type { Product, ProductVariant } from '@/common/records/commerce';
 import { textForm } from '@/src/components/records/cell-format.pure';
-import { amountText, isCutCount, toMinorUnits } from '@/src/components/records/money.pure';
+import { amountText, currencyProblem, isCutCount, toMinorUnits } from '@/src/components/records/money.pure';
 import type { BusinessRecord } from '@/src/components/records/record-body.pure';
 
 /** What both a product and each of its variants are sold by. Numbers are held as they are typed. */
@@ -60,18 +60,12 @@ export function variantForm(variant: ProductVariant): VariantForm {
   return { ...form, stored: variantBody(form) };
 }
 
-/** The pairs of a variant's options; null when something in them is no pair. A value may hold commas itself. */
+/** The pairs of a variant's options; null when something in them is no pair. A value may hold commas itself: "1,5 kg". */
 export function parseOptions(text: string): Record<string, string> | null {
-  const pairs: [string, string][] = [];
-  for (const part of text.split(/[,\n]/).map((each) => each.trim())) {
-    if (!part) continue;
-    const [, name, value] = part.match(/^([^=]+)=(.+)$/s) ?? [];
-    const last = pairs.at(-1);
-    if (name && value?.trim()) pairs.push([name.trim(), value.trim()]);
-    else if (last && !part.includes('=')) last[1] += `, ${part}`;
-    else return null;
-  }
-  return pairs.length > 0 ? Object.fromEntries(pairs) : null;
+  // A pair begins where the next name does.
+  const parts = text.split(/[,\n](?=[^,\n=]*=)/).map((part) => part.replace(/^[,\s]+|[,\s]+$/g, ''));
+  const pairs = parts.filter(Boolean).map((part) => part.match(/^([^=]*[^=\s])\s*=\s*(.+)$/s)?.slice(1, 3));
+  return pairs.length > 0 && pairs.every((pair) => pair !== undefined) ? Object.fromEntries(pairs) : null;
 }
 
 /** Why a product can't be saved as it stands. */
@@ -83,9 +77,9 @@ export function productProblem(form: ProductForm, variants: readonly VariantForm
     if (cents !== null && cents < 0) return 'Price cannot be negative.';
     if (isCutCount(quantity)) return `“${quantity}” is no whole number. Write it like 1000.`;
   }
-  return variants.every(({ name, options }) => name.trim() && parseOptions(options))
-    ? null
-    : 'Each variant needs a name and at least one option (key=value).';
+  if (!variants.every(({ name, options }) => name.trim() && parseOptions(options)))
+    return 'Each variant needs a name and at least one option (key=value).';
+  return currencyProblem(form.currency);
 }
 
 const orNull = (text: string) => text.trim() || null;

@@ -31,7 +31,7 @@ const STATES: Record<BridgeState, [dot: Status, pill: Tone]> = {
 export function StatusTab() {
   const { status, reload } = useBridgeStatus(3000);
   const userId = useBrimletUserStore(({ id }) => id);
-  const projectId = useProjectStore(({ id }) => id);
+  const { id: projectId, name: projectName } = useProjectStore();
   const [expired, setExpired] = useState(false);
 
   useEffect(
@@ -81,7 +81,8 @@ export function StatusTab() {
             tone={isLoggedIn ? 'success' : 'neutral'}
           />
         </Fact>
-        <Fact name="Project">{status.projectName}</Fact>
+        {/* The bridge knows the name that the project had when it signed in. */}
+        <Fact name="Project">{status.projectId === projectId ? projectName : status.projectName}</Fact>
         <Fact name="User ID">{status.userId && <Mono>{status.userId}</Mono>}</Fact>
         <Fact name="Device Name">{status.deviceName}</Fact>
         <Fact name="Device ID">
