@@ -3,6 +3,7 @@
 import type { ReactNode } from 'react';
 import { to } from '@/common/daemon/routes';
 import { Customer, Order } from '@/common/records/commerce';
+import { readTime } from '@/common/text/relative-time.pure';
 import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
 import { BusinessActionRow, type RecordAction } from '@/src/components/records/action-row';
 import { formatCellValue } from '@/src/components/records/cell-format.pure';
@@ -83,7 +84,13 @@ function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
     ADDRESS_FIELDS.map(({ key }) => (value as Record<string, string> | null)?.[key])
       .filter(Boolean)
       .join(', ');
-  const day = (value: unknown) => (value ? String(value).slice(0, 10) : '');
+  // It is due on the same day wherever one reads it.
+  const day = (value: unknown) => {
+    const time = readTime(value as string);
+    return Number.isNaN(time)
+      ? ''
+      : new Date(time).toLocaleDateString(undefined, { dateStyle: 'medium', timeZone: 'UTC' });
+  };
   const facts: [string, ReactNode][] = [
     ['Status', <StatusBadge key="status" status={order.status} />],
     ['Payment', <StatusBadge key="payment" status={order.payment_status} />],
