@@ -9,7 +9,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { useKnownTitle } from '@/src/components/common/known-title';
 import { useRecentWork } from '@/src/components/common/recent-work';
-import { isWorking, type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
+import { type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
 import { Button, ErrorNote } from '@/src/components/kit';
 import { useTaskNotifications } from '@/src/components/tasks/use-task-notifications';
 import { useProjectStore } from '@/src/stores/project';
@@ -61,10 +61,9 @@ function AiTask({ taskId }: { taskId: string }) {
   }
 
   const cancel = async () => {
-    const working = entries.map((entry) => entry.task).filter(isWorking);
-    await Promise.all(working.map(actions.stop)).catch((reason) =>
-      toast.error('The task couldn’t be stopped.', { description: messageOf(reason) }),
-    );
+    await actions
+      .stop(entries)
+      .catch((reason) => toast.error('The task couldn’t be stopped.', { description: messageOf(reason) }));
     reload();
   };
 

@@ -10,6 +10,7 @@ import {
   type RequestOutcome,
   respondToRequest,
 } from '@/src/components/conversation/questions/requests/request-routing';
+import { isWorking, type ThreadEntry } from '@/src/components/conversation/use-ai-task';
 import { useBusy } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 
@@ -25,6 +26,13 @@ export async function stopAiTask({ id, provider }: Pick<AiAgentTask, 'id' | 'pro
   } else await cancelAiAgentTask(id);
 }
 
+/**
+ * Ends whatever goes on in a thread, and what waits there for its turn: whoever ended the latest alone would leave the agent
+ * at work on what was asked before.
+ */
+const stopThread = (entries: readonly Pick<ThreadEntry, 'task'>[]) =>
+  Promise.all(entries.filter(({ task }) => isWorking(task)).map(({ task }) => stopAiTask(task)));
+
 /** What one can do in the thread of an AI task besides asking for more. `reload` shows what came of it. */
 export function useThreadActions(reload: () => void) {
   /** Answers whether nothing is left to do about the request. */
@@ -35,7 +43,7 @@ export function useThreadActions(reload: () => void) {
     if (!quiet) (outcome.gone ? toast.info : toast.error)(outcome.message);
     return outcome.gone === true;
   };
-  const [stopping, stop] = useBusy(stopAiTask);
+  const [stopping, stop] = useBusy(stopThread);
   return {
     respond: (id: string, { response }: { response: unknown }) =>
       settle(respondToRequest(id, response), isOwnReply(response)),

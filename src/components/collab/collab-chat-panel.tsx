@@ -94,11 +94,10 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
       </div>
     );
   }
-  const working = entries.findLast((entry) => isWorking(entry.task))?.task;
   const stop = async () => {
-    await (working && actions.stop(working))?.catch((reason) =>
-      toast.error('Failed to cancel task', { description: messageOf(reason) }),
-    );
+    await actions
+      .stop(entries)
+      .catch((reason) => toast.error('Failed to cancel task', { description: messageOf(reason) }));
     reload();
   };
   return (
@@ -117,7 +116,7 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
           primaryTask={task}
           usualModel={modelOfTask(entries.at(-1)!.task)}
           question={question}
-          running={Boolean(working)}
+          running={entries.some(({ task }) => isWorking(task))}
           onStop={stop}
           onCreated={thread.onSent}
         />

@@ -74,7 +74,7 @@ export function ChatThread({
   const [label, tone] = actions.stopping ? STOPPING : STATUS[latest.status];
   const cancel = async () => {
     try {
-      if (working) await actions.stop(working);
+      await actions.stop(entries);
       toast.success('Task cancelled');
     } catch (reason) {
       toast.error('Failed to cancel task', { description: messageOf(reason) });

@@ -52,6 +52,8 @@ export function BusinessRecordEditor({
       about={textForm(existing?.id)}
       busy={busy}
       locked={false}
+      // A record of nothing would only stand in the list without a name.
+      incomplete={!existing && shown.every(({ key }) => !values[key]?.trim())}
       problem={problem}
       submitLabel={submitLabel ?? (existing ? 'Save changes' : 'Create')}
       onSubmit={save}

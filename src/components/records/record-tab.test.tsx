@@ -77,7 +77,8 @@ test('what waits for approval stays typed, and can be sent again', async () => {
   await screen.findByText('No cups yet.');
   await press('Add cup');
   reply = { ok: false, status: 423, error: { code: 'awaiting_approval', message: '' } };
-  await userEvent.type(screen.getByLabelText('Name'), 'Mug{Enter}');
+  // The first Enter comes before anything is written, and sends nothing.
+  await userEvent.type(screen.getByLabelText('Name'), '{Enter}Mug{Enter}');
   await screen.findByText(/^Approval requested/);
   // Nor does a stray click beside the dialog lose it.
   fireEvent.pointerDown(document.body);

@@ -35,8 +35,9 @@ function usePaletteSources(query: string) {
   const project = useMemo(() => (id ? { id, name } : null), [id, name]);
   const { projects } = useOrganizationProjects(true);
   const { channels, loading: channelsLoading } = useProjectChannels(id || null);
-  const { apps, loading: appsLoading } = useRecentWork();
-  const { work, loading: workLoading, failed } = useProjectWork(id, query);
+  const { apps, loading: appsLoading, incomplete } = useRecentWork();
+  const known = appsLoading || incomplete ? null : apps;
+  const { work, loading: workLoading, failed } = useProjectWork(id, query, known);
   const index = useMemo(
     () => searchIndex({ project, projects, channels, apps, work }),
     [project, projects, channels, apps, work],

@@ -88,17 +88,23 @@ function taskEntry(task: TaskHead, now: UnderWay, isEarlierRun: boolean): Palett
   };
 }
 
-/** Null for a talk that no page shows: not about a task, and not about an app. */
+/** Null for a talk that no page shows: not about a task, and not about an app that there is. */
 function conversationEntry(
   conversation: Conversation,
   projectId: string,
-  keys: TaskKeys,
+  { keys = NO_KEYS, apps = null }: WorkNames,
   now: UnderWay,
 ): PaletteEntry | null {
   const { id, scope_label, project_task_id, web_app_id } = conversation;
   const about = project_task_id || web_app_id;
   if (!about) return null;
-  const title = conversation.title || (scope_label ? `${scope_label} conversation` : 'Untitled conversation');
+  // It was named after its app, which may be called something else by now, or be gone.
+  const app = project_task_id ? null : apps?.find((candidate) => candidate.id === web_app_id);
+  if (apps && app === undefined) return null;
+  const title =
+    app?.name ||
+    conversation.title ||
+    (scope_label ? `${scope_label} conversation` : 'Untitled conversation');
   const state = stateNow(now, about);
   const own = conversation.status === 'ended' ? 'Ended' : 'Open';
   const status = state ? TASK_STATUS_LABEL[STATUS_NOW[state]] : own;
@@ -121,16 +127,22 @@ function conversationEntry(
   };
 }
 
-/** By a task's id what people call it, such as "SHO-9". */
-type TaskKeys = ReadonlyMap<string, string>;
-const NO_KEYS: TaskKeys = new Map();
+const NO_KEYS: ReadonlyMap<string, string> = new Map();
+
+/** What people call the things that conversations are about. */
+interface WorkNames {
+  /** By a task's id its number, such as "SHO-9". */
+  keys?: ReadonlyMap<string, string>;
+  /** Null as long as they aren't known. */
+  apps?: readonly Named[] | null;
+}
 
 /** Tasks and conversations together, newest first. */
 export function workEntries(
   tasks: readonly TaskHead[],
   conversations: readonly Conversation[],
   projectId: string,
-  keys = NO_KEYS,
+  names: WorkNames = {},
   now = underWay(null),
 ): PaletteEntry[] {
   const own = tasks.filter(({ trigger_id }) => !trigger_id);
@@ -138,7 +150,7 @@ export function workEntries(
   return [
     ...own.map((task) => taskEntry(task, now, !recent.has(task))),
     ...conversations.flatMap((row) =>
-      row.archived ? [] : (conversationEntry(row, projectId, keys, now) ?? []),
+      row.archived ? [] : (conversationEntry(row, projectId, names, now) ?? []),
     ),
   ].sort((a, b) => b.work!.at - a.work!.at);
 }

@@ -85,6 +85,18 @@ describe('palette', () => {
     expect([recent(''), recent('task')]).toEqual([1, 3]);
   });
 
+  test('the conversation of an app is called what its app is called now, and is gone with it', () => {
+    const talks = [
+      { ...talk, title: 'Tickets', web_app_id: 'shop' },
+      { ...talk, title: 'A task of a deleted app', web_app_id: 'shop', project_task_id: 't' },
+    ];
+    const titles = (apps: { id: string; name: string }[] | null) =>
+      workEntries([], talks, 'p', { apps }).map(({ title }) => title);
+    expect(titles([{ id: 'shop', name: 'Festival' }])).toEqual(['Festival', talks[1]?.title]);
+    expect(titles([])).toEqual([talks[1]?.title]);
+    expect(titles(null)).toEqual(['Tickets', talks[1]?.title]);
+  });
+
   test('a task that ended is at work again with its agent, and waits with its questions', () => {
     const ended = ['old', 'asked', 'again'].map((id) => task(0, 'completed', { id }));
     const talks = ['plan', 'other'].map((id) => ({ ...talk, project_task_id: id }));
@@ -117,7 +129,9 @@ describe('palette', () => {
       ['Tasks', ['Bake bread']],
     ]);
     expect(found('build an app')).toEqual([['Create', ['Start new work']]]);
-    const planned = workEntries([], [{ ...talk, project_task_id: 't' }], 'p', new Map([['t', 'BAK-9']]));
+    const planned = workEntries([], [{ ...talk, project_task_id: 't' }], 'p', {
+      keys: new Map([['t', 'BAK-9']]),
+    });
     expect(searchGroups({ ...index, work: planned }, 'bak-9')[0]?.entries[0]?.hint).toBe('BAK-9');
     // What is called just so comes before the many that begin like it.
     const rooms = Array.from({ length: 30 }, (_, at) => ({ id: `${at}`, name: `room-${30 - at}` }));

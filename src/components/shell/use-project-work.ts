@@ -2,6 +2,7 @@
 
 import { useMemo } from 'react';
 import { to } from '@/common/daemon/routes';
+import type { AppRecord } from '@/common/records/app';
 import { Conversation } from '@/common/records/conversation';
 import { TaskDetail } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
@@ -22,8 +23,8 @@ const MOST = 10_000;
 /** What people call a task, such as "SHO-9". */
 const TASK_KEY = /^[a-z]+-\d+$/i;
 
-/** The project's tasks and conversations as the palette lists them for what was written. */
-export function useProjectWork(projectId: string, query = '') {
+/** The project's tasks and conversations as the palette lists them for what was written. `apps`: null if they aren't known. */
+export function useProjectWork(projectId: string, query = '', apps: readonly AppRecord[] | null = null) {
   const call = useQuarnAction();
   const tasks = useLongList(
     projectId && `ai-agent-tasks/heads?project=${projectId}`,
@@ -52,8 +53,8 @@ export function useProjectWork(projectId: string, query = '') {
   const work = useMemo(() => {
     const named = older ? [...board.tasks, older] : board.tasks;
     const keys = new Map(named.flatMap(({ id, key }) => (key ? [[id, key] as const] : [])));
-    return workEntries(tasks.rows, conversations.rows, projectId, keys, { working, waiting });
-  }, [tasks.rows, conversations.rows, projectId, board.tasks, older, working, waiting]);
+    return workEntries(tasks.rows, conversations.rows, projectId, { keys, apps }, { working, waiting });
+  }, [tasks.rows, conversations.rows, projectId, board.tasks, older, apps, working, waiting]);
   return {
     work,
     loading: tasks.loading || conversations.loading || loading,

@@ -143,10 +143,11 @@ function stateOf(
       EditorView.updateListener.of(({ docChanged, state }) => {
         if (docChanged) latest.current.onChange?.(textOf(state));
       }),
-      EditorView.contentAttributes.of({
+      // Asked for anew: a file may be renamed while it is open.
+      EditorView.contentAttributes.of(() => ({
         'aria-label': latest.current.label ?? latest.current.filename ?? 'Code',
         'aria-describedby': wayOut,
-      }),
+      })),
       latest.current.placeholder ? placeholder(latest.current.placeholder) : [],
       languagePart.of(language),
       readOnlyPart.of(EditorState.readOnly.of(latest.current.readOnly ?? false)),
