@@ -14,7 +14,8 @@ vi.mock('next/navigation', () => ({ useRouter: () => ({ push }), usePathname: ()
 
 const fetch = vi.fn<(request: { path: string; method?: string }) => Promise<unknown>>();
 beforeEach(() => {
-  window.quarnApi = { fetch, console: { subscribe: () => () => {} } } as never;
+  const quiet = () => () => {};
+  window.quarnApi = { fetch, console: { subscribe: quiet }, onDeployProgress: quiet } as never;
 });
 afterEach(cleanup);
 
@@ -40,6 +41,18 @@ test('a task that was done long ago is found by its number', async () => {
   fetch.mockImplementation(async ({ path }) => ({ ok: true, status: 200, data: answers[path] ?? [] }));
   const { result } = renderHook(() => useProjectWork('p', 'sho-9'));
   await waitFor(() => expect(result.current.work[0]?.texts).toContain('sho-9'));
+});
+
+test('the conversation about a deleted app is not offered: it would open another app', async () => {
+  vi.mocked(getTaskHeads).mockResolvedValue([]);
+  const talks = ['shop', 'gone'].map((web_app_id) => ({ id: web_app_id, title: web_app_id, web_app_id }));
+  const answers: Record<string, unknown> = {
+    '/conversations': talks,
+    '/apps': [{ id: 'shop', projectId: 'q', name: 'Shop' }],
+  };
+  fetch.mockImplementation(async ({ path }) => ({ ok: true, status: 200, data: answers[path] ?? [] }));
+  const { result } = renderHook(() => useProjectWork('q'));
+  await waitFor(() => expect(result.current.work.map(({ title }) => title)).toEqual(['shop']));
 });
 
 test('a task is opened in its own channel, which stays its channel', async () => {

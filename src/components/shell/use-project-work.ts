@@ -11,6 +11,7 @@ import { underWay } from '@/src/components/common/under-way.pure';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import type { SharedReadOptions } from '@/src/quarn-client/shared-read';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
+import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { workEntries } from './palette.pure';
 
@@ -40,6 +41,15 @@ export function useProjectWork(projectId: string, query = '') {
     },
     { kind: 'conversations', of: { projectId } },
   );
+  const { apps, loading: appsLoading, error: appsError } = useProjectApps(projectId);
+  const areAppsKnown = !appsLoading && !appsError;
+  // A deleted app leaves its conversation behind, whose address would show another app.
+  const talks = useMemo(() => {
+    const isHere = (appId: string | null | undefined) => apps.some(({ id }) => id === appId);
+    return conversations.rows.filter(
+      ({ project_task_id, web_app_id }) => project_task_id || !areAppsKnown || isHere(web_app_id),
+    );
+  }, [conversations.rows, apps, areAppsKnown]);
   const board = useBoardTasks(projectId);
   const asked = TASK_KEY.test(query) ? query.toUpperCase() : null;
   const isOnBoard = board.tasks.some(({ key }) => key === asked);
@@ -52,8 +62,8 @@ export function useProjectWork(projectId: string, query = '') {
   const work = useMemo(() => {
     const named = older ? [...board.tasks, older] : board.tasks;
     const keys = new Map(named.flatMap(({ id, key }) => (key ? [[id, key] as const] : [])));
-    return workEntries(tasks.rows, conversations.rows, projectId, keys, { working, waiting });
-  }, [tasks.rows, conversations.rows, projectId, board.tasks, older, working, waiting]);
+    return workEntries(tasks.rows, talks, projectId, keys, { working, waiting });
+  }, [tasks.rows, talks, projectId, board.tasks, older, working, waiting]);
   return {
     work,
     loading: tasks.loading || conversations.loading || loading,
