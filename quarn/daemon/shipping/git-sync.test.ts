@@ -281,6 +281,9 @@ test('what its owner throws out with git, or leaves on another branch, does not 
   git(laptop.cwd, 'checkout', '-q', 'idea');
   expect(await laptop.pull()).toEqual({ ok: true, state: 'synced' });
   expect([has('idea.txt'), has('dev.txt')]).toEqual([true, false]);
+  // Only what no branch holds any more needs another way back.
+  const points = await listRestorePoints(laptop.cwd);
+  expect(points).toHaveLength(1);
 
   // Work from elsewhere still arrives.
   await desktop.pull();
@@ -289,6 +292,8 @@ test('what its owner throws out with git, or leaves on another branch, does not 
   git(laptop.cwd, 'checkout', '-q', 'dev');
   await laptop.pull();
   expect(has('news.txt')).toBe(true);
+  await undoTo(laptop.cwd, points[0]!.ref);
+  expect(has('bad.txt')).toBe(true);
 });
 
 test('an app that can only be sent without its history stays one app on both computers', async () => {
