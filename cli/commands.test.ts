@@ -339,6 +339,7 @@ test.each<[string, string[], Record<string, string>, string]>([
   ['records are of no business', ['business', 'delete', 'env', 'KEY'], RUN, 'usage'],
   ['a business record is left open', ['business', 'update', 'products', '--body', '{}'], RUN, 'usage'],
   ['nobody has that role', ['task', 'subtask', 'add', 'Page', '--role', 'frontend'], MANAGER, 'usage'],
+  ['an agent lacks its model', ['task', 'subtask', 'add', 'Page', '--agent', 'opencode'], MANAGER, 'usage'],
   ['a file does not exist', ['artifact', 'add', 'nothing.pdf'], STEP, 'usage'],
 ])('asks the daemon nothing when %s', async (_name, args, env, code) => {
   const { out, exitCode } = await runBrimlet([...args, '--json'], env);

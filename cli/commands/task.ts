@@ -10,6 +10,7 @@ import {
 import { listing } from '@/cli/listing';
 import { facts, lines, table } from '@/cli/print';
 import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
+import { agentTool } from '@/common/agents/tools';
 import { to } from '@/common/daemon/routes';
 import { ProjectTask, type TaskBrief, TaskDetail } from '@/common/records/project-task';
 
@@ -132,13 +133,21 @@ function known(input: CommandInput, name: string, ids: readonly string[]): strin
   throw misuse(`There is no ${name} "${id}". Choose one of: ${ids.join(', ')}.`);
 }
 
+/** Some start only with a model, and the step would fail once its plan is approved. */
+function otherAgent(input: CommandInput): string | undefined {
+  const agent = known(input, 'agent', ROLE_AGENTS);
+  const tool = agentTool(agent);
+  if (!tool?.needsModel || input.text('model')) return agent;
+  throw misuse(`${tool.name} starts only with a model. Name it, too, with --model.`);
+}
+
 /** `task` is the plan, or the subtask itself once it is there. */
 const subtaskFields = async (input: CommandInput, desk: Desk, task: string) => ({
   ...workFields(input),
   role: known(input, 'role', ROLE_IDS),
   scopePaths: given(input.all('scope')),
   dependsOn: await idsToWaitFor(input, desk, task),
-  agentOverride: known(input, 'agent', ROLE_AGENTS),
+  agentOverride: otherAgent(input),
   agentModelOverride: input.text('model'),
   agentEffortOverride: input.text('effort'),
 });

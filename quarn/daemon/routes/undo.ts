@@ -71,10 +71,13 @@ async function markPoint(call: Call<'POST /checkpoints'>): Promise<void> {
   const cwd = await passSent(call, fields);
   if (!cwd) return;
   const point = await keepPresent(cwd, firstText(fields.label) ?? 'a manual checkpoint');
+  if (point === 'nothing' && !managedFolder(cwd)) throw new Refusal(OTHERS_FOLDER, 409);
   if (typeof point === 'string') throw new Refusal(WHY_NONE[point], 409);
   await listPoint(cwd, point);
   sendData(response, { point });
 }
+
+const OTHERS_FOLDER = 'This folder is not part of a Brimlet app, so Brimlet keeps no checkpoints of it.';
 
 const WHY_NONE: Readonly<Record<Unkept, string>> = {
   nothing: "There's no folder here to checkpoint.",

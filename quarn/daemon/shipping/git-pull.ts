@@ -10,7 +10,14 @@ import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { type UpstreamLike, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { withFolderLock } from '@/system/folder-lock';
-import { LAST_MET, layUnder, recoverCachedBaseline, SERVER_REFS, stageShallowBoundaries } from './git-adopt';
+import {
+  LAST_MET,
+  LAST_SENT,
+  layUnder,
+  recoverCachedBaseline,
+  SERVER_REFS,
+  stageShallowBoundaries,
+} from './git-adopt';
 import { ignoreLocalFiles, keepLocalFilesOut } from './own-files';
 import {
   commitAt,
@@ -175,6 +182,12 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
     return diverged(UNRELATED);
   }
   if (ours === theirs) return SYNCED;
+  if (hasAppSource(folder) && (await commitAt(folder, LAST_SENT)) === theirs) {
+    // It went from here and is no news: the folder's owner has thrown it out with git since, or gone to another branch.
+    const holders = await git(folder, ['for-each-ref', '--count=1', `--contains=${theirs}`, 'refs/heads']);
+    if (holders.stdout === '') await keepVersion(folder, theirs, REPLACED);
+    return SYNCED;
+  }
   const base = (await git(folder, ['merge-base', ours, theirs])).stdout.trim();
   if (base === theirs) return SYNCED;
   const next = base === ours ? theirs : await joinUnchanged(folder, ours, theirs, base);

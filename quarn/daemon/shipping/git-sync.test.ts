@@ -256,6 +256,46 @@ test('what isn’t committed stays with the branch it was made on', async () => 
   expect([laptop.read('a.txt'), laptop.read('.env')]).toEqual(['dev', 'KEY=1']);
 });
 
+test('what its owner throws out with git, or leaves on another branch, does not come back', async () => {
+  const { laptop, desktop } = await onTwoComputers();
+  const has = (name: string) => existsSync(join(laptop.cwd, name));
+  for (const name of ['good.txt', 'bad.txt']) {
+    laptop.write(name, '');
+    await laptop.push();
+  }
+  git(laptop.cwd, 'reset', '-q', '--hard', 'HEAD~1');
+  expect(await laptop.pull()).toEqual({ ok: true, state: 'synced' });
+  expect([has('good.txt'), has('bad.txt')]).toEqual([true, false]);
+  await laptop.sendChanges();
+  await desktop.pull();
+  expect(existsSync(join(desktop.cwd, 'bad.txt'))).toBe(false);
+
+  git(laptop.cwd, 'checkout', '-q', '-b', 'idea');
+  laptop.write('idea.txt', '');
+  await laptop.push();
+  git(laptop.cwd, 'checkout', '-q', 'dev');
+  expect(await laptop.pull()).toEqual({ ok: true, state: 'synced' });
+  laptop.write('dev.txt', '');
+  await laptop.push();
+  expect(has('idea.txt')).toBe(false);
+  git(laptop.cwd, 'checkout', '-q', 'idea');
+  expect(await laptop.pull()).toEqual({ ok: true, state: 'synced' });
+  expect([has('idea.txt'), has('dev.txt')]).toEqual([true, false]);
+  // Only what no branch holds any more needs another way back.
+  const points = await listRestorePoints(laptop.cwd);
+  expect(points).toHaveLength(1);
+
+  // Work from elsewhere still arrives.
+  await desktop.pull();
+  desktop.write('news.txt', '');
+  await desktop.push();
+  git(laptop.cwd, 'checkout', '-q', 'dev');
+  await laptop.pull();
+  expect(has('news.txt')).toBe(true);
+  await undoTo(laptop.cwd, points[0]!.ref);
+  expect(has('bad.txt')).toBe(true);
+});
+
 test('an app that can only be sent without its history stays one app on both computers', async () => {
   vi.stubEnv('BRIMLET_MAX_BUNDLE_BYTES', '20000');
   const { laptop, desktop } = await onTwoComputers();

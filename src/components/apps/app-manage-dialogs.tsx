@@ -149,7 +149,7 @@ export function DeleteAppDialog({
     >
       <h3 className="font-medium">Goes with it</h3>
       <ul className="list-disc space-y-0.5 pl-4 text-muted-foreground">
-        <li>Its repository, with every version of its code</li>
+        <li>Its repository in the cloud, with every version of its code</li>
         {addresses.length > 0 ? (
           <li>
             What is online at{' '}

@@ -3,6 +3,7 @@
 import { Check, ListChecks, type LucideIcon, PencilLine, Zap } from 'lucide-react';
 import { ROOMY_LABEL } from '@/src/components/composer/composer-toolbar';
 import { Button, Menu, MenuContent, MenuItem, MenuLabel, MenuTrigger, Tooltip } from '@/src/components/kit';
+import { useRemembered } from '@/src/quarn-client/remembered';
 
 const LEVELS = [
   { id: 'plan', icon: ListChecks, label: 'Plan only', hint: 'Reads the code and says what it would do.' },
@@ -11,6 +12,12 @@ const LEVELS = [
 ] as const satisfies readonly { id: string; icon: LucideIcon; label: string; hint: string }[];
 
 export type AppAutonomy = (typeof LEVELS)[number]['id'];
+
+const autonomyOf = (stored: string | null): AppAutonomy =>
+  LEVELS.find(({ id }) => id === stored)?.id ?? 'auto';
+
+/** Whoever holds an agent back in an app relies on it, also after a look at another page. */
+export const useAppAutonomy = (appId: string) => useRemembered(`brimlet-app-autonomy:${appId}`, autonomyOf);
 
 /** How far the agent goes with the next message. */
 export function AppAutonomyPicker({

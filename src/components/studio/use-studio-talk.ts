@@ -9,7 +9,7 @@ import { keepUnsent } from '@/src/components/composer/unsent';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTeammates } from '@/src/components/tasks/use-teammates';
-import type { AppAutonomy } from './app-autonomy-picker';
+import { useAppAutonomy } from './app-autonomy-picker';
 import { resolveSendTarget, type SendTarget } from './send-target.pure';
 import { useAppConversation } from './use-app-conversation';
 
@@ -39,7 +39,7 @@ export function useStudioTalk({
   const teammates = useMemo(() => ({ ...everybody, cloudAgents: [] }), [everybody]);
   const [chosen, choose] = useState<string | null>(null);
   const picked = apps.find(({ id }) => id === chosen);
-  const [autonomy, setAutonomy] = useState<AppAutonomy>('auto');
+  const [autonomy, setAutonomy] = useAppAutonomy(app.id);
   const talk = useAppConversation({ projectId, app, about: picked, folder, runOn, autonomy, onChange });
   const asks = useAsks({
     place: talk.id ? { conversationId: talk.id } : null,

@@ -1,4 +1,5 @@
 'use client';
+import Link from 'next/link';
 import { useLayoutEffect, useRef, useState } from 'react';
 import type { RoleConfig } from '@/common/agents/agent-config';
 import { newRoleId, ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
@@ -11,6 +12,7 @@ import {
 } from '@/src/components/agents/agent-cards';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useOwnTeam } from '@/src/components/agents/use-own-team';
+import { projectHref } from '@/src/components/common/page-links.pure';
 import {
   Button,
   cn,
@@ -29,7 +31,7 @@ const COLUMN = 'mx-auto w-full max-w-[64rem] px-8';
 
 /** The owner's own agents: the manager, and the subagents it hands work to. */
 export function AgentsPage() {
-  const projectId = useProjectStore(({ id }) => id);
+  const { id: projectId, name: projectName } = useProjectStore();
   const { installed } = useInstalledSkills(projectId);
   const { team, presenceOf, change, dirty, saving, message, error, ...state } = useOwnTeam();
   const { setUp, dialog } = useAgentSetup({ asDefault: false });
@@ -82,6 +84,17 @@ export function AgentsPage() {
           Your agent team, structured as an org chart: a manager (with a backup) and the specialized subagents
           it delegates to. Everything runs locally on your own agents and tokens.
         </p>
+        {projectId ? (
+          <p className="mt-2 max-w-2xl text-muted-foreground">
+            Apps and plans of a project that has a team of its own go by that one instead:{' '}
+            <Link
+              href={projectHref(projectId, 'team')}
+              className="text-link underline-offset-4 hover:underline"
+            >
+              team of {projectName}
+            </Link>
+          </p>
+        ) : null}
         {error ? <ErrorNote reason={error} className="mt-4" /> : null}
         {failure ? <PanelFailed failure={failure} onRetry={state.reload} /> : null}
         {!team && !failure ? <Skeleton className="mt-8 h-96" /> : null}
