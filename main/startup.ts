@@ -19,7 +19,7 @@ import { recordBridgeActivity } from '@/quarn/daemon/runs/terminal-capture';
 import { AppDaemon } from '@/quarn/host/app-daemon';
 import { registerQuarnIpc } from '@/quarn/host/channels';
 import { pageChannels } from '@/system/page-channels';
-import { startOnSchedule } from '@/workflow/scheduled-start';
+import { startOnSchedule, untilOwnTurn } from '@/workflow/scheduled-start';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
 import { registerBrowserChannels } from './channels/browsers';
@@ -105,6 +105,7 @@ export class Services {
           const { authToken, userId } = config.cached?.bridge ?? {};
           return authToken && userId;
         },
+        turn: () => untilOwnTurn(daemon.parts.upstream, config.cached?.bridge),
         start: async (due) => {
           await daemon.whenKnown();
           await startOnSchedule(outbox, due);

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { Fault } from '@/stand-ins/cloud/faults';
 import { startComputer } from '@/test/computer';
-import { startOnSchedule } from './scheduled-start';
+import { startOnSchedule, untilOwnTurn } from './scheduled-start';
 
 const { account, cloud, daemon } = await startComputer();
 const { upstream, outbox } = daemon.daemon.parts;
@@ -10,7 +10,14 @@ vi.stubEnv('BRIMLET_WORKFLOW_SERVICE_BASE_URL', cloud.url);
 const { id } = await account.page('POST /workflow', { project_id: account.project, name: 'Report' });
 const trigger = await account.page(`POST /workflow/${id}/triggers`, { type: 'schedule' });
 await account.page(`POST /workflow/${id}/activate`);
-const due = { workflowId: id, workflowName: 'Report', triggerId: trigger.id };
+let minutes = 0;
+/** On its schedule once more. */
+const dueAgain = () => ({
+  workflowId: id,
+  workflowName: 'Report',
+  triggerId: trigger.id,
+  due: new Date(++minutes * 60_000).toISOString(),
+});
 const runs = () => account.page(`GET /workflow/${id}/executions`);
 
 test.each<Omit<Fault, 'id' | 'path'>>([{ status: 503 }, { drop: true }, { drop: true, carriesOut: true }])(
@@ -18,20 +25,54 @@ test.each<Omit<Fault, 'id' | 'path'>>([{ status: 503 }, { drop: true }, { drop: 
   async (fault) => {
     const before = (await runs()).length;
     cloud.faults.add({ ...fault, method: 'POST', path: `/workflow/${id}/execute`, times: 1 });
-    await startOnSchedule(outbox, due);
+    await startOnSchedule(outbox, dueAgain());
     expect(await runs()).toHaveLength(before + 1);
   },
 );
 
+test('what another computer has started isn’t started again, unlike what else is due at that time', async () => {
+  const before = (await runs()).length;
+  const due = dueAgain();
+  const other = await account.page(`POST /workflow/${id}/triggers`, { type: 'schedule' });
+  const there = new Outbox(upstream);
+  await startOnSchedule(there, due);
+  await startOnSchedule(outbox, due);
+  expect(await runs()).toHaveLength(before + 1);
+  await startOnSchedule(outbox, { ...due, triggerId: other.id });
+  expect(await runs()).toHaveLength(before + 2);
+  // Whether it runs already can't be found out.
+  cloud.faults.add({ status: 500, method: 'GET', path: `/workflow/${id}/executions` });
+  await startOnSchedule(outbox, dueAgain());
+  cloud.faults.remove();
+  expect(await runs()).toHaveLength(before + 3);
+});
+
+test.each([
+  ['goes', 'the only one', { online: ['b'] }],
+  ['goes', 'the first', { online: ['c', 'b'] }],
+  ['goes', 'behind one that is away', { online: ['b'], away: ['a'] }],
+  ['waits', 'the second', { online: ['b', 'a'] }],
+  ['waits', 'away itself', { online: ['c'], away: ['b'] }],
+  ['goes', 'not known', { online: ['a'] }],
+  ['goes', 'unable to ask', undefined],
+])('a computer %s when it is %s', async (does, _, known) => {
+  const { online = [], away = [] }: { online?: string[]; away?: string[] } = known ?? {};
+  const data = [...online, ...away].map((id) => ({ id, connected: online.includes(id) }));
+  const answer = known ? { ok: true, status: 200, data } : { ok: false, status: 503 };
+  const turn = untilOwnTurn({ call: async () => answer as never }, { bridgeDeviceId: 'b' });
+  const soon = new Promise((done) => setImmediate(done, 'waits'));
+  expect(await Promise.race([turn.then(() => 'goes'), soon])).toBe(does);
+});
+
 test('one that is gone is told by its name', async () => {
   const refused = vi.fn();
-  await startOnSchedule(new Outbox(upstream, refused), { ...due, workflowId: 'gone' });
+  await startOnSchedule(new Outbox(upstream, refused), { ...dueAgain(), workflowId: 'gone' });
   expect(refused.mock.calls).toEqual([[expect.stringMatching('“Report” wasn’t started on its schedule: ')]]);
 });
 
 test('one that was switched off since this computer read its schedule isn’t started', async () => {
   const before = (await runs()).length;
   await account.page(`POST /workflow/${id}/deactivate`);
-  await startOnSchedule(outbox, due);
+  await startOnSchedule(outbox, dueAgain());
   expect(await runs()).toHaveLength(before);
 });

@@ -1,15 +1,48 @@
-import { isRecord, textOf } from '@/common/daemon/json.pure';
-import { isWorkflowActive, Workflow } from '@/common/records/workflow';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { BridgeConfig } from '@/common/bridge/bridge-types';
+import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { BridgeDevice } from '@/common/records/bridge-device';
+import { listOf } from '@/common/records/schema';
+import { isWorkflowActive, Workflow, WorkflowExecution } from '@/common/records/workflow';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { lasting } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
-import type { UpstreamOrder } from '@/quarn/daemon/cloud/upstream';
+import type { UpstreamLike, UpstreamOrder } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 
 export interface ScheduledStart {
   workflowId: string;
   workflowName: string;
   triggerId: string;
+  /** The time on its schedule, which is the same on all computers. */
+  due: string;
+}
+
+/** By then the computer before has started what is due, also when its clock is some seconds behind. */
+const TURN_MS = 10_000;
+const QUESTION_MS = 5_000;
+
+/**
+ * All computers of an account that have a project open know its schedules. They take turns, so that each sees what those
+ * before it have started. Where the others can't be found out, none is waited for.
+ */
+export async function untilOwnTurn(
+  upstream: UpstreamLike,
+  { userId = '', projectId = '', bridgeDeviceId }: Partial<BridgeConfig> = {},
+): Promise<void> {
+  const { data: computers = [] } = await upstream.call({
+    path: upstreamPath('bridge', 'devices', 'user', userId, 'project', projectId),
+    absolute: true,
+    reads: listOf(BridgeDevice),
+    signal: AbortSignal.timeout(QUESTION_MS),
+  });
+  const own = computers.find(({ id, deviceId }) => id === bridgeDeviceId || deviceId === bridgeDeviceId);
+  if (!own) return;
+  // The others don't wait for one that seems to be away.
+  const before = computers.filter(
+    ({ id, connected }) => connected && id !== own.id && (!own.connected || id < own.id),
+  );
+  if (before.length > 0) await sleep(before.length * TURN_MS, undefined, { ref: false });
 }
 
 /** Starts a workflow that is due: once, and as soon as its service takes it. */
@@ -18,22 +51,32 @@ export async function startOnSchedule(outbox: Outbox, start: ScheduledStart): Pr
 }
 
 const handOver = lasting<ScheduledStart>('scheduled workflow', async (start, cloud) => {
-  const { workflowId, workflowName, triggerId } = start;
+  const { workflowId, workflowName, triggerId, due } = start;
   const workflow = upstreamPath('workflow', workflowId);
   const service = { absolute: true, base: workflowServiceUrl() };
   const request: UpstreamOrder = {
     path: `${workflow}/execute`,
     ...service,
     query: { wait: 'false', trigger: triggerId },
-    body: {},
+    // By this other computers know it.
+    body: { trigger: triggerId, due },
     changes: [{ kind: 'executions', of: { workflowId } }],
   };
-  const known = await cloud.call({ path: workflow, ...service, reads: Workflow });
+  const list = `${workflow}/executions`;
+  const [known, runs] = await Promise.all([
+    cloud.call({ path: workflow, ...service, reads: Workflow }),
+    cloud.call({ path: list, ...service, reads: listOf(WorkflowExecution) }),
+  ]);
   // Another computer may have switched it off, or anybody while its service was away.
   if (known.ok && !isWorkflowActive(known.data)) return known;
+  const begun = runs.data?.find(({ input }) => {
+    const started = recordOf(input);
+    return due && started.due === due && started.trigger === triggerId;
+  });
+  if (begun) return { ok: true, status: 200, data: begun };
   const result = known.ok
     ? await cloud.create(request, {
-        list: `${workflow}/executions`,
+        list,
         shown: { trigger_type: 'schedule' },
         isOnce: true,
       })

@@ -16,6 +16,7 @@ const service = createServer((request, response) => {
 let token: string | undefined;
 let user: string;
 const start = vi.fn<TriggerPorts['start']>();
+const turn = vi.fn<TriggerPorts['turn']>();
 const tellPages = vi.fn<TriggerPorts['tellPages']>();
 let scheduler: WorkflowTriggerScheduler;
 
@@ -36,9 +37,11 @@ beforeEach(() => {
   token = 'bridge';
   user = 'jane';
   start.mockReset();
+  turn.mockReset().mockResolvedValue();
   scheduler = new WorkflowTriggerScheduler({
     bridgeToken: async () => token,
     account: () => user,
+    turn,
     start,
     tellPages,
   });
@@ -134,7 +137,8 @@ test('a due workflow is started for its owner, and not again while it waits for 
   const register = (cron: string) => scheduler.registerTrigger('a', 'of-a', 'Report', '', cron);
   register('* * * * * *');
   await vi.waitFor(() => expect(start).toHaveBeenCalled());
-  expect(start.mock.calls).toEqual([[{ workflowId: 'of-a', workflowName: 'Report', triggerId: 'a' }]]);
+  const due = expect.stringMatching(/:\d\d\.000Z$/);
+  expect(start.mock.calls).toEqual([[{ workflowId: 'of-a', workflowName: 'Report', triggerId: 'a', due }]]);
   expect(scheduler.getStatus()).toMatchObject([{ lastRunStatus: 'success', enabled: true }]);
   expect(tellPages.mock.lastCall?.[0]).toMatchObject({ triggerId: 'a', workflowId: 'of-a' });
 
@@ -154,4 +158,24 @@ test('a due workflow is started for its owner, and not again while it waits for 
 
   expect(register('every day')).toMatch('no schedule');
   expect(scheduler.activeCount).toBe(0);
+});
+
+test('nothing that is due is lost while other computers have their turn', async () => {
+  const turns: (() => void)[] = [];
+  turn.mockImplementation(() => new Promise((done) => turns.push(done)));
+  start.mockResolvedValue();
+  scheduler.registerTrigger('a', 'of-a', 'Report', '', '* * * * * *');
+  await vi.waitFor(() => expect(turns.length).toBeGreaterThan(1), 5_000);
+  expect(start).not.toHaveBeenCalled();
+  for (const take of turns.splice(0, 2)) {
+    take();
+    await new Promise(setImmediate);
+  }
+  const [first, second] = start.mock.calls.map(([{ due }]) => Date.parse(due));
+  expect(second! - first!).toBe(1_000);
+
+  user = 'joe';
+  turns[0]?.();
+  await new Promise(setImmediate);
+  expect(start).toHaveBeenCalledTimes(2);
 });

@@ -17,6 +17,8 @@ export interface TriggerPorts {
   bridgeToken(): Promise<string | undefined>;
   /** Who is signed in. */
   account(): string | undefined;
+  /** Resolves when this computer may start what is due on each that has the project open. */
+  turn(): Promise<void>;
   /** Resolves when the workflow has been started, or never will be. */
   start(due: ScheduledStart): Promise<void>;
   /** Tells every window. */
@@ -152,16 +154,23 @@ export class WorkflowTriggerScheduler {
     if (!trigger || this.starting.has(triggerId)) return;
     // Nothing starts in the name of whoever signed in after its owner.
     if (trigger.account !== this.ports.account()) return;
-    const { workflowId, workflowName, workflowType } = trigger;
+    const { workflowId, workflowName, workflowType, task, account } = trigger;
+    // A computer that has slept is late: it does what the others did last.
+    const [due = new Date()] = task.previousRuns(1, new Date(Date.now() + 1));
     const timestamp = new Date().toISOString();
     console.log(`${TAG} Fired: "${workflowName}" ${workflowId}`);
     trigger.lastRunAt = timestamp;
     trigger.lastRunStatus = 'success';
     this.ports.tellPages({ triggerId, workflowId, workflowName, workflowType, timestamp });
+    void this.startInTurn({ workflowId, workflowName, triggerId, due: due.toISOString() }, account);
+  }
+
+  private async startInTurn(start: ScheduledStart, account: string | undefined): Promise<void> {
+    const { triggerId } = start;
+    await this.ports.turn();
+    if (this.starting.has(triggerId) || account !== this.ports.account()) return;
     this.starting.add(triggerId);
-    void this.ports
-      .start({ workflowId, workflowName, triggerId })
-      .finally(() => this.starting.delete(triggerId));
+    await this.ports.start(start).finally(() => this.starting.delete(triggerId));
   }
 
   getStatus(): WorkflowTriggerStatus[] {

@@ -10,6 +10,8 @@ export const BridgeDevice = record({
   userId: textOr(''),
   projectId: textOr(''),
   lastSeen: text(),
+  /** The app runs there, and is online. */
+  connected: flag(),
 });
 
 const DeviceToolCategory = record({

@@ -9,13 +9,19 @@ test('work that was begun on one computer is seen, stopped, answered and gone on
   const there = fakeAgents({ only: ['claude'] });
   const here = fakeAgents({ only: ['claude'] });
   const laptop = await launchApp({ path: [here.bin] });
-  const { computer, project } = await laptop.signUp();
+  const { computer, page: cloud, project } = await laptop.signUp();
   await laptop.page.getByRole('button', { name: 'Skip for now' }).click();
   const field = (page: Page) => page.getByRole('textbox', { name: 'Message' }).first();
   const ask = async (page: Page, text: string) => {
     await field(page).fill(text);
     await field(page).press('Enter');
   };
+
+  // It is due on both while all else goes on.
+  const report = await cloud('POST /workflow', { project_id: project, name: 'Report' });
+  const configuration = { schedule: { cron: '*/5 * * * * *' } };
+  await cloud(`POST /workflow/${report.id}/triggers`, { type: 'schedule', enabled: true, configuration });
+  await cloud(`POST /workflow/${report.id}/activate`);
 
   // Another computer of the same name comes up in the middle of it, which ends nothing here.
   here.turn('claude', [say('Sorting them.'), pause(), write('late.txt', 'x')], { when: 'Sort my photos' });
@@ -82,6 +88,10 @@ test('work that was begun on one computer is seen, stopped, answered and gone on
     await page.getByText('Hello from here.').first().waitFor();
     await page.getByText('Hello from there.').first().waitFor();
   }
+  const reports = await cloud(`GET /workflow/${report.id}/executions`);
+  const times = reports.map(({ input }: { input: { due: string } }) => input.due);
+  expect(times).not.toEqual([]);
+  expect(times).toEqual([...new Set(times)]);
   await desktop.quit();
   await laptop.quit();
   here.remove();

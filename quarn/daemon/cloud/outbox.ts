@@ -259,7 +259,7 @@ export class Outbox {
       const isUnanswered = result.status === 502 || result.status === 504;
       const isLate = isUnanswered && Date.now() - begun >= LATE_MS;
       if (isOrder) waiting.mayArriveUntil = isLate ? Date.now() + ARRIVES_WITHIN_MS : 0;
-      if (!result.ok && result.status >= 500) waiting.isInDoubt = true;
+      if (isOrder && !result.ok && result.status >= 500) waiting.isInDoubt = true;
       return result;
     };
     const create: Road['create'] = async (

@@ -18,7 +18,7 @@ const deviceView = (
   connected: call.cloud.bridge.isConnected(device.id),
 });
 
-const DEVICE = fieldsOf(BridgeDevice, { userId: 'ours', lastSeen: 'ours' });
+const DEVICE = fieldsOf(BridgeDevice, { userId: 'ours', lastSeen: 'ours', connected: 'ours' });
 
 function login(call: CloudCall) {
   const { store, user } = call;
