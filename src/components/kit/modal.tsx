@@ -111,7 +111,7 @@ export function Modal({
   const leave = () => {
     if (busy) return;
     // Escape is also pressed to leave a menu, or the way in which a screen reader types.
-    if (!keeps && !forgets) text.keep();
+    if (!keeps && !lasts && !forgets) text.keep();
     onClose();
   };
   return (
