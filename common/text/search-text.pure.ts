@@ -31,10 +31,10 @@ export const plainLetters = (text: string) =>
     .replace(SPECIAL, (letter) => TYPED_AS[letter]!);
 
 /**
- * Apostrophes and hyphens: some write them and others don't. Before a number a hyphen is its minus, or part of a key such as
- * "SHO-9"; dots and slashes are meant where they are typed.
+ * Apostrophes and hyphens, and dashes between words with one of their blanks: some write them and others don't. Before a number
+ * a hyphen is its minus, or part of a key such as "SHO-9"; dots and slashes are meant where they are typed.
  */
-const LEFT_OUT_IN_WORDS = /['‘’ʼ]|\p{Pd}(?!\p{N})/gu;
+const LEFT_OUT_IN_WORDS = /['‘’ʼ]|\s\p{Pd}+(?=\s|$)|\p{Pd}(?!\p{N})/gu;
 
 /** A text as a search compares it: "email" finds "e-mail", and "e-mail" finds "email". */
 export const searchText = (text: string) => plainLetters(text).replace(LEFT_OUT_IN_WORDS, '');

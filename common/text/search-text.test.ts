@@ -21,6 +21,9 @@ test.each([
   ['cant', 'Can’t log in'],
   ['sho-9', 'SHO-9'],
   ['clean-up', 'weekly clean‑up'],
+  ['shop orders', 'Shop – Orders'],
+  ['shop -', 'Shop'],
+  ['2027-01', 'due 2027-01-02'],
 ])('"%s" finds "%s"', (typed, text) => {
   expect(searchText(text)).toContain(searchText(typed));
 });

@@ -24,12 +24,12 @@ export function plainText(value: unknown): string {
 
 /** Where the word begins in the text as it is written, which is longer or shorter than what a search compares. */
 function placeOf(word: string, text: string): number {
-  let left = searchText(text).indexOf(word);
-  let place = 0;
-  for (const sign of text) {
-    if (left <= 0) break;
-    left -= searchText(sign).length;
-    place += sign.length;
+  const before = searchText(text).indexOf(word);
+  let [place, end] = [0, text.length];
+  while (place < end) {
+    const middle = Math.ceil((place + end) / 2);
+    if (searchText(text.slice(0, middle)).length <= before) place = middle;
+    else end = middle - 1;
   }
   return place;
 }

@@ -79,7 +79,7 @@ test('a turn is in every window as soon as it starts, whatever the cloud does, u
   cloud.faults.remove();
 });
 
-test('a follow-up on an AI task opens its thread, and is nobody’s of the team', async () => {
+test('a follow-up on an AI task opens its thread, and is nobody’s of the team; pausing ends those that wait, too', async () => {
   const asked = { project_id: account.project, provider: 'local', skip_agent_call: true };
   const first = await account.page('POST /v1/ai-agent-tasks', { ...asked, task: 'Sort my files' });
   const thread = { is_primary: false, primary_task_id: first.id };
@@ -91,7 +91,16 @@ test('a follow-up on an AI task opens its thread, and is nobody’s of the team'
   expect(unattached).toMatchObject([
     { runKey: next.id, taskId: first.id, isOwnWork: true, taskTitle: 'By year' },
   ]);
-  expect((await daemon.post(`${run}/stop`)).body.data).toEqual({ stopped: true });
+
+  // What waits behind it doesn't begin either.
+  const later = await account.page('POST /v1/ai-agent-tasks', { ...asked, ...thread, task: 'By size' });
+  await daemon.page.post(`/v1/tasks/${later.id}/run`, { ...body, prompt: 'By size' });
+  expect((await daemon.post(`${path()}/pause`)).body.data).toEqual({ stopped: 1 });
+  await vi.waitFor(async () => {
+    for (const { id } of [next, later])
+      expect(await account.page(`GET /v1/ai-agent-tasks/${id}`)).toMatchObject({ status: 'cancelled' });
+  });
+  expect(agents.calls('claude').some(({ prompt }) => prompt.endsWith('By size'))).toBe(false);
 });
 
 test('what agents asked in writing waits, wherever that was, until it is answered', async () => {

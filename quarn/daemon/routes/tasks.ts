@@ -122,6 +122,7 @@ export async function turnInThread(
   const isBusyElsewhere = thread !== taskId && (await runsKnownElsewhere(upstream)).some(isInThread);
   return {
     thread,
+    projectId,
     elsewhere: isBusyElsewhere ? untilFreeElsewhere(upstream, isInThread) : undefined,
     async gather() {
       const choosing = choose();

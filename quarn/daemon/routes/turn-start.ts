@@ -19,6 +19,7 @@ import { readJsonFile, updateJsonFile } from '@/system/json-file';
 
 interface Start {
   stopped: boolean;
+  projectId?: string;
   /** The app ends. */
   isTooLate?: boolean;
   /** Only while it waits for another turn of its thread. */
@@ -31,6 +32,7 @@ const preparing = new Map<string, Start>();
 /** A turn that shares its folder and the agent's session with others. */
 export interface ThreadTurn {
   thread: string;
+  projectId?: string;
   /** Another computer is at work in the thread: ends when that does. */
   elsewhere?: Promise<unknown>;
   /** Called once those before it are over. */
@@ -79,9 +81,10 @@ export function beginNoMore(): void {
 /** Resolves when the turn has begun, or has to wait. */
 async function joinThread(
   own: Start,
-  { thread, elsewhere, gather, wait }: ThreadTurn,
+  { thread, projectId, elsewhere, gather, wait }: ThreadTurn,
   begin: (opts: RunTurnOpts) => Promise<unknown>,
 ): Promise<void> {
+  own.projectId = projectId;
   const here = threads.get(thread);
   const before = here || elsewhere ? Promise.all([here, elsewhere]) : undefined;
   const begun = Promise.resolve(before).then(async () => {
@@ -173,9 +176,10 @@ export function stopTurnUnder(key: string): boolean {
 /** The keys of those that are about to start. */
 export const turnsToCome = (): string[] => [...preparing.keys()];
 
-/** Ends every turn that is about to start, also those that wait for another one. */
-export function stopTurnsToCome(): void {
-  for (const key of turnsToCome()) stopTurnUnder(key);
+/** Ends the turns that are about to start, also those that wait for another one: all of them, or those of a project. */
+export function stopTurnsToCome(projectId?: string): void {
+  for (const [key, start] of [...preparing])
+    if (projectId === undefined || start.projectId === projectId) stopTurnUnder(key);
 }
 
 /** Pages read a refusal as data, and word it themselves where it brings no `message`. */

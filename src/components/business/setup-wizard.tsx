@@ -54,7 +54,7 @@ export function BusinessSetupWizard({
     content.current?.scrollIntoView({ block: 'start' });
   }, [at]);
 
-  const close = () => {
+  const forget = () => {
     setEntered(NOTHING);
     onClose();
   };
@@ -86,7 +86,7 @@ export function BusinessSetupWizard({
     }, 'Failed to save business profile.');
     if (!saved) return;
     onDone();
-    close();
+    forget();
   };
   return (
     <Modal
@@ -95,14 +95,14 @@ export function BusinessSetupWizard({
       busy={busy}
       filled={entered !== NOTHING}
       lasts
-      onClose={close}
+      onClose={onClose}
       footer={
         <>
           <Button
             size="sm"
             variant="ghost"
             disabled={busy}
-            onClick={() => (at === 0 ? close() : setAt(at - 1))}
+            onClick={() => (at === 0 ? forget() : setAt(at - 1))}
           >
             {at === 0 ? null : <ChevronLeft aria-hidden="true" />}
             {at === 0 ? 'Cancel' : 'Back'}

@@ -37,12 +37,12 @@ export interface RecentItem {
   appType?: string;
   appId?: string;
   taskId?: string;
-  /** A schedule began it, and nobody asked for it just then. */
-  isScheduled?: boolean;
 }
 
 interface RecentWork {
   items: RecentItem[];
+  /** Leads to the task that somebody asked for last, which may be older than all items. */
+  latestAskedHref?: string;
   apps: AppRecord[];
   loading: boolean;
   /** There may be more than is listed: it couldn't be read. */
@@ -83,7 +83,7 @@ const APP_STATUS: Record<string, Status> = {
   running: 'success',
 };
 
-function workItem(task: AiAgentTask & { job?: string }, now?: number): RecentItem {
+function workItem(task: AiAgentTask, now?: number): RecentItem {
   const status = TASK_STATUS[task.status] ?? 'idle';
   const age = timeAgo(task.created_at, now);
   return {
@@ -96,7 +96,6 @@ function workItem(task: AiAgentTask & { job?: string }, now?: number): RecentIte
     href: aiTaskHref(task.id),
     sortKey: readTime(task.created_at) || 0,
     taskId: task.id,
-    isScheduled: task.job !== undefined,
   };
 }
 
@@ -144,6 +143,7 @@ export function RecentWorkProvider({ limit = 6, children }: { limit?: number; ch
     ];
     return {
       items: items.toSorted((a, b) => b.sortKey - a.sortKey).slice(0, limit),
+      latestAskedHref: tasks.latestAsked && aiTaskHref(tasks.latestAsked.id),
       apps,
       loading: tasks.loading || loading,
       incomplete: tasks.failed || error !== null,
@@ -188,6 +188,7 @@ function useProjectTasks(projectId: string, limit: number) {
       rows: withLatestRuns(
         (first.data ?? []).flatMap((task) => (task.trigger_id ? [] : { ...task, job: jobOf(task) })),
       ).slice(0, limit),
+      latestAsked: first.data?.find(isAskedFor),
       loading: first.loading,
       failed: first.error !== null,
       reload: first.reload,

@@ -44,18 +44,21 @@ test.each([
   // What was taken back last was made first.
   ['y', 'pan', 2, 1, 'board'],
   ['y', 'pan', 1, 2, 'page'],
+  ['y', 'pan', 1, undefined, undefined, 2],
+  ['y', 'pan', 1, 3, 'board', 2],
 ])(
   'Ctrl+%s in mode %s, with an edit at %s and a move at %s, is for the %s',
-  (key, mode, edited, moved, meant) => {
+  (key, mode, edited, moved, meant, movedSince?: number) => {
     const done: string[] = [];
     const edit = () => done.push('page');
+    const way = key === 'z' ? -1 : 1;
     const board = {
       mode,
-      edits: { undo: edit, redo: edit, timeOfStep: () => edited },
+      edits: { undo: edit, redo: edit, timeOfStep: (by: number) => (by === way ? edited : undefined) },
       step: () => done.push('board'),
-      timeOfStep: () => moved,
+      timeOfStep: (by: number) => (by === way ? moved : movedSince),
     } as unknown as KeyedBoard;
     actionOf(new KeyboardEvent('keydown', { key, ctrlKey: true }), board, true)?.();
-    expect(done).toEqual([meant]);
+    expect(done).toEqual(meant ? [meant] : []);
   },
 );

@@ -45,19 +45,22 @@ const arranges = ({ mode, page }: KeyedBoard, { onBoard }: Press) =>
 
 /**
  * Whoever edits a page takes back edits. Elsewhere it is whatever was done last, on a page or on the board, and what was taken
- * back is made again in its order.
+ * back is made again in its order, unless something newer was done since.
  */
-function isEditNext({ mode, edits, timeOfStep }: KeyedBoard, by: 1 | -1): boolean {
-  const [edited, arranged] = [edits.timeOfStep(by), timeOfStep(by)];
-  if (mode === 'inspect' || arranged === undefined) return true;
-  return edited !== undefined && (by < 0 ? edited > arranged : edited < arranged);
+function takeStep({ mode, edits, step, timeOfStep }: KeyedBoard, by: 1 | -1): void {
+  const [edited = 0, arranged = 0] = [edits.timeOfStep(by), timeOfStep(by)];
+  const isOvertaken = (time: number, newest = 0) => by > 0 && time < newest;
+  const canEdit = mode === 'inspect' || (edited > 0 && !isOvertaken(edited, timeOfStep(-1)));
+  const canArrange = mode !== 'inspect' && arranged > 0 && !isOvertaken(arranged, edits.timeOfStep(-1));
+  const isEditNext = by < 0 ? edited > arranged : edited < arranged;
+  if (canArrange && !(canEdit && isEditNext)) step(by);
+  else if (canEdit && by < 0) edits.undo();
+  else if (canEdit) edits.redo();
 }
-const undo = (board: KeyedBoard) => (isEditNext(board, -1) ? board.edits.undo() : board.step(-1));
-const redo = (board: KeyedBoard) => (isEditNext(board, 1) ? board.edits.redo() : board.step(1));
 
 const KEYS: readonly BoardKey[] = [
-  { keys: ['z'], command: true, run: (board, { shift }) => (shift ? redo(board) : undo(board)) },
-  { keys: ['y'], command: true, run: redo },
+  { keys: ['z'], command: true, run: (board, { shift }) => takeStep(board, shift ? 1 : -1) },
+  { keys: ['y'], command: true, run: (board) => takeStep(board, 1) },
   ...MODES.map(
     ({ id, key }): BoardKey => ({
       keys: [key],

@@ -49,6 +49,7 @@ export function Modal({
   back,
   description,
   onClose,
+  onCancel,
   width = 'normal',
   action,
   footer,
@@ -69,6 +70,8 @@ export function Modal({
   back?: ReactNode;
   description?: ReactNode;
   onClose: () => void;
+  /** Empties what outlasts the dialog: only closing it keeps that, and not “Cancel”. */
+  onCancel?: () => void;
   width?: keyof typeof WIDTH;
   /** The button that does it, at the lower right. One that cancels stands before it. */
   action?: ReactNode;
@@ -101,10 +104,14 @@ export function Modal({
   );
   const holds = filled || typed;
   useUnsaved('typed', holds && !lasts);
+  const cancel = () => {
+    onCancel?.();
+    onClose();
+  };
   const leave = () => {
     if (busy) return;
     // Escape is also pressed to leave a menu, or the way in which a screen reader types.
-    if (!keeps && !forgets) text.keep();
+    if (!keeps && !lasts && !forgets) text.keep();
     onClose();
   };
   return (
@@ -164,7 +171,7 @@ export function Modal({
             {action || footer ? (
               <footer className="flex items-center justify-end gap-2 border-t bg-surface px-5 py-3">
                 {action ? (
-                  <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+                  <Button size="sm" variant="ghost" disabled={busy} onClick={cancel}>
                     Cancel
                   </Button>
                 ) : null}

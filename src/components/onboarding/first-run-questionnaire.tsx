@@ -131,15 +131,13 @@ function Questions({
     setProgress(UNTOUCHED);
     onClose();
   };
-  const leave = again ? cancel : skip;
-
   return (
     <Modal
       title={step?.question ?? 'Anything else we should know?'}
       busy={busy}
       filled={progress !== UNTOUCHED}
       lasts
-      onClose={leave}
+      onClose={again ? onClose : skip}
       footer={
         <>
           {at > 0 ? (
@@ -147,7 +145,13 @@ function Questions({
               Back
             </Button>
           ) : null}
-          <Button size="sm" variant="ghost" className="mr-auto" disabled={busy} onClick={leave}>
+          <Button
+            size="sm"
+            variant="ghost"
+            className="mr-auto"
+            disabled={busy}
+            onClick={again ? cancel : skip}
+          >
             {again ? 'Cancel' : 'Skip for now'}
           </Button>
           {step ? null : (

@@ -74,12 +74,8 @@ test('after a weekend of scheduled runs the latest of them stands beside what so
         .map((task) => ({ task: '', status: 'completed', created_at: '', ...task })) as never,
   );
   const { result } = renderHook(useRecentWork, { wrapper: RecentWorkProvider });
-  await waitFor(() =>
-    expect(result.current.items.map(({ taskId, isScheduled }) => [taskId, isScheduled])).toEqual([
-      ['run-0', true],
-      ['own', false],
-    ]),
-  );
+  await waitFor(() => expect(result.current.items.map(({ taskId }) => taskId)).toEqual(['run-0', 'own']));
+  expect(result.current.latestAskedHref).toBe('/dashboard?taskId=own');
 });
 
 test('a queued task is seen to begin, to end and to grow old, though nobody tells of it', async () => {

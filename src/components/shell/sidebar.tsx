@@ -43,8 +43,6 @@ export function GlobalSidebar({ collapsed }: { collapsed: boolean }) {
   );
   const bottom = BOTTOM_ITEMS.filter(({ id }) => id !== 'automations' || isWorkflowsEnabled());
   const settings = DESTINATIONS.find(({ id }) => id === 'settings')!;
-  // Work leads back to what somebody asked for last, and from there to where the next one begins.
-  const latestWork = items.find(({ kind, isScheduled }) => kind === 'work' && !isScheduled);
 
   const row = (item: Destination, href = item.href) => (
     <NavItem
@@ -62,11 +60,12 @@ export function GlobalSidebar({ collapsed }: { collapsed: boolean }) {
       <OrganizationSwitcher collapsed={collapsed} />
       <nav aria-label="Main" className="flex min-h-0 flex-col px-3 pt-2">
         <NewWork collapsed={collapsed} href={projectId ? projectHref(projectId) : '/projects'} />
+        {/* Work leads back to what somebody asked for last, and from there to where the next one begins. */}
         {/* In a low window with the sections of Business it scrolls, so that the foot stays in reach. */}
         <div className={cn(FADES_OUT, '-mx-3 flex min-h-0 flex-col gap-px px-3')}>
           {main.map((item) => (
             <div key={item.id} className="flex flex-col gap-px">
-              {row(item, item.id === 'work' && active !== 'work' ? latestWork?.href : item.href)}
+              {row(item, item.id === 'work' && active !== 'work' ? recent.latestAskedHref : item.href)}
               {item.id === 'business' && active === 'business' && !collapsed ? (
                 <Suspense>
                   <BusinessSections />

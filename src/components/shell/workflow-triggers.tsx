@@ -6,6 +6,15 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useProjectStore } from '@/src/stores/project';
 
+/** Schedules run while their project is open: with none open, those of the last one rest. */
+async function watch(projectId: string): Promise<void> {
+  const desktop = desktopApi();
+  if (projectId) await desktop?.workflowSyncTriggers(projectId);
+  else
+    for (const { triggerId } of (await desktop?.workflowGetTriggerStatus()) ?? [])
+      await desktop?.workflowUnregisterTrigger(triggerId);
+}
+
 /** Hands the project's schedules to the desktop, which watches the clock and starts what is due. */
 export function WorkflowTriggers() {
   const projectId = useProjectStore(({ id }) => id);
@@ -21,10 +30,7 @@ export function WorkflowTriggers() {
 
   // The schedules are read with the computer's sign-in, which follows that of the person.
   useEffect(() => {
-    if (projectId && signedIn)
-      desktopApi()
-        ?.workflowSyncTriggers(projectId)
-        .catch(() => {});
+    if (signedIn) void watch(projectId).catch(() => {});
   }, [projectId, signedIn]);
 
   return null;

@@ -17,7 +17,6 @@ import { getNodeColors, getNodeIcon, getNodeTypeDisplayName } from '@/src/compon
 import { cn, IconRenderer } from '@/src/components/kit';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { triggerLogo } from './trigger-logo';
-import { namesSchedule } from './trigger-name.pure';
 import { scheduleSummary } from './trigger-schedule.pure';
 import { outputsOf } from './workflow-graph.pure';
 
@@ -59,7 +58,6 @@ const DOT = '!size-2.5 !min-h-0 !min-w-0 !rounded-full !border-2';
 export function TriggerNode({ data, selected }: NodeProps<CanvasNode>) {
   const { label, nodeType, enabled, triggerData } = data;
   const summary = triggerData && scheduleSummary(triggerData);
-  const isNamed = summary && !namesSchedule(label, triggerData);
   const logo = triggerLogo(triggerData);
   return (
     <NodeCard
@@ -75,7 +73,7 @@ export function TriggerNode({ data, selected }: NodeProps<CanvasNode>) {
         </div>
       }
       title={summary || label}
-      note={isNamed ? label : nodeType.replaceAll('_', ' ')}
+      note={summary ? label : nodeType.replaceAll('_', ' ')}
       noteLook="text-warning"
       faded={enabled === false}
     >

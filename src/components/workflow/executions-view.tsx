@@ -10,11 +10,14 @@ import { EarlierTasks } from '@/src/components/tasks/earlier-tasks';
 import { ExecutionDetail } from './executions';
 import { executionStatusBadge } from './workflow-badges.pure';
 
-type Filter = 'all' | 'success' | 'error' | 'running' | 'pending';
-const FILTERS = (['all', 'success', 'error', 'running', 'pending'] as const).map((value: Filter) => ({
-  value,
-  label: value === 'all' ? 'All' : executionStatusBadge(value).label,
-}));
+const FILTERS = [
+  { value: 'all', label: 'All' },
+  { value: 'success', label: 'Success' },
+  { value: 'error', label: 'Error' },
+  { value: 'running', label: 'Running' },
+  { value: 'pending', label: 'Pending' },
+] as const;
+type Filter = (typeof FILTERS)[number]['value'];
 
 const startOf = ({ started_at }: WorkflowExecution) =>
   new Date(readTime(started_at)).toLocaleString('en-US', {

@@ -31,7 +31,7 @@ import {
 } from '@/src/components/kit';
 import { inFront } from '@/src/components/kit/front-dialog';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { executionStatusBadge, isExecutionLive } from './workflow-badges.pure';
+import { isExecutionLive } from './workflow-badges.pure';
 
 const POLL_MS = 3_000;
 const MOST = 50;
@@ -119,7 +119,7 @@ export function ExecutionHistory({
                 <td>
                   <button type="button" className="bm-focus flex items-center gap-1.5 rounded-sm">
                     <StatusIcon status={execution.status} />
-                    {executionStatusBadge(execution.status).label}
+                    {titleCase(execution.status)}
                   </button>
                 </td>
                 <td className="font-mono text-muted-foreground">{shortId(execution.id)}</td>
@@ -175,7 +175,7 @@ export function ExecutionOverlay({ executionId, onClose }: { executionId: string
                         : 'Execution not found'}
                   {execution ? (
                     <StatusPill
-                      label={executionStatusBadge(execution.status).label}
+                      label={titleCase(execution.status)}
                       tone={TONES[execution.status] ?? 'neutral'}
                     />
                   ) : null}

@@ -9,8 +9,8 @@ type Configuration = WorkflowTrigger['configuration'];
 /** What a trigger is called that is called, and that its owner gave no name. */
 export const webhookName = (method: string): string => `Webhook (${method})`;
 
-/** As names of schedules were made earlier: "Every 1 minute". */
-const earlierName = (words: string) => words.replace(/^Every (?=minute|hour)/, 'Every 1 ');
+/** As a schedule without a name of its own is called: "Every 1 minute". */
+const countedName = (words: string) => words.replace(/^Every (?=minute|hour)/, 'Every 1 ');
 
 /** Every name that is made from what a trigger does; each kind has its place in the list. */
 function madeNames(configuration: Configuration): string[] {
@@ -18,7 +18,7 @@ function madeNames(configuration: Configuration): string[] {
   if (webhook) return [webhookName(String(recordOf(webhook).method || 'POST'))];
   const { cron = '' } = scheduleOf({ configuration });
   const words = describeTriggerSchedule(cron);
-  return [`Schedule (${cron.trim()})`, words, earlierName(words)];
+  return [`Schedule (${cron.trim()})`, words, countedName(words)];
 }
 
 /** The name of a trigger once it does something else: one that told what it did tells it still, any other stays. */
@@ -29,7 +29,7 @@ export function nameAfterChange(name: string, before: Configuration, after: Conf
 /** Whether a name says nothing but when the workflow starts, so that these words needn't stand beside it. */
 export function namesSchedule(name: string, trigger: Pick<WorkflowTrigger, 'configuration'>): boolean {
   const words = describeTriggerSchedule(scheduleOf(trigger).cron);
-  return name === words || name === earlierName(words);
+  return name === words || name === countedName(words);
 }
 
 /** What else there is to say of a schedule beside its name: when it is, and where its times are those of another zone. */

@@ -1,5 +1,6 @@
 import { Cron } from 'croner';
 import { scheduleOf, type WorkflowTrigger } from '@/common/records/workflow';
+import { plural } from '@/common/text/title-case.pure';
 import { describeTriggerSchedule, stepOf } from './schedule-words.pure';
 
 /** Schedules as people choose them, as cron text, and in words. */
@@ -64,10 +65,13 @@ export function scheduleSummary(trigger: WorkflowTrigger): string | undefined {
 }
 
 /** What a schedule is called that its owner gave no name. */
-export const scheduleName = (choice: ScheduleChoice): string =>
-  choice.custom && choice.cron.trim()
-    ? `Schedule (${choice.cron.trim()})`
-    : describeTriggerSchedule(scheduleCron(choice));
+export function scheduleName(choice: ScheduleChoice): string {
+  const { unit, interval, minute, custom, cron } = choice;
+  if (custom && cron.trim()) return `Schedule (${cron.trim()})`;
+  if (unit === 'minutes') return `Every ${plural(interval, 'minute')}`;
+  if (unit === 'hours') return `Every ${plural(interval, 'hour')} at :${String(minute).padStart(2, '0')}`;
+  return describeTriggerSchedule(scheduleCron(choice));
+}
 
 /** Why a schedule would never start anything; null when it will. */
 export function scheduleProblem(cron: string, timezone?: string): string | null {

@@ -34,7 +34,7 @@ test.each([
 
 test.each<[Partial<ScheduleChoice>, string, string]>([
   [{ unit: 'minutes', interval: 15 }, '*/15 * * * *', 'Every 15 minutes'],
-  [{ unit: 'minutes' }, '*/1 * * * *', 'Every minute'],
+  [{ unit: 'minutes' }, '*/1 * * * *', 'Every 1 minute'],
   [{ unit: 'hours', interval: 2, minute: 5 }, '5 */2 * * *', 'Every 2 hours at :05'],
   [{ minute: 5 }, '5 9 */1 * *', 'Every day at 09:05'],
   [{ unit: 'weekdays', hour: 8 }, '0 8 * * 1-5', 'Monday to Friday at 08:00'],

@@ -18,10 +18,9 @@ export const workflowStatusBadge = (status?: string | null): WorkflowBadge =>
 /** This computer's clock follows one project at a time. */
 export const SCHEDULES_RUN = 'while this project is open in Brimlet on this computer';
 
-/** Every page calls the state of a run by these words, also the filter. */
 const EXECUTION: Record<string, WorkflowBadge> = {
   success: { label: 'Success', tone: 'success' },
-  error: { label: 'Error', tone: 'danger' },
+  error: { label: 'Failed', tone: 'danger' },
   running: { label: 'Running', tone: 'warning' },
   cancelled: { label: 'Cancelled', tone: 'neutral' },
   timeout: { label: 'Timeout', tone: 'danger' },

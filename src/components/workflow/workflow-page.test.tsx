@@ -32,7 +32,7 @@ test('a workflow that last ran long ago has run, and its runs are found among th
   render(<WorkflowPage />);
 
   const row = async (name: string) => (await screen.findByRole('link', { name })).closest('li')?.textContent;
-  await expect.poll(() => row('yearly')).toContain('Error');
+  await expect.poll(() => row('yearly')).toContain('Failed');
   await expect.poll(() => row('unused')).toContain('Never run');
 
   await userEvent.click(screen.getByRole('tab', { name: 'Executions' }));

@@ -334,7 +334,7 @@ function ManagementView({
 
 const NOTHING: { name?: string; description?: string } = {};
 
-/** Keeps what was typed when it is closed without creating. */
+/** Keeps what was typed when it is closed without an answer. */
 function NewWorkflow({
   projectId,
   onCreated,
@@ -369,6 +369,7 @@ function NewWorkflow({
       keeps
       lasts
       onClose={onClose}
+      onCancel={() => setEntered(NOTHING)}
       action={
         <Button size="sm" type="submit" form="new-workflow" disabled={!name.trim()} loading={busy}>
           Create

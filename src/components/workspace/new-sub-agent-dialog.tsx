@@ -14,7 +14,7 @@ const BLANK = { name: '', domain: 'general', description: '', systemPrompt: '' }
 
 const NOTHING: Partial<SubAgentDraft> = {};
 
-/** Keeps what was entered when it is closed without creating. */
+/** Keeps what was entered when it is closed without an answer. */
 export function NewSubAgentDialog({
   projectId,
   onCreated,
@@ -52,6 +52,7 @@ export function NewSubAgentDialog({
       keeps
       lasts={image === null}
       onClose={onClose}
+      onCancel={() => setTyped(NOTHING)}
       action={
         <Button type="submit" form={formId} size="sm" disabled={!draft.name.trim()} loading={busy}>
           Create agent

@@ -5,6 +5,7 @@ import { BUILD_PROFILE, type MobileBuildJob, type Platform } from '@/common/apps
 import { suggestBundleId } from '@/common/apps/mobile-identifier.pure';
 import { to } from '@/common/daemon/routes';
 import type { AppRecord } from '@/common/records/app';
+import { changesTo } from '@/src/components/common/use-changes';
 import { useEntered } from '@/src/components/common/use-entered';
 import { ErrorNote, Spinner } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
@@ -132,12 +133,12 @@ function DetailsStep({
   if (!data) return <Spinner label="Reading the app’s settings…" />;
   const { name, version, androidPackage, iosBundleId } = data.config;
   const [own, other] = platform === 'ios' ? [iosBundleId, androidPackage] : [androidPackage, iosBundleId];
-  const info: StoreDetails = {
+  const known: StoreDetails = {
     name: name || app.name,
     version,
     bundleId: own ?? other ?? suggestBundleId(name || app.name, app.id),
-    ...typed,
   };
+  const info = { ...known, ...typed };
   const save = async () => {
     const { name, version, bundleId } = info;
     const shown = { name: name.trim(), version };
@@ -158,9 +159,7 @@ function DetailsStep({
       ownBundleId={own ?? other}
       testAppRuntime={testAppRuntime}
       onBack={onBack}
-      onChange={({ bundleId, ...rest }) =>
-        onType({ ...typed, ...rest, ...(bundleId !== info.bundleId && { bundleId }) })
-      }
+      onChange={(changed) => onType(changesTo(known, changed))}
       icon={<IconCheck app={app} projectId={projectId} platform={platform} check={icon} />}
       isReady={icon.isReady}
       saving={busy !== null}
