@@ -270,7 +270,7 @@ export class DrivenApp {
   async quit(signal?: NodeJS.Signals): Promise<void> {
     if (signal) this.#process.kill(signal);
     else await this.desktop.quit();
-    const late = sleep(15_000).then(() => 'late' as const);
+    const late = sleep(PATIENCE_MS, 'late' as const, { ref: false });
     const code = await Promise.race([this.#ended, late]);
     if (code !== 0) {
       const box = code === 'late' ? (await this.desktop.dialogs()).at(-1)?.message : undefined;
@@ -290,7 +290,7 @@ export class DrivenApp {
 
   /** What still runs after a moment: the browser ends a little after the app, and writes until then. */
   async #left(): Promise<string[]> {
-    for (let i = 0; i < 100 && processesOf(this.home).length > 0; i++) await sleep(50);
+    for (let i = 0; i < 300 && processesOf(this.home).length > 0; i++) await sleep(50);
     return processesOf(this.home);
   }
 

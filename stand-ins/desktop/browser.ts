@@ -160,7 +160,8 @@ export class Browser {
         filter: pages,
       })
       .catch(() => {});
-    this.cdp.send('Target.setDiscoverTargets', { discover: true, filter: pages }).catch(() => {});
+    const known = [{ type: 'iframe' }, ...pages];
+    this.cdp.send('Target.setDiscoverTargets', { discover: true, filter: known }).catch(() => {});
   }
 
   get #profile(): string {

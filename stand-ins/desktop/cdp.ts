@@ -72,7 +72,8 @@ export class CdpConnection {
         const text = Buffer.concat(parts).toString('utf8');
         parts = [];
         start = end + 1;
-        this.#receive(JSON.parse(text));
+        // Each has its own turn: whoever waits for an answer goes on before what came behind it is told.
+        setImmediate(() => this.#receive(JSON.parse(text)));
       }
       if (start < chunk.length) parts.push(chunk.subarray(start));
     });

@@ -177,18 +177,32 @@ test('requests reach the program as a page sends them, before the network adds w
   window.close();
 });
 
-test('the process reaches a frame of another site, wherever that goes', async () => {
+test('the process reaches a frame of another site as soon as its page can use it, wherever that goes', async () => {
   const window = await open();
-  const frameTo = (url: string) => run(window, `void (document.querySelector('iframe').src = '${url}')`);
-  const title = () => window.webContents.mainFrame.frames[0]!.executeJavaScript('document.title');
-  await run(window, `void document.body.append(document.createElement('iframe'))`);
-  for (const url of ['http://one.localhost/a', 'http://two.localhost/b', `${origin}/c`]) {
-    await frameTo(url);
-    await vi.waitFor(() =>
-      expect(window.webContents.mainFrame.frames.map((frame) => frame.url)).toEqual([url]),
+  const frames = () => window.webContents.mainFrame.frames;
+  const frameTo = (url: string) =>
+    run(
+      window,
+      `new Promise((done) => {
+        const frame = document.querySelector('iframe') ?? document.createElement('iframe');
+        frame.onload = () => done();
+        frame.src = '${url}';
+        if (!frame.isConnected) document.body.append(frame);
+      })`,
     );
-    await vi.waitFor(async () => expect(await title()).toBe(new URL(url).pathname));
+  for (const url of [
+    'http://one.localhost/a',
+    'http://two.localhost/b',
+    `${origin}/c`,
+    'http://one.localhost/d',
+  ]) {
+    await frameTo(url);
+    expect(frames().map((frame) => frame.url)).toEqual([url]);
+    expect(await frames()[0]!.executeJavaScript('location.href')).toBe(url);
   }
+  // Another page has none of them.
+  await window.loadURL(`${origin}/next`);
+  expect(frames()).toEqual([]);
   window.close();
 });
 

@@ -10,10 +10,13 @@ export class Frame
   name = '';
   detached = false;
   #contextId: number | undefined;
+  /** The process that it has to itself and its own frames, where its site differs from its parent's. */
+  #own: CdpSession | undefined;
   readonly id: string;
   readonly parent: Frame | null;
   readonly frames: Frame[] = [];
-  #session: CdpSession;
+  /** The process of its parent, or the page's. */
+  readonly #session: CdpSession;
 
   constructor(id: string, parent: Frame | null, session: CdpSession) {
     this.id = id;
@@ -27,10 +30,22 @@ export class Frame
     return this.#contextId;
   }
 
-  /** A frame changes its process when it goes from one site to another. */
   runsIn(session: CdpSession, contextId: number): void {
-    this.#session = session;
-    this.#contextId = contextId;
+    if (session === this.#session) this.#contextId = contextId;
+  }
+
+  /** A frame changes its process when it goes from one site to another. */
+  movedTo(session: CdpSession): void {
+    this.#own = session === this.#session ? undefined : session;
+  }
+
+  left(session: CdpSession): void {
+    if (session === this.#own) this.#own = undefined;
+  }
+
+  /** Told by the browser, for a frame with a process of its own: any other tells of itself in time. */
+  arrivedAt(url: string): void {
+    if (this.#own && url) this.url = url;
   }
 
   get top(): Frame {
@@ -46,16 +61,19 @@ export class Frame
   }
 
   detach(): void {
-    this.detached = true;
-    for (const frame of this.frames) frame.detach();
-    const siblings = this.parent?.frames;
-    siblings?.splice(siblings.indexOf(this), 1);
+    for (const frame of this.framesInSubtree) frame.detached = true;
+    const siblings = this.parent?.frames ?? [];
+    const place = siblings.indexOf(this);
+    if (place >= 0) siblings.splice(place, 1);
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
-    const { result, exceptionDetails } = await this.#session.send('Runtime.evaluate', {
+    const contextId = this.#own ? undefined : this.#contextId;
+    // Without a context it would run in the first frame of the process.
+    if (this.parent && !this.#own && contextId === undefined) throw new Error('The frame has no page yet.');
+    const { result, exceptionDetails } = await (this.#own ?? this.#session).send('Runtime.evaluate', {
       expression: code,
-      contextId: this.contextId,
+      contextId,
       userGesture,
       awaitPromise: true,
       returnByValue: true,

@@ -206,18 +206,21 @@ export class WebContents extends EventEmitter {
 
   /** Frames of other sites run in processes of their own, which are followed like the page's. */
   #follow(session: CdpSession, main: Frame): void {
-    const learn = (frameId: string, parentFrameId = '') => {
-      const parent = this.#frames.get(parentFrameId);
-      if (parent && !this.#frames.has(frameId)) this.#addFrame(new Frame(frameId, parent, session));
-    };
-    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => learn(frameId, parentFrameId));
+    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
+      this.#learn(frameId, parentFrameId, session);
+    });
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'swap') return;
-      this.#frames.get(frameId)?.detach();
-      this.#frames.delete(frameId);
-      pageOfFrame.delete(frameId);
+      const frame = this.#frames.get(frameId);
+      if (frame) this.#forget(frame);
     });
-    session.on('Page.frameNavigated', ({ frame }) => this.#navigated(frame, main));
+    session.on('Page.frameNavigated', ({ frame }) => {
+      const known = this.#frames.get(frame.id);
+      known?.movedTo(session);
+      // Another page has other frames.
+      for (const one of [...(known?.frames ?? [])]) this.#forget(one);
+      this.#navigated(frame, main);
+    });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const frame = this.#frames.get(frameId);
       if (frame) frame.url = url;
@@ -229,14 +232,18 @@ export class WebContents extends EventEmitter {
       frame?.runsIn(session, context.id);
     });
     session.on('Target.attachedToTarget', async ({ sessionId, targetInfo }) => {
-      // Its own process can be heard before the one that it was attached in.
-      learn(targetInfo.targetId, targetInfo.parentFrameId);
       const part = session.part(sessionId);
-      this.#follow(part, main);
-      for (const domain of ['Page.enable', 'Runtime.enable'] as const) part.send(domain).catch(() => {});
-      // It may have arrived at its address before anybody listened.
+      // Its own process can be heard before the one that it was attached in.
+      this.#learn(targetInfo.targetId, targetInfo.parentFrameId, session)?.movedTo(part);
+      part.send('Page.enable').catch(() => {});
+      // It may have arrived at its address, and have got frames, before anybody listened.
       const shown = await part.send('Page.getFrameTree').catch(() => undefined);
-      if (shown) this.#navigated(shown.frameTree.frame, main);
+      if (shown) this.#found(shown.frameTree, main, part);
+      this.#follow(part, main);
+      part.send('Runtime.enable').catch(() => {});
+    });
+    session.on('Target.detachedFromTarget', ({ sessionId, targetId = '' }) => {
+      this.#frames.get(targetId)?.left(session.part(sessionId));
     });
     const filter = [{ type: 'iframe' }, { exclude: true }];
     session
@@ -247,6 +254,33 @@ export class WebContents extends EventEmitter {
         filter,
       })
       .catch(() => {});
+  }
+
+  #learn(id: string, parentId: string | undefined, session: CdpSession): Frame | undefined {
+    const parent = this.#frames.get(parentId ?? '');
+    if (parent && !this.#frames.has(id)) this.#addFrame(new Frame(id, parent, session));
+    return this.#frames.get(id);
+  }
+
+  #found({ frame, childFrames = [] }: Protocol.Page.FrameTree, main: Frame, session: CdpSession): void {
+    if (frame.url) this.#navigated(frame, main);
+    for (const child of childFrames) {
+      this.#learn(child.frame.id, frame.id, session);
+      this.#found(child, main, session);
+    }
+  }
+
+  /** The browser knows where a frame has come to before the frame's own process has told of it. */
+  frameArrived(id: string, url: string): void {
+    this.#frames.get(id)?.arrivedAt(url);
+  }
+
+  #forget(frame: Frame): void {
+    for (const { id } of frame.framesInSubtree) {
+      this.#frames.delete(id);
+      pageOfFrame.delete(id);
+    }
+    frame.detach();
   }
 
   #navigated(

@@ -476,7 +476,8 @@ export async function watchPages(): Promise<void> {
     if (opener) opener.webContents.emit('popup', target);
     else started.refuse(target);
   };
-  started.cdp.on('Target.targetInfoChanged', ({ targetInfo }) => {
-    pages.get(targetInfo.targetId)?.webContents.titled(targetInfo.title);
+  started.cdp.on('Target.targetInfoChanged', ({ targetInfo: { targetId, title, url } }) => {
+    pages.get(targetId)?.webContents.titled(title);
+    WebContents.ofFrame(targetId)?.frameArrived(targetId, url);
   });
 }

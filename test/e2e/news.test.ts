@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { daemonClient } from '@/test/daemon-client';
-import { fakeAgents, run, say } from '@/test/fake-agents';
+import { fakeAgents, pause, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 
 const execute = promisify(execFile);
@@ -74,12 +74,17 @@ test('what is written in a shell stands in every window that shows it', async ()
 
 test('what an agent says stands in its talk as soon as it is said', async () => {
   const agents = fakeAgents();
-  const sentences = ['One.', 'Two.', 'Three.', 'Four.', 'Five.', 'Six.'];
-  const talk = sentences.flatMap((sentence) => [run('sleep 1.7'), say(sentence)]);
-  agents.turn('claude', talk, { when: 'Count for me' });
+  const sentences = ['One.', 'Two.', 'Three.'];
+  agents.turn('claude', [...sentences.map(say), pause()], { when: 'Count for me' });
   const app = await launchApp({ path: [agents.bin] });
   const { page } = app;
-  const { project, computer } = await app.signUp();
+  // The clock that stands behind it stands still here: only what is told shows.
+  await page.addInitScript(() => {
+    const start = window.setInterval;
+    window.setInterval = ((run: () => void, ms = 0) =>
+      start(run, ms < 1_000 ? ms : 1e9)) as typeof window.setInterval;
+  });
+  await app.signUp();
   await page.getByRole('button', { name: 'Skip for now' }).click();
   await page.getByRole('link', { name: /New work/ }).click();
   await page
@@ -89,19 +94,10 @@ test('what an agent says stands in its talk as soon as it is said', async () => 
   await page.getByRole('heading', { name: 'general' }).waitFor();
   await page.getByRole('textbox', { name: 'Message' }).fill('Count for me');
   await page.keyboard.press('Enter');
-  const seen = new Map<string, number>();
   for (const sentence of sentences) {
     await page.getByRole('log').getByText(sentence, { exact: true }).waitFor();
-    seen.set(sentence, Date.now());
   }
-  const [channel] = await computer(`GET /quarn/project-channels?project=${project}`);
-  const { data } = await computer(`GET /projects/${project}/channels/${channel.id}/messages?limit=50`);
-  const late = (data as { content: string; createdAt: string }[]).flatMap(({ content, createdAt }) =>
-    seen.has(content) ? [seen.get(content)! - Date.parse(createdAt)] : [],
-  );
-  expect(late).toHaveLength(sentences.length);
-  // The clock that stands behind it looks every two seconds.
-  expect(late.sort((a, b) => a - b)[sentences.length / 2]).toBeLessThan(700);
+  agents.goOn();
   await app.quit();
   agents.remove();
 });

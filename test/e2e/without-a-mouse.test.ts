@@ -98,7 +98,8 @@ test.each([
     (one) => document.getElementById(one.getAttribute('aria-describedby')!)?.textContent,
   );
   expect(await description).toContain('echo denied');
-  await hudKeys.press('Tab', 'Tab', 'Enter');
+  await hudKeys.press('Tab', 'Tab');
+  await Promise.all(['a', 'Enter'].map((key) => hud.keyboard.press(key)));
   expect(await card.count()).toBe(1);
   await hud.waitForTimeout(1_100);
   await hudKeys.press('Enter');

@@ -29,7 +29,7 @@ export function LocalPagePreview({ path, title }: { path: string; title: string 
   return (
     <div className="flex h-full flex-col">
       <div className="flex h-9 shrink-0 items-center gap-1 border-b px-3">
-        <PreviewAddress pointing={point.pointing} address={path} />
+        <PreviewAddress listens={point.listens} address={path} />
         {url ? <PointButton {...point} /> : null}
         <IconButton size="tool" label="Show it again" onClick={() => setShows((count) => count + 1)}>
           <RotateCw />

@@ -12,6 +12,8 @@ import { useCanPoint, useCanvasSelection } from './canvas-selection';
 
 export interface Pointing {
   pointing: boolean;
+  /** From now on a click means the element. Until then the page would take it for its own. */
+  listens: boolean;
   toggle: () => void;
 }
 
@@ -30,6 +32,7 @@ export function usePointing(url: string | undefined) {
   const nonce = useId().replace(/\W/g, '');
   const { select } = useCanvasSelection();
   const [pointing, setPointing] = useState(false);
+  const [listens, setListens] = useState(false);
   const toggle = useCallback(() => setPointing((now) => !now), []);
 
   useEffect(() => {
@@ -43,20 +46,23 @@ export function usePointing(url: string | undefined) {
   useEffect(() => {
     if (!pointing || !url || !frame) return;
     let over = false;
-    const tell = (mode: CanvasMode) => {
-      const message: ToFrame = { type: 'bm-inspect:mode', mode, nonce };
-      frame.contentWindow?.postMessage(message, '*');
-    };
+    const post = (message: ToFrame) => frame.contentWindow?.postMessage(message, '*');
+    const tell = (mode: CanvasMode) => post({ type: 'bm-inspect:mode', mode, nonce });
     const begin = async () => {
       const ready = await quarnApi()?.inspectPreview({ url, nonce });
       if (over) return;
-      if (ready) return tell('inspect');
+      if (ready) {
+        tell('inspect');
+        // Its answer comes once it has heard that.
+        return post({ type: 'bm-inspect:collect', nonce });
+      }
       if (loads === 0) return;
       setPointing(false);
       toast("This page can't be pointed at. Describe in words what you mean.");
     };
     const onMessage = async ({ source, data }: MessageEvent<unknown>) => {
       if (source !== frame.contentWindow || !isRecord(data) || data.nonce !== nonce) return;
+      if (data.type === 'bm-inspect:edits') return setListens(true);
       const selection = readSelection(data);
       if (!selection) return;
       setPointing(false);
@@ -69,18 +75,19 @@ export function usePointing(url: string | undefined) {
     window.addEventListener('keydown', onKeyDown);
     return () => {
       over = true;
+      setListens(false);
       tell('use');
       window.removeEventListener('message', onMessage);
       window.removeEventListener('keydown', onKeyDown);
     };
   }, [pointing, url, frame, loads, nonce, select]);
 
-  return { frame, setFrame, pointing, toggle };
+  return { frame, setFrame, pointing, listens, toggle };
 }
 
 /** A preview's address, or what to do while one points. */
-export function PreviewAddress({ pointing, address }: { pointing: boolean; address?: string }) {
-  return pointing ? (
+export function PreviewAddress({ listens, address }: { listens: boolean; address?: string }) {
+  return listens ? (
     <p className="min-w-0 flex-1 truncate text-link text-xs">Click what you mean. Esc stops.</p>
   ) : (
     <PathText className="flex-1 font-mono text-muted-foreground text-xs" title={address}>

@@ -64,7 +64,7 @@ export function FolderVideo({
   return (
     <section aria-label="Videos" className="flex h-full min-h-0 flex-col bg-surface">
       <div className="flex h-10 shrink-0 items-center gap-1 border-b px-3">
-        <PreviewAddress pointing={point.pointing} address={folder} />
+        <PreviewAddress listens={point.listens} address={folder} />
         {framed ? <PointButton {...point} /> : null}
         {tools.map(({ label, icon, run }) => (
           <IconButton

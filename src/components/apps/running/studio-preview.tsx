@@ -120,7 +120,7 @@ export function StudioPreview({
             className="mr-2"
           />
         ) : null}
-        <PreviewAddress pointing={point.pointing} address={address} />
+        <PreviewAddress listens={point.listens} address={address} />
         {site === 'production' ? <ProductionHealthBadge appId={app.id} /> : null}
         {/* In a narrow window they go to a line of their own, all together. */}
         <div className="ml-auto flex items-center gap-1 empty:hidden">

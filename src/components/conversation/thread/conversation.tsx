@@ -2,6 +2,7 @@
 
 import { ArrowDown } from 'lucide-react';
 import {
+  type ComponentProps,
   createContext,
   type Key,
   type ReactElement,
@@ -244,6 +245,13 @@ const KEPT_NEWS = 30;
 /** Room above the rows; the control for earlier messages stands in it. */
 const TOP = 48;
 
+/** The list would hear no press until it stands still. Whoever has just scrolled presses what they see. */
+const Rows = ({ ref, style, children }: ComponentProps<'div'>) => (
+  <div ref={ref} style={{ ...style, pointerEvents: undefined }}>
+    {children}
+  </div>
+);
+
 /**
  * The rows of a log, of which only those in view are drawn. Rows that are added before the first one don't
  * move what is being read.
@@ -293,6 +301,7 @@ export function ConversationRows<T>({
       </div>
       <Virtualizer
         ref={list}
+        as={Rows}
         scrollRef={scroller}
         startMargin={TOP}
         shift={grewAtTop}
