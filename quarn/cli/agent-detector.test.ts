@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -55,6 +55,23 @@ describe('detectAgents', () => {
     const found = await detectAgentsAnew();
     expect(found.find(({ id }) => id === 'copilot')?.version).toBe('1.2.3');
     expect(Date.now() - began).toBeLessThan(10_000);
+  });
+
+  it('doesn’t take a tool for missing that was found before the app was started anew, and is slow now', async () => {
+    const claude = async () => (await detectAgents()).find(({ id }) => id === 'claude');
+    const startAnew = async (waitMs: number, exitCode = 0) => {
+      await vi.waitFor(() =>
+        expect(existsSync(join(process.env.HOME!, '.brimlet/agent-tools.json'))).toBe(true),
+      );
+      agents.answers('claude', { '--version': { stdout: '2.0.0 (Claude Code)', waitMs, exitCode } });
+      invalidateAgentDetectionCache();
+    };
+    await detectAgents();
+    await startAnew(5_000);
+    expect(await claude()).toMatchObject({ installed: true, version: '2.1.358 (Claude Code)' });
+    await vi.waitFor(async () => expect((await claude())?.version).toBe('2.0.0 (Claude Code)'));
+    await startAnew(0, 1);
+    expect(await claude()).toMatchObject({ installed: false });
   });
 
   it('sees a tool that was replaced, and a sign-out after a refresh', async () => {

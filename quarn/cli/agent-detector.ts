@@ -5,8 +5,11 @@ import type { DetectorId } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import { AGENT_TOOLS, agentTool } from '@/common/agents/tools';
 import type { AgentTool } from '@/common/agents/tools/agent-tool';
+import { recordOf, textOf } from '@/common/daemon/json.pure';
 import { findOpencode } from '@/quarn/daemon/agents/opencode-bin';
 import { announceChange } from '@/system/changes';
+import { brimletFile } from '@/system/home-paths';
+import { readJsonFile, updateJsonFile } from '@/system/json-file';
 import { ttlCache } from '@/system/ttl-cache';
 import { askLoginShell, ensureLoginShellPath, envWithAgentPath } from './agent-path';
 import { forgetSignIns, readSignIn } from './agent-sign-in';
@@ -86,7 +89,9 @@ async function recordInTime(
   patienceMs = known ? PATIENCE_MS : FIRST_PATIENCE_MS,
 ): Promise<AgentDetection> {
   const answered = new AbortController();
-  const tooLate = sleep(patienceMs, known ?? missing(id, bin), answered);
+  const tooLate = sleep(patienceMs, undefined, answered).then(
+    async () => known ?? (await usableBefore(id, bin)) ?? missing(id, bin),
+  );
   tooLate.catch(() => {}); // Rejects when it is no longer needed.
   const found = records.get(id);
   const record = await Promise.race([found, tooLate]);
@@ -94,10 +99,28 @@ async function recordInTime(
   shown.set(id, record);
   void found.then((now) => {
     shown.set(id, now);
+    if (!known || stateOf(now) !== stateOf(known)) void keepUsable(now);
     if (stateOf(now) !== stateOf(known ?? record)) tellOfAgentTools();
   });
   return record;
 }
+
+/**
+ * The version of each tool that could be used when it was last looked at, kept over restarts: on a busy computer a tool may take
+ * long to answer, and work for it would go to the cloud meanwhile.
+ */
+const usableFile = () => brimletFile('agent-tools.json');
+
+async function usableBefore(id: DetectorId, bin: string): Promise<AgentDetection | undefined> {
+  const version = textOf(recordOf(await readJsonFile(usableFile()))[id]);
+  return version === undefined ? undefined : { id, bin, installed: true, version, authed: 'unknown' };
+}
+
+const keepUsable = ({ id, installed, version, authed }: AgentDetection) =>
+  updateJsonFile(usableFile(), (known) => ({
+    ...recordOf(known),
+    [id]: installed && authed !== false ? version : undefined,
+  })).catch((error) => console.warn('Couldn’t keep what was found of an agent tool:', error));
 
 /** What pages say of it. They trust a sign-in that nobody is sure of. */
 const stateOf = ({ installed, version, authed }: AgentDetection) =>

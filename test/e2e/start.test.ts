@@ -42,6 +42,8 @@ test('an app that was started again takes work in its first second', async () =>
   await first.page.getByRole('dialog').waitFor({ state: 'detached' });
   await first.quit();
 
+  // As on a busy computer.
+  agents.answers('claude', { '--version': { stdout: '2.0.0 (Claude Code)\n', waitMs: 5_000 } });
   const app = await launchApp({ home: first.home, path: [agents.bin] });
   const { page } = app;
   await page.getByRole('textbox', { name: 'Message' }).focus();
