@@ -6,6 +6,7 @@ import { idOf, type Write, writeToCloud } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { grantArtifactRead, usableArtifactPath } from './artifact-location';
 import { keepChannelSession } from './channel-sessions';
 import { errorCardBlock } from './run-errors.pure';
 import type { RunSink } from './run-sink';
@@ -31,6 +32,7 @@ export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptio
   const send = (record: Omit<Write, 'changes'>) =>
     writeToCloud(outbox, `channel ${channelId}`, { ...record, changes });
 
+  const handedOver = new Set<string>();
   const sink: RunSink = {
     async createMessage({ content, sender, context, messageType }) {
       const words = redact(content).trim();
@@ -64,14 +66,20 @@ export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptio
       await send({ path, method: 'PATCH', body: redactValue(patch) }).answer;
     },
 
-    // What is made for the owner belongs to the tasks that are filed here. What only the owner can do next is asked here,
-    // on a card, which stands below whatever the agent goes on to say.
-    async createArtifact({ title, url, refType, data }) {
+    // What is made for the owner belongs to the tasks that are filed here. What an agent hands over by itself, and what only
+    // the owner can do next, stands on a card below whatever the agent goes on to say.
+    async createArtifact({ title, localPath, url, refType, data }) {
       let card: object;
+      const path = usableArtifactPath(localPath);
+      const place = path || url;
       if (refType === 'connection' && url) card = { kind: 'link', title, url };
       else if (refType === 'billing') {
         const summary = `${data?.reason ?? ''} You find your credits in the settings, under “Credits & Usage”.`;
         card = { kind: 'result', verdict: 'waiting', title, summary };
+      } else if (refType === 'agent_declared' && place && !handedOver.has(place)) {
+        handedOver.add(place);
+        grantArtifactRead(path);
+        card = path ? { kind: 'file', title, path } : { kind: 'link', title, url };
       } else return;
       const content = `\`\`\`brimlet-card\n${JSON.stringify(card)}\n\`\`\``;
       await sink.createMessage({ role: 'assistant', sender: 'brimlet', content });

@@ -117,6 +117,27 @@ it('speaks in the channel as who really answers, and keeps a session for each', 
     },
   ]);
 
+  // What an agent hands over can be opened in the channel; what it merely writes on the way stands among its steps.
+  const before = sent.length;
+  const menu = {
+    kind: 'document',
+    location: 'local',
+    title: 'Menu',
+    localPath: '/home/jane/menu.md',
+  } as const;
+  for (const refType of ['file_edit', 'agent_declared', 'agent_declared'] as const)
+    await sink.createArtifact({ ...menu, refType });
+  await sink.createArtifact({
+    ...menu,
+    localPath: undefined,
+    url: 'https://x.test',
+    refType: 'agent_declared',
+  });
+  expect(sent.slice(before).flatMap(({ body }) => parseAgentCards(String(body.content)))).toMatchObject([
+    { kind: 'file', title: 'Menu', path: '/home/jane/menu.md' },
+    { kind: 'link', title: 'Menu', url: 'https://x.test' },
+  ]);
+
   // An answer that broke off can be asked for again, unless that was wanted.
   const told = async (content: string) => {
     await sink.createMessage({ role: 'system', sender: 'brimlet', content, messageType: 'status' });

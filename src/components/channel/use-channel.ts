@@ -31,7 +31,7 @@ export function useChannel(projectId: string, channelId: string, runOn?: Partial
   const records = data ?? NOTHING;
   const steps = useMemo(() => stepsOnPage(records), [records]);
   const said = useMemo(() => answersApart(records.messages), [records.messages]);
-  const { messages, show } = useSentMessages(said);
+  const { messages, show } = useSentMessages(channelId, said);
   const turn = useTurnWatch({ channelId }, reload);
 
   const send = useCallback(

@@ -23,13 +23,31 @@ test.each([
   ['Use rk_1, please', 'Take [redacted]', 2],
   ['and and', 'and [redacted] and', 2],
 ])('“%s” stands once in its talk, which keeps it as “%s”', (written, kept, count) => {
-  const { result, rerender } = renderHook(({ messages }) => useSentMessages(messages), {
+  const talk = `${written} ${kept}`;
+  const { result, rerender } = renderHook(({ messages }) => useSentMessages(talk, messages), {
     initialProps: { messages: [stored('before')] },
   });
   act(() => void result.current.show(written));
   expect(result.current.messages).toHaveLength(2);
   rerender({ messages: [stored('before'), stored(kept)] });
   expect(result.current.messages).toHaveLength(1 + count);
+});
+
+test('what is on its way stands in its talk also for those who left that and come back, until it has arrived', () => {
+  const open = (talk: string, ...contents: string[]) => {
+    const { result, unmount } = renderHook(() => useSentMessages(talk, contents.map(stored)));
+    const shown = result.current.messages.map(({ content }) => content);
+    return { shown, show: result.current.show, unmount };
+  };
+  const first = open('shop', 'before');
+  act(() => void first.show('Make it blue'));
+  first.unmount();
+
+  expect(open('bakery', 'before').shown).toEqual(['before']);
+  expect(open('shop').shown, 'while it is read again').toEqual([]);
+  expect(open('shop', 'before').shown).toEqual(['before', 'Make it blue']);
+  expect(open('shop', 'before', 'Make it blue').shown).toEqual(['before', 'Make it blue']);
+  expect(open('shop', 'before').shown, 'once it had arrived').toEqual(['before']);
 });
 
 test('a message that is taken back still points at what it did', () => {

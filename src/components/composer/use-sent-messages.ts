@@ -1,6 +1,7 @@
 'use client';
 
-import { useCallback, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo } from 'react';
+import { create } from 'zustand';
 import type { ConversationMessage } from '@/common/records/conversation';
 import type { MessageMention } from '@/common/records/mention';
 import { SENDING } from '@/common/steps/talk.pure';
@@ -12,16 +13,34 @@ interface Sent {
   after: string | undefined;
 }
 
-/** Shows what the user sends at once, until the conversation itself has it. */
-export function useSentMessages(messages: readonly ConversationMessage[]) {
-  const [sent, setSent] = useState<readonly Sent[]>([]);
-  const shown = useMemo(() => {
-    const open = sent.filter(({ message, after }) => {
-      const later = messages.slice(messages.findIndex(({ id }) => id === after) + 1);
-      return !later.some(({ role, content }) => role === 'user' && isKeptAs(content, message.content));
-    });
-    return open.length > 0 ? [...messages, ...open.map(({ message }) => message)] : messages;
-  }, [messages, sent]);
+const NONE: readonly Sent[] = [];
+
+/** By the talk it was written into: whoever leaves that meanwhile finds it there again. */
+const useSent = create<Record<string, readonly Sent[]>>(() => ({}));
+
+const change = (talk: string, by: (sent: readonly Sent[]) => readonly Sent[]) =>
+  useSent.setState((all) => ({ [talk]: by(all[talk] ?? NONE) }));
+
+function isOnItsWay({ message, after }: Sent, messages: readonly ConversationMessage[]): boolean {
+  const last = messages.findIndex(({ id }) => id === after);
+  // The talk is still being read, or has gone on by more than it shows.
+  if (after !== undefined && last < 0) return false;
+  const later = messages.slice(last + 1);
+  return !later.some(({ role, content }) => role === 'user' && isKeptAs(content, message.content));
+}
+
+/** Shows what the user sends at once, until the conversation itself has it. `talk` names that, also before it has an id. */
+export function useSentMessages(talk: string, messages: readonly ConversationMessage[]) {
+  const sent = useSent((all) => all[talk] ?? NONE);
+  const open = useMemo(() => sent.filter((one) => isOnItsWay(one, messages)), [messages, sent]);
+  useEffect(() => {
+    const arrived = messages.length > 0 ? sent.filter((one) => !open.includes(one)) : NONE;
+    if (arrived.length > 0) change(talk, (known) => known.filter((one) => !arrived.includes(one)));
+  }, [talk, messages, sent, open]);
+  const shown = useMemo(
+    () => (open.length > 0 ? [...messages, ...open.map(({ message }) => message)] : messages),
+    [messages, open],
+  );
 
   const last = messages.at(-1)?.id;
   /** Shows a message; the function that comes back takes it away again. */
@@ -35,10 +54,10 @@ export function useSentMessages(messages: readonly ConversationMessage[]) {
         mentions: [...mentions],
         created_at: new Date().toISOString(),
       };
-      setSent((known) => [...known.slice(-5), { message, after: last }]);
-      return () => setSent((known) => known.filter((entry) => entry.message !== message));
+      change(talk, (known) => [...known.slice(-5), { message, after: last }]);
+      return () => change(talk, (known) => known.filter((entry) => entry.message !== message));
     },
-    [last],
+    [talk, last],
   );
   return { messages: shown, show };
 }

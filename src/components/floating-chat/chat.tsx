@@ -44,7 +44,7 @@ export default function Chat({
             {handedOver ? (
               <EmptyState
                 icon={<ListTodo />}
-                title="Your agent is at work"
+                title="Your agent has it"
                 action={
                   <Button size="sm" variant="outline" onClick={() => void openInMainWindow(handedOver)}>
                     Watch it run

@@ -49,7 +49,7 @@ export function useAppConversation({
   const own = ownOf(talks.data);
   const conversationId = own?.id ?? null;
   const talk = useConversation(conversationId);
-  const { messages, show } = useSentMessages(talk.messages);
+  const { messages, show } = useSentMessages(webAppId, talk.messages);
   const refresh = useCallback(() => {
     onChange();
     return talk.reload();

@@ -33,7 +33,7 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
   const conversationId = task?.conversationId ?? null;
   const call = useQuarnAction();
   const conversation = useConversation(conversationId);
-  const { messages, show } = useSentMessages(conversation.messages);
+  const { messages, show } = useSentMessages(task?.id ?? '', conversation.messages);
   const refresh = useCallback(() => {
     onChange();
     return conversation.reload();

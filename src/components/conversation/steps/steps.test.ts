@@ -45,6 +45,23 @@ it('puts steps under the reply they led to', () => {
   });
 });
 
+it('leaves the work of a run that was cut off where it was, also once another try has answered', () => {
+  const end = { role: 'system', message_type: 'status' };
+  const said = [
+    { id: 'request', role: 'user', created_at: at(1) },
+    { id: 'begun', role: 'assistant', created_at: at(3) },
+    { id: 'limit', ...end, created_at: at(5) },
+    { id: 'closed', ...end, created_at: at(7) },
+    { id: 'answer', role: 'assistant', created_at: at(10) },
+  ];
+  const groups = groupStepsByReply([step({}, 2), step({}, 4), step({}, 6), step({}, 8)], said);
+  expect([...groups].map(([id, steps]) => [id, steps.length])).toEqual([
+    ['begun', 3],
+    ['answer', 1],
+  ]);
+  expect([...groupStepsByReply([step({}, 2)], [said[0]!, said[2]!, said[4]!]).keys()]).toEqual(['request']);
+});
+
 it('folds ordinary work and leaves failures and notes standing', () => {
   const edit = { type: 'file_edit' };
   const steps = [

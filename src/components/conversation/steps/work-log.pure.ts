@@ -2,6 +2,7 @@ import { recordOf } from '@/common/daemon/json.pure';
 import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
 import { isSettledStep } from '@/common/steps/conversation-records';
 import { stepResource } from '@/common/steps/step-resource.pure';
+import { isStatusMessage } from '@/common/steps/talk.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { stepFilePaths } from './step-files.pure';
 
@@ -23,17 +24,21 @@ export function timeOf(record: { created_at?: string | null }): number {
 
 type Timed = Pick<ConversationStep, 'message_id' | 'created_at'>;
 
+type Said = Pick<ConversationMessage, 'id' | 'role' | 'created_at' | 'message_type'>;
+
+/** Brimlet tells how a run ended. */
+const isEnd = (message: Said) => message.role === 'system' && isStatusMessage(message);
+
 /**
  * Answers for any step which reply it led to: its own, else the first that was written after it. Work that was cut off
- * led to none and stays with what was said last before a person went on.
+ * led to none and stays with what was said last before its run ended or a person went on.
  */
-export function replyFinder(
-  messages: readonly Pick<ConversationMessage, 'id' | 'role' | 'created_at'>[],
-): (step: Timed) => string {
+export function replyFinder(messages: readonly Said[]): (step: Timed) => string {
   const said = messages
     .filter((message) => !Number.isNaN(timeOf(message)))
     .sort((a, b) => timeOf(a) - timeOf(b));
-  const replies = new Set(said.filter(({ role }) => role !== 'user').map(({ id }) => id));
+  const isReply = (message: Said) => message.role !== 'user' && !isEnd(message);
+  const replies = new Set(said.filter(isReply).map(({ id }) => id));
   return (step) => {
     if (step.message_id && replies.has(step.message_id)) return step.message_id;
     const time = timeOf(step);
@@ -47,15 +52,18 @@ export function replyFinder(
     }
     // Nothing is cut off by the request that it is done for.
     while (said[from]?.role === 'user' && (from === 0 || timeOf(said[from]!) === time)) from++;
-    const next = said[from]?.role === 'user' ? said[from - 1] : said[from];
-    return next?.id ?? LIVE;
+    const next = said[from];
+    if (!next || isReply(next)) return next?.id ?? LIVE;
+    let last = from - 1;
+    while (last > 0 && isEnd(said[last]!)) last--;
+    return said[last]?.id ?? LIVE;
   };
 }
 
 /** The steps under the reply they led to, each list in the order given. */
 export function groupStepsByReply<S extends Timed>(
   steps: readonly S[],
-  messages: readonly Pick<ConversationMessage, 'id' | 'role' | 'created_at'>[],
+  messages: readonly Said[],
 ): Map<string, S[]> {
   return groupBy(steps, replyFinder(messages));
 }

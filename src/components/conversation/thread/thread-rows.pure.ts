@@ -107,7 +107,8 @@ function readTalk(messages: readonly ConversationMessage[], checksFailedAt: read
     failed: checksFailedAt.length,
     bySubtask,
     turns,
-    replyOf: replyFinder(conversation.filter((message) => !isStatusMessage(message))),
+    // How a run ended is told by the system; other news come while one goes on.
+    replyOf: replyFinder(conversation.filter((said) => !isStatusMessage(said) || said.role === 'system')),
     asks: asksByTurn(turns, questionsIn(conversation)),
   };
 }
