@@ -98,7 +98,9 @@ export function BusinessSetupWizard({
       onClose={onClose}
       footer={
         <>
+          {/* Buttons of their own in each step: the second half of a double click would go one further. */}
           <Button
+            key={`back from ${at}`}
             size="sm"
             variant="ghost"
             disabled={busy}
@@ -111,11 +113,12 @@ export function BusinessSetupWizard({
             <WriteProblemNote problem={problem} />
           </div>
           {last ? (
-            <Button size="sm" disabled={uploads > 0} onClick={finish} loading={busy}>
+            <Button key="finish" size="sm" disabled={uploads > 0} onClick={finish} loading={busy}>
               {busy ? 'Saving…' : 'Finish setup'}
             </Button>
           ) : (
             <Button
+              key={`on from ${at}`}
               size="sm"
               disabled={!form.business_type || uploads > 0 || !hasOnlyColors(form.colors)}
               onClick={() => setAt(at + 1)}

@@ -1,3 +1,4 @@
+import type { DesktopApi } from '@/common/channels/window-api';
 import { fileNameOf, joinPath, parentPathOf } from '@/common/files/path-text.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { speak } from '@/src/components/kit/speak';
@@ -6,9 +7,15 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
 /** Changes to files that others, agents above all, write to as well. */
 
 export type FileSaveOutcome =
-  { saved: true } | { saved: false; changedOnDisk: true } | { saved: false; reason: string };
+  | { saved: true }
+  | { saved: false; changedOnDisk: true }
+  | { saved: false; isGone: true }
+  | { saved: false; reason: string };
 
-/** Writes a text, unless the file holds something else by now than what was read; `overwrite` says that this doesn't matter. */
+/**
+ * Writes a text, unless the file holds something else by now than what was read, or was moved away; `overwrite` says that
+ * this doesn't matter.
+ */
 export async function saveFileText(
   path: string,
   text: string,
@@ -19,9 +26,12 @@ export async function saveFileText(
   if (!desktop) return { saved: true };
   try {
     if (!overwrite) {
-      // One that was deleted meanwhile is written anew.
       const onDisk = await desktop.collabReadFile(path).catch(() => null);
-      if (onDisk !== null && onDisk !== read && onDisk !== text) return { saved: false, changedOnDisk: true };
+      if (onDisk === null) {
+        // Where it lies under another name by now, its owner would have it twice.
+        const there = await entriesBeside(desktop, path);
+        if (!there.some(({ name }) => name === fileNameOf(path))) return { saved: false, isGone: true };
+      } else if (onDisk !== read && onDisk !== text) return { saved: false, changedOnDisk: true };
     }
     const answer = await desktop.collabWriteFile(path, text);
     if (!answer.success) return { saved: false, reason: answer.error };
@@ -32,13 +42,16 @@ export async function saveFileText(
   }
 }
 
+const entriesBeside = (desktop: DesktopApi, path: string) =>
+  desktop.collabListDirectoryShallow(parentPathOf(path) || '/').catch(() => []);
+
 /** Gives an entry of a folder another name or place. Nothing that is there already is replaced. */
 export async function moveEntry(rootPath: string, from: string, to: string): Promise<void> {
   const desktop = desktopApi();
   if (!desktop) return;
   const target = joinPath(rootPath, to);
   const name = fileNameOf(to);
-  const there = await desktop.collabListDirectoryShallow(parentPathOf(target) || '/').catch(() => []);
+  const there = await entriesBeside(desktop, target);
   const isSame = (other: string) => other === name || other.toLowerCase() === name.toLowerCase();
   const own = parentPathOf(from) === parentPathOf(to) ? fileNameOf(from) : null;
   if (there.some((entry) => entry.name !== own && isSame(entry.name))) {

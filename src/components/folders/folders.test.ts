@@ -148,6 +148,14 @@ test('Saving never overwrites what others wrote, nor calls saved what was typed 
   files['/a/x'] = 'by an agent';
   await refreshOpenFiles();
   expect(store().openFiles[0]).toMatchObject({ content: 'by an agent', isDirty: false });
+
+  // An agent that tidies up moves files; nobody wants the old one back beside the new one unasked.
+  delete files['/a/x'];
+  store().updateFileContent('x', 'mine again');
+  expect(await saveFile('x')).toEqual({ saved: false, isGone: true });
+  expect(files).toEqual({});
+  expect(await saveFile('x', true)).toEqual({ saved: true });
+  expect(files['/a/x']).toBe('mine again');
 });
 
 test('A file follows what takes the place of a folder above it', async () => {

@@ -39,7 +39,7 @@ export function InfraUsagePage() {
                   <span className="block font-medium tabular-nums">
                     {unit === 'bytes'
                       ? formatFileSize(value)
-                      : `${(value ?? 0).toLocaleString(undefined, { maximumFractionDigits: 2 })} ${unit}`}
+                      : `${(value ?? 0).toLocaleString(undefined, { maximumFractionDigits: 2 })} ${value === 1 ? unit.replace(/s$/, '') : unit}`}
                   </span>
                   <span className="text-faint text-xs">{live ? 'measured now' : timeAgo(at)}</span>
                 </span>

@@ -71,6 +71,8 @@ const inSentence = (phrase: string, index: number) =>
   index > 0 && /^[A-Z][a-z]+\s/.test(phrase) ? phrase.charAt(0).toLowerCase() + phrase.slice(1) : phrase;
 
 function phraseOf(step: ConversationStep): string | undefined {
+  // Its title is the question, in words of the agent's own.
+  if (step.ref_type === 'local_ask') return 'Ask you something';
   if (step.title?.trim()) return displayStepTitle(step);
   const path = step.type === 'file_edit' && stepFilePath(step.input);
   if (path) return `Update ${fileNameOf(path)}`;

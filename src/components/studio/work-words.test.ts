@@ -31,6 +31,11 @@ test.each<[string, string, ConversationStep[]]>([
     'plan',
     [step('todo'), step('subtask', { input: { subagent_type: 'designer' } })],
   ],
+  [
+    'Run a command and ask you something',
+    'work',
+    [step('command'), step('tool_call', { ref_type: 'local_ask', title: 'Welche Farbe?' })],
+  ],
   // What went wrong is never told as done.
   ['Made a change', 'deploy', [edit, check('verify', 'failed'), check('page_check'), publish('failed')]],
   ['Made a change, checked it works', 'check', [check('verify', 'failed'), edit, check('verify')]],

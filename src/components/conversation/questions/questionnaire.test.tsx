@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
 import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { AnsweredAskCard } from '@/src/components/conversation/steps/answered-ask-card';
+import { ignoreStrayClicks } from '@/src/components/kit/stray-clicks';
 import { AgentAsksForm } from './agent-asks-form';
 import { answersInMessage } from './ask-questions.pure';
 
@@ -45,6 +46,15 @@ test('two questions are answered by keyboard, as one text', async () => {
   expect(answersInMessage(text, [when, folder])).toEqual(['In June', '(skipped)']);
   expect(answersInMessage('In June, I think', [when, folder])).toBeNull();
   expect(screen.getByRole('button', { name: 'Sent' }).hasAttribute('disabled')).toBe(true);
+});
+
+test('a double click skips one question, not the next one unread', async () => {
+  const user = userEvent.setup();
+  onTestFinished(ignoreStrayClicks());
+  const asks = ['ask_2', 'ask_4', 'ask_5'].map((id) => ({ ...folder, id }));
+  render(<AgentAsksForm asks={asks} onAnswer={vi.fn()} onSecret={vi.fn()} />);
+  await user.dblClick(screen.getByRole('button', { name: 'Skip' }));
+  expect(screen.getByRole('status').textContent).toBe('Question 2 of 3');
 });
 
 test('a secret is masked, goes its own way, and can be given again after a failure', async () => {

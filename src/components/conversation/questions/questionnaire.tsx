@@ -335,11 +335,20 @@ export function QuestionnaireError() {
   );
 }
 
+// Each question has buttons of its own: the second half of a double click would decide on the next one, unread.
+
 export function QuestionnairePrevious(props: ComponentProps<typeof Button>) {
   const { position, go, disabled } = useQuestionnaire();
   if (!position.previous) return null;
   return (
-    <Button size="sm" variant="ghost" disabled={disabled} onClick={() => go(position.previous)} {...props}>
+    <Button
+      key={position.item?.name}
+      size="sm"
+      variant="ghost"
+      disabled={disabled}
+      onClick={() => go(position.previous)}
+      {...props}
+    >
       Previous
     </Button>
   );
@@ -349,7 +358,7 @@ export function QuestionnaireSkip(props: ComponentProps<typeof Button>) {
   const { position, skip, disabled } = useQuestionnaire();
   if (!position.item || position.item.required) return null;
   return (
-    <Button size="sm" variant="ghost" disabled={disabled} onClick={skip} {...props}>
+    <Button key={position.item.name} size="sm" variant="ghost" disabled={disabled} onClick={skip} {...props}>
       Skip
     </Button>
   );
@@ -359,7 +368,14 @@ export function QuestionnaireNext(props: ComponentProps<typeof Button>) {
   const { position, next, disabled } = useQuestionnaire();
   if (!position.next) return null;
   return (
-    <Button size="sm" aria-keyshortcuts="Enter" disabled={disabled} onClick={next} {...props}>
+    <Button
+      key={position.item?.name}
+      size="sm"
+      aria-keyshortcuts="Enter"
+      disabled={disabled}
+      onClick={next}
+      {...props}
+    >
       Next
     </Button>
   );

@@ -40,6 +40,10 @@ export const StepLine = memo(function StepRow({ step, onOpenEntity, onLoadStepDe
   const entity = record && isPanelTab(record.type) ? record : null;
   const opens = hasDetail(step, Boolean(onLoadStepDetail));
   const sub = stepSubagent(step);
+  const helper = sub
+    ? `${subagentName(sub)}${sub.actionCount > 0 ? ` · ${sub.actionCount}` : ''}`
+    : step.ref_type === 'bridge' && 'Cloud agent';
+  const notDone = wordForUndone(step);
   const edit = step.type === 'file_edit' ? editLineCounts(step.input) : null;
 
   return (
@@ -59,12 +63,15 @@ export const StepLine = memo(function StepRow({ step, onOpenEntity, onLoadStepDe
           <span aria-hidden="true" title={stepTypeMeta(step.type).label} className="flex shrink-0">
             <StepIcon step={step} />
           </span>
-          <span className={cn('truncate', failed && 'text-foreground')}>{displayStepTitle(step)}</span>
+          <span title={displayStepTitle(step)} className={cn('truncate', failed && 'text-foreground')}>
+            {displayStepTitle(step)}
+          </span>
           {failed ? (
             <X role="img" aria-label="Failed" className="size-3.5 shrink-0 text-danger" strokeWidth={2.5}>
               <title>This step didn't come back clean — open it to see why</title>
             </X>
           ) : null}
+          {notDone ? <span className="shrink-0 text-2xs text-warning">{notDone}</span> : null}
           {isSettledStep(step) ? null : (
             <LoaderCircle aria-label="Under way" className="size-3 shrink-0 animate-spin text-link" />
           )}
@@ -78,12 +85,9 @@ export const StepLine = memo(function StepRow({ step, onOpenEntity, onLoadStepDe
             />
           ) : null}
         </button>
-        {sub ? (
+        {helper ? (
           <span className="inline-flex h-5 min-w-0 max-w-48 shrink-0 items-center rounded-sm bg-muted px-1.5 text-2xs text-muted-foreground">
-            <span className="truncate">
-              {subagentName(sub)}
-              {sub.actionCount > 0 ? ` · ${sub.actionCount}` : ''}
-            </span>
+            <span className="truncate">{helper}</span>
           </span>
         ) : null}
         {edit ? (
@@ -122,6 +126,12 @@ export const StepLine = memo(function StepRow({ step, onOpenEntity, onLoadStepDe
     </div>
   );
 });
+
+/** What was never done, or not to its end, doesn't read like the rest. A question tells of that itself. */
+function wordForUndone({ status, ref_type }: ConversationStep): string | null {
+  if (status !== 'cancelled' || ref_type === 'local_ask') return null;
+  return ref_type === 'bridge' ? 'Denied' : 'Stopped';
+}
 
 /** A question that an agent put while it worked, and that its owner has answered. */
 export const isAnsweredAsk = ({ ref_type, status }: ConversationStep) =>

@@ -8,15 +8,16 @@ import { TaskWorkLog } from './task-work-log';
 
 afterEach(cleanup);
 
+const step = (id: string, more: object) =>
+  ({
+    id,
+    title: id,
+    status: 'completed',
+    created_at: '2027-01-01T08:00:00Z',
+    ...more,
+  }) as ConversationStep;
+
 test('what its owner answered an agent at work stands there while the work is folded away', async () => {
-  const step = (id: string, more: object) =>
-    ({
-      id,
-      title: id,
-      status: 'completed',
-      created_at: '2027-01-01T08:00:00Z',
-      ...more,
-    }) as ConversationStep;
   const steps = [
     step('Read the menu', { type: 'command' }),
     step('When do you open?', { ref_type: 'local_ask' }),
@@ -29,4 +30,21 @@ test('what its owner answered an agent at work stands there while the work is fo
   expect(screen.queryByText(/Read the menu|Which paper/)).toBeNull();
   await userEvent.click(screen.getByRole('button', { expanded: false, name: /^Ran 1 command/ }));
   expect(screen.getAllByText('At 8')).toHaveLength(1);
+});
+
+test('nobody takes for done what was denied or stopped, nor for the answerer’s work what a cloud agent did', () => {
+  const steps = [
+    step('Delete bill.pdf', { type: 'tool_call', ref_type: 'bridge', status: 'cancelled' }),
+    step('Read bill.pdf', { type: 'tool_call', ref_type: 'bridge' }),
+    step('Run the tests', { type: 'command', status: 'cancelled' }),
+    step('Read the menu', { type: 'command' }),
+  ];
+  const { container } = render(<TaskWorkLog steps={steps} running />);
+  const lines = [...container.querySelectorAll('.group\\/step')].map(({ textContent }) => textContent);
+  expect(lines).toEqual([
+    'Delete bill.pdfDeniedCloud agent',
+    'Read bill.pdfCloud agent',
+    'Run the testsStopped',
+    'Read the menu',
+  ]);
 });

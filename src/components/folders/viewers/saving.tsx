@@ -50,6 +50,8 @@ export function SaveProblem({ outcome, save, settle, file }: Saving & { file: Co
   return file.isDirty ? <NotSaved outcome={outcome} onSave={save} onReload={reload} /> : null;
 }
 
+const NOTE = 'flex flex-wrap items-center gap-2 border-b bg-warning/10 px-3 py-2 text-sm';
+
 /** Why a file isn't saved yet, and the ways on. */
 export function NotSaved({
   outcome,
@@ -67,8 +69,20 @@ export function NotSaved({
       <ErrorNote reason={`Not saved: ${outcome.reason}`} onRetry={() => void onSave()} className="m-2" />
     );
   }
+  if ('isGone' in outcome) {
+    return (
+      <div role="alert" className={NOTE}>
+        <span className="min-w-48 flex-1">
+          Not saved: this file was moved or deleted since you opened it.
+        </span>
+        <Button size="xs" variant="outline" onClick={() => void onSave(true)}>
+          Save it here again
+        </Button>
+      </div>
+    );
+  }
   return (
-    <div role="alert" className="flex flex-wrap items-center gap-2 border-b bg-warning/10 px-3 py-2 text-sm">
+    <div role="alert" className={NOTE}>
       <span className="min-w-48 flex-1">Not saved: this file was changed on disk since you opened it.</span>
       <Button
         size="xs"

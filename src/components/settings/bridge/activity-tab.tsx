@@ -102,9 +102,16 @@ function Entry({ entry }: { entry: BridgeActivityEntry }) {
           <StatusPill label={result} tone={TONES[result]} />
           {approvalAction ? <StatusPill label={DECISIONS[approvalAction]} /> : null}
         </div>
-        {error ? <p className="truncate text-danger text-xs">{error}</p> : null}
+        {error ? (
+          <p title={error} className="truncate text-danger text-xs">
+            {error}
+          </p>
+        ) : null}
         {params === '{}' ? null : (
-          <Mono className="block truncate text-muted-foreground">{params.slice(0, PARAMS_SHOWN)}</Mono>
+          // Which file it was about often stands at the end.
+          <Mono title={params} className="block truncate text-muted-foreground">
+            {params.slice(0, PARAMS_SHOWN)}
+          </Mono>
         )}
       </div>
       <p className="shrink-0 text-right text-faint text-xs tabular-nums">
