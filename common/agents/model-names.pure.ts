@@ -135,6 +135,9 @@ const MODEL_ALIASES: Readonly<Record<string, string>> = {
   haiku: 'claude-haiku-4-5',
 };
 
+/** What records of work hold for a model where the agent tool chose it itself. */
+export const OWN_CHOICE_OF_MODEL = 'Agent default';
+
 /** The id behind a short name; a gateway id only loses its gateway. */
 export function modelName(modelId: string): string {
   const bare = stripGatewayPrefix(modelId);

@@ -93,6 +93,8 @@ test('the owner approves a plan, sees who works on it, and answers what they ask
 
   await go('home');
   await page.getByRole('button', { name: 'Approve' }).click();
+  await page.getByRole('link', { name: 'Board', exact: true }).click();
+  await column(app, 'Working').getByText('Waiting for your answer').waitFor();
   await page.getByRole('link', { name: 'Command center', exact: true }).click();
   const panel = page.getByRole('complementary', { name: 'The agent you watch' });
   await panel.getByRole('button', { name: 'PayPal' }).click();
@@ -141,7 +143,9 @@ test('what the team made shows under its task and beside the talk about the goal
   const step = await computer('POST /quarn/project-tasks', { title: 'Draw it', parentTaskId: task.id });
   const run = await computer(`POST /quarn/project-subtasks/${step.id}/runs`, { agentType: 'codex' });
   const report = { kind: 'link', title: 'The preview', cloudUrl: 'https://example.com/', promote: true };
-  await computer(`POST /quarn/project-subtasks/runs/${run.id}/artifacts`, { ...report, location: 'cloud' });
+  // Done again, a step hands the same over again. It is shown once.
+  for (let time = 0; time < 2; time++)
+    await computer(`POST /quarn/project-subtasks/runs/${run.id}/artifacts`, { ...report, location: 'cloud' });
   await computer(`PATCH /quarn/project-subtasks/runs/${run.id}`, {
     status: 'passed',
     resultSummary: 'Drawn',

@@ -1,3 +1,4 @@
+import { OWN_CHOICE_OF_MODEL } from '@/common/agents/model-names.pure';
 import { roleEnv } from '@/common/agents/role-capabilities';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
 import { ensureCliFlags } from '@/quarn/cli/cli-flags';
@@ -62,7 +63,7 @@ export function agentEnvironment(
     BRIMLET_OWNER_DELEGATED_APPROVAL: delegated ? '1' : '',
     BRIMLET_PLAN_ONLY: opts.autonomy === 'plan' ? '1' : '',
     BRIMLET_AGENT_TYPE: identity.agentType,
-    BRIMLET_AGENT_MODEL: identity.model?.trim() || 'Agent default',
+    BRIMLET_AGENT_MODEL: identity.model?.trim() || OWN_CHOICE_OF_MODEL,
     ...(appPort && { PORT: String(appPort), BRIMLET_APP_PORT: String(appPort) }),
   };
   const config = mergeOpencodeConfig(credential ?? env.OPENCODE_CONFIG_CONTENT, wiring?.configJson);

@@ -1,3 +1,4 @@
+import { OWN_CHOICE_OF_MODEL } from '@/common/agents/model-names.pure';
 import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { Change } from '@/common/daemon/kinds';
@@ -49,7 +50,7 @@ export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptio
           content: text,
           agentRole: role ?? 'pm',
           agentType,
-          agentModel: named || own || 'Agent default',
+          agentModel: named || own || OWN_CHOICE_OF_MODEL,
         },
       }).answer;
     },

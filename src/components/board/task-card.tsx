@@ -188,8 +188,10 @@ function Proposal({ task, projectId }: { task: ProjectTask; projectId: string })
 function Progress({ task }: { task: ProjectTask }) {
   const { state, statusText } = presentTask(task);
   const hasStopped = isLeftAlone(task) || (state === 'stopped' && task.status !== 'failed');
+  const asks = state === 'needs_attention' && task.work.questions.length > 0;
   // What its plan waits for stands there already.
-  if (hasStopped) return isUndecided(task) ? null : <Line className="text-warning">{statusText}</Line>;
+  if (hasStopped || asks)
+    return isUndecided(task) ? null : <Line className="text-warning">{statusText}</Line>;
   const who = task.status === 'working' ? agentLine(task) : null;
   if (who) {
     return (

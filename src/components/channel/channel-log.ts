@@ -1,3 +1,4 @@
+import { OWN_CHOICE_OF_MODEL } from '@/common/agents/model-names.pure';
 import type { ChannelMessage } from '@/common/records/channel';
 import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
 import { isSettledStep } from '@/common/steps/conversation-records';
@@ -28,8 +29,6 @@ export interface ChannelRecords {
 
 const PAGE = 50;
 const STEPS = 300;
-/** The daemon writes this where an agent chose its model itself. */
-const NO_MODEL = 'Agent default';
 
 function toEntry(message: ChannelMessage): ChannelEntry {
   const byUser = message.authorKind === 'user';
@@ -42,7 +41,7 @@ function toEntry(message: ChannelMessage): ChannelEntry {
     created_at: message.createdAt,
     agent_role: message.agentRole,
     agent_type: message.agentType,
-    agent_model: message.agentModel === NO_MODEL ? null : message.agentModel,
+    agent_model: message.agentModel === OWN_CHOICE_OF_MODEL ? null : message.agentModel,
     mentions: message.mentions,
     user_id: message.userId,
     author: message.author,

@@ -4,7 +4,7 @@ import { ChevronDown } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { agentProductName } from '@/common/agents/agent-catalogue';
-import { prettyModelName } from '@/common/agents/model-names.pure';
+import { OWN_CHOICE_OF_MODEL, prettyModelName } from '@/common/agents/model-names.pure';
 import { type ActivityEntry, ActivityPage } from '@/common/records/project-activity';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -133,7 +133,7 @@ function ActivityLine({
   const who = role?.label ?? titleCase(row.source ?? 'Teammate');
   const runner = [
     row.agentType && agentProductName(row.agentType),
-    row.agentModel && prettyModelName(row.agentModel),
+    row.agentModel && row.agentModel !== OWN_CHOICE_OF_MODEL && prettyModelName(row.agentModel),
     row.agentEffort,
   ];
   return (

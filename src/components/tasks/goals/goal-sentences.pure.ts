@@ -60,7 +60,9 @@ export function goalSentence(goal: GoalProgress): string {
   if (goal.status === 'delivered') return 'All of it is done.';
   if (goal.status === 'abandoned') return 'Stopped.';
   const parts = partsOf(goal);
-  const current = parts.find(({ name }) => name === goal.currentPhase);
+  // Once every part is done, none is the current one any more.
+  const last = parts.every(({ state }) => state === 'done') ? parts.at(-1) : undefined;
+  const current = parts.find(({ name }) => name === goal.currentPhase) ?? last;
   if (!current) return parts.length > 0 ? 'Ready to start.' : 'No parts planned yet.';
   const next = parts
     .filter(({ index, state }) => index > current.index && state !== 'done')

@@ -22,7 +22,8 @@ const part = (name: string, index: number, more: Partial<GoalPart> = {}): GoalPa
 
 it('says in one sentence where a goal stands', () => {
   const pages = part('Pages', 1, { state: 'working', total: 5, done: 2 });
-  const say = (currentPhase: string, ...progress: GoalPart[]) =>
+  const opening = part('Opening', 2, { state: 'done', total: 3, done: 3 });
+  const say = (currentPhase: string | null, ...progress: GoalPart[]) =>
     goalSentence({ status: 'agreed', currentPhase, progress });
   expect([
     say('Pages', part('API for partners', 2), pages),
@@ -30,6 +31,7 @@ it('says in one sentence where a goal stands', () => {
     say('Pages', part('Pages', 0)),
     say('gone', pages),
     say('gone'),
+    say(null, part('Pages', 1, { state: 'done' }), opening),
     goalSentence({ status: 'delivered' }),
   ]).toEqual([
     'Pages — 2 of 5 done. Next: API for partners.',
@@ -37,6 +39,7 @@ it('says in one sentence where a goal stands', () => {
     'Pages — not started yet.',
     'Ready to start.',
     'No parts planned yet.',
+    'Opening — 3 of 3 done.',
     'All of it is done.',
   ]);
 });

@@ -3,6 +3,7 @@ import { to } from '@/common/daemon/routes';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { EvidenceByPart, type Goal } from '@/common/records/goal';
 import { NO_WORK } from '@/common/records/task-work';
+import { dedupeArtifacts, isResult } from '@/src/components/files/deliverables.pure';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { GoalEvidence } from './goal-sentences.pure';
@@ -25,7 +26,8 @@ export function useGoalEvidence(projectId: string, goal: Pick<Goal, 'id'>) {
       const delivered: DeliveredEvidence = {
         // A goal says less of its tasks than the board, which knows whether they wait for their owner.
         tasks: own.map((task) => known.get(task.id) ?? { ...task, work: NO_WORK }),
-        artifacts,
+        // Work that was sent back hands the same files over again.
+        artifacts: dedupeArtifacts(artifacts.filter(isResult)),
       };
       return [name, delivered] as const;
     });
