@@ -8,6 +8,7 @@ import {
   phaseHoldReason,
   phaseRank,
   planCycles,
+  standOf,
   unreachableSteps,
 } from './step-order';
 
@@ -66,6 +67,17 @@ it('finds steps that can never start, and why', () => {
     isOver({ status }),
   );
   expect(over).toEqual(['ready', 'accepted', 'archived', 'failed']);
+});
+
+it('a plan is over once a failure holds up all that is left of it, also by the order of every project', () => {
+  const stand = (...steps: string[]) => {
+    const { isThrough, state, stuck } = standOf(plan(...steps));
+    return [isThrough, state, stuck.join()];
+  };
+  expect(stand('a:architect:failed', 'b:web', 'c:qa', 'd < c')).toEqual([true, 'failed', 'b,c,d']);
+  expect(stand('a:web:ready', 'b:api:failed', 'c:pm')).toEqual([false, 'failed', '']);
+  expect(stand('a:web:ready', 'b:api', 'c:qa')).toEqual([false, 'todo', '']);
+  expect(stand('a:web:ready', 'b:qa:accepted')).toEqual([true, 'ready', '']);
 });
 
 it('walks a plan of any length', () => {

@@ -122,6 +122,25 @@ export function unreachableSteps(plan: readonly OrderedStep[]): string[] {
   );
 }
 
+/** Those and what a phase before them holds up for good, with all that waits for it. */
+function stuckSteps(plan: readonly OrderedStep[]): string[] {
+  const stuck = new Set(unreachableSteps(plan));
+  const isLost = ({ id, status }: OrderedStep) => status === 'failed' || stuck.has(id);
+  for (let before = -1; before !== stuck.size; ) {
+    before = stuck.size;
+    const lost = plan.filter(isLost).map(({ id }) => id);
+    if (lost.length === 0) break;
+    for (const step of plan) {
+      if (isOver(step) || stuck.has(step.id)) continue;
+      const isHeld =
+        step.dependsOn.some((id) => lost.includes(id)) ||
+        (step.status === 'todo' && phaseBlockers(plan, step).some(isLost));
+      if (isHeld) stuck.add(step.id);
+    }
+  }
+  return idsIn(plan, stuck);
+}
+
 /** Where a plan has come to while nobody works on it. */
 export function standOf(plan: readonly OrderedStep[]): {
   /** Nothing of it can start any more. */
@@ -133,7 +152,7 @@ export function standOf(plan: readonly OrderedStep[]): {
   stuck: string[];
 } {
   const failed = plan.filter(({ status }) => status === 'failed').map(({ id }) => id);
-  const stuck = unreachableSteps(plan);
+  const stuck = stuckSteps(plan);
   const isThrough = plan.length > 0 && plan.every((step) => isOver(step) || stuck.includes(step.id));
   const state = failed.length + stuck.length > 0 ? 'failed' : isThrough ? 'ready' : 'todo';
   return { isThrough, state, failed, stuck };
