@@ -5,6 +5,19 @@ import { Button, Modal } from '@/src/components/kit';
 import type { WriteProblem } from './use-write';
 import { WriteProblemNote } from './write-problem-note';
 
+/** What is wrong with a field that holds half a date or no number: it reads as empty, and would be saved so. */
+function unreadable(form: HTMLFormElement): string | undefined {
+  const field = [...form.elements].find(
+    (each): each is HTMLInputElement => each instanceof HTMLInputElement && each.validity.badInput,
+  );
+  if (!field) return;
+  field.focus();
+  const name = field.labels?.[0]?.textContent || field.ariaLabel || 'A field';
+  return field.type === 'number'
+    ? `“${name}” is no number.`
+    : `“${name}” isn’t complete. Fill it in, or clear it.`;
+}
+
 /** The frame of everything that is filled in and saved here. Enter saves, and what stands in the way is said beside the buttons. */
 export function EditorDialog({
   title,
@@ -39,6 +52,7 @@ export function EditorDialog({
 }) {
   const form = useId();
   const [filled, setFilled] = useState(false);
+  const [unread, setUnread] = useState<string>();
   return (
     <Modal
       title={title}
@@ -51,7 +65,7 @@ export function EditorDialog({
       footer={
         <>
           <div className="mr-auto min-w-0">
-            <WriteProblemNote problem={problem} />
+            <WriteProblemNote problem={unread ? { reason: unread } : problem} />
           </div>
           <Button size="sm" variant="ghost" disabled={locked} onClick={onClose}>
             Cancel
@@ -70,7 +84,10 @@ export function EditorDialog({
           event.preventDefault();
           // Forms of dialogs above this one are inside it for React.
           event.stopPropagation();
-          if (!busy && !incomplete) onSubmit();
+          if (busy || incomplete) return;
+          const found = unreadable(event.currentTarget);
+          setUnread(found);
+          if (!found) onSubmit();
         }}
       >
         {children}
