@@ -1,15 +1,12 @@
 'use client';
 
 import { type ReactNode, useId, useState } from 'react';
-import { Button, Modal } from '@/src/components/kit';
+import { Button, Modal, unreadableField } from '@/src/components/kit';
 import type { WriteProblem } from './use-write';
 import { WriteProblemNote } from './write-problem-note';
 
-/** What is wrong with a field that holds half a date or no number: it reads as empty, and would be saved so. */
-function unreadable(form: HTMLFormElement): string | undefined {
-  const field = [...form.elements].find(
-    (each): each is HTMLInputElement => each instanceof HTMLInputElement && each.validity.badInput,
-  );
+function readingProblem(form: HTMLFormElement): string | undefined {
+  const field = unreadableField(form);
   if (!field) return;
   field.focus();
   const name = field.labels?.[0]?.textContent || field.ariaLabel || 'A field';
@@ -85,7 +82,7 @@ export function EditorDialog({
           // Forms of dialogs above this one are inside it for React.
           event.stopPropagation();
           if (busy || incomplete) return;
-          const found = unreadable(event.currentTarget);
+          const found = readingProblem(event.currentTarget);
           setUnread(found);
           if (!found) onSubmit();
         }}
