@@ -43,7 +43,7 @@ test('an owner sets the business up, sells something and settles what is open', 
   await tab('Orders');
   await press('New order');
   await page.getByLabel('Order number').fill('M-1');
-  await page.getByLabel('Item', { exact: true }).fill('Mug');
+  await page.getByLabel('Item', { exact: true }).pressSequentially('mug');
   await page.getByLabel('Quantity').fill('3');
   await page.keyboard.press('Enter');
   await row('M-1').getByText('$3.45').waitFor();

@@ -236,8 +236,11 @@ function LineItems({
     return isAlone || !sku ? name : `${name} (${sku})`;
   };
   const named = (line: LineForm, text: string): LineForm => {
-    const product = products.find((each) => labelOf(each) === text);
-    if (!product) return { ...line, name: text, product_id: '' };
+    const product =
+      products.find((each) => labelOf(each) === text) ??
+      // Typed in a hurry, it would cost nothing.
+      products.find((each) => labelOf(each).toLowerCase() === text.toLowerCase());
+    if (!product) return { ...line, name: text, product_id: '', sku: '' };
     const samePrice = currencyOf(product.price_currency) === currencyOf(currency.trim());
     return {
       ...line,
