@@ -198,7 +198,7 @@ test('a stored file is read in parts, and a large one goes up without a sign-in'
 
 test('an order is numbered and adds itself up', async () => {
   const { computer, project } = account;
-  const line_items = [{ name: 'Cup', unit_price: '450', quantity: 2 }];
+  const line_items = [{ name: 'Cup', unit_price: '500', quantity: 2, discount_amount: 100 }];
   const orders = `/quarn/projects/${project}/orders`;
   const order = await computer(`POST ${orders}`, { line_items, tax_amount: 90, payment_status: 'paid' });
   expect(order).toMatchObject({ order_number: '1001', subtotal: 900, total_amount: 990 });
@@ -215,7 +215,7 @@ test('an order is numbered and adds itself up', async () => {
   expect(await computer(`GET /quarn/projects/${project}/analytics/business/overview`)).toMatchObject({
     totals: { revenue: 890, paid_orders: 2 },
     currency: 'usd',
-    top_products: [{ name: 'Cup', units: 2 }],
+    top_products: [{ name: 'Cup', units: 2, revenue: 900 }],
   });
   expect(await computer(`GET /quarn/projects/${project}/business-config`)).toBeNull();
 });

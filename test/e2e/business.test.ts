@@ -43,7 +43,7 @@ test('an owner sets the business up, sells something and settles what is open', 
   await tab('Orders');
   await press('New order');
   await page.getByLabel('Order number').fill('M-1');
-  await page.getByLabel('Item', { exact: true }).fill('Mug');
+  await page.getByLabel('Item', { exact: true }).pressSequentially('mug');
   await page.getByLabel('Quantity').fill('3');
   await page.keyboard.press('Enter');
   await row('M-1').getByText('$3.45').waitFor();
@@ -67,11 +67,19 @@ test('an owner sets the business up, sells something and settles what is open', 
     shipping_address: { line1: 'Quay 1' },
   });
   await page.getByLabel('City').first().fill('Riga');
+  // Half a date reads as none, and would clear the one that holds.
+  const due = page.getByLabel('Due date');
+  await due.fill('2027-03-05');
+  await due.press('Delete');
+  await press('Save changes');
+  await page.getByText('“Due date” isn’t complete.').waitFor();
+  await due.fill('2027-03-06');
   await press('Save changes');
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
   expect(await records(`orders/${order.id}`)).toMatchObject({
     status: 'shipped',
     internal_notes: 'Fragile',
+    due_date: '2027-03-06T00:00:00.000Z',
     shipping_address: { line1: 'Quay 1', city: 'Riga' },
   });
 

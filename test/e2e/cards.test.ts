@@ -79,6 +79,7 @@ test('cards of a cloud agent are answered by mouse and keyboard, and remembered'
     type: 'text',
     required: index === 0,
   }));
+  fields.push({ name: 'day', label: 'Day', type: 'date', required: false });
   const metadata = { genui_type: 'form', genui_data: { title: 'Survey form', fields } };
   await ask(`POST /v1/ai-agent-tasks/${survey.id}/steps`, { type: 'genui', status: 'in_progress', metadata });
   await page.goto(new URL(`/dashboard?taskId=${survey.id}`, page.url()).href);
@@ -89,5 +90,10 @@ test('cards of a cloud agent are answered by mouse and keyboard, and remembered'
   await page.waitForTimeout(1_000);
   const log = await page.getByRole('log').boundingBox();
   expect((await first.boundingBox())!.y).toBeGreaterThan(log!.y);
+  // Half a date reads as none: the agent would be told of no day.
+  await first.fill('Yes');
+  await long.getByLabel('Day').press('3');
+  await long.getByRole('button', { name: 'Submit' }).click();
+  await long.getByText('Fill it in completely, or clear it').waitFor();
   await app.quit();
 });

@@ -134,7 +134,7 @@ function advise(
     return {
       mode: 'act',
       eyebrow: 'Needs you',
-      title: 'An agent asks for your permission',
+      title: 'Your permission is needed',
       detail: 'Approve or deny it below.',
     };
   }

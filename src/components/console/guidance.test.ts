@@ -90,7 +90,7 @@ test('the status card names something of the payload that it was made from', () 
     subtaskTotal: 4,
   });
   const asked = commandCenterGuidance(EMPTY, [run('1')], { ...fine, decisions: 1 });
-  expect(asked).toMatchObject({ mode: 'act', title: 'An agent asks for your permission' });
+  expect(asked).toMatchObject({ mode: 'act', title: 'Your permission is needed' });
   expect(commandCenterGuidance(null, [], { error: true, loading: false })).toMatchObject({
     mode: 'offline',
     target: { kind: 'retry' },

@@ -30,6 +30,10 @@ export function Input({ className, type = 'text', onKeyDown, ...rest }: Componen
   );
 }
 
+/** The first field that holds half a date or no number: it reads as empty, and would be sent so. */
+export const unreadableField = (form: HTMLFormElement) =>
+  [...form.querySelectorAll('input')].find(({ validity }) => validity.badInput);
+
 type NumberProps<T> = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'onBlur' | 'type'> & {
   value: T;
   onChange: (value: T) => void;

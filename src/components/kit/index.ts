@@ -12,7 +12,16 @@ export { ConfirmDialog } from './confirm-dialog';
 export { CopyButton } from './copy-button';
 export * from './dialog';
 export { ErrorNote } from './error-note';
-export { Field, Input, NumberInput, OptionalNumberInput, Textarea, ValueBox, ValueInput } from './field';
+export {
+  Field,
+  Input,
+  NumberInput,
+  OptionalNumberInput,
+  Textarea,
+  unreadableField,
+  ValueBox,
+  ValueInput,
+} from './field';
 export * from './fields';
 export { FoldMark } from './fold-mark';
 export * from './folder-status-icons';

@@ -1,9 +1,19 @@
 'use client';
 
 import { type ReactNode, useId, useState } from 'react';
-import { Button, Modal } from '@/src/components/kit';
+import { Button, Modal, unreadableField } from '@/src/components/kit';
 import type { WriteProblem } from './use-write';
 import { WriteProblemNote } from './write-problem-note';
+
+function readingProblem(form: HTMLFormElement): string | undefined {
+  const field = unreadableField(form);
+  if (!field) return;
+  field.focus();
+  const name = field.labels?.[0]?.textContent || field.ariaLabel || 'A field';
+  return field.type === 'number'
+    ? `“${name}” is no number.`
+    : `“${name}” isn’t complete. Fill it in, or clear it.`;
+}
 
 /** The frame of everything that is filled in and saved here. Enter saves, and what stands in the way is said beside the buttons. */
 export function EditorDialog({
@@ -39,6 +49,7 @@ export function EditorDialog({
 }) {
   const form = useId();
   const [filled, setFilled] = useState(false);
+  const [unread, setUnread] = useState<string>();
   return (
     <Modal
       title={title}
@@ -51,7 +62,7 @@ export function EditorDialog({
       footer={
         <>
           <div className="mr-auto min-w-0">
-            <WriteProblemNote problem={problem} />
+            <WriteProblemNote problem={unread ? { reason: unread } : problem} />
           </div>
           <Button size="sm" variant="ghost" disabled={locked} onClick={onClose}>
             Cancel
@@ -70,7 +81,10 @@ export function EditorDialog({
           event.preventDefault();
           // Forms of dialogs above this one are inside it for React.
           event.stopPropagation();
-          if (!busy && !incomplete) onSubmit();
+          if (busy || incomplete) return;
+          const found = readingProblem(event.currentTarget);
+          setUnread(found);
+          if (!found) onSubmit();
         }}
       >
         {children}

@@ -259,7 +259,7 @@ function overview(call: CloudCall) {
     products.set(key, {
       ...known,
       units: known.units + units,
-      revenue: known.revenue + units * amount(line, 'unit_price'),
+      revenue: known.revenue + units * amount(line, 'unit_price') - amount(line, 'discount_amount'),
     });
   }
   return {

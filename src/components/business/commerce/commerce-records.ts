@@ -11,3 +11,15 @@ export function customerName({ first_name, last_name, company_name, email }: Cus
 
 /** Whoever was deleted has left no name. */
 export const UNKNOWN_CUSTOMER = 'Unknown customer';
+
+/** All customers to choose from, and the one that is `chosen` also when it is not, or not yet, among them. */
+export function customerChoices(
+  customers: readonly Customer[],
+  chosen: string | undefined,
+  loading: boolean,
+) {
+  const choices = customers.map((customer) => ({ value: customer.id, label: customerName(customer) }));
+  if (chosen && !customers.some(({ id }) => id === chosen))
+    choices.push({ value: chosen, label: loading ? '…' : UNKNOWN_CUSTOMER });
+  return choices;
+}

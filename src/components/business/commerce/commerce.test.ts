@@ -103,19 +103,23 @@ test('of a variant’s options, those that somebody else has changed stay', asyn
 
 test('an order is sent with what it comes to, to the cent', () => {
   const placed = orderForm(null, 'EUR');
-  expect(orderProblem(placed, true)).toBe('An order number is required.');
+  expect(orderProblem(placed, null)).toBe('An order number is required.');
   const values = { ...placed.values, order_number: ' 7 ', due_date: '2026-03-05', shipping_amount: '4.90' };
-  expect(orderProblem({ ...placed, values }, true)).toMatch(/^Add at least one line item/);
+  expect(orderProblem({ ...placed, values }, null)).toMatch(/^Add at least one line item/);
   const lines = [
     emptyLine('a'),
     { ...emptyLine('b'), name: 'Cup', price: '1.15', quantity: '3', discount: '0.10', tax: '0.07' },
     { ...emptyLine('c'), name: 'Bag', quantity: '0' },
   ];
   const order = { ...placed, values, lines, shipping: { ...placed.shipping, city: 'Riga' } };
-  expect(orderProblem(order, true)).toBeNull();
-  expect(orderProblem({ ...order, lines: [{ ...lines[1]!, price: 'ten' }] }, true)).toMatch(/“ten”/);
-  expect(orderProblem({ ...order, values: { ...values, currency: 'Euro' } }, true)).toMatch(/“Euro”/);
-  expect(orderProblem({ ...order, lines: [{ ...lines[1]!, quantity: '1,000' }] }, true)).toMatch(/“1,000”/);
+  expect(orderProblem(order, null)).toBeNull();
+  expect(orderProblem({ ...order, lines: [{ ...lines[1]!, price: 'ten' }] }, null)).toMatch(/“ten”/);
+  expect(orderProblem({ ...order, values: { ...values, currency: 'Euro' } }, null)).toMatch(/“Euro”/);
+  expect(orderProblem({ ...order, lines: [{ ...lines[1]!, quantity: '1,000' }] }, null)).toMatch(/“1,000”/);
+  // The goods of 3.35, the tax of 0.07 and the shipping of 4.90 can be given away, and no more than that.
+  const lowered = (discount_amount: string) => ({ ...order, values: { ...values, discount_amount } });
+  expect(orderProblem(lowered('8.32'), null)).toBeNull();
+  expect(orderProblem(lowered('8.33'), null)).toMatch(/^The discounts are higher/);
   expect(orderBody(order, null, 'test')).toMatchObject({
     mode: 'test',
     order_number: '7',
@@ -145,6 +149,9 @@ test('a placed order that is saved again stays as it is', () => {
   } as unknown as Order;
   const body = orderBody(orderForm(order, 'usd'), order);
   const { expires_at } = order;
+  // Also one that an agent has stored without the price of its goods.
+  const odd = { ...order, subtotal: null, discount_amount: 50 } as unknown as Order;
+  expect(orderProblem(orderForm(odd, 'usd'), odd)).toBeNull();
   expect(body).toMatchObject({ currency: 'eur', tax_amount: 7, shipping_address: null, expires_at });
   expect(['mode', 'line_items', 'subtotal', 'total_amount'].filter((key) => key in body)).toEqual([]);
   const cup = { id: 'p', name: 'Cup', price_amount: 1999, price_currency: 'eur' } as unknown as Product;

@@ -14,7 +14,7 @@ import { saveRecord, useRecords } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { currencyOf, customerName } from './commerce-records';
+import { currencyOf, customerChoices } from './commerce-records';
 
 const fieldsWith = (stages: readonly PipelineStage[], worth: string): FieldSpec[] => [
   { key: 'title', placeholder: 'Deal name', wide: true },
@@ -52,7 +52,7 @@ export function DealEditor({
   onClose: () => void;
   onSaved: () => void;
 }) {
-  const { all } = useRecords(to('/projects/:projectId/customers', { projectId }), Customer);
+  const { all, reading } = useRecords(to('/projects/:projectId/customers', { projectId }), Customer);
   const [created, setCreated] = useState<Customer[]>([]);
   const [naming, setNaming] = useState(false);
   // The day is what is edited; it is stored with a time.
@@ -115,7 +115,7 @@ export function DealEditor({
                 onChange={(next) => (next === NEW ? setNaming(true) : set({ customer_id: next }))}
                 options={[
                   { value: '', label: '— none —' },
-                  ...known.map((each) => ({ value: each.id, label: customerName(each) })),
+                  ...customerChoices(known, values.customer_id, reading.loading),
                   { value: NEW, label: '+ New customer…' },
                 ]}
               />

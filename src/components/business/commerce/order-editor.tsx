@@ -13,7 +13,7 @@ import { RecordFields } from '@/src/components/records/record-fields';
 import { useRecords } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { currencyOf, customerName } from './commerce-records';
+import { currencyOf, customerChoices } from './commerce-records';
 import { DetailRow } from './detail-row';
 import {
   ADDRESS_FIELDS,
@@ -29,13 +29,13 @@ import {
 import { asChoices, ORDER_STATUSES, ORDER_TYPES, PAYMENT_STATUSES } from './order-words';
 import { ToggleRow } from './toggle-row';
 
-const detailsWith = (customers: readonly Customer[]): FieldSpec[] => [
+const detailsWith = (customers: FieldSpec['options']): FieldSpec[] => [
   { key: 'order_number', placeholder: '1001' },
   {
     key: 'customer_id',
     label: 'Customer',
     type: 'select',
-    options: customers.map((customer) => ({ value: customer.id, label: customerName(customer) })),
+    options: customers,
   },
   { key: 'status', type: 'select', required: true, options: asChoices(ORDER_STATUSES) },
   {
@@ -81,7 +81,10 @@ export function OrderEditor({
   onSaved: () => void;
 }) {
   const call = useQuarnAction();
-  const { all: customers } = useRecords(to('/projects/:projectId/customers', { projectId }), Customer);
+  const { all: customers, reading } = useRecords(
+    to('/projects/:projectId/customers', { projectId }),
+    Customer,
+  );
   const { shown: form, edits, change: edit, set: change } = useChanges(orderForm(order, defaultCurrency));
   const { busy, problem, write, refuse } = useWrite();
   const { values, shipping, billing, sameAddress, lines } = form;
@@ -102,7 +105,7 @@ export function OrderEditor({
     return call({ path, method: 'PATCH', body });
   };
   const save = async () => {
-    const missing = orderProblem(form, !order);
+    const missing = orderProblem(form, order);
     if (missing) return refuse(missing);
     const done = await write(() => (order ? update(order.id) : place()), 'Couldn’t save this order.');
     if (!done) return;
@@ -129,7 +132,7 @@ export function OrderEditor({
       <div className="space-y-6">
         <RecordFields
           className="sm:grid-cols-3"
-          fields={detailsWith(customers)}
+          fields={detailsWith(customerChoices(customers, values.customer_id, reading.loading))}
           values={values}
           onChange={changeValue}
         />
@@ -233,8 +236,11 @@ function LineItems({
     return isAlone || !sku ? name : `${name} (${sku})`;
   };
   const named = (line: LineForm, text: string): LineForm => {
-    const product = products.find((each) => labelOf(each) === text);
-    if (!product) return { ...line, name: text, product_id: '' };
+    const product =
+      products.find((each) => labelOf(each) === text) ??
+      // Typed in a hurry, it would cost nothing.
+      products.find((each) => labelOf(each).toLowerCase() === text.toLowerCase());
+    if (!product) return { ...line, name: text, product_id: '', sku: '' };
     const samePrice = currencyOf(product.price_currency) === currencyOf(currency.trim());
     return {
       ...line,

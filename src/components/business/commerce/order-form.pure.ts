@@ -113,9 +113,10 @@ export function orderTotals({ values, lines }: Pick<OrderForm, 'values' | 'lines
 }
 
 /** Why an order can't be saved as it stands. */
-export function orderProblem({ values, lines }: OrderForm, creating: boolean): string | null {
+export function orderProblem(form: OrderForm, order: Order | null): string | null {
+  const { values, lines } = form;
   if (!values.order_number?.trim()) return 'An order number is required.';
-  if (creating && named(lines).length === 0)
+  if (!order && named(lines).length === 0)
     return 'Add at least one line item — an order needs something on it.';
   const typed = [
     ...Object.keys(ADJUSTMENTS).map((key) => values[key] ?? ''),
@@ -125,6 +126,10 @@ export function orderProblem({ values, lines }: OrderForm, creating: boolean): s
   if (wrong !== undefined) return `“${wrong}” is no amount. Write it like 12.50.`;
   const cut = named(lines).find(({ quantity }) => isCutCount(quantity));
   if (cut) return `“${cut.quantity}” is no whole number. Write it like 1000.`;
+  // What an agent has stored below nothing can still be edited.
+  const before = order ? orderTotals(orderForm(order, ''), order).total_amount : 0;
+  if (orderTotals(form, order).total_amount < Math.min(0, before))
+    return 'The discounts are higher than what the order costs.';
   return currencyProblem(values.currency);
 }
 

@@ -3,7 +3,7 @@
 import { ClipboardList, Pencil } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
-import { Button, cn } from '@/src/components/kit';
+import { Button, cn, unreadableField } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { cardFlag, cardRecord, cardText } from './card-data.pure';
 import {
@@ -76,7 +76,9 @@ export function GenUIFormCard({ data, state, stepStatus, onAction }: GenUICardPr
     event.preventDefault();
     if (!usable || pending) return;
     const form = event.currentTarget;
+    const unread = unreadableField(form)?.dataset.name;
     const found = await formProblems(fields, values, testPattern);
+    if (unread) found[unread] = 'Fill it in completely, or clear it';
     setProblems(found);
     if (Object.keys(found).length > 0) {
       // The fields know of it once they are drawn.

@@ -125,7 +125,7 @@ function Control({ field, value, onChange, control }: FieldProps & { control: { 
       />
     );
   }
-  const limits = { min, max, step, placeholder, disabled };
+  const limits = { min, max, step, placeholder, disabled, 'data-name': field.name };
   if (type === 'number') {
     return (
       <OptionalNumberInput
