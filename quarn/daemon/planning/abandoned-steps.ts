@@ -1,12 +1,14 @@
 import type { ProjectTask } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { StepAttempt } from '@/common/records/step-attempt';
+import { isInProgress } from '@/common/tasks/task-status.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { byCloudClock } from '@/quarn/daemon/cloud/arrival.pure';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { getTask, moveTask } from './plan-context';
 import { defaultIsStepRunning, isOnTheWay, START_GRACE_MS } from './step-liveness';
+import { isOver } from './step-order';
 
 /**
  * Steps that read "working" although nobody has them: the app that did was closed before it could say so. While an attempt
@@ -66,6 +68,8 @@ export async function freeAbandoned(upstream: UpstreamLike, taskId: string): Pro
   // The owner may have started it again meanwhile.
   const abandoned = [...found].filter((id) => !isOnTheWay(id) && !defaultIsStepRunning(id));
   for (const id of abandoned) await moveTask(upstream, id, 'todo');
-  const isStill = abandoned.length > 0 && abandoned.length === working.length;
-  if (isStill && task?.status === 'working') await moveTask(upstream, taskId, 'todo');
+  // The cloud may have freed its steps already, when this computer came back.
+  const isAtWork = task?.subtasks.some(({ id, status }) => isInProgress(status) && !abandoned.includes(id));
+  const isOpen = task?.subtasks.some((step) => !isOver(step));
+  if (task?.status === 'working' && isOpen && !isAtWork) await moveTask(upstream, taskId, 'todo');
 }

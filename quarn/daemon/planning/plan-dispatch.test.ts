@@ -551,7 +551,7 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
   const week = plans.MAX_RESUME_AGE_MS;
   remember('old', {}, Date.now() - week - 60_000);
   remember('gone', { cwd: join(home, 'nowhere') });
-  for (const id of ['accepted', 'deleted', 't', 'x', 'y', 'z']) remember(id);
+  for (const id of ['accepted', 'deleted', 't', 'x', 'y', 'z', 'done']) remember(id);
   // The app had taken b and was closed before its agent started.
   // The cloud's clock is ahead.
   const endedAt = new Date(Date.now() + 60_000).toISOString();
@@ -562,6 +562,11 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
     { id: 'x', status: 'working' },
     { id: 'y', status: 'working' },
     { id: 'y1', status: 'working', parent_task_id: 'y' },
+    // The cloud has given back its step already.
+    { id: 'z', status: 'working' },
+    { id: 'z1', status: 'todo', parent_task_id: 'z' },
+    { id: 'done', status: 'working' },
+    { id: 'done1', status: 'ready', parent_task_id: 'done' },
   ];
   for (const row of more) plan.rows.set(row.id, row);
   const log = vi.fn();
@@ -579,11 +584,12 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
     log,
     startRun: (run) => plan.runs.push(run),
   });
-  expect(result).toEqual({ resumed: 2, started: 2, dropped: 4, deferred: 2 });
+  expect(result).toEqual({ resumed: 2, started: 2, dropped: 4, deferred: 3 });
   expect(plan.runs[0]).toMatchObject({ subtaskId: 'a', agentType: 'claude_code' });
   expect(plan.notes[0]).toMatch(/^Brimlet was closed while this was running/);
   expect(plan.calls.join()).not.toContain('gone');
   // A plan that waits for its owner must not look as if somebody worked on it.
-  expect([plan.status('y'), plan.status('y1')]).toEqual(['todo', 'todo']);
+  expect(['y', 'y1', 'z', 'z1'].map(plan.status)).toEqual(['todo', 'todo', 'todo', 'todo']);
+  await expect.poll(() => plan.status('done')).toBe('ready');
   expect(plans.allLivePlans().map(({ taskId }) => taskId)).toEqual(expect.arrayContaining(['y', 'z', 't']));
 });

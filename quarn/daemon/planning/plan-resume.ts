@@ -5,6 +5,7 @@ import { freeAbandoned } from './abandoned-steps';
 import { allLivePlans, forgetLivePlan, type LivePlan, livePlans } from './live-plans';
 import { type DispatchContext, insist, readTask, say } from './plan-context';
 import { carryOn } from './plan-dispatch';
+import { settlePlan } from './plan-state';
 import { taskRunnerContext } from './runner-context';
 import { isStoppedMovingOn, whileMovingOn } from './step-liveness';
 import { isOver } from './step-order';
@@ -37,7 +38,11 @@ export async function resumeLivePlans(
   const { upstream } = daemon;
   const result: ResumeResult = { resumed: 0, started: 0, dropped: 0, deferred: 0 };
   const tell = (line: string) => log(`[Brimlet Code] ${line}`);
-  const free = (taskId: string) => freeAbandoned(upstream, taskId).catch(() => {});
+  const free = async (taskId: string) => {
+    await freeAbandoned(upstream, taskId).catch(() => {});
+    // Where only the end of the plan was missing, its owner need not wait for that.
+    settlePlan(daemon, taskId);
+  };
   const fresh = livePlans(now);
   const stale = allLivePlans().filter((plan) => !fresh.includes(plan));
   for (const { taskId } of stale) {
