@@ -44,7 +44,8 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
   const page = new DOMParser().parseFromString(pasted?.getData('text/html') ?? '', 'text/html');
   const isCode = editor.transact(({ selection }) => selection.$from.parent.type.spec.code);
   if (isCode || !page.querySelector(FORMATTED) || OWN_FORMATS.some((type) => pasted?.types.includes(type)))
-    return defaultPasteHandler();
+    // A text without marks keeps its lines: as markdown an address would be one.
+    return defaultPasteHandler({ plainTextAsMarkdown: false });
   editor.pasteHTML(readablePage(page));
   return true;
 };
