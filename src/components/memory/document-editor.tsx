@@ -24,6 +24,7 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
+import { dropFiles } from './document-files';
 import { copiesText, pasteIntoDocument, TEXT_RULES } from './document-input';
 import { DocumentSaveStatus } from './document-save-status';
 import { createDocumentSaver, type DocumentSavePhase, recoverDrafts } from './document-saver';
@@ -180,7 +181,11 @@ export function DocumentEditor({
       <p id={wayOut} className="sr-only">
         Tab indents. Esc, then Tab leaves the editor.
       </p>
-      <div onKeyDownCapture={keepTab} {...copying}>
+      <div
+        onKeyDownCapture={keepTab}
+        onDropCapture={({ nativeEvent }) => dropFiles(editor, nativeEvent)}
+        {...copying}
+      >
         <BlockNoteView
           editor={editor}
           theme={dark ? 'dark' : 'light'}

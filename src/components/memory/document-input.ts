@@ -6,6 +6,7 @@ import type {
   DefaultStyleSchema,
 } from '@blocknote/core';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
+import { filesAlone, insertFiles } from './document-files';
 
 type Options = BlockNoteEditorOptions<DefaultBlockSchema, DefaultInlineContentSchema, DefaultStyleSchema>;
 type TextInput = NonNullable<
@@ -24,8 +25,15 @@ const typeLoneMark: TextInput = (view, from, to, text) => {
   return true;
 };
 
-/** Whatever was pasted has been read by then, as a page or as markdown: only its bare addresses still become links. */
-export const TEXT_RULES = { enablePasteRules: ['link'], editorProps: { handleTextInput: typeLoneMark } };
+export const TEXT_RULES = {
+  /** Whatever was pasted has been read by then, as a page or as markdown: only its bare addresses still become links. */
+  enablePasteRules: ['link'],
+  editorProps: {
+    handleTextInput: typeLoneMark,
+    /** Files are put in by `dropFiles`. */
+    handleDOMEvents: { drop: (_: unknown, event: DragEvent) => filesAlone(event.dataTransfer).length > 0 },
+  },
+};
 
 const FORMATTED = 'p, h1, h2, h3, h4, h5, h6, ul, ol, table, a[href], img, b, strong, i, em';
 /** Richer than the page beside them. */
@@ -41,6 +49,11 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
   defaultPasteHandler,
 }) => {
   const pasted = event.clipboardData;
+  const files = filesAlone(pasted);
+  if (files.length > 0) {
+    insertFiles(editor, files, editor.getTextCursorPosition().block.id);
+    return true;
+  }
   const page = new DOMParser().parseFromString(pasted?.getData('text/html') ?? '', 'text/html');
   const isCode = editor.transact(({ selection }) => selection.$from.parent.type.spec.code);
   if (isCode || !page.querySelector(FORMATTED) || OWN_FORMATS.some((type) => pasted?.types.includes(type)))
