@@ -5,6 +5,7 @@ import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
 import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
+import { insertFiles } from './document-files';
 import { readablePage } from './document-input';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
 import { type DocumentText, mergeTexts } from './document-text.pure';
@@ -227,5 +228,29 @@ Then
 
 | A B | x y |
 | --- | --- |`,
+  );
+});
+
+test('files arrive together and in their order, but for one that can’t be kept', async () => {
+  const uploadFile = async ({ name }: File) => {
+    if (name === 'b.pdf') throw new Error('Gone.');
+    return `https://x.test/${name}`;
+  };
+  const editor = BlockNoteEditor.create({
+    uploadFile,
+    initialContent: [{ type: 'paragraph' }, { type: 'paragraph', content: 'End' }],
+  });
+  const files = [
+    ['a.png', 'image/png'],
+    ['b.pdf', 'application/pdf'],
+    ['c.wav', 'audio/wav'],
+  ].map(([name, type]) => new File(['x'], name!, { type }));
+  insertFiles(editor, files, editor.document[0]!.id);
+  await vi.waitFor(() =>
+    expect(linesOf({ blocks: editor.document })).toEqual([
+      '![a.png](https://x.test/a.png)',
+      '[c.wav](https://x.test/c.wav)',
+      'End',
+    ]),
   );
 });
