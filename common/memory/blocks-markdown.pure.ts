@@ -10,11 +10,15 @@ export function blocksToMarkdown(blocks: unknown): string {
   let number = 0;
   for (const block of Array.isArray(blocks) ? blocks.filter(isRecord) : []) {
     const type = String(block.type);
-    number = type === 'numberedListItem' ? number + 1 : 0;
-    const own = blockText(type, isRecord(block.props) ? block.props : {}, block.content, number);
+    const props = isRecord(block.props) ? block.props : {};
+    if (type !== 'numberedListItem') number = 0;
+    else number = number ? number + 1 : Number(props.start) || 1;
+    const own = blockText(type, props, block.content, number);
     const inner = blocksToMarkdown(block.children);
     const isItem = type.endsWith('ListItem');
-    const text = [own, isItem ? inner.replace(/^(?=.)/gm, '  ') : inner].filter(Boolean);
+    // As far in as the words of the item begin, or it would be a list of its own.
+    const indent = ' '.repeat(number ? `${number}. `.length : 2);
+    const text = [own, isItem ? inner.replace(/^(?=.)/gm, indent) : inner].filter(Boolean);
     if (text.length === 0) continue;
     if (before !== undefined) parts.push(isItem && before === type ? '\n' : '\n\n');
     parts.push(text.join(isItem ? '\n' : '\n\n'));
@@ -56,11 +60,26 @@ function codeText(language: string, code: string): string {
   return [fence + language, code, fence].join('\n');
 }
 
+/** As in browsers, whatever a page that somebody pasted says. */
+const WIDEST = 1_000;
+
 function tableText(rows: unknown): string {
-  const lines = (Array.isArray(rows) ? rows.filter(isRecord) : []).map(({ cells }) =>
-    // A cell is its runs, or a record around them.
-    (Array.isArray(cells) ? cells : []).map((cell) => cellText(isRecord(cell) ? cell.content : cell)),
-  );
+  const written = Array.isArray(rows) ? rows.filter(isRecord) : [];
+  const lines: string[][] = written.map(() => []);
+  for (const [at, { cells }] of written.entries()) {
+    const line = lines[at]!;
+    for (const cell of Array.isArray(cells) ? cells : []) {
+      let column = 0;
+      while (line[column] !== undefined) column++;
+      // Markdown has no wide or high cells: the rest of such a one is empty.
+      const { colspan = 1, rowspan = 1 } = isRecord(cell) && isRecord(cell.props) ? cell.props : {};
+      const width = Math.min(Number(colspan), WIDEST);
+      for (const covered of lines.slice(at, at + Number(rowspan)))
+        for (let right = 0; right < width; right++) covered[column + right] = '';
+      // A cell is its runs, or a record around them.
+      line[column] = cellText(isRecord(cell) ? cell.content : cell);
+    }
+  }
   const [header = []] = lines;
   lines.splice(
     1,
@@ -91,10 +110,19 @@ function inlineText(content: unknown): string {
       if (run.type === 'link') return `[${inlineText(run.content)}](${run.href})`;
       const styles = isRecord(run.styles) ? run.styles : {};
       const text = String(run.text ?? '');
-      return MARKS.reduce((marked, [style, mark]) => (styles[style] ? mark + marked + mark : marked), text);
+      // A mark stands close to its words: the editor often takes the space behind them along.
+      const words = styles.code ? text : text.trim();
+      const [before, behind] = [
+        text.slice(0, text.indexOf(words)),
+        text.slice(text.indexOf(words) + words.length),
+      ];
+      return before + marked(words, styles) + behind;
     })
     .join('');
 }
+
+const marked = (text: string, styles: Record<string, unknown>) =>
+  text && MARKS.reduce((inner, [style, mark]) => (styles[style] ? mark + inner + mark : inner), text);
 
 const plainText = (content: unknown) =>
   (Array.isArray(content) ? content.filter(isRecord) : []).map(({ text }) => text ?? '').join('');

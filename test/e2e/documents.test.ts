@@ -51,7 +51,7 @@ test('a document keeps what two windows write in it, also while the cloud can’
   await opened(other, 'Menu for June');
   await other.getByText('Starters').click();
   await other.keyboard.press('End');
-  await other.keyboard.type(' and salads');
+  await other.keyboard.type(' and salads at 5 * 3 * 2');
   await saved(other);
 
   const fault = cloud.faults.add({ method: 'PATCH', path: '*/documents/*', drop: true });
@@ -64,7 +64,7 @@ test('a document keeps what two windows write in it, also while the cloud can’
   cloud.faults.remove(fault.id);
   await opened(page, 'Menu for June');
   await page.getByText('Soup of the day').waitFor();
-  await page.getByText('Starters and salads').waitFor();
+  await page.getByText('Starters and salads at 5 * 3 * 2').waitFor();
   await saved(page);
   const { computer } = account;
   const [document] = await computer(`GET /quarn/documents?project=${account.project}`);

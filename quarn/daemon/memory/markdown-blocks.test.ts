@@ -168,3 +168,50 @@ test('a rewritten block keeps its kind, its depth and its links', () => {
     before[4],
   ]);
 });
+
+test('of a rewritten block, what stands around the change stays as it was', () => {
+  const text = (words: string, styles = {}) => ({ type: 'text', text: words, styles });
+  const link = { type: 'link', href: 'https://x.test/a_(b)?c=1', content: [text('there')] };
+  const paragraph = (...content: object[]) => ({ type: 'paragraph', props: {}, content, children: [] });
+  const revise = (before: object, from: string, to: string) =>
+    reviseBlocks([before], blocksToMarkdown([before]).replace(from, to));
+
+  for (const [words, from, to] of [
+    ['1986. A good year', 'good', 'great'],
+    ['+ 3 degrees', '3', '4'],
+    ['one line\nanother line', 'another', 'a second'],
+    ['Use a*b*c, __init__ and [x](y) ', 'Use', 'Try'],
+    ['MAX SIZE', ' SIZE', '_FILE_SIZE'],
+  ] as const)
+    expect(revise(paragraph(text(words)), from, to)).toMatchObject([
+      paragraph(text(words.replace(from, to))),
+    ]);
+
+  const rich = [
+    text('old', { strike: true }),
+    text(' and '),
+    text('Note: ', { bold: true, textColor: 'red' }),
+  ];
+  const last = text(' for more');
+  expect(revise(paragraph(text('See '), ...rich, link, last), 'See', 'Read **all** of')).toMatchObject([
+    paragraph(text('Read '), text('all', { bold: true }), text(' of '), ...rich, link, last),
+  ]);
+  expect(revise(paragraph(text('See '), link), 'there', 'this')).toMatchObject([
+    paragraph(text('See '), { ...link, content: [text('this')] }),
+  ]);
+});
+
+test('a table with wide and high cells keeps its columns as markdown', () => {
+  const cell = (words: string, props = {}) => ({
+    type: 'tableCell',
+    props,
+    content: [{ type: 'text', text: words, styles: {} }],
+  });
+  const rows = [
+    { cells: [cell('a', { rowspan: 2 }), cell('b', { colspan: 2 })] },
+    { cells: [cell('c'), cell('d')] },
+  ];
+  expect(blocksToMarkdown([{ type: 'table', props: {}, content: { type: 'tableContent', rows } }])).toBe(
+    '| a | b |  |\n| --- | --- | --- |\n|  | c | d |',
+  );
+});

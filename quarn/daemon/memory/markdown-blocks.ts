@@ -23,10 +23,13 @@ const LINES = [
 export const markdownToBlocks = (markdown: string): EditorBlock[] =>
   readMarkdown(markdown).map(({ block }) => block);
 
-/** A block, and how far its first line was moved in. */
 export interface WrittenBlock {
   block: EditorBlock;
+  /** How far its first line was moved in. */
   indent: number;
+  /** What was written, with the sign that makes it a heading, an item or a quote, and without; a table and code have none. */
+  lines: string;
+  words: string;
 }
 
 export function readMarkdown(markdown: string): WrittenBlock[] {
@@ -35,13 +38,15 @@ export function readMarkdown(markdown: string): WrittenBlock[] {
   let paragraph: string[] = [];
   let indent = 0;
   const flush = () => {
-    if (paragraph.length > 0)
-      blocks.push({ block: textBlock('paragraph', TEXT_PROPS, paragraph.join(' ')), indent });
+    const lines = paragraph.join('\n');
+    const block = textBlock('paragraph', TEXT_PROPS, paragraph.join(' '));
+    if (paragraph.length > 0) blocks.push({ block, indent, lines, words: lines });
     paragraph = [];
   };
-  const add = (block: EditorBlock, line: string) => {
+  const add = (block: EditorBlock, line: string, words?: string) => {
     flush();
-    blocks.push({ block, indent: indentOf(line) });
+    const lines = words === undefined ? '' : line.trim();
+    blocks.push({ block, indent: indentOf(line), lines, words: words ?? '' });
   };
 
   for (let at = 0; at < lines.length; at++) {
@@ -57,8 +62,8 @@ export function readMarkdown(markdown: string): WrittenBlock[] {
       for (at++; lines[at + 1]?.includes('|'); at++) rows.push(splitTableRow(lines[at + 1]!));
       add(tableBlock(splitTableRow(line), rows), whole);
     } else {
-      const block = lineBlock(line);
-      if (block) add(block, whole);
+      const found = lineBlock(line);
+      if (found) add(found.block, whole, found.words);
       else if (line === '') flush();
       else {
         if (paragraph.length === 0) indent = indentOf(whole);
@@ -72,12 +77,13 @@ export function readMarkdown(markdown: string): WrittenBlock[] {
 
 const indentOf = (line: string) => line.length - line.trimStart().length;
 
-function lineBlock(line: string): EditorBlock | undefined {
+function lineBlock(line: string): Pick<WrittenBlock, 'block' | 'words'> | undefined {
   const [, marks, title] = HEADING.exec(line) ?? [];
-  if (marks) return textBlock('heading', { ...TEXT_PROPS, level: marks.length }, title!);
+  if (marks)
+    return { block: textBlock('heading', { ...TEXT_PROPS, level: marks.length }, title!), words: title! };
   for (const { type, pattern, props } of LINES) {
-    const text = pattern.exec(line)?.[1];
-    if (text !== undefined) return textBlock(type, props, text);
+    const words = pattern.exec(line)?.[1];
+    if (words !== undefined) return { block: textBlock(type, props, words), words };
   }
   return undefined;
 }

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { commonPlaces } from '@/common/text/common-places.pure';
@@ -105,10 +106,12 @@ function findStaying(known: readonly Known[], next: readonly string[]): Map<numb
 }
 
 const BOX = /^\[([ xX])\] /;
-const MEDIA = /^!?\[([^\]]*)\]\(([^)\s]+)\)$/;
+/** An address may have brackets in pairs, as those of encyclopedias do. */
+const ADDRESS = String.raw`\(((?:[^()\s]|\([^()\s]*\))+)\)`;
+const MEDIA = new RegExp(String.raw`^!?\[([^\]]*)\]${ADDRESS}$`);
 
 /** A written block as the editor has it, in the place of an old one if there was one. */
-function rewrite({ block }: WrittenBlock, old: Block | undefined): Block {
+function rewrite({ block, lines, words }: WrittenBlock, old: Block | undefined): Block {
   const { type, props, content } = block;
   if (type === 'codeBlock') return { ...old, ...block, props: { ...propsOf(old), ...props } };
   const was = old ? blocksToMarkdown([old]) : '';
@@ -118,12 +121,13 @@ function rewrite({ block }: WrittenBlock, old: Block | undefined): Block {
     }));
     return { ...block, content: { ...content, rows } };
   }
-  const text = markdownIn(content);
+  // "1986. A good year" was a paragraph and no item, so its number is a word of it.
+  const text = old?.type === 'paragraph' ? lines : words.trim();
   const [, caption, url] = MEDIA.exec(text) ?? [];
   if (old && propsOf(old).url) {
     return url
       ? { ...old, props: { ...propsOf(old), url, caption } }
-      : { ...block, content: withLinks(text, was) };
+      : { ...block, content: reviseRuns([], text) };
   }
   const box = type === 'bulletListItem' ? BOX.exec(text) : null;
   const { checked: _, ...kept } = propsOf(old);
@@ -138,30 +142,82 @@ function rewrite({ block }: WrittenBlock, old: Block | undefined): Block {
       ...('level' in props && { level: props.level }),
       ...(box && { checked: box[1] !== ' ' }),
     },
-    content: withLinks(box ? text.slice(box[0].length) : text, was),
+    content: reviseRuns(old?.content, box ? text.slice(box[0].length) : text),
   };
 }
 
 const propsOf = (block: Block | undefined): Block => (isRecord(block?.props) ? block.props : {});
 const markdownIn = (content: unknown) => blocksToMarkdown([{ type: 'paragraph', content }]);
 
+/**
+ * The runs of a rewritten text. The words before and behind the change stay as they were: their links, colours and lone
+ * signs are more than markdown becomes here.
+ */
+function reviseRuns(before: unknown, text: string): unknown[] {
+  const runs = Array.isArray(before) ? before.filter(isRecord) : [];
+  const was = markdownIn(runs);
+  const now = was.includes('\n') ? text : text.replaceAll('\n', ' ');
+  const length = was.trimEnd().length;
+  const most = Math.min(length, now.length);
+  let [ahead, behind] = [0, 0];
+  while (ahead < most && was[ahead] === now[ahead]) ahead++;
+  // Up to a space: in the middle of a word nobody can tell what its signs mean.
+  while (ahead > 0 && /\S/.test(was[ahead - 1]!)) ahead--;
+  while (behind < most - ahead && was[length - 1 - behind] === now.at(-1 - behind)) behind++;
+  while (behind > 0 && /\S/.test(was[length - behind]!)) behind--;
+
+  const [head, tail]: [Block[], Block[]] = [[], []];
+  let [start, end, from] = [0, length, 0];
+  for (const run of runs) {
+    const written = markdownIn([run]);
+    const to = from + written.length;
+    const canBeCut = written === run.text;
+    if (to <= ahead || (canBeCut && from < ahead)) {
+      start = Math.min(to, ahead);
+      head.push(to <= ahead ? run : { ...run, text: written.slice(0, ahead - from) });
+    }
+    const rest = length - behind;
+    if (from >= rest || (canBeCut && to > rest)) {
+      end = Math.min(end, Math.max(from, rest));
+      tail.push(from >= rest ? run : { ...run, text: written.slice(rest - from) });
+    }
+    from = to;
+  }
+  const changed = withLinks(now.slice(start, now.length - (length - end)), was);
+  return joinRuns([...head, ...changed, ...tail]);
+}
+
+/** Neighbours of one look are one run, as the editor has them. */
+function joinRuns(runs: readonly Block[]): Block[] {
+  const joined: Block[] = [];
+  for (const run of runs) {
+    const last = joined.at(-1);
+    const isSame = last?.type === 'text' && run.type === 'text' && isDeepStrictEqual(last.styles, run.styles);
+    if (isSame) joined.splice(-1, 1, { ...last, text: `${last.text}${run.text}` });
+    else joined.push(run);
+  }
+  return joined;
+}
+
 /** What stands in code is no link. */
-const LINK = /`[^`]*`|(?<!!)\[([^\][]+)\]\(([^()\s]+)\)/g;
+const LINK = new RegExp(`\`[^\`]*\`|(?<!!)\\[([^\\][]+)\\]${ADDRESS}`, 'g');
 const OPENABLE = ['http:', 'https:', 'mailto:', 'tel:'];
 
 /** The text's runs, with its links. One that leads nowhere a page may open stays text, unless it stood there before. */
-function withLinks(text: string, before: string): unknown[] {
-  const runs: unknown[] = [];
+function withLinks(text: string, before: string): Block[] {
+  const runs: Block[] = [];
   let done = 0;
   for (const { 0: all, 1: label, 2: href, index } of text.matchAll(LINK)) {
     if (!label || !href) continue;
     const opens = URL.canParse(href) && OPENABLE.includes(new URL(href).protocol);
     if (!opens && !before.includes(`](${href})`)) continue;
-    runs.push(...parseInline(text.slice(done, index)), { type: 'link', href, content: parseInline(label) });
+    runs.push(...readRuns(text.slice(done, index)), { type: 'link', href, content: parseInline(label) });
     done = index + all.length;
   }
-  return [...runs, ...parseInline(text.slice(done))];
+  return [...runs, ...readRuns(text.slice(done))];
 }
+
+const readRuns = (text: string): Block[] => parseInline(text).map((run) => ({ ...run }));
 
 /** A line that is moved in belongs to the last one before it that isn't as far. */
 function depthOf(indent: number, placed: readonly (Placed & { indent: number })[]): number {

@@ -12,7 +12,7 @@ import {
   useCreateBlockNote,
 } from '@blocknote/react';
 import { ArrowLeft, X } from 'lucide-react';
-import { type KeyboardEvent, useCallback, useEffect, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { DOC_KIND_OPTIONS } from '@/common/memory/doc-kinds';
 import type { DocumentRow } from '@/common/records/project-memory';
@@ -24,6 +24,8 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
+import { dropFiles } from './document-files';
+import { copiesText, pasteIntoDocument, TEXT_RULES } from './document-input';
 import { DocumentSaveStatus } from './document-save-status';
 import { createDocumentSaver, type DocumentSavePhase, recoverDrafts } from './document-saver';
 import type { DocumentText } from './document-text.pure';
@@ -56,8 +58,11 @@ export function DocumentEditor({
   const editor = useCreateBlockNote({
     initialContent,
     uploadFile: upload,
+    pasteHandler: pasteIntoDocument,
+    _tiptapOptions: TEXT_RULES,
     domAttributes: { editor: { 'aria-label': 'Text', 'aria-describedby': wayOut } },
   });
+  const copying = useMemo(() => copiesText(editor), [editor]);
   const blockMenu = useCallback(
     async (query: string) => {
       if (!query.startsWith(' ')) return filterSuggestionItems(getDefaultReactSlashMenuItems(editor), query);
@@ -176,7 +181,11 @@ export function DocumentEditor({
       <p id={wayOut} className="sr-only">
         Tab indents. Esc, then Tab leaves the editor.
       </p>
-      <div onKeyDownCapture={keepTab}>
+      <div
+        onKeyDownCapture={keepTab}
+        onDropCapture={({ nativeEvent }) => dropFiles(editor, nativeEvent)}
+        {...copying}
+      >
         <BlockNoteView
           editor={editor}
           theme={dark ? 'dark' : 'light'}

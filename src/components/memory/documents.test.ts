@@ -5,6 +5,8 @@ import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
 import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
+import { insertFiles } from './document-files';
+import { readablePage } from './document-input';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
 import { type DocumentText, mergeTexts } from './document-text.pure';
 
@@ -189,4 +191,66 @@ test.each([
   editor.setTextCursorPosition(editor.document[0]!, 'end');
   expect(editor.transact(opensBlockMenu)).toBe(opens);
   expect(editor.transact(opensEmojiMenu)).toBe(opens);
+});
+
+test('a pasted page keeps numbers, lines and lists apart', () => {
+  const read = (html: string) => {
+    const editor = BlockNoteEditor.create();
+    const page = new DOMParser().parseFromString(html, 'text/html');
+    return blocksToMarkdown(editor.tryParseHTMLToBlocks(readablePage(page)));
+  };
+  const item = (style: string, sign: string, words: string) =>
+    `<p class=MsoListParagraph style='mso-list:l0 ${style} lfo1'><![if !supportLists]><span style='mso-list:Ignore'>${sign}<span>&nbsp; </span></span><![endif]>${words}</p>`;
+  expect(
+    read(
+      `<p>10<sup>−6</sup> m<sup><a href="https://x.test">2</a></sup>, H<span style="font-size:0.6em;vertical-align:sub;">2</span>O, the 1<sup>st</sup></p>
+      ${item('level1', '·', 'one <b>bold</b>')}
+      ${item('level2', 'o', 'inner')}
+      ${item('level1', '·', 'two')}
+      <p>Then</p>
+      ${item('level1', '3.', 'three')}
+      ${item('level1', '4.', 'four')}
+      ${item('level2', '·', 'deep')}
+      <table><tr><td><p>A</p><p>B</p></td><td><ul><li>x</li><li>y</li></ul></td></tr></table>`,
+    ),
+  ).toBe(
+    `10⁻⁶ m[²](https://x.test), H₂O, the 1st
+
+- one **bold**
+  - inner
+- two
+
+Then
+
+3. three
+4. four
+   - deep
+
+| A B | x y |
+| --- | --- |`,
+  );
+});
+
+test('files arrive together and in their order, but for one that can’t be kept', async () => {
+  const uploadFile = async ({ name }: File) => {
+    if (name === 'b.pdf') throw new Error('Gone.');
+    return `https://x.test/${name}`;
+  };
+  const editor = BlockNoteEditor.create({
+    uploadFile,
+    initialContent: [{ type: 'paragraph' }, { type: 'paragraph', content: 'End' }],
+  });
+  const files = [
+    ['a.png', 'image/png'],
+    ['b.pdf', 'application/pdf'],
+    ['c.wav', 'audio/wav'],
+  ].map(([name, type]) => new File(['x'], name!, { type }));
+  insertFiles(editor, files, editor.document[0]!.id);
+  await vi.waitFor(() =>
+    expect(linesOf({ blocks: editor.document })).toEqual([
+      '![a.png](https://x.test/a.png)',
+      '[c.wav](https://x.test/c.wav)',
+      'End',
+    ]),
+  );
 });

@@ -1,0 +1,57 @@
+import type { BlockNoteEditor } from '@blocknote/core';
+import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
+
+/** Whoever sends one of these along means that, and no file. */
+const TEXTS = ['vscode-editor-data', 'blocknote/html', 'text/markdown', 'text/html', 'text/plain'];
+
+/** The files that were dropped or pasted, if they are all there is. Read at once: a moment later the browser has forgotten them. */
+export const filesAlone = (data: DataTransfer | null): File[] =>
+  data && !TEXTS.some((type) => data.types.includes(type)) ? [...data.files] : [];
+
+const kindOf = ({ type }: File) =>
+  (['image', 'video', 'audio'] as const).find((kind) => type.startsWith(`${kind}/`));
+
+/** Puts files into a document, in their order, and keeps each where all who read it find it. */
+export function insertFiles(
+  editor: BlockNoteEditor,
+  files: readonly File[],
+  beside: string,
+  placement: 'before' | 'after' = 'after',
+): void {
+  const blocks = files.map((file) => ({ type: kindOf(file) ?? 'file', props: { name: file.name } }) as const);
+  const place = editor.getBlock(beside);
+  const isEmpty = Array.isArray(place?.content) && place.content.length === 0;
+  const ids = editor.transact(() => {
+    if (!isEmpty) return editor.insertBlocks(blocks, beside, placement).map(({ id }) => id);
+    const { id } = editor.updateBlock(beside, blocks[0]!);
+    const rest = blocks.length > 1 ? editor.insertBlocks(blocks.slice(1), id, 'after') : [];
+    return [id, ...rest.map((block) => block.id)];
+  });
+  for (const [at, file] of files.entries()) void upload(editor, file, ids[at]!);
+}
+
+async function upload(editor: BlockNoteEditor, file: File, id: string): Promise<void> {
+  try {
+    const url = await editor.uploadFile?.(file, id);
+    if (typeof url === 'string' && editor.getBlock(id)) editor.updateBlock(id, { props: { url } });
+  } catch (error) {
+    if (editor.getBlock(id)) editor.removeBlocks([id]);
+    toast.error(`${file.name} couldn’t be added.`, { description: messageOf(error) });
+  }
+}
+
+/** Beside the line that they were dropped on, or at the end. */
+export function dropFiles(editor: BlockNoteEditor, event: DragEvent): void {
+  const files = filesAlone(event.dataTransfer);
+  // For what falls beside its lines, the editor sends a second event of its own.
+  if (files.length === 0 || 'synthetic' in event) return;
+  event.preventDefault();
+  const { left = 0, width = 0 } = editor.domElement?.firstElementChild?.getBoundingClientRect() ?? {};
+  const line = document
+    .elementFromPoint(left + width / 2, event.clientY)
+    ?.closest('.bn-block-outer[data-id]');
+  const { top = 0, height = 0 } = line?.getBoundingClientRect() ?? {};
+  const beside = line?.getAttribute('data-id') ?? editor.document.at(-1)!.id;
+  insertFiles(editor, files, beside, line && event.clientY < top + height / 2 ? 'before' : 'after');
+}

@@ -1,0 +1,140 @@
+import type {
+  BlockNoteEditor,
+  BlockNoteEditorOptions,
+  DefaultBlockSchema,
+  DefaultInlineContentSchema,
+  DefaultStyleSchema,
+} from '@blocknote/core';
+import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
+import { filesAlone, insertFiles } from './document-files';
+
+type Options = BlockNoteEditorOptions<DefaultBlockSchema, DefaultInlineContentSchema, DefaultStyleSchema>;
+type TextInput = NonNullable<
+  NonNullable<NonNullable<Options['_tiptapOptions']>['editorProps']>['handleTextInput']
+>;
+
+/** Behind a space a mark ends nothing, and before one it begins nothing. */
+const STANDS_ALONE = /\s$|(?:^|\s)[*_~]+\s[^*_~]*$/;
+
+/** The editor takes the stars of `5 * 3 * 2` for emphasis; such a one is typed here, before its rules see it. */
+const typeLoneMark: TextInput = (view, from, to, text) => {
+  const { $from } = view.state.selection;
+  if (!/^[*_~]$/.test(text) || $from.parent.type.spec.code) return false;
+  if (!STANDS_ALONE.test($from.parent.textBetween(0, $from.parentOffset, undefined, ' '))) return false;
+  view.dispatch(view.state.tr.insertText(text, from, to));
+  return true;
+};
+
+export const TEXT_RULES = {
+  /** Whatever was pasted has been read by then, as a page or as markdown: only its bare addresses still become links. */
+  enablePasteRules: ['link'],
+  editorProps: {
+    handleTextInput: typeLoneMark,
+    /** Files are put in by `dropFiles`. */
+    handleDOMEvents: { drop: (_: unknown, event: DragEvent) => filesAlone(event.dataTransfer).length > 0 },
+  },
+};
+
+const FORMATTED = 'p, h1, h2, h3, h4, h5, h6, ul, ol, table, a[href], img, b, strong, i, em';
+/** Richer than the page beside them. */
+const OWN_FORMATS = ['vscode-editor-data', 'blocknote/html', 'text/markdown'];
+
+/**
+ * A page or a letter says itself what is a list or a link. The editor would go by the look of its words, and leave out
+ * tables, pictures and links wherever two lines are numbered.
+ */
+export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
+  event,
+  editor,
+  defaultPasteHandler,
+}) => {
+  const pasted = event.clipboardData;
+  const files = filesAlone(pasted);
+  if (files.length > 0) {
+    insertFiles(editor, files, editor.getTextCursorPosition().block.id);
+    return true;
+  }
+  const page = new DOMParser().parseFromString(pasted?.getData('text/html') ?? '', 'text/html');
+  const isCode = editor.transact(({ selection }) => selection.$from.parent.type.spec.code);
+  if (isCode || !page.querySelector(FORMATTED) || OWN_FORMATS.some((type) => pasted?.types.includes(type)))
+    // A text without marks keeps its lines: as markdown an address would be one.
+    return defaultPasteHandler({ plainTextAsMarkdown: false });
+  editor.pasteHTML(readablePage(page));
+  return true;
+};
+
+/** For what is copied or cut: its text, once the editor has put it there in its other forms. */
+export function copiesText(editor: BlockNoteEditor) {
+  let code: string | undefined;
+  const before = () => {
+    const { doc, selection } = editor.prosemirrorState;
+    const { $from, $to } = selection;
+    const isCode = $from.parent.type.spec.code && $from.sameParent($to);
+    code = isCode ? doc.textBetween($from.pos, $to.pos, undefined, '\n') : undefined;
+  };
+  const after = ({ clipboardData }: Pick<ClipboardEvent, 'clipboardData'>) => {
+    if (!clipboardData?.types.includes('blocknote/html')) return;
+    // The editor's own text has signs for spaces, and of code neither its lines nor how far they are moved in.
+    const read = () => blocksToMarkdown(editor.tryParseHTMLToBlocks(clipboardData.getData('text/html')));
+    clipboardData.setData('text/plain', code ?? read());
+  };
+  return { onCopyCapture: before, onCutCapture: before, onCopy: after, onCut: after };
+}
+
+const SIGNS = '0123456789+-=()ni';
+const RAISED = [...'⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿⁱ'];
+const LOWERED = [...'₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙᵢ'];
+
+/** A page in forms that the editor has, so that no numbers, lines or items run together. */
+export function readablePage(page: Document): string {
+  for (const raised of page.querySelectorAll('sup, [style*="vertical-align:super"]'))
+    writeInSigns(raised, RAISED);
+  for (const lowered of page.querySelectorAll('sub, [style*="vertical-align:sub"]'))
+    writeInSigns(lowered, LOWERED);
+  readWordLists(page);
+  // A cell holds one paragraph.
+  for (const line of page.querySelectorAll(':is(td, th) :is(p, div, li)'))
+    if (line.nextElementSibling) line.after(page.createElement('br'));
+  return page.body.innerHTML;
+}
+
+/** `10<sup>6</sup>` isn't 106. Words, as in 1st, read well on the line. */
+function writeInSigns(element: Element, signs: readonly string[]): void {
+  const texts = element.ownerDocument.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text;
+    const written = [...text.data.replaceAll('−', '-')].map((sign) => signs[SIGNS.indexOf(sign)]);
+    if (written.every(Boolean)) text.data = written.join('');
+  }
+}
+
+/** Word writes the items of a list as paragraphs that begin with a sign or number, and say in their style how deep they are. */
+function readWordLists(page: Document): void {
+  const made = new Set<Element | null>();
+  for (const line of page.querySelectorAll('p[style*="mso-list:l"]')) {
+    const sign = line.querySelector('[style*="mso-list:Ignore"]');
+    const words = sign?.textContent?.trim() ?? '';
+    sign?.remove();
+    const item = page.createElement('li');
+    item.append(...line.childNodes);
+    const newList = () => {
+      const list = page.createElement(/[\p{L}\p{N}][.)]$/u.test(words) ? 'ol' : 'ul');
+      if (Number.parseInt(words, 10) > 1) list.setAttribute('start', String(Number.parseInt(words, 10)));
+      return list;
+    };
+    const level = Number(/level(\d)/.exec(line.getAttribute('style') ?? '')?.[1] ?? 1);
+    let list = line.previousElementSibling;
+    if (!list || !made.has(list) || (level === 1 && list.localName !== newList().localName)) {
+      list = newList();
+      made.add(list);
+      line.before(list);
+    } else
+      for (let depth = 1; depth < level; depth++) {
+        const outer: Element = list.lastElementChild!;
+        if (!outer.lastElementChild?.matches('ul, ol')) outer.append(newList());
+        list = outer.lastElementChild!;
+      }
+    list.append(item);
+    line.remove();
+  }
+}
