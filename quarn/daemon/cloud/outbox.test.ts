@@ -1,6 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startCloud } from '@/stand-ins/cloud';
 import type { Fault } from '@/stand-ins/cloud/faults';
@@ -164,15 +165,18 @@ test('what is said while the sign-in has run out follows once it is renewed', as
   expect(await said()).toEqual(['Before.', 'Meanwhile.']);
 });
 
-test('what waits for somebody who has signed out holds up nobody else', async () => {
+test('what waits for somebody who has signed out holds up nobody else, and goes out once they are back', async () => {
   const { say } = await start();
   user = 'joe';
   say('From Joe.');
   user = 'jane';
   await say('From Jane.').taken;
   expect(await said()).toEqual(['From Jane.']);
+  // By then, a cloud that is busy is left alone for four seconds.
+  await sleep(3_700);
   user = 'joe';
-  await vi.waitFor(async () => expect(await said()).toEqual(['From Jane.', 'From Joe.']));
+  const soon = { timeout: 3_000 };
+  await vi.waitFor(async () => expect(await said()).toEqual(['From Jane.', 'From Joe.']), soon);
 });
 
 test('what the cloud refuses for good goes where else it belongs, or is told', async () => {
