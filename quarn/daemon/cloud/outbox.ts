@@ -239,13 +239,15 @@ export class Outbox {
     for (const name of others) await this.named.get(name)?.taken;
     const errand: Errand = JSON.parse(this.fillIn(waiting.line));
     const road = this.roadOf(errand, waiting, lane);
-    for (let tries = 1, pause = FIRST_PAUSE_MS; ; tries++, pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
+    for (let tries = 1, pause = FIRST_PAUSE_MS; ; tries++) {
       const delivery = deliveries.get(errand.kind);
       const result = (await delivery?.(errand.data as never, road).catch(failed)) ?? UNKNOWN;
       lane.isStuck = mustWait(result) || (result.status === 500 && tries < TRIES_AFTER_FAULT);
       if (!lane.isStuck) return result;
       for (const one of lane.waiting) one.waitNoLonger();
       await sleep((!result.ok && result.retryAfterMs) || pause, undefined, { ref: false });
+      // Whoever comes back looks at once at what it tells. Until then, nothing of it reaches the cloud.
+      pause = this.account() === errand.account ? Math.min(pause * 2, LONGEST_PAUSE_MS) : FIRST_PAUSE_MS;
     }
   }
 

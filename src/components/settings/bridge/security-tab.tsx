@@ -127,6 +127,10 @@ function PolicyForm({
           ))}
         </div>
       </fieldset>
+      <p className="text-muted-foreground">
+        Blocked paths, blocked commands and approvals that come with Brimlet can be taken away only until it
+        starts again. What you add stays.
+      </p>
       <div className="flex items-center gap-3">
         <Button disabled={phase === 'saving'} onClick={save}>
           {phase === 'saving' ? 'Saving...' : 'Save Settings'}

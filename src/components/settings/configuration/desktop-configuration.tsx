@@ -22,7 +22,12 @@ const CONTROLS = [
   ['mouseControl', true, 'Mouse', 'Move the pointer, click, drag and scroll'],
   ['keyboardControl', true, 'Keyboard', 'Type and press keys in any application'],
   ['screenCapture', true, 'Screen', 'See what is on your displays'],
-  ['confirmBeforeActions', false, 'Ask before every action', 'Each click and key press waits for your yes'],
+  [
+    'confirmBeforeActions',
+    false,
+    'Ask before every action',
+    'Each click and key press waits for your yes. What the bridge asks about waits anyway',
+  ],
 ] as const;
 
 const PERMISSIONS = [
