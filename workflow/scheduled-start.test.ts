@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { Fault } from '@/stand-ins/cloud/faults';
@@ -62,6 +63,25 @@ test.each([
   const turn = untilOwnTurn({ call: async () => answer as never }, { bridgeDeviceId: 'b' });
   const soon = new Promise((done) => setImmediate(done, 'waits'));
   expect(await Promise.race([turn.then(() => 'goes'), soon])).toBe(does);
+});
+
+test('after an outage the computers that have waited for its end take turns, too', async () => {
+  const before = (await runs()).length;
+  const devices = ['a', 'b'].map((id) => ({ id, connected: true }));
+  const call = (async (request) =>
+    request.path.includes('/bridge/devices/')
+      ? { ok: true, status: 200, data: devices }
+      : upstream.call(request)) as typeof upstream.call;
+  cloud.faults.add({ status: 503, path: `/workflow/${id}*` });
+  const due = dueAgain();
+  const [first] = devices.map(({ id: bridgeDeviceId }) =>
+    startOnSchedule(new Outbox({ call }), due, { bridgeDeviceId }),
+  );
+  await sleep(200);
+  cloud.faults.remove();
+  await first;
+  await sleep(500);
+  expect(await runs()).toHaveLength(before + 1);
 });
 
 test('one that is gone is told by its name', async () => {

@@ -6,7 +6,7 @@ import { listOf } from '@/common/records/schema';
 import { isWorkflowActive, Workflow, WorkflowExecution } from '@/common/records/workflow';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { lasting } from '@/quarn/daemon/cloud/lasting';
-import type { Outbox } from '@/quarn/daemon/cloud/outbox';
+import { mustWait, type Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { UpstreamLike, UpstreamOrder } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 
@@ -18,6 +18,9 @@ export interface ScheduledStart {
   due: string;
 }
 
+/** This computer, as the cloud knows it. */
+type Computer = Partial<Pick<BridgeConfig, 'userId' | 'projectId' | 'bridgeDeviceId'>>;
+
 /** By then the computer before has started what is due, also when its clock is some seconds behind. */
 const TURN_MS = 10_000;
 const QUESTION_MS = 5_000;
@@ -27,8 +30,8 @@ const QUESTION_MS = 5_000;
  * before it have started. Where the others can't be found out, none is waited for.
  */
 export async function untilOwnTurn(
-  upstream: UpstreamLike,
-  { userId = '', projectId = '', bridgeDeviceId }: Partial<BridgeConfig> = {},
+  upstream: Pick<UpstreamLike, 'call'>,
+  { userId = '', projectId = '', bridgeDeviceId }: Computer = {},
 ): Promise<void> {
   const { data: computers = [] } = await upstream.call({
     path: upstreamPath('bridge', 'devices', 'user', userId, 'project', projectId),
@@ -42,16 +45,25 @@ export async function untilOwnTurn(
   const before = computers.filter(
     ({ id, connected }) => connected && id !== own.id && (!own.connected || id < own.id),
   );
-  if (before.length > 0) await sleep(before.length * TURN_MS, undefined, { ref: false });
+  // After an outage the cloud may see none of them yet. Then chance keeps them apart.
+  const turns = before.length + (own.connected || computers.length === 1 ? 0 : Math.random());
+  if (turns > 0) await sleep(turns * TURN_MS, undefined, { ref: false });
 }
 
 /** Starts a workflow that is due: once, and as soon as its service takes it. */
-export async function startOnSchedule(outbox: Outbox, start: ScheduledStart): Promise<void> {
-  await handOver(outbox, `workflow ${start.workflowId}`, start).taken;
+export async function startOnSchedule(
+  outbox: Outbox,
+  start: ScheduledStart,
+  { userId, projectId, bridgeDeviceId }: Computer = {},
+): Promise<void> {
+  const computer = { userId, projectId, bridgeDeviceId };
+  await handOver(outbox, `workflow ${start.workflowId}`, { ...start, computer }).taken;
 }
 
-const handOver = lasting<ScheduledStart>('scheduled workflow', async (start, cloud) => {
-  const { workflowId, workflowName, triggerId, due } = start;
+type Errand = ScheduledStart & { computer?: Computer };
+
+const handOver = lasting<Errand>('scheduled workflow', async (start, cloud) => {
+  const { workflowId, workflowName, triggerId, due, computer } = start;
   const workflow = upstreamPath('workflow', workflowId);
   const service = { absolute: true, base: workflowServiceUrl() };
   const request: UpstreamOrder = {
@@ -62,6 +74,12 @@ const handOver = lasting<ScheduledStart>('scheduled workflow', async (start, clo
     body: { trigger: triggerId, due },
     changes: [{ kind: 'executions', of: { workflowId } }],
   };
+  if (cloud.hadToWait()) {
+    // All computers find the service back at the same moment.
+    const back = await cloud.call({ path: workflow, ...service });
+    if (mustWait(back)) return back;
+    await untilOwnTurn(cloud, computer);
+  }
   const list = `${workflow}/executions`;
   const [known, runs] = await Promise.all([
     cloud.call({ path: workflow, ...service, reads: Workflow }),

@@ -292,20 +292,26 @@ test('a start that is given up leaves nothing behind', async () => {
   expect([listDevServers(), await listRecords()]).toEqual([[], []]);
 });
 
-test('a server in a terminal of its owner is found by its port and ended when the owner asks', async () => {
-  const webAppId = await appWithOwnPort();
-  const port = await resolveAppPort(webAppId);
-  // Next names its process like this, over which some tools stumble.
-  const code = `process.title = 'next-server (v1'; require('node:http').createServer().listen(${port}, () => console.log('up'))`;
-  const theirs = spawn(process.execPath, ['-e', code]);
-  const ended = once(theirs, 'exit');
-  await once(theirs.stdout, 'data');
-  expect(await startDevServer({ webAppId, kind: 'web', cwd: home })).toMatchObject({
-    server: { adopted: true },
-  });
-  await stopDevServer(webAppId);
-  expect(await ended).toEqual([null, 'SIGTERM']);
-});
+test.each([
+  ['', {}],
+  [', also with a home folder of its own', { HOME: '/another' }],
+])(
+  'a server in a terminal of its owner is found by its port and ended when the owner asks%s',
+  async (_, env) => {
+    const webAppId = await appWithOwnPort();
+    const port = await resolveAppPort(webAppId);
+    // Next names its process like this, over which some tools stumble.
+    const code = `process.title = 'next-server (v1'; require('node:http').createServer().listen(${port}, () => console.log('up'))`;
+    const theirs = spawn(process.execPath, ['-e', code], { cwd: home, env: { ...process.env, ...env } });
+    const ended = once(theirs, 'exit');
+    await once(theirs.stdout, 'data');
+    expect(await startDevServer({ webAppId, kind: 'web', cwd: home })).toMatchObject({
+      server: { adopted: true },
+    });
+    await stopDevServer(webAppId);
+    expect(await ended).toEqual([null, 'SIGTERM']);
+  },
+);
 
 test.runIf(process.platform === 'linux')(
   'an app whose port somebody else has taken since gets another, and never their server',

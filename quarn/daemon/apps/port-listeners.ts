@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { setImmediate } from 'node:timers/promises';
 import { portOpen } from '@/system/loopback';
 import { runProcess } from '@/system/run-process';
+import { isInside } from '@/system/safe-path';
 
 const PROBE_TIMEOUT_MS = 5_000;
 
@@ -65,7 +66,7 @@ export async function isOthersServer(port: number): Promise<boolean> {
     const own = process.getuid?.();
     // The system holds ports for containers, whoever started them.
     if (listeningAt(port).some(({ user }) => user !== own && user !== 0)) return true;
-    return (await listenerPids(port)).some((pid) => (homeOf(pid) ?? homedir()) !== homedir());
+    return (await listenerPids(port)).some(isOfAnotherHome);
   }
   if (process.platform !== 'darwin') return false;
   // There it names the programs of its own user alone.
@@ -73,6 +74,14 @@ export async function isOthersServer(port: number): Promise<boolean> {
   const { stdout, error, timedOut } = await runProcess('lsof', args, { timeoutMs: PROBE_TIMEOUT_MS });
   return !error && !timedOut && stdout.trim() === '' && (await portOpen(port));
 }
+
+/** An agent may well give the server that it starts a home folder of its own. It still works in this one. */
+const isOfAnotherHome = (pid: number): boolean =>
+  (homeOf(pid) ?? homedir()) !== homedir() &&
+  !isInside(
+    homedir(),
+    attempt(() => readlinkSync(`/proc/${pid}/cwd`), '/'),
+  );
 
 const homeOf = (pid: number): string | undefined =>
   /(?:^|\0)HOME=([^\0]+)/.exec(attempt(() => readFileSync(`/proc/${pid}/environ`, 'utf8'), ''))?.[1];

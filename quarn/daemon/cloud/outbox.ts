@@ -32,6 +32,8 @@ export interface Road {
   call: UpstreamLike['call'];
   /** For what makes a new record: one that may have arrived already is looked for first. */
   create(request: UpstreamOrder, look?: Look): Promise<UpstreamResult>;
+  /** Whether the cloud couldn't take it when that was last tried: other computers may be trying at the same moments. */
+  hadToWait(): boolean;
 }
 
 interface Look {
@@ -289,7 +291,7 @@ export class Outbox {
       }
       return result;
     };
-    return { call, create };
+    return { call, create, hadToWait: () => lane.isStuck };
   }
 
   /** The file says so while it is on its way: should the app end meanwhile, its next start looks out for it. */

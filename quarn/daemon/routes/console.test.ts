@@ -1,9 +1,11 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import { BROKEN_OFF, type ConsolePayload } from '@/common/daemon/console';
 import { ConsoleFeeder } from '@/quarn/daemon/console/console-feed';
+import { activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { OpenProject } from '@/quarn/daemon/server/project-scope';
 import { sender } from '@/stand-ins/cloud/test-account';
 import { setPageChannels } from '@/system/page-channels';
@@ -101,6 +103,38 @@ test('a follow-up on an AI task opens its thread, and is nobody’s of the team;
       expect(await account.page(`GET /v1/ai-agent-tasks/${id}`)).toMatchObject({ status: 'cancelled' });
   });
   expect(agents.calls('claude').some(({ prompt }) => prompt.endsWith('By size'))).toBe(false);
+});
+
+test('pausing also ends what is being got ready at that moment', async () => {
+  agents.turn('claude', [hang()]);
+  const asked = { project_id: account.project, provider: 'local', skip_agent_call: true };
+  const first = await account.page('POST /v1/ai-agent-tasks', { ...asked, task: 'Sort my files' });
+  const thread = { is_primary: false, primary_task_id: first.id };
+  const next = await account.page('POST /v1/ai-agent-tasks', { ...asked, ...thread, task: 'By name' });
+  const talk = await account.computer('POST /quarn/conversations', {
+    projectId: account.project,
+    title: 'Talk',
+  });
+  const body = {
+    prompt: 'Go',
+    projectId: account.project,
+    cwd: join(home, 'shop'),
+    agentType: 'claude_code',
+  };
+  await daemon.page.post(`/v1/tasks/${first.id}/run`, body);
+  cloud.faults.add({ method: 'GET', path: '*', delayMs: 700 });
+  const starts = [`tasks/${next.id}/run`, `conversations/${talk.id}/turn`].map((place) =>
+    daemon.page.post(`/v1/${place}`, body),
+  );
+  await sleep(300);
+  await daemon.post(`${path()}/pause`);
+  cloud.faults.remove();
+  await Promise.all(starts);
+  await vi.waitFor(async () => {
+    for (const { id } of [first, next])
+      expect(await account.page(`GET /v1/ai-agent-tasks/${id}`)).toMatchObject({ status: 'cancelled' });
+    expect(activeRuns.size).toBe(0);
+  });
 });
 
 test('what agents asked in writing waits, wherever that was, until it is answered', async () => {

@@ -20,6 +20,8 @@ import { readJsonFile, updateJsonFile } from '@/system/json-file';
 interface Start {
   stopped: boolean;
   projectId?: string;
+  /** The projects that were paused before it was known whose turn this is. */
+  paused: Set<string>;
   /** The app ends. */
   isTooLate?: boolean;
   /** Only while it waits for another turn of its thread. */
@@ -51,7 +53,7 @@ export async function startOnce(
   prepare: () => Promise<RunTurnOpts | ThreadTurn | undefined>,
 ): Promise<'started' | 'refused' | 'busy'> {
   if (preparing.has(key) || isRunActive(key)) return 'busy';
-  const own: Start = { stopped: false };
+  const own: Start = { stopped: false, paused: new Set() };
   preparing.set(key, own);
   const begin = (opts: RunTurnOpts) => {
     const end = runStructuredTurn(daemon, opts);
@@ -62,8 +64,12 @@ export async function startOnce(
   try {
     const turn = await prepare();
     if (!turn) return 'refused';
+    own.projectId = turn.projectId;
+    if (own.paused.has(turn.projectId ?? '')) own.stopped = true;
     if ('thread' in turn) await joinThread(own, turn, begin);
     else void begin(turn);
+    // It was stopped before it had to wait.
+    if (own.stopped && own.cancel) stopTurnUnder(key);
     return 'started';
   } finally {
     if (!own.cancel) preparing.delete(key);
@@ -81,10 +87,9 @@ export function beginNoMore(): void {
 /** Resolves when the turn has begun, or has to wait. */
 async function joinThread(
   own: Start,
-  { thread, projectId, elsewhere, gather, wait }: ThreadTurn,
+  { thread, elsewhere, gather, wait }: ThreadTurn,
   begin: (opts: RunTurnOpts) => Promise<unknown>,
 ): Promise<void> {
-  own.projectId = projectId;
   const here = threads.get(thread);
   const before = here || elsewhere ? Promise.all([here, elsewhere]) : undefined;
   const begun = Promise.resolve(before).then(async () => {
@@ -178,8 +183,10 @@ export const turnsToCome = (): string[] => [...preparing.keys()];
 
 /** Ends the turns that are about to start, also those that wait for another one: all of them, or those of a project. */
 export function stopTurnsToCome(projectId?: string): void {
-  for (const [key, start] of [...preparing])
+  for (const [key, start] of [...preparing]) {
     if (projectId === undefined || start.projectId === projectId) stopTurnUnder(key);
+    else start.paused.add(projectId);
+  }
 }
 
 /** Pages read a refusal as data, and word it themselves where it brings no `message`. */

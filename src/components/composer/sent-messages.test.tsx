@@ -3,6 +3,7 @@ import { act, fireEvent, render, renderHook, screen } from '@testing-library/rea
 import { expect, test, vi } from 'vitest';
 import { contextBlock } from '@/common/mentions/context-block.pure';
 import type { ConversationMessage } from '@/common/records/conversation';
+import { useBrimletUserStore } from '@/src/stores/user';
 import { WaitingMessages } from './composer-notices';
 import { useSentMessages } from './use-sent-messages';
 
@@ -39,12 +40,16 @@ test('what is on its way stands in its talk also for those who left that and com
     const shown = result.current.messages.map(({ content }) => content);
     return { shown, show: result.current.show, unmount };
   };
+  useBrimletUserStore.setState({ id: 'ada' });
   const first = open('shop', 'before');
   act(() => void first.show('Make it blue'));
   first.unmount();
 
   expect(open('bakery', 'before').shown).toEqual(['before']);
   expect(open('shop').shown, 'while it is read again').toEqual([]);
+  act(() => useBrimletUserStore.setState({ id: 'bob' }));
+  expect(open('shop', 'before').shown, 'for a colleague who signs in').toEqual(['before']);
+  act(() => useBrimletUserStore.setState({ id: 'ada' }));
   expect(open('shop', 'before').shown).toEqual(['before', 'Make it blue']);
   expect(open('shop', 'before', 'Make it blue').shown).toEqual(['before', 'Make it blue']);
   expect(open('shop', 'before').shown, 'once it had arrived').toEqual(['before']);

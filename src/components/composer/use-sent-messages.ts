@@ -6,6 +6,7 @@ import type { ConversationMessage } from '@/common/records/conversation';
 import type { MessageMention } from '@/common/records/mention';
 import { SENDING } from '@/common/steps/talk.pure';
 import { isKeptAs } from '@/common/text/masked.pure';
+import { useBrimletUserStore } from '@/src/stores/user';
 
 interface Sent {
   message: ConversationMessage;
@@ -15,7 +16,7 @@ interface Sent {
 
 const NONE: readonly Sent[] = [];
 
-/** By the talk it was written into: whoever leaves that meanwhile finds it there again. */
+/** By who wrote it into which talk: whoever leaves that meanwhile finds it there again, and nobody who signs in after them. */
 const useSent = create<Record<string, readonly Sent[]>>(() => ({}));
 
 const change = (talk: string, by: (sent: readonly Sent[]) => readonly Sent[]) =>
@@ -29,8 +30,9 @@ function isOnItsWay({ message, after }: Sent, messages: readonly ConversationMes
   return !later.some(({ role, content }) => role === 'user' && isKeptAs(content, message.content));
 }
 
-/** Shows what the user sends at once, until the conversation itself has it. `talk` names that, also before it has an id. */
-export function useSentMessages(talk: string, messages: readonly ConversationMessage[]) {
+/** Shows what the user sends at once, until the conversation itself has it. `talkName` tells it apart, also before it has an id. */
+export function useSentMessages(talkName: string, messages: readonly ConversationMessage[]) {
+  const talk = `${useBrimletUserStore(({ id }) => id)} ${talkName}`;
   const sent = useSent((all) => all[talk] ?? NONE);
   const open = useMemo(() => sent.filter((one) => isOnItsWay(one, messages)), [messages, sent]);
   useEffect(() => {

@@ -60,6 +60,9 @@ it('leaves the work of a run that was cut off where it was, also once another tr
     ['answer', 1],
   ]);
   expect([...groupStepsByReply([step({}, 2)], [said[0]!, said[2]!, said[4]!]).keys()]).toEqual(['request']);
+  expect([...groupStepsByReply([step({}, 4)], said.slice(2)).keys()], 'read from there on').toEqual([
+    'limit',
+  ]);
 });
 
 it('folds ordinary work and leaves failures and notes standing', () => {

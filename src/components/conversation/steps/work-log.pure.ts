@@ -56,7 +56,8 @@ export function replyFinder(messages: readonly Said[]): (step: Timed) => string 
     if (!next || isReply(next)) return next?.id ?? LIVE;
     let last = from - 1;
     while (last > 0 && isEnd(said[last]!)) last--;
-    return said[last]?.id ?? LIVE;
+    // What is over isn't under way, also where what was said before isn't there yet.
+    return (said[last] ?? next).id;
   };
 }
 
