@@ -74,10 +74,13 @@ test('after an outage the computers that have waited for its end take turns, too
       : upstream.call(request)) as typeof upstream.call;
   cloud.faults.add({ status: 503, path: `/workflow/${id}*` });
   const due = dueAgain();
+  const { n: after = 0 } = cloud.requests.list().at(-1) ?? {};
   const [first] = devices.map(({ id: bridgeDeviceId }) =>
     startOnSchedule(new Outbox({ call }), due, { bridgeDeviceId }),
   );
-  await sleep(200);
+  const refused = () => cloud.requests.list({ after, path: `/workflow/${id}` });
+  // Each has asked for the workflow and its runs.
+  await vi.waitFor(() => expect(refused().length).toBeGreaterThanOrEqual(4));
   cloud.faults.remove();
   await first;
   await sleep(500);

@@ -1,6 +1,5 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import { BROKEN_OFF, type ConsolePayload } from '@/common/daemon/console';
@@ -11,6 +10,7 @@ import { sender } from '@/stand-ins/cloud/test-account';
 import { setPageChannels } from '@/system/page-channels';
 import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
+import { turnsToCome } from './turn-start';
 
 const { home, cloud, account, daemon } = await startComputer();
 let agents: FakeAgents;
@@ -126,7 +126,7 @@ test('pausing also ends what is being got ready at that moment', async () => {
   const starts = [`tasks/${next.id}/run`, `conversations/${talk.id}/turn`].map((place) =>
     daemon.page.post(`/v1/${place}`, body),
   );
-  await sleep(300);
+  await vi.waitFor(() => expect(turnsToCome()).toHaveLength(2));
   await daemon.post(`${path()}/pause`);
   cloud.faults.remove();
   await Promise.all(starts);
