@@ -1,5 +1,6 @@
 import type { CollabRequests } from '@/common/channels/files';
 import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
+import { announceChange } from '@/system/changes';
 import { processAlive } from '@/system/child-registry';
 import { answerPages } from '@/system/page-channels';
 import { approveDirectory, forgetApprovedRoots } from './access-roots';
@@ -32,10 +33,10 @@ export function setupCollabIPC(): void {
     'collab:readFileAsDataUrl': (_page, path, most) => readAsDataUrl(path, most),
     'collab:writeFile': (_page, path, text) => written(path, writeFileText(path, text)),
     'collab:writeFileBase64': (_page, path, base64) => written(path, writeBase64(path, base64)),
-    'collab:createFile': (_page, path, text) => createFile(path, text),
-    'collab:createDirectory': (_page, path) => createDirectory(path),
-    'collab:deleteEntry': (_page, path) => deleteEntry(path),
-    'collab:renameEntry': (_page, from, to) => renameEntry(from, to),
+    'collab:createFile': (_page, path, text) => changed(createFile(path, text)),
+    'collab:createDirectory': (_page, path) => changed(createDirectory(path)),
+    'collab:deleteEntry': (_page, path) => changed(deleteEntry(path)),
+    'collab:renameEntry': (_page, from, to) => changed(renameEntry(from, to)),
     'collab:searchInDirectory': (_page, folder, query, options) => searchInDirectory(folder, query, options),
     'collab:watchDirectory': (_page, folder) => watchDirectory(folder),
     'collab:unwatchDirectory': () => {
@@ -58,8 +59,15 @@ export function setupCollabIPC(): void {
 
 /** An app that runs from the file shows it as it is now. */
 async function written<T extends { success: boolean }>(path: string, writing: Promise<T>): Promise<T> {
-  const outcome = await writing;
+  const outcome = await changed(writing);
   if (outcome.success) noteChangedCode(path);
+  return outcome;
+}
+
+/** What lies in an app's folder is shown in other places, too, such as whether its test site has the latest work. */
+async function changed<T extends { success: boolean }>(change: Promise<T>): Promise<T> {
+  const outcome = await change;
+  if (outcome.success) announceChange({ kind: 'app-files' });
   return outcome;
 }
 

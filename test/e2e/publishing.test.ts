@@ -35,6 +35,14 @@ test('an owner publishes from an app’s page, reads why a build failed, and tak
   await button('Publish to the test site').click();
   await page.frameLocator('iframe[title="Cake shop"]').getByRole('heading', { name: 'Cakes' }).waitFor();
   await status('On the test site');
+  // What its owner writes by hand isn't online yet.
+  await button('Build').click();
+  await page.getByRole('tab', { name: 'Code' }).click();
+  await page.getByRole('treeitem', { name: 'index.html' }).click();
+  await page.locator('.cm-line').first().click();
+  await page.keyboard.type('New: ');
+  await page.keyboard.press('Control+s');
+  await status('has changed since');
 
   // From another computer, because here an app can be published once a minute.
   const blog = await addApp(app, project, 'Blog', { 'index.html': '<h1>First</h1>' });

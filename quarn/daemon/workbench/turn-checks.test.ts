@@ -129,3 +129,19 @@ test('in somebody’s own folder, of which nothing is kept, what fails is only m
     expect.stringContaining(`pies: ${PRICES}`),
   ]);
 });
+
+test('what an app’s kind promises of a script is checked once, and needs none', async () => {
+  const spec = { id: 'build', name: 'It builds', kind: 'command', command: 'npm run build --if-present' };
+  const kind = {
+    call: async () => ({ ok: true, status: 200, data: { manifest: { verify: [spec] } } }),
+  } as never;
+  const work = { folder: app, webAppId: 'a1', touched: [{ folder: app, files: ['page.html'] }] };
+  for (const [scripts, names] of [
+    [{ build: 'true' }, ['build']],
+    [{ dev: 'node server.js' }, ['It builds']],
+  ] as const) {
+    lay('package.json', JSON.stringify({ scripts }));
+    const { ok, checks: rows } = await verifyTurn(kind, work, never);
+    expect([ok, rows.map(({ name }) => name)]).toEqual([true, names]);
+  }
+});

@@ -112,8 +112,11 @@ async function checksOfKind(
   const linked = touched.some(isMarked) ? undefined : await resolveAppFolder({ upstream: cloud }, webAppId);
   const place = touched.find((each) => isMarked(each) || each.folder === linked);
   if (!place) return [];
-  const hasRun = (spec: ManifestVerifySpec) =>
-    own.some(({ app, check }) => app === place.folder && 'command' in spec && check.command === spec.command);
+  const hasRun = (spec: ManifestVerifySpec) => {
+    // An app's own checks run a script only where there is one.
+    const command = 'command' in spec && spec.command?.replace(/ --if-present$/, '');
+    return own.some(({ app, check }) => app === place.folder && check.command === command);
+  };
   return specs
     .filter((spec) => !hasRun(spec))
     .map((spec) => ({

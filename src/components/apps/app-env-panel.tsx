@@ -6,6 +6,7 @@ import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
 import { type AppVariable, AppVariableValue } from '@/common/records/app-variable';
 import { plural } from '@/common/text/title-case.pure';
+import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import {
   Button,
   Card,
@@ -22,7 +23,6 @@ import {
   useBusyWith,
   ValueInput,
 } from '@/src/components/kit';
-import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type EnvVariable, envEntries, revealedVariable } from './app-env.pure';
 import { NoticeLine, refusalNotice, useNotice } from './notice-line';
@@ -47,8 +47,10 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const local = useQuarnFetch('/app-env', { query: { webAppId } });
   /** In the clear, only while somebody looks at them. */
   const [revealed, setRevealed] = useState<Record<string, EnvVariable>>({});
-  const [edits, setEdits] = useState<Record<string, EnvVariable>>({});
-  const [added, setAdded] = useState<EnvVariable | null>(null);
+  const [edits, setEdits] = useUnsavedEdits<Record<string, EnvVariable>>('keys', `variables ${webAppId}`, {});
+  const [entered, setEntered] = useUnsavedEdits<EnvVariable | null>('keys', `new variable ${webAppId}`, null);
+  const [isAdding, setAdding] = useState(false);
+  const added = entered ?? (isAdding ? NEW : null);
   const [busy, during] = useBusyWith();
   const [notice, setNotice] = useNotice('Environment variables');
 
@@ -85,7 +87,6 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     return true;
   };
   const changed = Object.values(edits);
-  useUnsaved('keys', changed.length > 0 || Boolean(added?.key || added?.value));
   const save = async () => {
     if (!(await write(changed, `Saved ${plural(changed.length, 'variable')}.`))) return;
     // What was written meanwhile waits for the next time.
@@ -94,9 +95,14 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     );
     setRevealed({});
   };
-  const openForm = (next: EnvVariable | null) => {
+  const openForm = (open: boolean) => {
     setNotice(null);
-    setAdded(next);
+    setAdding(open);
+    setEntered(null);
+  };
+  const enter = (next: EnvVariable) => {
+    setAdding(true);
+    setEntered(next.key || next.value || !next.isSecret ? next : null);
   };
   const add = async () => {
     const key = added?.key.trim();
@@ -104,7 +110,9 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     if (data?.some((known) => known.key === key)) {
       return setNotice({ tone: 'error', text: `${key} is there already. Reveal its value to change it.` });
     }
-    if (await write([{ ...added, key }], `Added ${key}.`)) setAdded((now) => (now === added ? null : now));
+    if (!(await write([{ ...added, key }], `Added ${key}.`))) return;
+    setAdding(false);
+    setEntered((now) => (now === added ? null : now));
   };
   /** The daemon copies them by itself, so that none has to be shown for it. */
   const takeOver = async () => {
@@ -151,7 +159,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
             Use here
           </Button>
         ) : null}
-        <Button size="sm" variant="outline" disabled={added !== null} onClick={() => openForm(NEW)}>
+        <Button size="sm" variant="outline" disabled={added !== null} onClick={() => openForm(true)}>
           <Plus aria-hidden="true" />
           Add variable
         </Button>
@@ -171,7 +179,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
             spellCheck={false}
             className="w-2/5 font-mono"
             value={added.key}
-            onChange={(event) => setAdded({ ...added, key: event.target.value })}
+            onChange={(event) => enter({ ...added, key: event.target.value })}
           />
           <ValueInput
             aria-label="Value"
@@ -179,16 +187,13 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
             masked={added.isSecret}
             className="w-auto min-w-0 flex-1 font-mono"
             value={added.value ?? ''}
-            onChange={(event) => setAdded({ ...added, value: event.target.value })}
+            onChange={(event) => enter({ ...added, value: event.target.value })}
           />
           <div className="flex w-full items-center justify-end gap-2">
             <span className="mr-auto">
-              <SecretSwitch
-                checked={added.isSecret}
-                onChange={(isSecret) => setAdded({ ...added, isSecret })}
-              />
+              <SecretSwitch checked={added.isSecret} onChange={(isSecret) => enter({ ...added, isSecret })} />
             </span>
-            <Button size="sm" variant="ghost" onClick={() => openForm(null)}>
+            <Button size="sm" variant="ghost" onClick={() => openForm(false)}>
               Cancel
             </Button>
             <Button type="submit" size="sm" disabled={!added.key.trim() || !added.value || busy !== null}>

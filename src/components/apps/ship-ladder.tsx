@@ -91,7 +91,7 @@ function ShipLadderRow({ label, detail, behind, empty, behindLabel, address }: R
       </span>
       <span className="min-w-0 flex-1">
         <span className="block font-medium">{label}</span>
-        <span className="block truncate text-muted-foreground text-xs">{detail}</span>
+        <span className="block text-muted-foreground text-xs">{detail}</span>
       </span>
       {behind && behindLabel ? <span className="shrink-0 text-warning text-xs">{behindLabel}</span> : null}
       {address ? <AddressLink url={address} /> : null}

@@ -7,6 +7,7 @@ import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isSecretSetting } from '@/src/components/apps/app-env.pure';
 import { LOOKS_AGAIN } from '@/src/components/apps/written-files';
 import { withoutSent } from '@/src/components/common/drafts';
+import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import {
   Button,
   Card,
@@ -22,7 +23,6 @@ import {
   useBusy,
   ValueInput,
 } from '@/src/components/kit';
-import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** The settings with which an app runs on this computer. They stay here: published apps have their own. */
@@ -69,7 +69,7 @@ export function LocalEnvPanel({ webAppId }: { webAppId: string }) {
               <Variable key={key} name={key} value={value} file={file} onRemove={() => setRemoving(key)} />
             ))}
           </ul>
-          <NewVariable onSave={save} />
+          <NewVariable webAppId={webAppId} onSave={save} />
           <PanelCaption className="mt-2">
             Kept in {data.file} in the app’s folder. That file is never published.
           </PanelCaption>
@@ -134,10 +134,15 @@ function Variable({
   );
 }
 
-function NewVariable({ onSave }: { onSave: (key: string, value: string) => Promise<string | null> }) {
-  const [key, setKey] = useState('');
-  const [value, setValue] = useState('');
-  useUnsaved('keys', key + value !== '');
+function NewVariable({
+  webAppId,
+  onSave,
+}: {
+  webAppId: string;
+  onSave: (key: string, value: string) => Promise<string | null>;
+}) {
+  const [key, setKey] = useUnsavedEdits('keys', `name of a local variable ${webAppId}`, '');
+  const [value, setValue] = useUnsavedEdits('keys', `value of a local variable ${webAppId}`, '');
   const [saving, add] = useBusy(async () => {
     if (!key.trim() || saving) return;
     const failure = await onSave(key.trim(), value);

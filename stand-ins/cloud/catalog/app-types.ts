@@ -89,7 +89,13 @@ const answers = (path: string): Check => ({
   kind: 'live',
   probe: { probe: 'http', path, expectStatus: [200] },
 });
-const builds: Check = { id: 'build', name: 'The app builds', kind: 'command', command: 'npm run build' };
+/** A page that a plain server sends has nothing to build. */
+const builds: Check = {
+  id: 'build',
+  name: 'The app builds',
+  kind: 'command',
+  command: 'npm run build --if-present',
+};
 
 const ABOUT: Record<string, [description: string, outcomes: string[], verify: Check[]]> = {
   web: [

@@ -7,12 +7,15 @@ import { to } from '@/common/daemon/routes';
 import { defaultEnvironment, environmentOptions } from '@/src/components/apps/api-call.pure';
 import { useDevServer } from '@/src/components/apps/running/use-dev-server';
 import { LOOKS_AGAIN } from '@/src/components/apps/written-files';
+import { useWindowState } from '@/src/components/common/use-entered';
 import { Button, EmptyState, ErrorNote, Mono, Select, Spinner, useBusy } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CallList, type Chosen } from './call-list';
 import { CallResult } from './call-result';
 import { type FilledForm, OperationForm } from './operation-form';
 import { SavedCall } from './saved-call';
+
+const EMPTY: FilledForm = { values: {}, typed: {}, bodies: {} };
 
 /** A service has no screen. Here its owner asks it something and sees what comes back. */
 export function ApiExplorer({
@@ -36,8 +39,8 @@ export function ApiExplorer({
     saved.data && !dev.loading && to('/projects/:projectId/api-catalog', { projectId }),
     { query: { appId, environment: environment === 'production' ? 'live' : environment } },
   );
-  const [chosen, setChosen] = useState<Chosen | null>(null);
-  const [filled, setFilled] = useState<FilledForm>({ values: {}, typed: {}, bodies: {} });
+  const [chosen, setChosen] = useWindowState<Chosen | null>(`call ${appId}`, null);
+  const [filled, setFilled] = useWindowState(`calls ${appId}`, EMPTY);
   const [sent, setSent] = useState<{ to: string; result: ApiCallResult | null } | null>(null);
 
   // A service that has just been started describes itself better than its files do.

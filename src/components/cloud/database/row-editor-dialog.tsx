@@ -87,9 +87,9 @@ export function RowEditorDialog({
               key={name}
               label={
                 <>
-                  {tableColumnLabel(column, mode)}
+                  {tableColumnLabel(column, mode)}{' '}
                   {mode === 'advanced' ? (
-                    <span className="ml-2 font-normal text-faint text-xs">{type}</span>
+                    <span className="ml-1 font-normal text-faint text-xs">{type}</span>
                   ) : null}
                 </>
               }
