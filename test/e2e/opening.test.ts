@@ -68,16 +68,18 @@ test('what an agent made shows in the conversation and opens from there', async 
     run('echo echo hi > start && chmod +x start'),
     say(`The chart, the page and the table are there. [Try it](start), or read the [diary](${diary}).`),
   ]);
-  const folder = await page.evaluate(
-    async ({ project, conversation }) => {
-      const { data } = await quarnApi.fetch({ path: 'app-folders/project', query: { projectId: project } });
-      const { path } = data as { path: string };
-      const body = { prompt: 'Show me the sales of May', projectId: project, cwd: path };
-      await quarnApi.fetch({ path: `conversations/${conversation}/turn`, method: 'POST', body });
-      return path;
-    },
-    { project, conversation: task.conversation_id as string },
-  );
+  const ask = (prompt: string) =>
+    page.evaluate(
+      async ({ prompt, project, conversation }) => {
+        const { data } = await quarnApi.fetch({ path: 'app-folders/project', query: { projectId: project } });
+        const { path } = data as { path: string };
+        const body = { prompt, projectId: project, cwd: path };
+        await quarnApi.fetch({ path: `conversations/${conversation}/turn`, method: 'POST', body });
+        return path;
+      },
+      { prompt, project, conversation: task.conversation_id as string },
+    );
+  const folder = await ask('Show me the sales of May');
   await page.goto(new URL(`/projects/${project}/tasks?task=${task.id}`, page.url()).href);
   const opened = [
     { how: 'path', target: join(folder, 'report.html') },
@@ -120,6 +122,11 @@ test('what an agent made shows in the conversation and opens from there', async 
   expect(wholePath!.x).toBeLessThan(shownPath!.x);
   await pointAt(page, ran);
   await app.screenshot('opening-page');
+  // Whoever has it changed sees that beside the answer.
+  const change = run('echo "<h1>Sales of June</h1>" > report.html');
+  agents.turn('claude', [change, say('It is about June now.')], { when: 'June' });
+  await ask('Make it about June');
+  await page.getByRole('tabpanel').frameLocator('iframe').getByText('Sales of June').waitFor();
 
   await choose(log.getByRole('link', { name: 'diary' }), 'Preview in Brimlet');
   await shown.getByText('Brimlet may not read this file.').waitFor();
@@ -160,7 +167,7 @@ test('all of it shows again after a restart, and what only the cloud has shows t
   });
   rmSync(join(folder, 'offer.pdf'));
   await again.page.goto(new URL(address, again.page.url()).href);
-  await kept.getByRole('button', { name: '3 more files' }).click();
+  await kept.getByRole('button', { name: '2 more files' }).click();
   await kept.getByRole('figure', { name: 'offer.pdf' }).getByText('It may have been moved').waitFor();
   await kept.getByRole('figure', { name: 'june.csv' }).getByText('205').waitFor();
   await again.screenshot('opening-again');

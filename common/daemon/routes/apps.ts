@@ -160,5 +160,11 @@ export const appsLines = {
     .relays<AppLog>(),
 
   // preview
-  'GET /preview': looks().asks<'path'>().gives<{ url: string; root: string; changedAt: number }>(),
+  'GET /preview': shows('app-files').asks<'path'>().gives<{
+    url: string;
+    root: string;
+    changedAt: number;
+    /** When any of the files was changed that a page from there has shown. */
+    shownChangedAt: number;
+  }>(),
 };

@@ -1,10 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { partOfFile } from './preview-files.pure';
-import { previewOriginFor, previewRootFor, stopAllPreviewRoots } from './preview-server';
+import { previewOriginFor, previewRootFor, shownChangedAt, stopAllPreviewRoots } from './preview-server';
 
 const home = mkdtempSync(join(tmpdir(), 'preview-'));
 afterAll(() => {
@@ -32,6 +32,19 @@ const ask = (origin: string, path: string, method = 'GET', range?: string) =>
       .on('error', failed)
       .end();
   });
+
+test('a page is old once any file that it has shown was changed, and no other', async () => {
+  for (const path of ['site/index.html', 'site/look.css', 'site/notes.txt']) put(path);
+  const folder = join(home, 'site');
+  const origin = await previewOriginFor(folder);
+  for (const path of ['/', '/look.css']) await ask(origin, path);
+  const change = (name: string, day: number) => utimesSync(join(folder, name), day, day);
+  for (const name of ['index.html', 'look.css']) change(name, 1_000);
+  change('notes.txt', 3_000);
+  expect(await shownChangedAt(folder)).toBe(1_000_000);
+  change('look.css', 2_000);
+  expect(await shownChangedAt(folder)).toBe(2_000_000);
+});
 
 test('a page gets what lies beside it, and nothing that is hidden, a key, or elsewhere', async () => {
   for (const path of ['app/package.json', 'app/docs/index.html', 'app/a b.css', 'app/.env', 'app/x.pem'])

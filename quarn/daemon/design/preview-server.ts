@@ -26,10 +26,13 @@ import { partOfFile, pathOfRequest, refusedByPreview } from './preview-files.pur
 const MAX_ROOTS = 8;
 const ROOT_MARKERS = [APP_MARKER, 'package.json', 'pyproject.toml', '.git'];
 const MOST_STEPS_UP = 8;
+const MOST_SERVED = 200;
 
 interface PreviewRoot {
   server: Server;
   origin: Promise<string>;
+  /** The files that its pages have asked for. */
+  served: Set<string>;
 }
 
 /** By folder, the one that was asked for last at the end. */
@@ -77,8 +80,20 @@ export function previewOriginFor(dir: string): Promise<string> {
       opened(`http://${name}:${(server.address() as AddressInfo).port}`);
     });
   });
-  roots.set(folder, { server, origin });
+  roots.set(folder, { server, origin, served: new Set() });
   return origin;
+}
+
+/** When any of the files was last changed that pages of a folder have shown. */
+export async function shownChangedAt(dir: string): Promise<number> {
+  const served = [...(roots.get(resolve(dir))?.served ?? [])];
+  const times = served.map((file) =>
+    stat(file).then(
+      ({ mtimeMs }) => mtimeMs,
+      () => 0,
+    ),
+  );
+  return Math.max(0, ...(await Promise.all(times)));
 }
 
 /** Asked once for each connection: it takes a moment, and a page has many files. */
@@ -145,6 +160,8 @@ async function serve(
   // Opening a pipe would wait for whoever writes into it.
   const unreadable = !found.isFile() || (await access(real, constants.R_OK).catch(() => true));
   if (unreadable) return refuse(response, 404, 'Could not read that.');
+  const served = roots.get(root)?.served;
+  if (served && served.size < MOST_SERVED) served.add(real);
   const type = contentTypeFor(wanted);
   const withScript = type.startsWith('text/html') ? scriptAskedFor(url) : undefined;
   if (withScript) {

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { isAbsolute, relative, resolve } from 'node:path';
 import { messageOf } from '@/common/text/error-message.pure';
 import { refusedByPreview } from '@/quarn/daemon/design/preview-files.pure';
-import { previewOriginFor, previewRootFor } from '@/quarn/daemon/design/preview-server';
+import { previewOriginFor, previewRootFor, shownChangedAt } from '@/quarn/daemon/design/preview-server';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
@@ -31,7 +31,12 @@ async function openPreview({ response, query }: Call<'GET /preview'>): Promise<v
     const root = previewRootFor(path);
     const origin = await previewOriginFor(root);
     const way = relative(root, resolve(path)).split(/[\\/]/).map(encodeURIComponent).join('/');
-    sendData(response, { url: `${origin}/${way}`, root, changedAt: found.mtimeMs });
+    sendData(response, {
+      url: `${origin}/${way}`,
+      root,
+      changedAt: found.mtimeMs,
+      shownChangedAt: await shownChangedAt(root),
+    });
   } catch (error) {
     sendError(response, 'internal', messageOf(error) || 'Could not open a preview.', 500);
   }

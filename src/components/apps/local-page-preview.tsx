@@ -2,36 +2,35 @@
 
 import { ExternalLink, RotateCw, TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { PointButton, PreviewAddress, usePointing } from '@/src/components/composer/use-pointing';
 import { IconButton, Spinner } from '@/src/components/kit';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** A page of this computer in a frame. It runs its scripts, and reaches nothing of Brimlet. */
 export function LocalPagePreview({ path, title }: { path: string; title: string }) {
-  const call = useQuarnAction();
-  const [preview, setPreview] = useState<ApiFetchResult<{ url: string }> | null>(null);
-  const [shows, setShows] = useState(0);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: showing it again asks again
+  const { data, error, reload } = useQuarnFetch('/preview', { query: { path } });
+  const [shownAt, setShownAt] = useState(Date.now);
+  const isOld = data !== null && data.shownChangedAt > shownAt;
   useEffect(() => {
-    let left = false;
-    setPreview(null);
-    void call({ path: '/preview', query: { path } }).then((reply) => left || setPreview(reply));
-    return () => {
-      left = true;
-    };
-  }, [call, path, shows]);
+    if (isOld) setShownAt(Date.now());
+  }, [isOld]);
 
-  const url = preview?.data?.url;
+  const url = data?.url;
   const { setFrame, ...point } = usePointing(url);
   return (
     <div className="flex h-full flex-col">
       <div className="flex h-9 shrink-0 items-center gap-1 border-b px-3">
         <PreviewAddress listens={point.listens} address={path} />
         {url ? <PointButton {...point} /> : null}
-        <IconButton size="tool" label="Show it again" onClick={() => setShows((count) => count + 1)}>
+        <IconButton
+          size="tool"
+          label="Show it again"
+          onClick={() => {
+            setShownAt(Date.now());
+            reload();
+          }}
+        >
           <RotateCw />
         </IconButton>
         <IconButton
@@ -43,15 +42,15 @@ export function LocalPagePreview({ path, title }: { path: string; title: string 
           <ExternalLink />
         </IconButton>
       </div>
-      {preview?.error ? (
+      {error ? (
         <p className="flex items-center justify-center gap-2 p-8 text-muted-foreground">
           <TriangleAlert aria-hidden="true" className="size-4 shrink-0 text-warning" />
-          {preview.error.message || 'Brimlet could not open a preview for this page.'}
+          {error.message || 'Brimlet could not open a preview for this page.'}
         </p>
       ) : url ? (
         <iframe
           ref={setFrame}
-          key={shows}
+          key={shownAt}
           src={url}
           title={title}
           sandbox="allow-scripts allow-forms allow-popups allow-modals"
