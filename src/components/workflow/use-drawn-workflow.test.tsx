@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { ReactFlowProvider } from '@xyflow/react';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { QuarnApi } from '@/common/channels/window-api';
 import { readAs } from '@/common/records/schema';
 import { type NodeType, Workflow } from '@/common/records/workflow';
@@ -100,6 +100,15 @@ test('what others draw shows at once, and takes nothing from what is set up here
       parameters: renamed.parameters,
     }),
   );
+
+  for (const status of [500, 404]) {
+    const fetch = vi.fn(async () => ({ ok: false, status, error: { code: 'internal', message: 'No' } }));
+    window.quarnApi = { fetch } as Partial<QuarnApi> as QuarnApi;
+    await act(async () => renewReads({ kind: 'workflows' }));
+    await waitFor(() =>
+      expect([fetch.mock.calls.length > 0, result.current.isGone]).toEqual([true, status === 404]),
+    );
+  }
 });
 
 test('every trigger starts the first step, whichever of them is chosen; the next follows the chosen one', async () => {

@@ -47,12 +47,12 @@ export function useDrawnWorkflow(workflow: Workflow) {
 
   const [latest, setLatest] = useState(workflow);
   // Others draw here, too: in another window, on another computer, or as agents.
-  const { data: read } = useSharedRead(
+  const { data: read, refreshing } = useSharedRead(
     `workflow being drawn ${workflowId}`,
     async () => {
       const since = saving.settledSince();
-      const { data } = await getWorkflowById(workflowId);
-      return data ? { data, since } : null;
+      const { data, status } = await getWorkflowById(workflowId);
+      return data || status === 404 ? { data, since } : null;
     },
     { about: { kind: 'workflows', of: { workflowId } } },
   );
@@ -60,7 +60,7 @@ export function useDrawnWorkflow(workflow: Workflow) {
   const isOpen = (id: string) => open.includes(id);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is new is read; saving what one does here reads again
   useEffect(() => {
-    if (!read?.since || read.since !== saving.settledSince()) return;
+    if (!read?.data || !read.since || read.since !== saving.settledSince()) return;
     setLatest(read.data);
     triggers.current = new Set(read.data.triggers.map(({ id }) => id));
     const stored = toCanvas(saving.takeOver(read.data, isOpen));
@@ -71,7 +71,7 @@ export function useDrawnWorkflow(workflow: Workflow) {
   // What others made of a node while it was set up here shows once it is left.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the rest of what is read shows at once
   useEffect(() => {
-    if (!read?.since || read.since !== saving.settledSince()) return;
+    if (!read?.data || !read.since || read.since !== saving.settledSince()) return;
     const stored = toCanvas(saving.takeOver(read.data, isOpen)).nodes;
     const theirs = new Map(stored.map(({ id, data }) => [id, data]));
     setNodes((shown) =>
@@ -207,6 +207,8 @@ export function useDrawnWorkflow(workflow: Workflow) {
   return {
     /** The workflow itself, as others have left it. */
     latest,
+    /** Somebody has deleted it. */
+    isGone: read !== null && !read.data && !refreshing,
     nodes,
     edges,
     onNodesChange,
