@@ -88,6 +88,7 @@ export function EditorPage({ workflowId, choosesStart }: { workflowId?: string; 
         workflow={workflow}
         projectId={projectId}
         choosesStart={choosesStart}
+        onGone={() => setAttempt(attempt + 1)}
       />
     </ProjectOfPath>
   );

@@ -78,18 +78,19 @@ export function NodePanelHost({
   };
   return (
     <div className="flex h-full flex-col">
-      <header className="flex items-center gap-2.5 border-b px-4 py-3">
+      {/* As high without a second line: giving a name mustn't move what is being clicked below. */}
+      <header className="flex min-h-17.5 items-center gap-2.5 border-b px-4 py-3">
         <span className={cn('grid size-8 shrink-0 place-items-center rounded-md', bg, icon)}>
           <IconRenderer icon={triggerLogo(triggerData) ?? getNodeIcon(nodeType)} size={16} alt="" />
         </span>
         <div className="min-w-0 flex-1">
           <NameField
             name={label}
+            kind={kind}
             taken={nodes.flatMap(({ id, data }) => (id === node.id ? [] : [data.label]))}
             unique={!triggerData}
             onChange={(name) => onChange({ name })}
           />
-          {kind === label ? null : <p className="text-faint text-xs">{kind}</p>}
         </div>
         {triggerData ? (
           <Switch
@@ -129,11 +130,13 @@ export function NodePanelHost({
 /** References name nodes by their names, so that no two nodes may share one. */
 function NameField({
   name,
+  kind,
   taken,
   unique,
   onChange,
 }: {
   name: string;
+  kind: string;
   taken: readonly string[];
   unique: boolean;
   onChange: (name: string) => void;
@@ -156,7 +159,11 @@ function NameField({
         onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
         className="-ml-1.5 h-7 border-transparent bg-transparent px-1.5 font-medium"
       />
-      {double ? <p className="text-danger text-xs">Another node has this name.</p> : null}
+      {double ? (
+        <p className="text-danger text-xs">Another node has this name.</p>
+      ) : kind === name ? null : (
+        <p className="text-faint text-xs">{kind}</p>
+      )}
     </>
   );
 }

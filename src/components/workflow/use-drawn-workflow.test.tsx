@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { ReactFlowProvider } from '@xyflow/react';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { QuarnApi } from '@/common/channels/window-api';
 import { readAs } from '@/common/records/schema';
-import { Workflow } from '@/common/records/workflow';
+import { type NodeType, Workflow } from '@/common/records/workflow';
 import { renewReads } from '@/src/quarn-client/reads';
 import { answered, missingSettings } from './event-settings.pure';
 import { useDrawnWorkflow } from './use-drawn-workflow';
@@ -86,6 +86,46 @@ test('what others draw shows at once, and takes nothing from what is set up here
   act(() => result.current.change('a', { parameters: { url: '/mine', method: 'GET' } }));
   await act(() => result.current.saving.flush());
   expect(sent).toEqual([{ parameters: { url: '/mine', method: 'POST' } }]);
+
+  // Once it is left, it shows what others made of it meanwhile.
+  const renamed = { ...others, name: 'Ask them', parameters: { url: '/mine', method: 'POST' } };
+  stored = { ...stored, nodes: [renamed, node('b', '/theirs', 10)] };
+  await act(async () => renewReads({ kind: 'workflows' }));
+  await waitFor(() => expect(shown()[1]).toEqual(['b', 10, '/theirs']));
+  expect(result.current.nodes[0]!.data.label).toBe('a');
+  act(() => result.current.select('b'));
+  await waitFor(() =>
+    expect(result.current.nodes[0]!.data).toMatchObject({
+      label: 'Ask them',
+      parameters: renamed.parameters,
+    }),
+  );
+
+  for (const status of [500, 404]) {
+    const fetch = vi.fn(async () => ({ ok: false, status, error: { code: 'internal', message: 'No' } }));
+    window.quarnApi = { fetch } as Partial<QuarnApi> as QuarnApi;
+    await act(async () => renewReads({ kind: 'workflows' }));
+    await waitFor(() =>
+      expect([fetch.mock.calls.length > 0, result.current.isGone]).toEqual([true, status === 404]),
+    );
+  }
+});
+
+test('every trigger starts the first step, whichever of them is chosen; the next follows the chosen one', async () => {
+  const triggers = [scheduled('t', '0 9 * * *'), scheduled('u', '0 7 * * *')];
+  const drawn = readAs(Workflow, { id: 'w', name: 'Report', nodes: [], triggers })!;
+  window.quarnApi = {
+    fetch: async () => ({ ok: true, status: 200, data: drawn }),
+  } as Partial<QuarnApi> as QuarnApi;
+  const { result } = renderHook(() => useDrawnWorkflow(drawn), { wrapper: ReactFlowProvider });
+  const type = { name: 'mapping', display_name: 'Mapping' } as NodeType;
+  const ends: unknown[] = [];
+  for (let count = 0; count < 2; count++) {
+    const before = result.current.edges.length;
+    await act(async () => void (await result.current.add(type, result.current.nodes[0])));
+    ends.push(result.current.edges.slice(before).map(({ source }) => source));
+  }
+  expect(ends).toEqual([['t', 'u'], ['t']]);
 });
 
 test('what was changed here gives way to what others change, also back to what it was', () => {

@@ -3,6 +3,7 @@
 import { addEdge, type Connection, useEdgesState, useNodesState, useReactFlow } from '@xyflow/react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
+import { isSameJson } from '@/common/daemon/json-changes.pure';
 import type { NodeType, Workflow } from '@/common/records/workflow';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { addTrigger, newWebhook } from './add-trigger';
@@ -46,25 +47,40 @@ export function useDrawnWorkflow(workflow: Workflow) {
 
   const [latest, setLatest] = useState(workflow);
   // Others draw here, too: in another window, on another computer, or as agents.
-  const { data: read } = useSharedRead(
+  const { data: read, refreshing } = useSharedRead(
     `workflow being drawn ${workflowId}`,
     async () => {
       const since = saving.settledSince();
-      const { data } = await getWorkflowById(workflowId);
-      return data ? { data, since } : null;
+      const { data, status } = await getWorkflowById(workflowId);
+      return data || status === 404 ? { data, since } : null;
     },
     { about: { kind: 'workflows', of: { workflowId } } },
   );
+  const open = nodes.flatMap(({ id, selected }) => (selected ? [id] : []));
+  const isOpen = (id: string) => open.includes(id);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is new is read; saving what one does here reads again
   useEffect(() => {
-    if (!read?.since || read.since !== saving.settledSince()) return;
-    const isOpen = (id: string) => nodes.some((node) => node.id === id && node.selected);
+    if (!read?.data || !read.since || read.since !== saving.settledSince()) return;
     setLatest(read.data);
+    triggers.current = new Set(read.data.triggers.map(({ id }) => id));
     const stored = toCanvas(saving.takeOver(read.data, isOpen));
     wired.current = new Set([...wired.current, ...stored.edges.map(({ source }) => source)]);
     setNodes((shown) => withOthers(shown, stored.nodes, isOpen));
     setEdges((shown) => stored.edges.map((edge) => shown.find(({ id }) => id === edge.id) ?? edge));
   }, [read]);
+  // What others made of a node while it was set up here shows once it is left.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the rest of what is read shows at once
+  useEffect(() => {
+    if (!read?.data || !read.since || read.since !== saving.settledSince()) return;
+    const stored = toCanvas(saving.takeOver(read.data, isOpen)).nodes;
+    const theirs = new Map(stored.map(({ id, data }) => [id, data]));
+    setNodes((shown) =>
+      shown.map((node) => {
+        const data = isOpen(node.id) ? undefined : theirs.get(node.id);
+        return data && !isSameJson(node.data, data) ? { ...node, data } : node;
+      }),
+    );
+  }, [open.join()]);
 
   const connect = ({ source, target, sourceHandle, targetHandle }: Connection) => {
     const link = {
@@ -160,8 +176,9 @@ export function useDrawnWorkflow(workflow: Workflow) {
     saving.createNode(id, name, type, x, y);
     const node = canvasNode({ id, name, node_type: type, position_x: x, position_y: y, parameters: {} });
     setNodes((shown) => [...shown, node]);
+    // Every trigger starts the first step, whichever of them is chosen.
     const isFirst = nodes.every((one) => one.type === 'triggerNode');
-    for (const before of after ? [after] : isFirst ? nodes : [])
+    for (const before of isFirst ? nodes : after ? [after] : [])
       connect({
         source: before.id,
         target: id,
@@ -190,6 +207,8 @@ export function useDrawnWorkflow(workflow: Workflow) {
   return {
     /** The workflow itself, as others have left it. */
     latest,
+    /** Somebody has deleted it. */
+    isGone: read !== null && !read.data && !refreshing,
     nodes,
     edges,
     onNodesChange,

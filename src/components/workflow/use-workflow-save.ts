@@ -99,7 +99,6 @@ export function useWorkflowSave(workflow: Workflow) {
     takeOver(now: Workflow, isOpen: (id: string) => boolean): Workflow {
       const shown = new Map([...realIds.current].map(([id, stored]) => [stored, id]));
       const known = (id: string) => shown.get(id) ?? id;
-      triggers.current = new Set(now.triggers.map(({ id }) => id));
       for (const [id, own] of settingsIn(now)) if (!isOpen(known(id))) settings.current.set(id, own);
       return {
         ...now,

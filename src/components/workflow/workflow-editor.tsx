@@ -5,7 +5,7 @@ import '@xyflow/react/dist/base.css';
 
 import { Background, BackgroundVariant, Controls, ReactFlow, ReactFlowProvider } from '@xyflow/react';
 import { Plus, Zap } from 'lucide-react';
-import { useMemo, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { Button, EmptyState, SidePane, useResizablePane } from '@/src/components/kit';
 import { isIdle } from '@/src/components/kit/use-return-focus';
@@ -34,6 +34,8 @@ interface EditorProps {
   projectId: string;
   /** What starts it is still to be chosen. */
   choosesStart: boolean;
+  /** Somebody has deleted it. */
+  onGone: () => void;
 }
 
 export default function WorkflowEditor(props: EditorProps) {
@@ -45,10 +47,14 @@ export default function WorkflowEditor(props: EditorProps) {
 }
 
 /** Draws one workflow. Every change is saved by itself. */
-function Editor({ workflow, projectId, choosesStart }: EditorProps) {
+function Editor({ workflow, projectId, choosesStart, onGone }: EditorProps) {
   const { id: workflowId } = workflow;
   const drawn = useDrawnWorkflow(workflow);
-  const { latest, nodes, edges, saving } = drawn;
+  const { latest, isGone, nodes, edges, saving } = drawn;
+  const leave = useEffectEvent(onGone);
+  useEffect(() => {
+    if (isGone) leave();
+  }, [isGone]);
   const named = useMemo(() => withNames(nodes, edges), [nodes, edges]);
   const [name, setName] = useHeld(latest.name);
   const [status, setStatus] = useHeld(latest.status);
