@@ -46,11 +46,13 @@ async function show(desk: Desk): Promise<Shown> {
   const { cwd, appId } = desk.place;
   const home = homes.find((one) => one.appId === appId) ?? homes.at(-1);
   const folder = home ? join(root, home.home) : cwd;
+  const apps = homes.filter(({ syncs }) => syncs);
   return {
     brand: {
       ...(recordOf(brand) as Pick<Shown['brand'], 'name' | 'style' | 'voice'>),
       tokens,
-      isWritten: homes.every((one) => !one.syncs || existsSync(join(root, one.home, 'design', 'tokens.css'))),
+      isWritten:
+        apps.length > 0 && apps.every((app) => existsSync(join(root, app.home, 'design', 'tokens.css'))),
     },
     pages: pages.map(({ path, ...page }) => ({ ...page, path: fromHere(desk, path) })),
     marks: summariseAnnotations(annotations, pages),

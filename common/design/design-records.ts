@@ -65,6 +65,8 @@ export interface DesignPage extends BoardPlace {
   /** The board names a file that is gone. */
   missing?: true;
   modifiedAt?: number;
+  /** When the brand was last written beside it. */
+  brandAt?: number;
 }
 
 export interface PagesRead {

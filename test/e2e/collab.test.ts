@@ -59,10 +59,17 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await editor.getByText('cake.ts').waitFor();
   await app.screenshot('collab');
 
-  await page.getByRole('treeitem', { name: 'made-here.txt' }).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Rename' }).click();
-  await page.getByRole('textbox', { name: 'Rename...' }).and(page.locator(':focus')).fill('list.txt');
-  await page.keyboard.press('Enter');
+  const rename = async (name: string) => {
+    await page.getByRole('treeitem', { name: 'made-here.txt' }).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Rename' }).click();
+    await page.getByRole('textbox', { name: 'Rename...' }).and(page.locator(':focus')).fill(name);
+    await page.keyboard.press('Enter');
+  };
+  await rename('notes.md');
+  // The file that has this name already is left alone, and isn't opened either.
+  await page.getByRole('treeitem', { name: 'made-here.txt' }).and(page.locator(':focus')).waitFor();
+  await editor.getByText('cake.ts').waitFor();
+  await rename('list.txt');
   // The keyboard goes on from what it has named.
   await page.getByRole('treeitem', { name: 'list.txt' }).and(page.locator(':focus')).waitFor();
 

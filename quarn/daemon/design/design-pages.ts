@@ -32,6 +32,7 @@ import { isShot, shotPathFor } from './shot-signature';
  */
 
 const PAGES_MANIFEST = 'design/pages.json';
+const BRAND = 'design/tokens.css';
 const [PAGE_W, PAGE_H] = [1440, 900];
 const [PICTURE_W, PICTURE_H] = [960, 600];
 const GAP = 160;
@@ -195,7 +196,12 @@ export function readPages(project: string): PagesRead {
   // What was drawn since stands below, never on top of what somebody has arranged.
   const startY = source === 'folder' ? 0 : bottomOf(arranged) + GAP;
   const others = take(derivePages(project, scanDesignFiles(project), startY, files));
-  return { root: project, pages: [...arranged, ...others], source, homes };
+  const brands = new Map(homes.map(({ home }) => [home, examine(join(project, home, BRAND))?.mtimeMs]));
+  const pages = [...arranged, ...others].map((page) => {
+    const brandAt = brands.get(page.home);
+    return brandAt ? { ...page, brandAt } : page;
+  });
+  return { root: project, pages, source, homes };
 }
 
 // Writing
@@ -244,7 +250,7 @@ export function createBlankPage(project: string, name: string, appId?: string): 
   let path = join(folder, `${slug}.html`);
   for (let n = 2; existsSync(path); n++) path = join(folder, `${slug}-${n}.html`);
   mkdirSync(folder, { recursive: true });
-  const hasBrand = existsSync(join(folderOf(project, home), 'design', 'tokens.css'));
+  const hasBrand = existsSync(join(folderOf(project, home), BRAND));
   writeFileSync(path, blankPage(title, hasBrand), { flag: 'wx' });
 
   const id = `${slug}-${Date.now().toString(36)}`;

@@ -265,6 +265,8 @@ export function inspectPage(nonce: string, reported: readonly string[], shown: P
   );
   root.addEventListener('pointerleave', () => outline(hovered, null));
   window.addEventListener('scroll', outlineAgain, true);
+  // A picture has its size once it is there, and moves what is below it.
+  document.addEventListener('load', outlineAgain, true);
   window.addEventListener('resize', outlineAgain);
 
   const changed = new Map<Element, Baseline>();

@@ -164,6 +164,27 @@ test('a word that is written anew stays apart from its neighbours', async () => 
   await page.close();
 });
 
+test('the frame around a picture takes the size of another one that is put there', async () => {
+  const drawn = (height: number) =>
+    `data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='100' height='${height}'/>`;
+  writeFileSync(join(folder, 'index.html'), `<!doctype html><img src="${drawn(80)}">`);
+  const { frame, hear, tell } = await open('bm-inspect');
+  await hear('bm-inspect:ready');
+  await tell({ type: 'bm-inspect:pick', nodeId: '1.0' });
+  await hear('bm-inspect:select');
+  const outlined = (height: string) =>
+    frame.waitForFunction(
+      (wanted) =>
+        [...document.querySelectorAll<HTMLElement>('[data-bm-inspector]')].some(
+          ({ style }) => style.display === 'block' && style.height === wanted,
+        ),
+      height,
+    );
+  await outlined('80px');
+  await tell({ type: 'bm-inspect:patch', nodeId: '1.0', attrs: { src: drawn(30) } });
+  await outlined('30px');
+});
+
 test('a page in use tells of links beside it, and follows them itself when nobody else does', async () => {
   const { page, frame, hear, tell } = await open('bm-flow');
   expect(await hear('bm-flow:ready')).toMatchObject({ path: '/' });

@@ -2,7 +2,13 @@
 
 import { X } from 'lucide-react';
 import { memo, type PointerEvent, useEffect, useRef, useState } from 'react';
-import { type CanvasLink, type CanvasNote, type InkStroke, MAX_TEXT } from '@/common/design/annotations.pure';
+import {
+  type CanvasLink,
+  type CanvasNote,
+  INK_COLORS,
+  type InkStroke,
+  MAX_TEXT,
+} from '@/common/design/annotations.pure';
 import { inkPath, linkGeometry, type Point } from '@/common/design/board-lines.pure';
 import type { DesignPage } from '@/common/design/design-records';
 import { cn } from '@/src/components/kit';
@@ -110,17 +116,27 @@ export const InkLayer = memo(function InkLayer({ ink }: { ink: readonly InkStrok
       aria-hidden="true"
       className="pointer-events-none absolute top-0 left-0 z-20 size-px overflow-visible"
     >
-      {ink.map(({ id, color, points }) => (
-        <path
-          key={id}
-          d={inkPath(points)}
-          fill="none"
-          stroke={color}
-          strokeLinecap="round"
-          strokeLinejoin="round"
-          style={{ strokeWidth: unzoomed(3) }}
-        />
-      ))}
+      {ink.map(({ id, color, points }) => {
+        const line = {
+          d: inkPath(points),
+          fill: 'none',
+          strokeLinecap: 'round',
+          strokeLinejoin: 'round',
+        } as const;
+        return (
+          <g key={id}>
+            {color === INK_COLORS[0] ? (
+              // Black on a dark board would be seen on pages alone.
+              <path
+                {...line}
+                className="hidden stroke-white dark:block"
+                style={{ strokeWidth: unzoomed(5) }}
+              />
+            ) : null}
+            <path {...line} stroke={color} style={{ strokeWidth: unzoomed(3) }} />
+          </g>
+        );
+      })}
     </svg>
   );
 });

@@ -21,7 +21,7 @@ import { handedOverAgo } from './hand-over.pure';
 import { readFrameNews } from './inspector.pure';
 import { layerRows, withAncestors } from './layers.pure';
 import { appsOfPages, saveStatus } from './save-status.pure';
-import { describeSelection, parseStyle, pictureOf, stylePatch } from './style-fields.pure';
+import { describeSelection, meantValue, parseStyle, pictureOf, stylePatch } from './style-fields.pure';
 
 const box = (x: number, y: number, width = 100, height = 100) => ({ x, y, width, height });
 const page = (file: string, more: Partial<DesignPage> = {}): DesignPage => ({
@@ -151,6 +151,18 @@ test('only pages of apps are sent on after a save', () => {
   const read: PagesRead = { root: '/p', pages: [], source: 'folder', homes: [{ ...home, home: '' }, home] };
   const own = page('shop/cart.html', { home: 'shop', syncs: true });
   expect(appsOfPages(read, [own, page('plan.html')])).toEqual([{ webAppId: 'a', cwd: '/p/shop' }]);
+});
+
+test.each([
+  ['60', '60px'],
+  ['1.5em', '1.5em'],
+  ['ffcc88', '#ffcc88'],
+  ['60 !important', '60px !important'],
+  ['', ''],
+  ['large-ish', undefined],
+])('a style written as %j means %j', (typed, meant) => {
+  const isValid = (_: string, value: string) => /^(?:[\d.]+(?:px|em)|#[\da-f]{6})$/.test(value);
+  expect(meantValue('any', typed, isValid)).toBe(meant);
 });
 
 test('the style as text: only what it says differently is changed', () => {

@@ -49,7 +49,8 @@ export function BrandPanel({ projectId }: { projectId: string }) {
             <div>
               <h2 className="font-medium text-base">Your brand</h2>
               <p className="text-pretty text-muted-foreground">
-                Every app of this project gets it as files in its design folder, and your team works by them.
+                Applying it writes it into the design folder of each app that there is, and your team works by
+                it.
               </p>
             </div>
             <div className="flex shrink-0 gap-2">

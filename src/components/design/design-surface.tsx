@@ -213,7 +213,11 @@ export function DesignSurface({ projectId }: { projectId: string }) {
       {deleting ? (
         <ConfirmDialog
           title={`Delete "${deleting.title}"?`}
-          description={`Its file ${deleting.file} is deleted too.`}
+          description={
+            deleting.missing
+              ? `Its file ${deleting.file} is gone already. Now the page leaves the board, too.`
+              : `Its file ${deleting.file} is deleted too.`
+          }
           action="Delete page"
           onConfirm={async () => {
             const problem = await board.deletePage(deleting.id);

@@ -5,12 +5,19 @@ import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import type { ElementPatch, InspectedNode } from '@/common/design/frame-messages';
 import { paintedHex } from '@/src/components/common/painted-hex';
 import { cn, Textarea } from '@/src/components/kit';
-import { fieldGroups, parseStyle, type StyleField, stylePatch, styleText } from './style-fields.pure';
+import {
+  fieldGroups,
+  meantValue,
+  parseStyle,
+  type StyleField,
+  stylePatch,
+  styleText,
+} from './style-fields.pure';
 
 type OnPatch = (patch: ElementPatch) => void;
 
 const CONTROL =
-  'h-7 w-full min-w-0 rounded-md border border-input bg-raised px-2 text-xs outline-none focus-visible:border-primary focus-visible:ring-2 focus-visible:ring-primary/20';
+  'h-7 w-full min-w-0 rounded-md border border-input bg-raised px-2 text-xs outline-none focus-visible:border-primary focus-visible:ring-2 focus-visible:ring-primary/20 aria-invalid:border-danger';
 
 /** The looks of an element, a control for each. */
 export function StyleFields({
@@ -60,7 +67,7 @@ function FieldRow({ field, onPatch }: { field: StyleField; onPatch: OnPatch }) {
       ) : (
         <>
           {kind === 'color' ? <Swatch label={label} color={computed} onPick={set} /> : null}
-          <TextValue id={id} value={value} onCommit={set} />
+          <TextValue id={id} prop={prop} value={value} onCommit={set} />
         </>
       )}
     </div>
@@ -90,19 +97,47 @@ function Swatch({ label, color, onPick }: { label: string; color: string; onPick
   );
 }
 
-function TextValue({ id, value, onCommit }: { id: string; value: string; onCommit: (next: string) => void }) {
+function TextValue({
+  id,
+  prop,
+  value,
+  onCommit,
+}: {
+  id: string;
+  prop: string;
+  value: string;
+  onCommit: (next: string) => void;
+}) {
   const [draft, setDraft] = useState(value);
+  const [refused, setRefused] = useState(false);
   const abandoned = useRef(false);
-  useEffect(() => setDraft(value), [value]);
+  useEffect(() => {
+    setDraft(value);
+    setRefused(false);
+  }, [value]);
+  const commit = () => {
+    const typed = draft.trim();
+    if (typed === value) return;
+    const meant = meantValue(prop, typed, CSS.supports);
+    setRefused(meant === undefined);
+    if (meant === undefined) return;
+    setDraft(meant);
+    onCommit(meant);
+  };
   return (
     <input
       id={id}
       value={draft}
       spellCheck={false}
+      aria-invalid={refused || undefined}
+      title={refused ? `${prop} takes no such value.` : undefined}
       className={cn(CONTROL, 'font-mono text-2xs')}
-      onChange={({ target }) => setDraft(target.value)}
+      onChange={({ target }) => {
+        setDraft(target.value);
+        setRefused(false);
+      }}
       onBlur={() => {
-        if (!abandoned.current) onCommit(draft.trim());
+        if (!abandoned.current) commit();
         abandoned.current = false;
       }}
       onKeyDown={({ key, currentTarget, nativeEvent }) => {
@@ -110,6 +145,7 @@ function TextValue({ id, value, onCommit }: { id: string; value: string; onCommi
         if (key === 'Escape') {
           abandoned.current = true;
           setDraft(value);
+          setRefused(false);
         }
         if (key === 'Enter' || key === 'Escape') currentTarget.blur();
       }}

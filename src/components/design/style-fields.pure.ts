@@ -133,6 +133,21 @@ export function fieldGroups(tab: 'simple' | 'pro', { styles, inline }: Inspected
     .filter((group) => group.fields.length > 0);
 }
 
+/**
+ * What somebody means who writes a size without its unit, or a colour without its hash. Nothing if the property takes no
+ * such value.
+ */
+export function meantValue(
+  prop: string,
+  typed: string,
+  isValid: (prop: string, value: string) => boolean,
+): string | undefined {
+  if (!typed) return typed;
+  const [, value = typed, important = ''] = /^(.*?)(\s*!important)?$/is.exec(typed) ?? [];
+  const meant = [value, `${value}px`, `#${value}`].find((one) => isValid(prop, one));
+  return meant && meant + important;
+}
+
 // The style as text
 
 export const styleText = (inline: Readonly<Record<string, string>>): string =>

@@ -25,6 +25,8 @@ interface Shown extends Partial<ArtboardSource> {
   error?: string;
   /** The file's time when it was loaded. */
   version?: number;
+  /** The time of the brand that it was loaded with. */
+  brandAt?: number;
   /** It was loaded to be used, not to be changed. */
   inUse: boolean;
 }
@@ -80,7 +82,7 @@ export function useArtboards(
     setTurn((count) => count + 1);
   }, []);
 
-  // A page that somebody else has written is loaded anew; one that isn't live any more gives its frame back. For use, pages
+  // A page that somebody else has written, or that has another brand now, is loaded anew; one that isn't live any more gives its frame back. For use, pages
   // are loaded another way, and asked for again: only so many folders are served at a time, so an address may have gone.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another turn comes when files are no longer held
   useEffect(() => {
@@ -88,7 +90,7 @@ export function useArtboards(
       const page = pages.find((one) => one.id === id);
       const stays = source && page && live.has(id);
       if (stays && [...holders.current].some((ids) => ids.includes(id))) return [];
-      const asIs = stays && page.modifiedAt === source.version;
+      const asIs = stays && page.modifiedAt === source.version && page.brandAt === source.brandAt;
       return asIs && (page.kind === 'picture' || source.inUse === inUse) ? [] : id;
     });
     if (gone.length === 0) return;
@@ -110,7 +112,10 @@ export function useArtboards(
         setTimeout(() => settle(id), LONGEST_LOAD_MS),
       );
       const show = (source: Pick<Shown, 'url' | 'nonce' | 'error'>) =>
-        setSources((before) => ({ ...before, [id]: { ...source, version: page.modifiedAt, inUse } }));
+        setSources((before) => ({
+          ...before,
+          [id]: { ...source, version: page.modifiedAt, brandAt: page.brandAt, inUse },
+        }));
       const fail = (reason?: string) => {
         const error = reason || 'Brimlet could not open a preview for this page.';
         show({ error });

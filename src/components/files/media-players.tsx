@@ -16,6 +16,7 @@ function usePlayer(media: RefObject<HTMLMediaElement | null>) {
   const [duration, setDuration] = useState(0);
   const [time, setTime] = useState(0);
   const [buffered, setBuffered] = useState(0);
+  const measuring = useRef(false);
 
   const onTimeUpdate = () => {
     const element = media.current;
@@ -23,6 +24,20 @@ function usePlayer(media: RefObject<HTMLMediaElement | null>) {
     setTime(element.currentTime);
     const { length } = element.buffered;
     if (length > 0) setBuffered(element.buffered.end(length - 1));
+  };
+  /** A recording that a browser made doesn't say how long it is. The way to its end does. */
+  const readDuration = () => {
+    const element = media.current;
+    if (!element) return;
+    const { duration: length } = element;
+    if (length === Number.POSITIVE_INFINITY && !measuring.current) {
+      measuring.current = true;
+      element.currentTime = Number.MAX_SAFE_INTEGER;
+    } else if (measuring.current && Number.isFinite(length)) {
+      measuring.current = false;
+      element.currentTime = 0;
+    }
+    setDuration(length);
   };
   const seek = (to: number) => {
     if (media.current) media.current.currentTime = Math.min(Math.max(to, 0), duration);
@@ -53,9 +68,8 @@ function usePlayer(media: RefObject<HTMLMediaElement | null>) {
     events: {
       onTimeUpdate,
       onProgress: onTimeUpdate,
-      onLoadedMetadata: () => setDuration(media.current?.duration ?? 0),
-      // Recordings that were never closed properly learn their length late.
-      onDurationChange: () => setDuration(media.current?.duration ?? 0),
+      onLoadedMetadata: readDuration,
+      onDurationChange: readDuration,
       onPlay: () => setPlaying(true),
       onPause: () => setPlaying(false),
       onEnded: () => setPlaying(false),

@@ -81,13 +81,16 @@ export function FolderTree({
     return within(folder, name);
   };
 
-  const change = async (act: () => Promise<void>) => {
-    try {
-      await act();
-    } catch (failure) {
-      toast.error(messageOf(failure));
-    }
+  const change = async (act: () => Promise<void>): Promise<boolean> => {
+    const done = await act().then(
+      () => true,
+      (failure) => {
+        toast.error(messageOf(failure));
+        return false;
+      },
+    );
     await readOpenFolders(rootPath);
+    return done;
   };
 
   const create = async (name: string) => {
@@ -111,9 +114,10 @@ export function FolderTree({
     setRenamingPath(null);
     const folder = folderOf(relativePath);
     const wanted = nameIn(name);
-    if (byKey) setFocusedPath(wanted ? within(folder, wanted) : relativePath);
-    if (!wanted || within(folder, wanted) === relativePath) return;
-    await change(() => onRename(relativePath, placeOf(folder, wanted)));
+    const renamed = wanted ? within(folder, wanted) : relativePath;
+    const isDone =
+      renamed !== relativePath && (await change(async () => onRename(relativePath, placeOf(folder, wanted))));
+    if (byKey) setFocusedPath(isDone ? renamed : relativePath);
   };
 
   const remove = async ({ relativePath }: FileTreeEntry) => {

@@ -47,10 +47,12 @@ export function TreeNameInput({
         aria-label={placeholder}
         defaultValue={initial}
         placeholder={placeholder}
-        onKeyDown={({ key, currentTarget, nativeEvent }) => {
-          if (nativeEvent.isComposing) return;
-          if (key === 'Enter') settle(() => onSubmit(currentTarget.value, true));
-          if (key === 'Escape') settle(() => onCancel(true));
+        onKeyDown={(event) => {
+          const { key, currentTarget, nativeEvent } = event;
+          if (nativeEvent.isComposing || (key !== 'Enter' && key !== 'Escape')) return;
+          // The row that gets the focus now would take the same press for its own, and open.
+          event.preventDefault();
+          settle(() => (key === 'Enter' ? onSubmit(currentTarget.value, true) : onCancel(true)));
         }}
         onBlur={({ currentTarget: { value } }) =>
           settle(() => (value.trim() && value !== initial ? onSubmit(value, false) : onCancel(false)))
