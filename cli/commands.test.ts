@@ -219,6 +219,8 @@ test('work goes to whom the owner added to the team, and to nobody who is not th
   const add = (role: string) => runBrimlet(['task', 'subtask', 'add', 'Menu', '--role', role], MANAGER);
   await add('translator');
   expect(calls.at(-1)!.body).toMatchObject({ role: 'Translator' });
+  await add('Web Engineer');
+  expect(calls.at(-1)!.body).toMatchObject({ role: 'web' });
   for (const role of ['Chemist', 'Florist'])
     expect(await add(role)).toMatchObject({ exitCode: 2, complaint: expect.stringContaining('Translator') });
 });

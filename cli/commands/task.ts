@@ -14,7 +14,7 @@ import { agentTool } from '@/common/agents/tools';
 import { to } from '@/common/daemon/routes';
 import { ProjectTask, type TaskBrief, TaskDetail } from '@/common/records/project-task';
 
-import { ROLE_IDS } from '@/common/tasks/roles.pure';
+import { ROLE_IDS, roleIdFor } from '@/common/tasks/roles.pure';
 import { isClosed } from '@/common/tasks/task-status.pure';
 import { CATEGORY_META, isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
 import { orList } from '@/common/text/title-case.pure';
@@ -143,8 +143,10 @@ function otherAgent(input: CommandInput): string | undefined {
 
 /** One of Brimlet's own roles, or whoever the owner added to the team, as the team has the name. */
 async function teammate(input: CommandInput, { get, place }: Desk): Promise<string | undefined> {
-  const name = input.text('role');
-  if (name === undefined || ROLE_IDS.includes(name)) return name;
+  const called = input.text('role');
+  if (called === undefined) return undefined;
+  const name = roleIdFor(called);
+  if (ROLE_IDS.includes(name)) return name;
   const { roles = [] } = await get('/agent-config', { projectId: place.projectId });
   const added = roles.flatMap(({ role, enabled }) => (enabled && !ROLE_IDS.includes(role) ? role : []));
   const meant = added.find((role) => role.toLowerCase() === name.toLowerCase());

@@ -1,6 +1,7 @@
 'use client';
 
 import { ChevronRight, X } from 'lucide-react';
+import { useState } from 'react';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { connectionName } from '@/common/connections/toolkits.pure';
@@ -41,6 +42,8 @@ export function RoleSettingsDialog({
 }) {
   const { role, agent, enabled, instructions = '', references = [], mcp = [] } = member;
   const label = roleMeta(role)?.label ?? (role.trim() || 'New subagent');
+  // As it is typed: a name that is known changes into the role's own only once it is saved.
+  const [name, setName] = useState(roleMeta(role)?.label ?? role);
   return (
     <Modal
       width="wide"
@@ -82,8 +85,11 @@ export function RoleSettingsDialog({
             <Input
               aria-label="Name"
               placeholder="e.g. Translator"
-              value={role}
-              onChange={({ target }) => onChange({ role: target.value })}
+              value={name}
+              onChange={({ target }) => {
+                setName(target.value);
+                onChange({ role: target.value });
+              }}
             />
           </TeamSection>
         ) : null}
