@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { connectionName } from '@/common/connections/toolkits.pure';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleIdFor, roleMeta } from '@/common/tasks/roles.pure';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import ModelPicker, {
@@ -81,7 +81,14 @@ export function RoleSettingsDialog({
     >
       <div className="space-y-6">
         {named ? (
-          <TeamSection title="Name" hint="The manager calls it by this name.">
+          <TeamSection
+            title="Name"
+            hint={
+              roleMeta(roleIdFor(role))
+                ? 'The manager calls it by this name.'
+                : 'The manager calls it by this name. It can read everything and changes no files.'
+            }
+          >
             <Input
               aria-label="Name"
               placeholder="e.g. Translator"
