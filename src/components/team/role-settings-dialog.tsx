@@ -86,7 +86,7 @@ export function RoleSettingsDialog({
             hint={
               roleMeta(roleIdFor(role))
                 ? 'The manager calls it by this name.'
-                : 'The manager calls it by this name. It can read everything and changes no files.'
+                : 'The manager calls it by this name. In tasks it can read everything and changes no files.'
             }
           >
             <Input
