@@ -210,6 +210,21 @@ test('a subtask waits for others of its plan by their ids, and for nothing else'
   expect(calls.filter(({ at }) => at.startsWith('POST'))).toHaveLength(1);
 });
 
+test('work goes to whom the owner added to the team, and to nobody who is not there', async () => {
+  const roles = [
+    { role: 'Translator', enabled: true },
+    { role: 'Chemist', enabled: false },
+  ];
+  answers['GET /agent-config?projectId=p1'] = { body: { data: { roles } } };
+  const add = (role: string) => runBrimlet(['task', 'subtask', 'add', 'Menu', '--role', role], MANAGER);
+  await add('translator');
+  expect(calls.at(-1)!.body).toMatchObject({ role: 'Translator' });
+  await add('Web Engineer');
+  expect(calls.at(-1)!.body).toMatchObject({ role: 'web' });
+  for (const role of ['Chemist', 'Florist'])
+    expect(await add(role)).toMatchObject({ exitCode: 2, complaint: expect.stringContaining('Translator') });
+});
+
 test("reports a run's own step as done, never the whole plan", async () => {
   await runBrimlet(['task', 'done', 'The cart works'], STEP);
   expect(calls.map(({ at, body }) => [at, body])).toEqual([
@@ -338,7 +353,6 @@ test.each<[string, string[], Record<string, string>, string]>([
   ["a tool's parameters are no object", ['tool', 'run', 'mouseClick', '--body', '[1]'], RUN, 'usage'],
   ['records are of no business', ['business', 'delete', 'env', 'KEY'], RUN, 'usage'],
   ['a business record is left open', ['business', 'update', 'products', '--body', '{}'], RUN, 'usage'],
-  ['nobody has that role', ['task', 'subtask', 'add', 'Page', '--role', 'frontend'], MANAGER, 'usage'],
   ['an agent lacks its model', ['task', 'subtask', 'add', 'Page', '--agent', 'opencode'], MANAGER, 'usage'],
   ['a file does not exist', ['artifact', 'add', 'nothing.pdf'], STEP, 'usage'],
 ])('asks the daemon nothing when %s', async (_name, args, env, code) => {

@@ -14,7 +14,7 @@ import { agentTool } from '@/common/agents/tools';
 import { to } from '@/common/daemon/routes';
 import { ProjectTask, type TaskBrief, TaskDetail } from '@/common/records/project-task';
 
-import { ROLE_IDS } from '@/common/tasks/roles.pure';
+import { ROLE_IDS, roleIdFor } from '@/common/tasks/roles.pure';
 import { isClosed } from '@/common/tasks/task-status.pure';
 import { CATEGORY_META, isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
 import { orList } from '@/common/text/title-case.pure';
@@ -141,10 +141,22 @@ function otherAgent(input: CommandInput): string | undefined {
   throw misuse(`${tool.name} starts only with a model. Name it, too, with --model.`);
 }
 
+/** One of Brimlet's own roles, or whoever the owner added to the team, as the team has the name. */
+async function teammate(input: CommandInput, { get, place }: Desk): Promise<string | undefined> {
+  const called = input.text('role');
+  if (called === undefined) return undefined;
+  const name = roleIdFor(called);
+  if (ROLE_IDS.includes(name)) return name;
+  const { roles = [] } = await get('/agent-config', { projectId: place.projectId });
+  const added = roles.flatMap(({ role, enabled }) => (enabled && !ROLE_IDS.includes(role) ? role : []));
+  const meant = added.find((role) => role.toLowerCase() === name.toLowerCase());
+  return meant ?? known(input, 'role', [...ROLE_IDS, ...added]);
+}
+
 /** `task` is the plan, or the subtask itself once it is there. */
 const subtaskFields = async (input: CommandInput, desk: Desk, task: string) => ({
   ...workFields(input),
-  role: known(input, 'role', ROLE_IDS),
+  role: await teammate(input, desk),
   scopePaths: given(input.all('scope')),
   dependsOn: await idsToWaitFor(input, desk, task),
   agentOverride: otherAgent(input),

@@ -1,3 +1,5 @@
+import { titleCase } from '@/common/text/title-case.pure';
+
 export type RoleFamily = 'lead' | 'build' | 'design' | 'verify' | 'operate' | 'analyse';
 
 export interface RoleMeta {
@@ -126,6 +128,16 @@ export const ROLE_IDS = ROLES.map(({ id }) => id);
 export function roleMeta(id: string | null | undefined): RoleMeta | undefined {
   return ROLES.find((known) => known.id === id);
 }
+
+/** Whoever is called like one of these is that one, not a second of the name. Only the manager is no subagent's role. */
+export function roleIdFor(name: string): string {
+  const called = name.trim().toLowerCase();
+  return ROLES.find(({ id, label }) => id !== 'pm' && label.toLowerCase() === called)?.id ?? name;
+}
+
+/** What a teammate is called; whoever the owner added goes by their own name, and work of nobody in particular is the manager's. */
+export const roleLabel = (role: string | null | undefined): string =>
+  roleMeta(role || 'pm')?.label ?? titleCase((role ?? '').replaceAll('-', ' '));
 
 /** The order in which the groups of a project's work run. */
 const ROLE_PHASES = ['shape', 'build', 'verify', 'harden'] as const;

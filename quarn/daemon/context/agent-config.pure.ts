@@ -10,6 +10,7 @@ import { AUTO_BACKUP_ORDER, isRoleAgent, type RoleAgent, toRoleAgent } from '@/c
 import { isForeignModel } from '@/common/agents/model-ids.pure';
 import { anyText, firstText, given, proseIn, recordOf } from '@/common/daemon/json.pure';
 import { withChanges } from '@/common/daemon/json-changes.pure';
+import { roleIdFor } from '@/common/tasks/roles.pure';
 
 /**
  * The team configuration: read defensively from what the backend stores, and asked who does the work.
@@ -109,7 +110,7 @@ function readRole(raw: unknown): RoleConfig {
   const foreign = isForeign(model, agent);
   return given<RoleConfig>({
     id: String(stored.id ?? ''),
-    role: String(stored.role ?? ''),
+    role: roleIdFor(String(stored.role ?? '')),
     agent: offered(agent) ?? toRoleAgent(null),
     backupAgent: offered(backupAgent),
     instructions: anyText(stored.instructions),

@@ -135,3 +135,23 @@ describe('who does the work', () => {
     expect(resolveEffectiveRoleAgent(role, installed())).toBeNull();
   });
 });
+
+it('a teammate who is called like one of the catalogue is that one, except the manager', () => {
+  const called = ['Designer', 'web engineer', 'Translator', 'Project Manager', 'qa'];
+  const team = { roles: called.map((role, at) => ({ id: `r${at}`, role })) };
+  expect(normalizeConfig(team).roles.map(({ role }) => role)).toEqual([
+    'designer',
+    'web',
+    'Translator',
+    'Project Manager',
+    'qa',
+  ]);
+  // Their owner's own word stays in what is stored.
+  expect(withStoredValues(team, { ...normalizeConfig(team) }).roles).toMatchObject([
+    { role: 'Designer' },
+    {},
+    {},
+    {},
+    {},
+  ]);
+});

@@ -94,16 +94,27 @@ function forManager(team: AgentConfig, here: AgentsHere, wanted: Wanted): WhoRun
     {
       backupAgentType: backup,
       mainAgentConfig: managerSettings(team, first),
-      backupAgentConfig: backup === team.backupAgent ? team.backupAgentConfig : undefined,
+      backupAgentConfig: backup && { ...managerSettings(team, backup), ...backupRunsOn(team, backup) },
     },
   );
 }
 
-/** What the manager was set up with on a tool. Which model it runs on is decided here. */
+/**
+ * What the manager is told and given holds on any tool, unless the backup has something of its own. Which model it runs on
+ * is decided here.
+ */
 function managerSettings(team: AgentConfig, agent: RoleAgent): MainAgentSettings | undefined {
   const isBackup = agent === team.backupAgent && agent !== team.mainAgent;
-  const settings = isBackup ? team.backupAgentConfig : team.mainAgentConfig;
-  return settings && { ...settings, model: undefined, effort: undefined };
+  const settings = { ...team.mainAgentConfig, ...(isBackup && team.backupAgentConfig) };
+  return { ...settings, model: undefined, effort: undefined };
+}
+
+function backupRunsOn(
+  { backupAgent, backupAgentConfig }: AgentConfig,
+  agent: RoleAgent,
+): Pick<MainAgentSettings, 'model' | 'effort'> {
+  const { model, effort } = (agent === backupAgent && backupAgentConfig) || {};
+  return { model, effort };
 }
 
 /** The agents that work may be meant for; it must be certain whether they are here. */
@@ -147,7 +158,9 @@ function forStep(team: AgentConfig, here: AgentsHere, wanted: Wanted): WhoRuns {
   if (!agent) return manager.ok ? nobody() : manager;
   if (!isRoleAgent(agent) || !here.installed(agent)) return nobody(agent);
   const isManagers = !agentType && !card && manager.ok;
-  const { backupAgentType, backupAgentConfig } = (isManagers && manager.runner) || {};
+  const { backupAgentType } = (isManagers && manager.runner) || {};
+  // The manager's own words are not for steps, on no tool.
+  const backupAgentConfig = backupAgentType && backupRunsOn(team, backupAgentType);
   const backup = card ? installedBackup(agent, [card.backupAgent], here) : backupAgentType;
   return withCard(runsOn(agent, assigned, { backupAgentType: backup, backupAgentConfig }), card);
 }

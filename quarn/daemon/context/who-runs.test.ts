@@ -136,3 +136,22 @@ it('a model never goes with a tool it wasn’t chosen for', () => {
   const { roleConfig, mainAgentConfig } = who.ok ? who.runner : {};
   expect([(roleConfig as RoleConfig).model, mainAgentConfig]).toEqual([undefined, undefined]);
 });
+
+it('the manager is told and given the same on any tool, and a step nothing of it', () => {
+  const manager = { instructions: 'Be kind.', skills: ['teas'], model: 'opus' };
+  const here = { installed: () => true, resting: () => false };
+  const settings = (stored: object, wanted: Wanted = {}) => {
+    const who = whoRuns(normalizeConfig({ ...slots, mainAgentConfig: manager, ...stored }), here, wanted);
+    return who.ok ? [who.runner.mainAgentConfig, who.runner.backupAgentConfig] : who.message;
+  };
+  const kind = { instructions: 'Be kind.', skills: ['teas'] };
+  const backupAgentConfig = { model: 'gpt-5.6' };
+  expect(settings({ backupAgentConfig })).toEqual([kind, { ...kind, model: 'gpt-5.6' }]);
+  expect(settings({ backupAgentConfig }, { agentType: 'codex' })).toEqual([kind, undefined]);
+  expect(settings({ backupAgent: null, roles: [card('pm', { backupAgent: 'opencode' })] })).toEqual([
+    kind,
+    kind,
+  ]);
+  expect(settings({})).toEqual([kind, { ...kind, instructions: 'Be brief.', model: 'gpt-5.6' }]);
+  expect(settings({}, { isStep: true })).toEqual([undefined, { model: 'gpt-5.6' }]);
+});

@@ -5,6 +5,7 @@ import type { ReactNode } from 'react';
 import { roleAgentName } from '@/common/agents/agent-catalogue';
 import type { AgentConfig, RoleConfig } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import { roleMeta } from '@/common/tasks/roles.pure';
 import { cn, IconButton, StatusPill } from '@/src/components/kit';
 import { AgentMark } from './agent-mark';
 import { type AgentPresence, AgentStatusPill } from './cli-option-card';
@@ -142,7 +143,7 @@ export function SubagentCard({
   onSelect: () => void;
   onRemove: () => void;
 }) {
-  const name = role.role.trim() || 'Unnamed subagent';
+  const name = roleMeta(role.role)?.label ?? (role.role.trim() || 'Unnamed subagent');
   return (
     <ChartCard
       name={name}

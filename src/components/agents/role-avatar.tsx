@@ -1,4 +1,3 @@
-import { UserRound } from 'lucide-react';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { cn } from '@/src/components/kit';
 import { AgentMark } from './agent-mark';
@@ -32,11 +31,7 @@ export function RoleAvatar({
         className,
       )}
     >
-      {!role || roleMeta(role) ? (
-        <RoleIcon role={role} size={icon} />
-      ) : (
-        <UserRound aria-hidden="true" size={icon} strokeWidth={1.75} />
-      )}
+      <RoleIcon role={role} size={icon} />
       {agentType ? (
         <span className="-right-1 -bottom-1 absolute rounded-[4px] bg-raised p-px">
           <AgentMark agent={agentType} size={mark} />

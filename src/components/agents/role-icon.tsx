@@ -13,6 +13,7 @@ import {
   Server,
   Shield,
   Smartphone,
+  UserRound,
   Workflow,
 } from 'lucide-react';
 import { roleMeta } from '@/common/tasks/roles.pure';
@@ -35,7 +36,7 @@ const ROLE_ICONS: Record<string, LucideIcon> = {
 };
 
 export function RoleIcon({ role, size = 15 }: { role?: string | null; size?: number }) {
-  // Whoever has no role that is known here counts as the manager, as by name.
-  const Icon = ROLE_ICONS[(roleMeta(role) ?? roleMeta('pm'))?.icon ?? ''];
-  return Icon ? <Icon aria-hidden="true" size={size} strokeWidth={1.75} className="shrink-0" /> : null;
+  // Whoever the owner added has no sign of their own; what names no role is the manager's.
+  const Icon = ROLE_ICONS[roleMeta(role || 'pm')?.icon ?? ''] ?? UserRound;
+  return <Icon aria-hidden="true" size={size} strokeWidth={1.75} className="shrink-0" />;
 }

@@ -5,7 +5,7 @@ import { useDeferredValue, useState } from 'react';
 import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
 import type { ChannelMessage } from '@/common/records/channel';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { searchChannel } from '@/src/actions/project-channels';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -68,7 +68,7 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
   const found = data?.data?.data ?? [];
   const viewer = useViewer();
   const nameOf = ({ authorKind, userId, author, agentRole }: ChannelMessage) => {
-    if (authorKind !== 'user') return roleMeta(agentRole)?.label ?? 'Project Manager';
+    if (authorKind !== 'user') return roleLabel(agentRole);
     return userId === viewer.id ? 'You' : (author?.name ?? 'Someone');
   };
   return (

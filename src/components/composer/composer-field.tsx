@@ -5,7 +5,7 @@ import { fileNameOf, parentPathOf, toSlashes } from '@/common/files/path-text.pu
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { isImageMention } from '@/common/mentions/mention-tokens.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleLabel, roleMeta } from '@/common/tasks/roles.pure';
 import { AttachmentPreviews } from '@/src/components/files/attachment-previews';
 import { isFocusFree } from '@/src/components/kit/use-return-focus';
 import { SelectionChip, useCanvasSelection } from './canvas-selection';
@@ -16,7 +16,7 @@ import { MentionTextarea } from './mention/mention-textarea';
 import { insertMentionsAt } from './mention/mention-trigger.pure';
 import { useMentionAutocomplete } from './mention/use-mention-autocomplete';
 import { usePromptInput } from './prompt-input';
-import { isEmployee, roleLabel, type Teammates } from './send-target.pure';
+import { isEmployee, type Teammates } from './send-target.pure';
 
 export interface ComposerHandle {
   /** Offers a text to send or to change, behind what is written there, in the place of what was offered before. */

@@ -7,8 +7,7 @@ import {
 } from '@/common/mentions/mention-tokens.pure';
 import type { HostedAgent } from '@/common/records/hosted-agent';
 import type { MessageMention } from '@/common/records/mention';
-import { roleMeta } from '@/common/tasks/roles.pure';
-import { titleCase } from '@/common/text/title-case.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 
 /** The one a message is addressed to; without a target it goes to the task's manager. */
 export type MessageTarget =
@@ -38,8 +37,6 @@ export interface Teammates {
   roles: readonly RoleConfig[];
   cloudAgents: readonly HostedAgent[];
 }
-
-export const roleLabel = (role: string) => roleMeta(role)?.label ?? titleCase(role.replaceAll('-', ' '));
 
 export const isEmployee = ({ variant, status, handle, name }: HostedAgent) =>
   variant === 'EMPLOYEE' && status === 'published' && Boolean(handle?.trim() && name.trim());

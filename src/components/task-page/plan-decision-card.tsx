@@ -3,7 +3,7 @@
 import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import type { ProjectTask, TaskRunner } from '@/common/records/project-task';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import { categoryMeta } from '@/common/tasks/task-vocabulary.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { plural } from '@/common/text/title-case.pure';
@@ -68,7 +68,7 @@ export function TaskDecisionCard({
         <span className="text-faint text-xs">{plural(subtasks.length, 'subtask')}</span>
         {open ? null : (
           <span className="min-w-0 flex-1 truncate text-muted-foreground text-xs">
-            {[...new Set(subtasks.map(({ role }) => roleMeta(role)?.label ?? 'Project Manager'))].join(', ')}
+            {[...new Set(subtasks.map(({ role }) => roleLabel(role)))].join(', ')}
           </span>
         )}
         <ChevronDown
@@ -161,7 +161,7 @@ function Step({
       <div className="min-w-0 flex-1">
         <p>{subtask.title}</p>
         <div className="flex min-w-0 items-center gap-2 text-faint text-xs">
-          <span className="shrink-0">{roleMeta(subtask.role)?.label ?? 'Project Manager'}</span>
+          <span className="shrink-0">{roleLabel(subtask.role)}</span>
           <StepRunOn step={subtask.title} runsOn={runsOn} onChange={runsOn.planned ? onRunOn : undefined} />
         </div>
       </div>

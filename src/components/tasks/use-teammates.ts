@@ -25,19 +25,16 @@ export function useTeammates(
   });
   return useMemo(
     () => ({
-      roles: config?.roles.some(({ role }) => role !== 'pm') ? config.roles : everyRole(agentType),
+      roles: everybody(config?.roles ?? [], agentType),
       cloudAgents: data ?? [],
     }),
     [config, data, agentType],
   );
 }
 
-/** A project whose team nobody put together has every teammate, all on the agent that works for the manager. */
-const everyRole = (agentType: string | null): RoleConfig[] =>
-  ROLES.filter(({ id }) => id !== 'pm').map(({ id }) => ({
-    id,
-    role: id,
-    enabled: true,
-    agent: toRoleAgent(agentType),
-    backupAgent: null,
-  }));
+/** Those whom nobody set up are on the team as well, on the agent that works for the manager. */
+function everybody(saved: readonly RoleConfig[], agentType: string | null): RoleConfig[] {
+  const missing = ROLES.filter(({ id }) => id !== 'pm' && !saved.some(({ role }) => role === id));
+  const usual = { enabled: true, agent: toRoleAgent(agentType), backupAgent: null };
+  return [...missing.map(({ id }) => ({ id, role: id, ...usual })), ...saved];
+}

@@ -1,10 +1,11 @@
 'use client';
 
 import { ChevronRight, X } from 'lucide-react';
+import { useState } from 'react';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { connectionName } from '@/common/connections/toolkits.pure';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleIdFor, roleMeta } from '@/common/tasks/roles.pure';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import ModelPicker, {
@@ -41,6 +42,8 @@ export function RoleSettingsDialog({
 }) {
   const { role, agent, enabled, instructions = '', references = [], mcp = [] } = member;
   const label = roleMeta(role)?.label ?? (role.trim() || 'New subagent');
+  // As it is typed: a name that is known changes into the role's own only once it is saved.
+  const [name, setName] = useState(roleMeta(role)?.label ?? role);
   return (
     <Modal
       width="wide"
@@ -78,12 +81,22 @@ export function RoleSettingsDialog({
     >
       <div className="space-y-6">
         {named ? (
-          <TeamSection title="Name" hint="The manager calls it by this name.">
+          <TeamSection
+            title="Name"
+            hint={
+              roleMeta(roleIdFor(role))
+                ? 'The manager calls it by this name.'
+                : 'The manager calls it by this name. In tasks it can read everything and changes no files.'
+            }
+          >
             <Input
               aria-label="Name"
               placeholder="e.g. Translator"
-              value={role}
-              onChange={({ target }) => onChange({ role: target.value })}
+              value={name}
+              onChange={({ target }) => {
+                setName(target.value);
+                onChange({ role: target.value });
+              }}
             />
           </TeamSection>
         ) : null}

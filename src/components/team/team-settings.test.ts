@@ -65,6 +65,13 @@ test('a team has everybody of the catalogue and those who were carried over, and
   ]);
 });
 
+test('a team that is saved for the first time leaves the manager on what it runs on', () => {
+  const manager = { agentType: 'codex', model: 'gpt-5.6', effort: 'high' };
+  const [pm, web] = buildTeam(catalogue, [], (id) => id, undefined, manager);
+  expect(pm).toMatchObject({ agent: 'codex', model: 'gpt-5.6', effort: 'high' });
+  expect([web!.agent, web!.model]).toEqual(['codex', undefined]);
+});
+
 test('default skills are added once, after those that are there', () => {
   const packs = { web: ['find-skills', 'x'] };
   const once = applyPack(build([role('web', { skills: ['x', 'y'] })]), packs);

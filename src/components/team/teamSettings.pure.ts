@@ -2,6 +2,7 @@ import type { McpConnection, RoleConfig, RoleReference } from '@/common/agents/a
 import { type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { agentTool } from '@/common/agents/tools';
 import { isSameJson } from '@/common/daemon/json-changes.pure';
+import type { TaskRunner } from '@/common/records/project-task';
 import type { SkillPacks } from '@/common/workspace/skill-packs';
 
 /** A teammate as the team page holds it. `known`: the catalogue has its role. */
@@ -22,8 +23,8 @@ export function buildTeam(
   saved: readonly RoleConfig[],
   idFor: (role: string) => string,
   packs?: SkillPacks,
-  /** Who does the work of those nobody set up. */
-  usual?: string | null,
+  /** What the manager runs on now, who also does the work of those nobody set up. */
+  manager?: TaskRunner,
 ): TeamMember[] {
   const byRole = new Map(saved.map((member) => [member.role, member]));
   const ids = new Set(catalogue.map(({ id }) => id));
@@ -34,10 +35,13 @@ export function buildTeam(
     return {
       id: idFor(role),
       role,
-      agent: toRoleAgent(usual),
+      agent: toRoleAgent(manager?.agentType),
       backupAgent: null,
       enabled: true,
       known: true,
+      // A saved card is all that the manager goes by; the others take over what it says.
+      ...(role === 'pm' && manager?.model && { model: manager.model }),
+      ...(role === 'pm' && manager?.effort && { effort: manager.effort }),
       ...(skills.length > 0 && { skills: [...skills] }),
     };
   });

@@ -26,10 +26,10 @@ export function useTeam(projectId: string) {
 
   const config = saved ?? stored.data;
   const here = useResolvedAgents(projectId);
-  const usual = here.data?.managerRunsOn?.agentType;
+  const manager = here.data?.managerRunsOn;
   const built = useMemo(
-    () => config && buildTeam(ROLES, config.roles, catalogueRoleId, packs.data?.roles, usual),
-    [config, packs.data, usual],
+    () => config && buildTeam(ROLES, config.roles, catalogueRoleId, packs.data?.roles, manager),
+    [config, packs.data, manager],
   );
   const team = built && withEdits(built, edits);
   const setTeam = (mine: TeamMember[]) => built && setEdits(editsOf(built, mine));
@@ -40,7 +40,7 @@ export function useTeam(projectId: string) {
     // Somebody may have chosen another agent in a task since this page read the team.
     const now = await call(request);
     if (!now.ok) return now.error.message || NOT_SAVED;
-    const known = buildTeam(ROLES, now.data.roles, catalogueRoleId, packs.data?.roles, usual);
+    const known = buildTeam(ROLES, now.data.roles, catalogueRoleId, packs.data?.roles, manager);
     const next = withEdits(known, edits);
     const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig } = now.data;
     const body = { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles: toSaved(next) };

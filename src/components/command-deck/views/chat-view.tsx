@@ -15,9 +15,8 @@ import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { agentTextInBrief, readAgentText } from '@/common/cards/agent-text.pure';
 import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
 import type { AskReply, ConversationMessage } from '@/common/records/conversation';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import { titleCase } from '@/common/text/title-case.pure';
 import { useChannel } from '@/src/components/channel/use-channel';
 import { channelHref, fallbackChannel } from '@/src/components/common/page-links.pure';
 import { AtWorkElsewhere, WaitingMessages } from '@/src/components/composer/composer-notices';
@@ -204,9 +203,7 @@ function DeckMessageBubble({
   return (
     <div className={cn('flex flex-col', byUser ? 'items-end' : 'items-start')}>
       {!byUser && agent_role ? (
-        <span className="mb-0.5 px-1 text-faint text-xs">
-          {roleMeta(agent_role)?.label ?? titleCase(agent_role.replace(/[_-]+/g, ' '))}
-        </span>
+        <span className="mb-0.5 px-1 text-faint text-xs">{roleLabel(agent_role)}</span>
       ) : null}
       <div
         className={cn(

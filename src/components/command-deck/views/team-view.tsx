@@ -23,9 +23,7 @@ export function DeckTeamView({
   const { data, error, loading, reload } = useResolvedAgents(projectId);
   const team = useMemo(() => {
     const { roles = [], managerRunsOn } = data ?? {};
-    const everybody = data
-      ? buildTeam(ROLES, roles, (role) => role, undefined, managerRunsOn?.agentType)
-      : [];
+    const everybody = data ? buildTeam(ROLES, roles, (role) => role, undefined, managerRunsOn) : [];
     return everybody.filter(({ enabled }) => enabled);
   }, [data]);
   const working = new Set(sessions.flatMap(({ isOwnWork, role }) => (isOwnWork ? [] : role || 'pm')));

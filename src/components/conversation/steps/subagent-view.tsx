@@ -1,5 +1,4 @@
-import { roleMeta } from '@/common/tasks/roles.pure';
-import { titleCase } from '@/common/text/title-case.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { cn } from '@/src/components/kit';
 import { WORK_ICON } from './kind-meta';
@@ -13,8 +12,7 @@ const KIND: Record<StepSubagent['kind'], string> = {
 };
 
 /** "Tester · Codex": who took over, as whom. */
-export const subagentName = ({ name, role }: StepSubagent) =>
-  role ? `${roleMeta(role)?.label ?? titleCase(role.replaceAll('-', ' '))} · ${name}` : name;
+export const subagentName = ({ name, role }: StepSubagent) => (role ? `${roleLabel(role)} · ${name}` : name);
 
 /** Whom a step handed its work to, what they were asked, and what they did and said. */
 export function SubagentView({ sub }: { sub: StepSubagent }) {

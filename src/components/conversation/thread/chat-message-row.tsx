@@ -13,7 +13,7 @@ import {
   selectionLabel,
 } from '@/common/mentions/selection-context.pure';
 import type { MessageMention } from '@/common/records/mention';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { initialsFor } from '@/common/text/title-case.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
@@ -164,7 +164,7 @@ function AgentRow({
     return { text: words, references: pointed.references, steps: nextSteps };
   }, [message.content]);
   const tool = message.signedByTool ? agentType : null;
-  const role = tool ? agentProductName(tool) : (roleMeta(agentRole || 'pm')?.label ?? 'Project Manager');
+  const role = tool ? agentProductName(tool) : roleLabel(agentRole);
   return (
     <Frame
       id={message.id}

@@ -2,7 +2,7 @@
 
 import type { ConversationMessage } from '@/common/records/conversation';
 import { isFromUser } from '@/common/steps/talk.pure';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
 import { Modal } from '@/src/components/kit';
 import { timeOfDay } from './chat-message-row';
@@ -18,7 +18,7 @@ export function MessageDialog({
   title?: string;
   onClose: () => void;
 }) {
-  const role = roleMeta(message.agent_role || 'pm')?.label ?? 'Project Manager';
+  const role = roleLabel(message.agent_role);
   const author = isFromUser(message) ? (
     'You'
   ) : (

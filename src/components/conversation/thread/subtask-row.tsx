@@ -5,7 +5,7 @@ import { memo, useEffect, useMemo, useState } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { readAgentText } from '@/common/cards/agent-text.pure';
 import { messageParts } from '@/common/steps/talk.pure';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import { isFinished } from '@/common/tasks/task-status.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
@@ -41,7 +41,7 @@ export const SubtaskRow = memo(function SubtaskRow({
   const { subtask, index, steps, messages, artifacts, asks } = row;
   const running = subtaskRunningNow(subtask, steps, activeIds);
   const runner = subtaskRunner(subtask, thread.runsOn);
-  const role = roleMeta(subtask.role)?.label;
+  const role = subtask.role && roleLabel(subtask.role);
 
   const notes = useMemo(() => messages.flatMap(toNote), [messages]);
   const summary = useMemo(

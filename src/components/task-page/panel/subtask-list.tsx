@@ -3,7 +3,7 @@
 import { ListChecks } from 'lucide-react';
 import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
 import type { ProjectTask, TaskDetail, TaskRunner } from '@/common/records/project-task';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import { isUndecided, taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
@@ -112,7 +112,7 @@ export function SubtaskList({
               </div>
               <p className="mt-0.5 flex min-w-0 items-center gap-1.5 text-muted-foreground text-xs">
                 <RoleIcon role={subtask.role} size={13} />
-                <span className="truncate">{roleMeta(subtask.role)?.label ?? 'Project Manager'}</span>
+                <span className="truncate">{roleLabel(subtask.role)}</span>
                 <StatusDot status={status} size={6} className="ml-1" />
                 <span className={active ? 'truncate' : 'shrink-0'}>
                   {stopped.has(subtask.id)
