@@ -425,6 +425,7 @@ it('sends what a check found back to whoever wrote the code, once', async () => 
   );
   expect(plan.runs.map(({ subtaskId }) => subtaskId)).toEqual(['b', 'a']);
   expect(plan.runs[1]?.prompt).toContain('CAME BACK. What was said about it: The checks did not pass');
+  expect(plan.runs[1]?.request).toMatch(/^The checks did not pass/);
 });
 
 it('reports a step whose agent is gone, and never restarts it', async () => {

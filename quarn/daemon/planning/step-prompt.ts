@@ -23,7 +23,7 @@ export interface StepPlace {
 }
 
 /**
- * What a step's agent is told. It can look up the plan and the project by itself; this adds what it can't: its limits,
+ * What a step's agent is told, and in few words what was asked for: the step, or what came back with it. It can look up the plan and the project by itself; this adds what it can't: its limits,
  * what the others know and own, and what counts as finished.
  */
 export async function buildStepPrompt(
@@ -31,21 +31,21 @@ export async function buildStepPrompt(
   task: TaskDetail,
   { daemon: { upstream }, projectId, cwd: projectFolder }: DispatchContext,
   { cwd, webAppId, continues }: StepPlace,
-): Promise<string> {
-  const [handover, before] = await Promise.all([
+): Promise<{ prompt: string; request: string }> {
+  const [handover, last] = await Promise.all([
     handoverBlock({ upstream, projectId, taskId: task.id, cwd, webAppId }),
-    lastAttemptBlock(upstream, step.id),
+    lastAttempt(upstream, step.id),
   ]);
   const team = teamMemoryBlock({
     steps: task.subtasks,
     currentStepId: step.id,
     notes: readTeamNotes(projectFolder, task.id),
   });
-  return [
+  const prompt = [
     step.title,
     step.summary,
     `This is one step of the task "${task.title}". Do this step, and leave the others to whoever has them.`,
-    before,
+    lastAttemptBlock(last),
     step.role && capabilityFor(step.role).why,
     step.scopePaths.length > 0 &&
       `The files of this step are ${step.scopePaths.join(', ')}. Other steps are running at the same time: keep to your files, or you overwrite their work.`,
@@ -63,17 +63,21 @@ export async function buildStepPrompt(
   ]
     .filter(Boolean)
     .join('\n\n');
+  return { prompt, request: (last?.status === 'changes_requested' && last.reason) || step.title };
 }
 
 const joined = (lines: readonly string[]) => lines.join('\n').trim();
 
-/** Whoever does a step again has to know what was wrong with it, or how far it got. */
-async function lastAttemptBlock(upstream: UpstreamLike, stepId: string): Promise<string | undefined> {
+async function lastAttempt(upstream: UpstreamLike, stepId: string): Promise<StepAttempt | undefined> {
   const { data: attempts } = await upstream.call({
     path: upstreamPath('project-subtasks', stepId, 'runs'),
     reads: listOf(StepAttempt),
   });
-  const last = attempts?.at(-1);
+  return attempts?.at(-1);
+}
+
+/** Whoever does a step again has to know what was wrong with it, or how far it got. */
+function lastAttemptBlock(last: StepAttempt | undefined): string | undefined {
   if (last?.status === 'changes_requested')
     return `THIS STEP WAS DONE BEFORE AND CAME BACK. What was said about it: ${last.reason || 'nothing more'}\nPut that right in what is there, and leave the rest as it is. When it is not about your step, say so and change nothing.`;
   if (last?.status === 'failed' || last?.status === 'interrupted')

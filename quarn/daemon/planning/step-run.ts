@@ -78,7 +78,7 @@ async function launch(start: StepStart): Promise<void> {
     (alone ? resumableStepSession(session, runner.agentType) : undefined);
   if (resumeSessionId) takeStepSession(step.id, runner.agentType, resumeSessionId);
   const { webAppId, cwd: localPath } = scope;
-  const [prompt, about] = await Promise.all([
+  const [told, about] = await Promise.all([
     buildStepPrompt(step, task, context, { ...scope, continues: resumeSessionId !== undefined }),
     webAppId && ensureAgentDocsWithContext(upstream, { projectId: context.projectId, webAppId, localPath }),
     // The row names its agent also when the app ends in the middle of the run.
@@ -95,8 +95,7 @@ async function launch(start: StepStart): Promise<void> {
     ...runner,
     // Some kinds of app have a contract that has to be read first.
     ...(about && { appName: about.appName, appType: about.appType, framework: about.framework }),
-    prompt,
-    request: step.title,
+    ...told,
     resumeSessionId,
     onSession(agentId, sessionId) {
       takeStepSession(step.id, agentId, sessionId);

@@ -77,10 +77,13 @@ async function foldersOf(
   return [...new Set([root, ...apps.map(({ path }) => path), ...others])];
 }
 
-/** What was asked for, also where it reads like a label: "A site for a bakery: bread and cakes". */
+/**
+ * What was asked for, also where it reads like a label: "A site for a bakery: bread and cakes". Of a step that came back that
+ * is what was said about it.
+ */
 const labelOf = ({ stepTitle, request, prompt = '' }: Partial<TurnSnapshot>) => {
-  const asked = request ?? prompt;
-  return stepTitle || runHeadline(asked) || wordsOfMessage(asked).trim().split('\n', 1)[0] || 'a change';
+  const asked = request ?? stepTitle ?? prompt;
+  return runHeadline(asked) || wordsOfMessage(asked).trim().split('\n', 1)[0] || 'a change';
 };
 
 const UNSAVED = 'The folder couldn’t be saved as it is now.';
