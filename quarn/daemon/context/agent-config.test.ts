@@ -136,6 +136,12 @@ describe('who does the work', () => {
   });
 });
 
+it('two cards of one name both stay, each with what was set up for it', () => {
+  const called = ['Designer', 'designer', 'DESIGNER', 'Web Engineer', 'web engineer'];
+  const { roles } = normalizeConfig({ roles: called.map((role, at) => ({ id: `r${at}`, role })) });
+  expect(roles.map(({ role }) => role)).toEqual(['Designer', 'designer', 'DESIGNER', 'web', 'web engineer']);
+});
+
 it('a teammate who is called like one of the catalogue is that one, except the manager', () => {
   const called = ['Designer', 'web engineer', 'Translator', 'Project Manager', 'qa'];
   const team = { roles: called.map((role, at) => ({ id: `r${at}`, role })) };
