@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import {
   normalizeConfig,
   resolveEffectiveMain,
@@ -159,5 +160,17 @@ it('a teammate who is called like one of the catalogue is that one, except the m
     {},
     {},
     {},
+  ]);
+});
+
+it('everybody reads the same name of a teammate, whoever wrote it', () => {
+  const names = [null, 'web', 'web engineer', 'iOS expert', 'e-commerce writer', 'data-entry'];
+  expect(names.map(roleLabel)).toEqual([
+    'Project Manager',
+    'Web Engineer',
+    'Web Engineer',
+    'iOS expert',
+    'e-commerce writer',
+    'Data Entry',
   ]);
 });
