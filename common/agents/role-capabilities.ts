@@ -1,3 +1,5 @@
+import { roleIdFor } from '@/common/tasks/roles.pure';
+
 /**
  * What each role of the team may do. Every agent runs with the manager's own credentials, so its limits are kept
  * here as data: the run holds a role to what it may change on disk, the `brimlet` tool refuses it what isn't its part, and
@@ -99,7 +101,7 @@ export const DEFAULT_CAPABILITY: RoleCapability = {
 
 /** No role is the manager's own turn. */
 export function capabilityFor(role?: string | null): RoleCapability {
-  const id = role || 'pm';
+  const id = roleIdFor(role || 'pm');
   return (Object.hasOwn(ROLE_CAPABILITIES, id) && ROLE_CAPABILITIES[id]) || DEFAULT_CAPABILITY;
 }
 

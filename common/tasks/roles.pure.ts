@@ -136,8 +136,12 @@ export function roleIdFor(name: string): string {
 }
 
 /** What a teammate is called; whoever the owner added goes by their own name, and work of nobody in particular is the manager's. */
-export const roleLabel = (role: string | null | undefined): string =>
-  roleMeta(role || 'pm')?.label ?? titleCase((role ?? '').replaceAll('-', ' '));
+export function roleLabel(role: string | null | undefined): string {
+  const id = roleIdFor(role || 'pm');
+  const name = roleMeta(id)?.label ?? id;
+  // Written for programs, as "data-entry"; a name such as "iOS expert" stays as its owner has it.
+  return /^[a-z0-9_-]+$/.test(name) ? titleCase(name.replaceAll('-', ' ')) : name;
+}
 
 /** The order in which the groups of a project's work run. */
 const ROLE_PHASES = ['shape', 'build', 'verify', 'harden'] as const;
@@ -159,7 +163,8 @@ const PHASE_OF: Readonly<Partial<Record<string, RolePhase>>> = {
 };
 
 export function phaseOf(role: string | null | undefined): RolePhase | undefined {
-  return role && Object.hasOwn(PHASE_OF, role) ? PHASE_OF[role] : undefined;
+  const id = role && roleIdFor(role);
+  return id && Object.hasOwn(PHASE_OF, id) ? PHASE_OF[id] : undefined;
 }
 
 /** The place of a role's phase in the order, or null when the order doesn't govern it. */

@@ -241,10 +241,11 @@ export class Outbox {
     for (const name of others) await this.named.get(name)?.taken;
     const errand: Errand = JSON.parse(this.fillIn(waiting.line));
     const road = this.roadOf(errand, waiting, lane);
-    for (let tries = 1, pause = FIRST_PAUSE_MS; ; tries++) {
+    for (let faults = 0, pause = FIRST_PAUSE_MS; ; ) {
       const delivery = deliveries.get(errand.kind);
       const result = (await delivery?.(errand.data as never, road).catch(failed)) ?? UNKNOWN;
-      lane.isStuck = mustWait(result) || (result.status === 500 && tries < TRIES_AFTER_FAULT);
+      if (result.status === 500) faults++;
+      lane.isStuck = mustWait(result) || (result.status === 500 && faults < TRIES_AFTER_FAULT);
       if (!lane.isStuck) return result;
       for (const one of lane.waiting) one.waitNoLonger();
       await sleep((!result.ok && result.retryAfterMs) || pause, undefined, { ref: false });

@@ -25,7 +25,18 @@ export function normalizeConfig(raw: unknown): AgentConfig {
     backupAgent: offered(backupAgent),
     mainAgentConfig: readSettings(mainAgentConfig, mainAgent),
     backupAgentConfig: readSettings(backupAgentConfig, backupAgent),
-    roles: Array.isArray(roles) ? roles.map(readRole) : [],
+    roles: Array.isArray(roles) ? withKnownRoles(roles.map(readRole)) : [],
+  });
+}
+
+/** A subagent called like a teammate of the catalogue is that one, unless the team has them already: each card stays. */
+function withKnownRoles(cards: readonly RoleConfig[]): RoleConfig[] {
+  const taken = new Set(cards.map(({ role }) => role));
+  return cards.map((card) => {
+    const role = roleIdFor(card.role);
+    if (taken.has(role)) return card;
+    taken.add(role);
+    return { ...card, role };
   });
 }
 
@@ -110,7 +121,7 @@ function readRole(raw: unknown): RoleConfig {
   const foreign = isForeign(model, agent);
   return given<RoleConfig>({
     id: String(stored.id ?? ''),
-    role: roleIdFor(String(stored.role ?? '')),
+    role: String(stored.role ?? ''),
     agent: offered(agent) ?? toRoleAgent(null),
     backupAgent: offered(backupAgent),
     instructions: anyText(stored.instructions),
@@ -193,6 +204,15 @@ const readAvatar = (raw: unknown) =>
   typeof raw === 'string' && raw.length <= MAX_AVATAR && AVATAR.test(raw) ? raw : undefined;
 
 // Who does the work
+
+/** Whom a name means. Steps and messages may have it as their owner wrote it. */
+export const teammateCalled = (
+  roles: readonly RoleConfig[],
+  name: string | null | undefined,
+): RoleConfig | undefined =>
+  name
+    ? (roles.find(({ role }) => role === name) ?? roles.find(({ role }) => role === roleIdFor(name)))
+    : undefined;
 
 export type IsInstalled = (agent: RoleAgent) => boolean;
 

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import {
   normalizeConfig,
   resolveEffectiveMain,
@@ -136,6 +137,12 @@ describe('who does the work', () => {
   });
 });
 
+it('two cards of one name both stay, each with what was set up for it', () => {
+  const called = ['Designer', 'designer', 'DESIGNER', 'Web Engineer', 'web engineer'];
+  const { roles } = normalizeConfig({ roles: called.map((role, at) => ({ id: `r${at}`, role })) });
+  expect(roles.map(({ role }) => role)).toEqual(['Designer', 'designer', 'DESIGNER', 'web', 'web engineer']);
+});
+
 it('a teammate who is called like one of the catalogue is that one, except the manager', () => {
   const called = ['Designer', 'web engineer', 'Translator', 'Project Manager', 'qa'];
   const team = { roles: called.map((role, at) => ({ id: `r${at}`, role })) };
@@ -153,5 +160,17 @@ it('a teammate who is called like one of the catalogue is that one, except the m
     {},
     {},
     {},
+  ]);
+});
+
+it('everybody reads the same name of a teammate, whoever wrote it', () => {
+  const names = [null, 'web', 'web engineer', 'iOS expert', 'e-commerce writer', 'data-entry'];
+  expect(names.map(roleLabel)).toEqual([
+    'Project Manager',
+    'Web Engineer',
+    'Web Engineer',
+    'iOS expert',
+    'e-commerce writer',
+    'Data Entry',
   ]);
 });

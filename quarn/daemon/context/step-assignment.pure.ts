@@ -2,7 +2,7 @@ import type { RoleConfig } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
 import { agentTool } from '@/common/agents/tools';
 import type { ProjectTask } from '@/common/records/project-task';
-import { type IsInstalled, resolveEffectiveRoleAgent } from './agent-config.pure';
+import { type IsInstalled, resolveEffectiveRoleAgent, teammateCalled } from './agent-config.pure';
 
 /** Who runs a step, and with what. */
 export interface StepAssignment {
@@ -52,7 +52,7 @@ function teamAssignment(
   isResting: IsInstalled,
 ): StepAssignment {
   const fallback = { agentType, model: economyModelFor(role, agentType) ?? model, effort };
-  const teammate = roles.find((one) => role && (one.role === role || one.id === role));
+  const teammate = teammateCalled(roles, role) ?? roles.find(({ id }) => role && id === role);
   // A step of somebody who was switched off still runs, or an approved plan would be stuck.
   if (!teammate?.enabled) return fallback;
   const agent = resolveEffectiveRoleAgent(teammate, isInstalled, { isResting });

@@ -9,7 +9,13 @@ import {
   toRoleAgent,
 } from '@/common/agents/agent-ids.pure';
 import { isForeignModel } from '@/common/agents/model-ids.pure';
-import { type IsInstalled, pmRole, resolveEffectiveRoleAgent, resolvePmRunOn } from './agent-config.pure';
+import {
+  type IsInstalled,
+  pmRole,
+  resolveEffectiveRoleAgent,
+  resolvePmRunOn,
+  teammateCalled,
+} from './agent-config.pure';
 import { assignmentFor, storedModel } from './step-assignment.pure';
 
 /** The agents of this computer, as far as they can take work. */
@@ -66,7 +72,10 @@ export type WhoRuns = { ok: true; runner: Runner } | Nobody;
 export function whoRuns(team: AgentConfig, here: AgentsHere, wanted: Wanted = {}): WhoRuns {
   if (wanted.isStep) return forStep(team, here, wanted);
   const role = wanted.role === 'pm' ? undefined : wanted.role || undefined;
-  const card = role && team.roles.find((one) => one.role === role && one.enabled);
+  const card = teammateCalled(
+    team.roles.filter(({ enabled }) => enabled),
+    role,
+  );
   const who = card
     ? forTeammate(team, card, here, wanted)
     : withCard(forManager(team, here, wanted), role ? undefined : pmRole(team.roles));

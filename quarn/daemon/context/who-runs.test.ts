@@ -91,6 +91,11 @@ it.each<[who: string, wanted: Wanted, expected: unknown[]]>([
     { role: 'designer', agentType: 'opencode', model: 'x/y' },
     ['opencode', 'x/y'],
   ],
+  [
+    'a teammate, called by the name that the owner reads',
+    { role: 'Designer' },
+    ['codex', 'gpt-5-codex', 'medium'],
+  ],
   ['a teammate, harder than usual', { role: 'designer', effort: 'high' }, ['codex', 'gpt-5-codex', 'high']],
 ])('a step is done by %s', (_, wanted, expected) => {
   const answer = ask(team, 'claude_code codex opencode', { ...wanted, isStep: true });

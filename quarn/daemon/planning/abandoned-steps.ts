@@ -60,16 +60,22 @@ export async function isInOtherHands(upstream: UpstreamLike, taskId: string): Pr
   return attempts?.some(isOthers) ?? false;
 }
 
-/** Gives back what this computer had taken when the app ended, so that the owner can go on with the plan. */
-export async function freeAbandoned(upstream: UpstreamLike, taskId: string): Promise<void> {
+/**
+ * Gives back what this computer had taken when the app ended, so that the owner can go on with the plan. Answers whether
+ * nobody is at work on it now.
+ */
+export async function freeAbandoned(upstream: UpstreamLike, taskId: string): Promise<boolean> {
   const task = await getTask(upstream, taskId);
   const working = task?.subtasks.filter(({ status }) => status === 'working') ?? [];
   const found = await findAbandoned(upstream, taskId, working, 0);
   // The owner may have started it again meanwhile.
   const abandoned = [...found].filter((id) => !isOnTheWay(id) && !defaultIsStepRunning(id));
   for (const id of abandoned) await moveTask(upstream, id, 'todo');
+  // Another computer has a step until its work is checked and stored, whatever the row says by then.
+  if (await isInOtherHands(upstream, taskId)) return false;
   // The cloud may have freed its steps already, when this computer came back.
   const isAtWork = task?.subtasks.some(({ id, status }) => isInProgress(status) && !abandoned.includes(id));
   const isOpen = task?.subtasks.some((step) => !isOver(step));
   if (task?.status === 'working' && isOpen && !isAtWork) await moveTask(upstream, taskId, 'todo');
+  return !isAtWork;
 }

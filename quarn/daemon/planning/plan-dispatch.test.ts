@@ -552,11 +552,12 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
   const week = plans.MAX_RESUME_AGE_MS;
   remember('old', {}, Date.now() - week - 60_000);
   remember('gone', { cwd: join(home, 'nowhere') });
-  for (const id of ['accepted', 'deleted', 't', 'x', 'y', 'z', 'done']) remember(id);
+  for (const id of ['accepted', 'deleted', 't', 'x', 'y', 'z', 'done', 'theirs']) remember(id);
   // The app had taken b and was closed before its agent started.
   // The cloud's clock is ahead.
   const endedAt = new Date(Date.now() + 60_000).toISOString();
   const attempts = [{ id: 'y1 ended', subtask_id: 'y1', status: 'interrupted', ended_at: endedAt }];
+  const theirs = [{ id: 'theirs1 runs', subtask_id: 'theirs1', status: 'running' }];
   const plan = backend(['a', 'b::working'], { attempts });
   const more: Row[] = [
     { id: 'accepted', status: 'accepted' },
@@ -568,6 +569,10 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
     { id: 'z1', status: 'todo', parent_task_id: 'z' },
     { id: 'done', status: 'working' },
     { id: 'done1', status: 'ready', parent_task_id: 'done' },
+    // Another computer has gone on with it, and is storing what its last step has made.
+    { id: 'theirs', status: 'working' },
+    { id: 'theirs1', status: 'ready', parent_task_id: 'theirs' },
+    { id: 'theirs2', status: 'todo', parent_task_id: 'theirs' },
   ];
   for (const row of more) plan.rows.set(row.id, row);
   const log = vi.fn();
@@ -579,18 +584,20 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
       asked.add(request.path);
       await vi.waitUntil(() => asked.size === 2);
     }
+    if (request.path.endsWith('/theirs/runs')) return { ok: true, status: 200, data: theirs };
     return call(request);
   });
   const result = await planner.resumeLivePlans(plan.daemon, {
     log,
     startRun: (run) => plan.runs.push(run),
   });
-  expect(result).toEqual({ resumed: 2, started: 2, dropped: 4, deferred: 3 });
+  expect(result).toEqual({ resumed: 2, started: 2, dropped: 4, deferred: 4 });
   expect(plan.runs[0]).toMatchObject({ subtaskId: 'a', agentType: 'claude_code' });
   expect(plan.notes[0]).toMatch(/^Brimlet was closed while this was running/);
   expect(plan.calls.join()).not.toContain('gone');
   // A plan that waits for its owner must not look as if somebody worked on it.
   expect(['y', 'y1', 'z', 'z1'].map(plan.status)).toEqual(['todo', 'todo', 'todo', 'todo']);
   await expect.poll(() => plan.status('done')).toBe('ready');
+  expect(plan.status('theirs')).toBe('working');
   expect(plans.allLivePlans().map(({ taskId }) => taskId)).toEqual(expect.arrayContaining(['y', 'z', 't']));
 });

@@ -39,9 +39,9 @@ export async function resumeLivePlans(
   const result: ResumeResult = { resumed: 0, started: 0, dropped: 0, deferred: 0 };
   const tell = (line: string) => log(`[Brimlet Code] ${line}`);
   const free = async (taskId: string) => {
-    await freeAbandoned(upstream, taskId).catch(() => {});
+    const isFree = await freeAbandoned(upstream, taskId).catch(() => false);
     // Where only the end of the plan was missing, its owner need not wait for that.
-    settlePlan(daemon, taskId);
+    if (isFree) settlePlan(daemon, taskId);
   };
   const fresh = livePlans(now);
   const stale = allLivePlans().filter((plan) => !fresh.includes(plan));

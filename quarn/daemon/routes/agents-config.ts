@@ -8,7 +8,6 @@ import {
 } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
-import { roleIdFor } from '@/common/tasks/roles.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import type { RoleRunOptions } from '@/quarn/cli/role-runner';
 import { LOOKOUTS } from '@/quarn/cli/role-spawn.pure';
@@ -18,6 +17,7 @@ import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import {
   normalizeConfig,
   resolveEffectiveMain,
+  teammateCalled,
   withoutKeys,
   withStoredValues,
 } from '@/quarn/daemon/context/agent-config.pure';
@@ -137,7 +137,7 @@ const chooseTeammate: Choose = async (body, team) => {
   const config = normalizeConfig(answer.data);
   const roles = config.roles.filter(({ enabled }) => enabled);
   const named = textOf(body.role)?.trim();
-  const role = named && roles.find((one) => one.role === roleIdFor(named));
+  const role = teammateCalled(roles, named);
   if (!role) {
     const known = roles.map((one) => one.role).join(', ') || 'nobody yet';
     throw new Refusal(`There is no teammate "${named ?? ''}" here. On the team: ${known}.`, 404);

@@ -16,7 +16,7 @@ import {
   UserRound,
   Workflow,
 } from 'lucide-react';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleIdFor, roleMeta } from '@/common/tasks/roles.pure';
 
 const ROLE_ICONS: Record<string, LucideIcon> = {
   Activity,
@@ -37,6 +37,6 @@ const ROLE_ICONS: Record<string, LucideIcon> = {
 
 export function RoleIcon({ role, size = 15 }: { role?: string | null; size?: number }) {
   // Whoever the owner added has no sign of their own; what names no role is the manager's.
-  const Icon = ROLE_ICONS[roleMeta(role || 'pm')?.icon ?? ''] ?? UserRound;
+  const Icon = ROLE_ICONS[roleMeta(roleIdFor(role || 'pm'))?.icon ?? ''] ?? UserRound;
   return <Icon aria-hidden="true" size={size} strokeWidth={1.75} className="shrink-0" />;
 }
