@@ -98,6 +98,10 @@ test('a version is published for trying out, then for everybody, and keeps its a
   mkdirSync(work);
   git(work, 'init', '-q');
   writeFileSync(join(work, 'index.html'), '<h1>Hello</h1>');
+  for (const beside of ['reports', '.well-known']) {
+    mkdirSync(join(work, beside));
+    writeFileSync(join(work, beside, 'earnings.json'), '{}');
+  }
   git(work, 'add', '.');
   git(work, '-c', 'user.name=J', '-c', 'user.email=j@example.com', 'commit', '-qm', 'First page');
   git(work, 'bundle', 'create', '-q', join(folder, 'site.bundle'), 'HEAD');
@@ -114,7 +118,13 @@ test('a version is published for trying out, then for everybody, and keeps its a
       expect(deployment).toMatchObject({ status: 'ready', error_message: null });
       return deployment;
     });
-  expect(await (await fetch((await ready(preview.id)).url)).text()).toBe('<h1>Hello</h1>');
+  const { url: tried } = await ready(preview.id);
+  expect(await (await fetch(tried)).text()).toBe('<h1>Hello</h1>');
+  // What is written for the owner is for nobody else.
+  const beside = ['reports', '%2Freports', '.well-known'].map((name) =>
+    fetch(new URL(`/${name}/earnings.json`, tried)),
+  );
+  expect((await Promise.all(beside)).map(({ status }) => status)).toEqual([404, 404, 200]);
   const live = await computer(deploy, { prod: true, webAppId: web.id });
   expect(live).toMatchObject({ version: 1, environment: 'production' });
   expect(live.commit_sha).not.toBe(preview.commit_sha);

@@ -95,7 +95,7 @@ async function buildNode(context: BuildContext): Promise<Site> {
   const start = ['start', 'preview'].find((name) => scripts[name]);
   if (start) return { kind: 'program', folder, command: 'npm', args: ['run', start] };
   const built = ['dist', 'build', 'out'].map((name) => join(folder, name)).find((path) => existsSync(path));
-  return { kind: 'files', folder: built ?? folder };
+  return { kind: 'files', folder: built ?? folder, isCode: !built };
 }
 
 async function buildPython(context: BuildContext): Promise<Site> {
@@ -116,5 +116,5 @@ export function build(context: BuildContext): Promise<Site> {
   const timed = { ...context, signal: timeLimit(MINUTES * 60_000, context.signal) };
   if (has('package.json')) return buildNode(timed);
   if (has('requirements.txt') || has('pyproject.toml')) return buildPython(timed);
-  return Promise.resolve({ kind: 'files', folder: context.folder });
+  return Promise.resolve({ kind: 'files', folder: context.folder, isCode: true });
 }

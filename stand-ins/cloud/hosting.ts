@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { createReadStream, realpathSync, statSync } from 'node:fs';
 import { createServer, type IncomingMessage, request, type Server, type ServerResponse } from 'node:http';
 import { connect } from 'node:net';
-import { join, sep } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { appEnvironment, endTree } from './builder';
 import { typeOf } from './file-store';
@@ -36,11 +36,15 @@ function say(response: ServerResponse, status: number, title: string, text: stri
 
 const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() === true;
 
+/** Not for visitors, though it lies beside their page: what is hidden, notes for agents, and reports for the owner alone. */
+const BESIDE_PAGE = /^(?:reports\/[^/]+\.json|AGENTS\.md)$|(?:^|\/)\.(?!well-known\/)/i;
+
 /** The file that an address means: itself, its index page, or the page of that name. */
-function fileFor(folder: string, url: string): string | null {
+function fileFor({ folder, isCode = false }: Site & { kind: 'files' }, url: string): string | null {
   const path = decodeURIComponent(new URL(url, 'http://site').pathname);
   const base = join(folder, path);
   const found = [base, join(base, 'index.html'), `${base}.html`].find(isFile);
+  if (isCode && found && BESIDE_PAGE.test(relative(folder, found).replaceAll('\\', '/'))) return null;
   // A link in the app's own files must not lead to the rest of this computer.
   const inside = found && realpathSync(found).startsWith(realpathSync(folder) + sep);
   return inside ? found : null;
@@ -121,7 +125,7 @@ export class Hosting {
     if (site?.kind === 'page') {
       response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(site.html);
     } else if (site?.kind === 'files') {
-      const file = fileFor(site.folder, incoming.url ?? '/');
+      const file = fileFor(site, incoming.url ?? '/');
       if (!file) return say(response, 404, 'Page not found', 'This app has no page at this address.');
       response.writeHead(200, { 'content-type': typeOf(file) });
       createReadStream(file).pipe(response);

@@ -2,7 +2,8 @@ import type { Stamped } from './row';
 
 /** How what was built is served. */
 export type Site =
-  | { kind: 'files'; folder: string }
+  /** `isCode`: nothing was built, and the app's own folder is what visitors see. */
+  | { kind: 'files'; folder: string; isCode?: boolean }
   | { kind: 'program'; folder: string; command: string; args: string[] }
   | { kind: 'page'; html: string }
   /** Something without an address, such as a mobile app. */
