@@ -201,6 +201,24 @@ test('of a rewritten block, what stands around the change stays as it was', () =
   ]);
 });
 
+test('what is added to a list stands in it, before the empty line at the end', () => {
+  const item = (text: string) => ({
+    type: 'checkListItem',
+    props: { checked: false },
+    content: [{ type: 'text', text, styles: {} }],
+    children: [],
+  });
+  const empty = { type: 'paragraph', props: {}, content: [], children: [] };
+  const before = [item('Buy tea'), empty];
+  const markdown = blocksToMarkdown(before);
+  expect(reviseBlocks(before, markdown)).toEqual(before);
+  expect(reviseBlocks(before, `${markdown}\n${markdown.replace('tea', 'coffee')}`)).toMatchObject([
+    item('Buy tea'),
+    { content: [{ text: 'Buy coffee' }] },
+    empty,
+  ]);
+});
+
 test('a table with wide and high cells keeps its columns as markdown', () => {
   const cell = (words: string, props = {}) => ({
     type: 'tableCell',

@@ -24,6 +24,10 @@ interface Known extends Placed {
  */
 export function reviseBlocks(before: readonly unknown[], markdown: string): unknown[] {
   const known = flatten(before, 0);
+  /** The lines in which nothing is written yet: they stay the last ones, also where something is added. */
+  const end: Known[] = [];
+  while (known.length > 1 && known.at(-1)!.reads.length === 0 && known.at(-1)!.depth === 0)
+    end.unshift(known.pop()!);
   const written = readMarkdown(markdown);
   const staying = findStaying(
     known,
@@ -59,7 +63,7 @@ export function reviseBlocks(before: readonly unknown[], markdown: string): unkn
     for (let more = index + 1; known[more]?.reads.length === 0; more++)
       placed.push({ ...known[more]!, indent });
   }
-  return nest(placed);
+  return nest([...placed, ...end]);
 }
 
 const flatten = (blocks: readonly unknown[], depth: number): Known[] =>
