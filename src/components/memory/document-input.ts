@@ -14,7 +14,7 @@ type TextInput = NonNullable<
 >;
 
 /** Behind a space a mark ends nothing, and before one it begins nothing. */
-const STANDS_ALONE = /\s$|(?:^|\s)[*_~]+\s[^*_~]*$/;
+const STANDS_ALONE = /\s[*_~]*$|(?:^|\s)[*_~]+\s[^*_~]*$/;
 
 /** The editor takes the stars of `5 * 3 * 2` for emphasis; such a one is typed here, before its rules see it. */
 const typeLoneMark: TextInput = (view, from, to, text) => {
