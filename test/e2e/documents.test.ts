@@ -39,6 +39,10 @@ test('a document keeps what two windows write in it, also while the cloud can’
   await page.keyboard.type('# Starters');
   await page.keyboard.press('Enter');
   await page.keyboard.type('Soup');
+  await page.keyboard.press('Enter');
+  // What is typed on goes into the code.
+  await page.keyboard.type('```js 2 ** 3 * x');
+  await page.locator('[data-content-type=codeBlock]').getByText('2 ** 3 * x').waitFor();
   await saved(page);
   // The page follows its address.
   await page.getByRole('link', { name: 'Memory' }).click();

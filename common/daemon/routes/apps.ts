@@ -164,7 +164,7 @@ export const appsLines = {
     url: string;
     root: string;
     changedAt: number;
-    /** When any of the files was changed that a page from there has shown. */
-    shownChangedAt: number;
+    /** When any page from there that was shown has last been changed, and when anything that they use. */
+    shownChangedAt: { pages: number; used: number };
   }>(),
 };

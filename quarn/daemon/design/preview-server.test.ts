@@ -33,17 +33,19 @@ const ask = (origin: string, path: string, method = 'GET', range?: string) =>
       .end();
   });
 
-test('a page is old once any file that it has shown was changed, and no other', async () => {
+test('a page is old once it or anything that it uses was changed, and nothing else', async () => {
   for (const path of ['site/index.html', 'site/look.css', 'site/notes.txt']) put(path);
   const folder = join(home, 'site');
   const origin = await previewOriginFor(folder);
-  for (const path of ['/', '/look.css']) await ask(origin, path);
+  for (const path of ['/', '/look.css', '/late.png']) await ask(origin, path);
   const change = (name: string, day: number) => utimesSync(join(folder, name), day, day);
-  for (const name of ['index.html', 'look.css']) change(name, 1_000);
-  change('notes.txt', 3_000);
-  expect(await shownChangedAt(folder)).toBe(1_000_000);
-  change('look.css', 2_000);
-  expect(await shownChangedAt(folder)).toBe(2_000_000);
+  change('index.html', 2_000);
+  change('look.css', 1_000);
+  change('notes.txt', 9_000);
+  expect(await shownChangedAt(folder)).toEqual({ pages: 2_000_000, used: 1_000_000 });
+  put('site/late.png');
+  change('late.png', 3_000);
+  expect(await shownChangedAt(folder)).toEqual({ pages: 2_000_000, used: 3_000_000 });
 });
 
 test('a page gets what lies beside it, and nothing that is hidden, a key, or elsewhere', async () => {

@@ -26,12 +26,12 @@ import { partOfFile, pathOfRequest, refusedByPreview } from './preview-files.pur
 const MAX_ROOTS = 8;
 const ROOT_MARKERS = [APP_MARKER, 'package.json', 'pyproject.toml', '.git'];
 const MOST_STEPS_UP = 8;
-const MOST_SERVED = 200;
+const MOST_SERVED = 1_000;
 
 interface PreviewRoot {
   server: Server;
   origin: Promise<string>;
-  /** The files that its pages have asked for. */
+  /** The files that were asked for, also those that are missing: the agent may be about to add them. */
   served: Set<string>;
 }
 
@@ -84,16 +84,17 @@ export function previewOriginFor(dir: string): Promise<string> {
   return origin;
 }
 
-/** When any of the files was last changed that pages of a folder have shown. */
-export async function shownChangedAt(dir: string): Promise<number> {
-  const served = [...(roots.get(resolve(dir))?.served ?? [])];
-  const times = served.map((file) =>
-    stat(file).then(
-      ({ mtimeMs }) => mtimeMs,
-      () => 0,
-    ),
-  );
-  return Math.max(0, ...(await Promise.all(times)));
+/** When any page of a folder that was shown has last been changed, and when anything that they use. */
+export async function shownChangedAt(dir: string): Promise<{ pages: number; used: number }> {
+  const at = { pages: 0, used: 0 };
+  const read = async (file: string) => {
+    const found = await stat(file).catch(() => null);
+    // Nobody can tell which page asked: their frames have no address.
+    const kind = contentTypeFor(file).startsWith('text/html') ? 'pages' : 'used';
+    if (found?.isFile()) at[kind] = Math.max(at[kind], found.mtimeMs);
+  };
+  await Promise.all([...(roots.get(resolve(dir))?.served ?? [])].map(read));
+  return at;
 }
 
 /** Asked once for each connection: it takes a moment, and a page has many files. */
@@ -151,6 +152,8 @@ async function serve(
     return refuse(response, 403, 'A preview does not serve this kind of file.');
   }
   const found = await stat(real).catch(() => null);
+  const served = roots.get(root)?.served;
+  if (served && served.size < MOST_SERVED) served.add(real);
   if (!found) return refuse(response, 404, 'No such file.');
   if (found.isDirectory()) {
     const index = join(asked, 'index.html');
@@ -160,8 +163,6 @@ async function serve(
   // Opening a pipe would wait for whoever writes into it.
   const unreadable = !found.isFile() || (await access(real, constants.R_OK).catch(() => true));
   if (unreadable) return refuse(response, 404, 'Could not read that.');
-  const served = roots.get(root)?.served;
-  if (served && served.size < MOST_SERVED) served.add(real);
   const type = contentTypeFor(wanted);
   const withScript = type.startsWith('text/html') ? scriptAskedFor(url) : undefined;
   if (withScript) {

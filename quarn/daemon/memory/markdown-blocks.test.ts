@@ -233,3 +233,39 @@ test('a table with wide and high cells keeps its columns as markdown', () => {
     '| a | b |  |\n| --- | --- | --- |\n|  | c | d |',
   );
 });
+
+test('an item that is moved in stays itself, a table keeps its look, and struck words their line', () => {
+  const text = (words: string, styles = {}) => ({ type: 'text', text: words, styles });
+  const block = (id: string, type: string, content: unknown, children: object[] = []) => ({
+    id,
+    type,
+    props: { textColor: 'red', backgroundColor: 'default', textAlignment: 'left' },
+    content,
+    children,
+  });
+  const struck = (words: string) =>
+    block('p', 'paragraph', [
+      text('Not '),
+      text(words, { strike: true }),
+      text(' but '),
+      text('this', { bold: true, italic: true }),
+    ]);
+  const table = (price: string) =>
+    block('t', 'table', {
+      type: 'tableContent',
+      columnWidths: [200, null],
+      rows: [{ cells: [[text('Tea')], [text(price)]] }],
+    });
+  const [one, two, three] = ['one', 'two', 'three'].map((id) => block(id, 'bulletListItem', [text(id)]));
+  const before = [{ ...one!, children: [two!] }, three!, struck('5 euros'), table('3')];
+  const markdown = blocksToMarkdown(before)
+    .replace('  - two\n- three', '- two\n    - three')
+    .replace('Not ~~5 euros~~ but **_this_**', 'Not ~~6 euros~~ but **_this_**')
+    .replace('| 3 |', '| 4 |');
+  expect(reviseBlocks(before, markdown)).toEqual([
+    one,
+    { ...two!, children: [three] },
+    struck('6 euros'),
+    table('4'),
+  ]);
+});

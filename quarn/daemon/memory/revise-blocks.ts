@@ -13,6 +13,8 @@ interface Placed {
 }
 
 interface Known extends Placed {
+  /** How far its markdown is moved in, if that can be told. */
+  indent?: number;
   /** What it is once it has been markdown: mostly one block, which may hold less. */
   reads: string[];
   type?: string;
@@ -23,7 +25,7 @@ interface Known extends Placed {
  * colours are more than markdown becomes here. One that was rewritten keeps its kind, its depth and its links.
  */
 export function reviseBlocks(before: readonly unknown[], markdown: string): unknown[] {
-  const known = flatten(before, 0);
+  const known = withIndents(flatten(before, 0), before);
   /** The lines in which nothing is written yet: they stay the last ones, also where something is added. */
   const end: Known[] = [];
   while (known.length > 1 && known.at(-1)!.reads.length === 0 && known.at(-1)!.depth === 0)
@@ -52,7 +54,7 @@ export function reviseBlocks(before: readonly unknown[], markdown: string): unkn
     const old = known[index];
     placed.push({
       block: same === undefined ? rewrite(written[at]!, old?.block) : old!.block,
-      depth: old?.depth ?? depthOf(indent, placed),
+      depth: old && (old.indent ?? indent) === indent ? old.depth : depthOf(indent, placed),
       indent,
     });
     at += same === undefined ? 1 : old!.reads.length;
@@ -74,6 +76,20 @@ const flatten = (blocks: readonly unknown[], depth: number): Known[] =>
     const own = { block, depth, reads: reads.map((read) => JSON.stringify(read)), type: reads[0]?.type };
     return [own, ...inner];
   });
+
+/** Whoever moves an item in or out changes nothing else about it. */
+function withIndents(known: readonly Known[], blocks: readonly unknown[]): readonly Known[] {
+  const lines = readMarkdown(blocksToMarkdown(blocks));
+  const reads = known.flatMap((one) => one.reads);
+  if (reads.length !== lines.length || lines.some(({ block }, at) => JSON.stringify(block) !== reads[at]))
+    return known;
+  let at = 0;
+  return known.map((one) => {
+    const indent = lines[at]?.indent;
+    at += one.reads.length;
+    return { ...one, indent };
+  });
+}
 
 /** By their places in the new text, the blocks whose words are still there: in order first, then those that were moved. */
 function findStaying(known: readonly Known[], next: readonly string[]): Map<number, number> {
@@ -123,7 +139,16 @@ function rewrite({ block, lines, words }: WrittenBlock, old: Block | undefined):
     const rows = content.rows.map(({ cells }) => ({
       cells: cells.map((cell) => withLinks(markdownIn(cell), was)),
     }));
-    return { ...block, content: { ...content, rows } };
+    // One without a head doesn't get one.
+    const look: Block = isRecord(old?.content) ? old.content : { ...content };
+    const widths = Array.isArray(look.columnWidths) ? look.columnWidths : [];
+    const columnWidths = content.columnWidths.map((_, column) => widths[column] ?? null);
+    return {
+      ...old,
+      ...block,
+      props: { ...props, ...propsOf(old) },
+      content: { ...look, columnWidths, rows },
+    };
   }
   // "1986. A good year" was a paragraph and no item, so its number is a word of it.
   const text = old?.type === 'paragraph' ? lines : words.trim();
@@ -150,7 +175,8 @@ function rewrite({ block, lines, words }: WrittenBlock, old: Block | undefined):
   };
 }
 
-const propsOf = (block: Block | undefined): Block => (isRecord(block?.props) ? block.props : {});
+const propsIn = (value: unknown): Block => (isRecord(value) ? value : {});
+const propsOf = (block: Block | undefined): Block => propsIn(block?.props);
 const markdownIn = (content: unknown) => blocksToMarkdown([{ type: 'paragraph', content }]);
 
 /**
@@ -221,7 +247,23 @@ function withLinks(text: string, before: string): Block[] {
   return [...runs, ...readRuns(text.slice(done))];
 }
 
-const readRuns = (text: string): Block[] => parseInline(text).map((run) => ({ ...run }));
+const STRUCK = /~~(?!\s)([^~]+)(?<!\s)~~/;
+
+/** In the editor's own text, marks stand within each other, and words are struck out. */
+const readRuns = (text: string): Block[] =>
+  parseInline(text).flatMap((run): Block[] => {
+    const { code, ...styles } = run.styles;
+    const within = (inner: string, more: Block) =>
+      readRuns(inner).map((each) => ({ ...each, styles: { ...propsIn(each.styles), ...more } }));
+    if (code) return [{ ...run }];
+    if (Object.keys(styles).length > 0) return within(run.text, styles);
+    // Every second part is what was struck out.
+    return run.text
+      .split(STRUCK)
+      .flatMap((part, at) =>
+        at % 2 ? within(part, { strike: true }) : part ? [{ ...run, text: part }] : [],
+      );
+  });
 
 /** A line that is moved in belongs to the last one before it that isn't as far. */
 function depthOf(indent: number, placed: readonly (Placed & { indent: number })[]): number {

@@ -23,8 +23,9 @@ export interface StepPlace {
 }
 
 /**
- * What a step's agent is told, and in few words what was asked for: the step, or what came back with it. It can look up the plan and the project by itself; this adds what it can't: its limits,
- * what the others know and own, and what counts as finished.
+ * What a step's agent is told, and in few words what was asked for: the step, or what came back with it. It can look up
+ * the plan and the project by itself; this adds what it can't: its limits, what the others know and own, and what counts
+ * as finished.
  */
 export async function buildStepPrompt(
   step: ProjectTask,

@@ -11,13 +11,16 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 export function LocalPagePreview({ path, title }: { path: string; title: string }) {
   const { data, error, reload } = useQuarnFetch('/preview', { query: { path } });
   const [shownAt, setShownAt] = useState(Date.now);
-  const isOld = data !== null && data.shownChangedAt > shownAt;
-  useEffect(() => {
-    if (isOld) setShownAt(Date.now());
-  }, [isOld]);
-
   const url = data?.url;
-  const { setFrame, ...point } = usePointing(url);
+  const { setFrame, loads, ...point } = usePointing(url);
+  // Somebody may have gone on from this page to another one.
+  const shown = data?.shownChangedAt;
+  const changedAt = data && shown ? Math.max(data.changedAt, shown.used, loads > 1 ? shown.pages : 0) : 0;
+  useEffect(() => {
+    // A file can come from a computer whose clock is ahead.
+    if (changedAt > shownAt) setShownAt(Math.max(Date.now(), changedAt));
+  }, [changedAt, shownAt]);
+
   return (
     <div className="flex h-full flex-col">
       <div className="flex h-9 shrink-0 items-center gap-1 border-b px-3">

@@ -82,7 +82,7 @@ export function usePointing(url: string | undefined) {
     };
   }, [pointing, url, frame, loads, nonce, select]);
 
-  return { frame, setFrame, pointing, listens, toggle };
+  return { frame, setFrame, loads, pointing, listens, toggle };
 }
 
 /** A preview's address, or what to do while one points. */

@@ -156,12 +156,13 @@ test('only pages of apps are sent on after a save', () => {
 test.each([
   ['60', '60px'],
   ['1.5em', '1.5em'],
+  ['10 -4.5 2em', '10px -4.5px 2em'],
   ['ffcc88', '#ffcc88'],
   ['60 !important', '60px !important'],
   ['', ''],
   ['large-ish', undefined],
 ])('a style written as %j means %j', (typed, meant) => {
-  const isValid = (_: string, value: string) => /^(?:[\d.]+(?:px|em)|#[\da-f]{6})$/.test(value);
+  const isValid = (_: string, value: string) => /^(?:(?:-?[\d.]+(?:px|em) ?)+|#[\da-f]{6})$/.test(value);
   expect(meantValue('any', typed, isValid)).toBe(meant);
 });
 

@@ -134,7 +134,7 @@ export function fieldGroups(tab: 'simple' | 'pro', { styles, inline }: Inspected
 }
 
 /**
- * What somebody means who writes a size without its unit, or a colour without its hash. Nothing if the property takes no
+ * What somebody means who writes sizes without their unit, or a colour without its hash. Nothing if the property takes no
  * such value.
  */
 export function meantValue(
@@ -144,7 +144,8 @@ export function meantValue(
 ): string | undefined {
   if (!typed) return typed;
   const [, value = typed, important = ''] = /^(.*?)(\s*!important)?$/is.exec(typed) ?? [];
-  const meant = [value, `${value}px`, `#${value}`].find((one) => isValid(prop, one));
+  const sized = value.replace(/(?<!\S)-?[\d.]+(?!\S)/g, '$&px');
+  const meant = [value, sized, `#${value}`].find((one) => isValid(prop, one));
   return meant && meant + important;
 }
 

@@ -82,8 +82,9 @@ export function useArtboards(
     setTurn((count) => count + 1);
   }, []);
 
-  // A page that somebody else has written, or that has another brand now, is loaded anew; one that isn't live any more gives its frame back. For use, pages
-  // are loaded another way, and asked for again: only so many folders are served at a time, so an address may have gone.
+  // A page that somebody else has written, or that has another brand now, is loaded anew; one that isn't live any more
+  // gives its frame back. For use, pages are loaded another way, and asked for again: only so many folders are served at a
+  // time, so an address may have gone.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another turn comes when files are no longer held
   useEffect(() => {
     const gone = Object.entries(sources).flatMap(([id, source]) => {

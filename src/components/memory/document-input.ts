@@ -14,7 +14,7 @@ type TextInput = NonNullable<
 >;
 
 /** Behind a space a mark ends nothing, and before one it begins nothing. */
-const STANDS_ALONE = /\s$|(?:^|\s)[*_~]+\s[^*_~]*$/;
+const STANDS_ALONE = /\s[*_~]*$|(?:^|\s)[*_~]+\s[^*_~]*$/;
 
 /** The editor takes the stars of `5 * 3 * 2` for emphasis; such a one is typed here, before its rules see it. */
 const typeLoneMark: TextInput = (view, from, to, text) => {
@@ -25,11 +25,27 @@ const typeLoneMark: TextInput = (view, from, to, text) => {
   return true;
 };
 
+/** The editor's own rule leaves the cursor behind the code that begins, and loses the words that stood there. */
+const beginCode: TextInput = (view, _from, _to, text) => {
+  const { tr, schema, selection } = view.state;
+  const { $from, empty } = selection;
+  const { parent, pos } = $from;
+  const typed = parent.textBetween(0, $from.parentOffset, undefined, ' ');
+  const [, language] = /^```(\S*)$/.exec(typed) ?? [];
+  const isBlock = $from.node(-1).type.name === 'blockContainer' && !parent.type.spec.code;
+  const isPlain = isBlock && parent.textContent.length === parent.content.size;
+  if (text !== ' ' || language === undefined || !empty || !isPlain) return false;
+  const start = $from.start();
+  tr.removeMark(start, $from.end()).delete(start, pos);
+  view.dispatch(tr.setNodeMarkup(start - 1, schema.nodes.codeBlock, { language: language || 'text' }));
+  return true;
+};
+
 export const TEXT_RULES = {
   /** Whatever was pasted has been read by then, as a page or as markdown: only its bare addresses still become links. */
   enablePasteRules: ['link'],
   editorProps: {
-    handleTextInput: typeLoneMark,
+    handleTextInput: ((...typed) => beginCode(...typed) || typeLoneMark(...typed)) satisfies TextInput,
     /** Files are put in by `dropFiles`. */
     handleDOMEvents: { drop: (_: unknown, event: DragEvent) => filesAlone(event.dataTransfer).length > 0 },
   },
