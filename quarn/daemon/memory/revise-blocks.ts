@@ -25,7 +25,7 @@ interface Known extends Placed {
  * colours are more than markdown becomes here. One that was rewritten keeps its kind, its depth and its links.
  */
 export function reviseBlocks(before: readonly unknown[], markdown: string): unknown[] {
-  const known = withIndents(flatten(before, 0), before);
+  const known = [...withIndents(flatten(before, 0), before)];
   /** The lines in which nothing is written yet: they stay the last ones, also where something is added. */
   const end: Known[] = [];
   while (known.length > 1 && known.at(-1)!.reads.length === 0 && known.at(-1)!.depth === 0)
