@@ -94,6 +94,11 @@ export function AIAgentTaskView({
   const live = entries.some((entry) => isLive(entry.task));
   const asks = useMemo(() => openAsks(messagesOfThread(entries)).length > 0, [entries]);
   const question = useThreadQuestion(aiRequests, onAnswered);
+  // Whoever came here to answer can begin to.
+  const asked = question?.ask.id;
+  useEffect(() => {
+    if (asked) field.current?.greet();
+  }, [asked]);
   const followUps = followUpTasks.map((followUp) => followUp.task);
   const records = (entry: TaskRecords): ReactNode => (
     <AiTaskEntry

@@ -25,6 +25,7 @@ import {
 import { DeckDot, type DeckTone, SessionMarks } from '@/src/components/console/rows/marks';
 import { cn } from '@/src/components/kit';
 import { Popover, PopoverContent, PopoverTrigger } from '@/src/components/kit/popover';
+import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
@@ -62,6 +63,8 @@ export function CommandStrip() {
   const [open, setOpen] = useState(false);
   const [consoleOf, setConsoleOf] = useState<{ run?: string } | null>(null);
   const button = useRef<HTMLButtonElement>(null);
+  /** Whoever went to a page from here wants to go on there, such as with an answer. */
+  const hasLeft = useRef(false);
   const feed = useConsoleFeed(projectId);
   const { data, error, loading, setExpanded } = feed;
   const sessions = useMemo(() => sessionsOf(data), [data]);
@@ -81,6 +84,7 @@ export function CommandStrip() {
   if (!projectId || !available) return null;
   const toggle = (next: boolean) => {
     setOpen(next);
+    hasLeft.current = false;
     if (next) {
       track('command_center_opened', { waiting: needsYouCount(data), running: sessions.length });
     }
@@ -103,13 +107,21 @@ export function CommandStrip() {
           sideOffset={8}
           aria-label="Command center"
           className="flex max-h-[min(42rem,calc(100vh-5rem))] w-[min(34rem,calc(100vw-2rem))] flex-col overflow-hidden p-0"
+          onCloseAutoFocus={(event) => {
+            if (!hasLeft.current) return;
+            event.preventDefault();
+            passFocusToPage();
+          }}
         >
           <CommandCenterPanel
             projectId={projectId}
             feed={feed}
             sessions={sessions}
             now={now}
-            onClose={() => setOpen(false)}
+            onClose={() => {
+              hasLeft.current = true;
+              setOpen(false);
+            }}
             onConsole={(run) => {
               setOpen(false);
               setConsoleOf({ run });
