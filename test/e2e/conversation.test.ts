@@ -296,3 +296,26 @@ test('a message that finds no agent stays where it was written, and is answered 
   await unanswered.waitFor({ state: 'detached' });
   await app.quit();
 });
+
+test('whoever answers from the command center types into the answer, and stops nobody', async () => {
+  const agents = fakeAgents({ only: ['claude'] });
+  agents.turn('claude', [run('brimlet ask "How many chairs?" --type input > chairs.txt'), say('Counted.')]);
+  const app = await launchApp({ path: [agents.bin] });
+  const { page } = app;
+  const { project } = await app.signUp();
+  await openChannel(page);
+  const channel = page.url();
+  await page.keyboard.type('Count the chairs');
+  await page.keyboard.press('Enter');
+  await page.getByText('How many chairs?').first().waitFor();
+  await page.goto(new URL(`/projects/${project}/memory`, channel).href);
+  await page.getByRole('button', { name: 'Open command center' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Answer' }).click();
+  await page.getByRole('textbox', { name: 'Your answer' }).and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('3');
+  await page.keyboard.press('Enter');
+  await page.goto(channel);
+  await page.getByText('Counted.').waitFor();
+  await app.quit();
+  agents.remove();
+});

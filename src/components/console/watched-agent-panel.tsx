@@ -2,6 +2,7 @@
 
 import { Square } from 'lucide-react';
 import Link from 'next/link';
+import { useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import type { ConsoleApp, ConsoleAsk } from '@/common/daemon/console';
 import { firstText } from '@/common/daemon/json.pure';
@@ -16,6 +17,7 @@ import { readStep } from '@/src/components/conversation/steps/step-reading.pure'
 import { StepLine } from '@/src/components/conversation/steps/step-row';
 import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
 import { Button, cn, useBusy } from '@/src/components/kit';
+import { isIdle } from '@/src/components/kit/use-return-focus';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AskAnswerCard } from './ask-answer-card';
 import { stopPath, talkHref, type Watchable } from './console.pure';
@@ -61,6 +63,11 @@ export function WatchedAgentPanel({
   const { traceRunId, taskTitle, startedAt } = run;
   const { steps, artifacts } = useAttempt(traceRunId);
   const talk = talkHref(projectId, run);
+  const panel = useRef<HTMLElement>(null);
+  // Whoever opened it to answer can begin to.
+  useEffect(() => {
+    if (isIdle()) panel.current?.querySelector<HTMLElement>('form input')?.focus();
+  }, []);
   const files = new Set(
     steps.flatMap(({ type, input }) => (type === 'file_edit' ? stepFilePaths(input) : [])),
   );
@@ -70,6 +77,7 @@ export function WatchedAgentPanel({
   ];
   return (
     <aside
+      ref={panel}
       aria-label="The agent you watch"
       className="flex w-80 shrink-0 flex-col border-l bg-background min-[100rem]:w-96"
     >

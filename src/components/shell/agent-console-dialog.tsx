@@ -27,6 +27,11 @@ export function AgentConsoleDialog({
       <DialogContent
         {...LIGHT_DIALOG}
         aria-describedby={undefined}
+        onOpenAutoFocus={(event) => {
+          // Its first button ends all work, and whoever opens it may be typing an answer already.
+          event.preventDefault();
+          (event.currentTarget as HTMLElement).focus();
+        }}
         onCloseAutoFocus={onCloseAutoFocus}
         // A link leads to the page under it.
         onClick={({ target }) => (target as Element).closest('a') && onClose()}

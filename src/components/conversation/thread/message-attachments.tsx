@@ -9,6 +9,7 @@ import {
 import type { MessageMention } from '@/common/records/mention';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
 import { mentionPicture } from '@/src/components/composer/mention/mention-look';
+import { openArtifact } from '@/src/components/files/artifact-open';
 import { LocalThumbnail } from '@/src/components/files/local-thumbnail';
 
 /** What was sent along with a message and found no place in its words: pictures as pictures, the rest as chips. */
@@ -32,7 +33,11 @@ export function MessageAttachments({
       {mentions.map((mention) => {
         const key = `${mention.type}:${mention.value}`;
         if (!compact && isImageMention(mention) && !isRemoteValue(mention.value)) {
-          return <LocalThumbnail key={key} path={mention.value} alt={mention.label} onOpen={open(mention)} />;
+          // Whoever presses a picture wants to see it, and not where it lies.
+          const look = onOpenFile
+            ? open(mention)
+            : () => void openArtifact({ href: mention.value, local: true });
+          return <LocalThumbnail key={key} path={mention.value} alt={mention.label} onOpen={look} />;
         }
         return <Attachment key={key} mention={mention} onOpen={open(mention)} />;
       })}
