@@ -73,11 +73,9 @@ export function EmailSignIn({
     }
   });
   const reset = () => {
-    if (!email.trim()) return toast.error('Please enter your email', { duration: 3000 });
-    if (!/^\S+@\S+\.\S+$/.test(email.trim())) {
-      return toast.error('Please enter a valid email', { duration: 10_000 });
-    }
-    void requestReset();
+    const refusal = checkEmail(email);
+    if (refusal) toast.error(refusal, { duration: 10_000 });
+    else void requestReset();
   };
 
   return (
