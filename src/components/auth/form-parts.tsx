@@ -1,14 +1,15 @@
 import { ArrowLeft } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
-import { emailProblem } from '@/common/text/email-address.pure';
 import { Button } from '@/src/components/kit/button';
 import { cn } from '@/src/components/kit/cn';
 import { ErrorNote } from '@/src/components/kit/error-note';
 import { Input, Label } from '@/src/components/kit/field';
 
 /** What both forms ask of an address before they go on. */
-export const checkEmail = (email: string): string | null =>
-  email.trim() ? emailProblem(email) : 'Please enter your email';
+export function checkEmail(email: string): string | null {
+  if (!email.trim()) return 'Please enter your email';
+  return email.includes('@') ? null : 'Please enter a valid email';
+}
 
 export function checkPassword(password: string): string | null {
   return password.length < 6 ? 'Password must be at least 6 characters' : null;
