@@ -46,6 +46,8 @@ export interface TurnStart {
 
 interface TurnStatus {
   active: boolean;
+  /** Somebody answers in the talk itself, beside those who do steps of its plan. */
+  isAnswering: boolean;
   /** Another of the owner's computers answers. */
   isElsewhere: boolean;
   /** The steps that agents do for it. */

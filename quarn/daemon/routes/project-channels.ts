@@ -40,7 +40,8 @@ export const projectChannelRoutes = routes({
     const isHere = isRunActive(key);
     const others = isHere ? [] : await runsKnownElsewhere(upstream, key);
     const isElsewhere = others.some((run) => run.projectChannelId === channelId);
-    sendData(response, { active: isHere || isElsewhere, isElsewhere, activeSubtaskIds: [] });
+    const active = isHere || isElsewhere;
+    sendData(response, { active, isAnswering: active, isElsewhere, activeSubtaskIds: [] });
   },
   'POST /project-channels/:channelId/turn': {
     ownerOnly: 'ask the team here',

@@ -159,8 +159,8 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
     await step.post(`${at}/approval`, { decision: 'approved' }),
   ];
   expect(settled.map(({ body }) => body.error?.code)).toEqual(['owner_only', 'owner_only']);
-  const working = async () =>
-    (await daemon.get(`/v1/conversations/${parent.conversation_id}/turn`)).body.data.activeSubtaskIds;
+  const turn = async () => (await daemon.get(`/v1/conversations/${parent.conversation_id}/turn`)).body.data;
+  const working = async () => (await turn()).activeSubtaskIds;
   await vi.waitFor(async () => expect(await working()).toHaveLength(2));
   // An app that had no folder on this computer has one by now.
   const [own] = (await daemon.get(`/v1/app-folders?project=${projectId}&webAppId=${app.id}`)).body.data;
@@ -169,6 +169,7 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
       .slice(-2)
       .map((turn) => turn.cwd)
       .sort();
+  expect(await turn()).toMatchObject({ active: true, isAnswering: false });
   await vi.waitFor(() => expect(folders()).toEqual([cwd, own.local_path]));
 
   expect((await daemon.post(`/v1/project-tasks/${first.key}/stop`)).body.data).toEqual({ stopped: true });
