@@ -33,11 +33,13 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
   const [channel] = (await daemon.get('/v1/project-channels')).body.data;
   const at = `/v1/project-channels/${channel.id}/turn`;
   const send = async (content: string, mentions?: object[]) => {
-    const message = await account.page(`POST /projects/${account.project}/channels/${channel.id}/messages`, {
-      content,
-    });
+    const kept = await daemon.page.post(`/v1/project-channels/${channel.id}/masked`, { content });
+    const message = await account.page(
+      `POST /projects/${account.project}/channels/${channel.id}/messages`,
+      kept.body.data,
+    );
     const started = Date.now();
-    const answer = await daemon.page.post(at, { messageId: message.id, mentions });
+    const answer = await daemon.page.post(at, { messageId: message.id, content, mentions });
     expect(answer.body.data).toEqual({ started: true, supported: true });
     expect((await daemon.get(at)).body.data).toMatchObject({ active: true, activeSubtaskIds: [] });
     await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false));
@@ -56,15 +58,20 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
     ],
     { when: 'Sell my cakes' },
   );
-  await send('Sell my cakes online', [{ type: 'app', label: 'Cake shop', value: 'app_1' }]);
+  const key = 'sk_live_4eC39HqLyjWDarjtT1zdp7dc';
+  await send(`Sell my cakes online with ${key}`, [{ type: 'app', label: 'Cake shop', value: 'app_1' }]);
   const [first] = turns();
   expect(first?.prompt).toContain('- Cake shop — app id `app_1`');
+  expect(first?.prompt).toContain(`online with ${key}`);
   expect(first?.cwd).toBe(join(home, 'brimlet', first!.cwd.split('brimlet/')[1] ?? ''));
   expect(first?.env).toMatchObject({ BRIMLET_ROLE: 'pm', BRIMLET_OWNER_DELEGATED_APPROVAL: '1' });
   const messages = (await account.page(`GET /projects/${account.project}/channels/${channel.id}/messages`))
     .data;
   expect(messages).toMatchObject([
-    { content: 'Sell my cakes online', attachments: [{ task: { key: 'MFP-1', subtaskTotal: 2 } }] },
+    {
+      content: 'Sell my cakes online with [redacted]',
+      attachments: [{ task: { key: 'MFP-1', subtaskTotal: 2 } }],
+    },
     { content: 'I planned the shop.', agentRole: 'pm', agentType: 'claude_code' },
   ]);
   const steps = (await account.page(`GET /projects/${account.project}/channels/${channel.id}/steps`)).data;
