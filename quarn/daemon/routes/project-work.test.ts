@@ -234,6 +234,10 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
   await untilIs('todo');
   await move(third.id, 'archived');
   await untilIs('ready');
+  // Brought back on the board, though nothing of it is left to start.
+  await move(parent.id, 'accepted');
+  await move(parent.id, 'todo');
+  await untilIs('ready');
   expect(turns()).toHaveLength(before);
 
   // What the owner wants to go on goes on from the step that they had stopped.

@@ -349,6 +349,7 @@ it('knows what runs, what runs again, and what has gone silent', () => {
     total: 2,
   });
   expect(planIsOverUnannounced('working', [{ ...subtask, status: 'todo' }], false)).toBeNull();
+  expect(planIsOverUnannounced('accepted', [{ ...subtask, status: 'ready' }], false)).toBeNull();
 });
 
 it('leaves the telling to the teammates at work, until the manager does something too', () => {
@@ -370,7 +371,6 @@ it('leaves the telling to the teammates at work, until the manager does somethin
   expect([isLive([{ ...step, subtask_id: 's' }]), isLive([step])]).toEqual([[false], [true]]);
 });
 
-it('puts a question of whoever works on the plan where the reader is, also when nobody wrote there', () => {
 it('shows another try below the news of how the one before ended, from its first moment', () => {
   const end = say('end', 'system', { sender: 'brimlet', message_type: 'status', created_at: at(2) });
   const records = { steps: [], artifacts: [], subtasks: [], pendingAsks: [], deciding: false };
@@ -389,6 +389,7 @@ it('shows another try below the news of how the one before ended, from its first
   expect(rows(true, [asked, half, end, answer])).toEqual(['prompt', 'half', 'end', 'whole …']);
 });
 
+it('puts a question of whoever works on the plan where the reader is, also when nobody wrote there', () => {
   const subtask = { id: 's', title: 's', status: 'working', startedAt: at(5) };
   const ask = { id: 'q', kind: 'question', title: 'Which one?' } as AgentAsk;
   const records = { steps: [], artifacts: [], subtasks: [subtask], running: true, deciding: false };
