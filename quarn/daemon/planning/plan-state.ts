@@ -1,5 +1,6 @@
 import type { TaskDetail } from '@/common/records/project-task';
 import { isClosed, isInProgress } from '@/common/tasks/task-status.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { serialQueue } from '@/system/serial-queue';
@@ -75,6 +76,11 @@ export async function closePlan(
 
 /** A plan with work left in it isn't over, whatever its task said before that came. */
 export async function takeBack(task: TaskDetail, { state }: Stand, place: PlanPlace): Promise<void> {
-  if (task.status === state || !['ready', 'failed'].includes(task.status)) return;
-  await judge(place, { id: task.id, from: ['ready', 'failed'], to: state });
+  const isOver = ['ready', 'failed'].includes(task.status) || hasMoreThanAccepted(task);
+  if (isOver && task.status !== state) await judge(place, { id: task.id, from: [task.status], to: state });
 }
+
+/** What the owner left undone when they accepted a task stays so. What they asked for since then is to be done. */
+const hasMoreThanAccepted = ({ status, acceptedAt, subtasks }: TaskDetail) =>
+  status === 'accepted' &&
+  subtasks.some((step) => step.status === 'todo' && readTime(step.createdAt) > readTime(acceptedAt));

@@ -230,6 +230,8 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
   await untilIs('failed');
   await daemon.remove(`/v1/project-tasks/${second.id}`);
   await untilIs('ready');
+  // Whoever wants more after they accepted it gets that, too.
+  await move(parent.id, 'accepted');
   const third = await add('Paint the shelf');
   await untilIs('todo');
   await move(third.id, 'archived');
