@@ -18,7 +18,7 @@ import {
   SERVER_REFS,
   stageShallowBoundaries,
 } from './git-adopt';
-import { ignoreLocalFiles, keepLocalFilesOut } from './own-files';
+import { keepLocalFilesOut, teachGit } from './own-files';
 import {
   commitAt,
   ensureRepository,
@@ -161,7 +161,7 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
   const unfinished = await unfinishedWork(folder);
   if (unfinished) {
     // Whoever finishes it by hand commits all that is there, and with it the secrets that the app gets meanwhile.
-    await ignoreLocalFiles(folder);
+    await teachGit(folder);
     // Code that began elsewhere goes on from itself once it is settled, as it would have without that.
     const ours = await headSha(folder);
     if (ours && !(await git(folder, ['merge-base', ours, theirs])).stdout)

@@ -8,7 +8,7 @@ import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
 import type { RunResult } from '@/system/run-process';
 import { isInside } from '@/system/safe-path';
-import { foreignFiles, ignoreLocalFiles, ownFiles, stageAll } from './own-files';
+import { foreignFiles, ownFiles, stageAll, teachGit } from './own-files';
 import {
   commitAt,
   copyIndex,
@@ -287,7 +287,7 @@ async function keepAll(root: string, message: string): Promise<Kept | Unkept> {
     if (!(await git('init', '-q')).ok) return 'failed';
     isOwn = true;
   }
-  if (isOwn) await ignoreLocalFiles(root);
+  if (isOwn) await teachGit(root);
   if ((await unfinishedWork(root)) || isInUse(root)) return saveBeside(root, message).catch(() => 'failed');
   const staged = await ended(root, await stageAll(root, options, Date.now() + PATIENCE_MS));
   if (!staged.ok) return staged.timedOut ? 'unfinished' : 'failed';
