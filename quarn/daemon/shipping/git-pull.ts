@@ -25,9 +25,11 @@ import {
   GitSourceError,
   git,
   gitDo,
+  gitFile,
   headSha,
   ignoredAmong,
   ignoredInTheWay,
+  isInUse,
   joinCommits,
   namesIn,
   presentAmong,
@@ -155,7 +157,7 @@ const REPLACED = 'this computer’s version replaced the one in the cloud';
 
 /** Has the folder go on from the server's commit, where nothing of its own is lost by that. */
 async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch): Promise<SyncResult> {
-  if (existsSync(join(folder, '.git/index.lock'))) {
+  if (isInUse(folder)) {
     throw new GitSourceError('Another program is saving in this folder. Try again in a minute.');
   }
   const unfinished = await unfinishedWork(folder);
@@ -168,7 +170,7 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
       await keepVersion(folder, theirs, REPLACED);
     throw new GitSourceError(unfinished);
   }
-  const isMerging = existsSync(join(folder, '.git/MERGE_HEAD'));
+  const isMerging = existsSync(gitFile(folder, 'MERGE_HEAD'));
   if (isMerging) await commitAll(folder, 'Brimlet: bring two versions together');
   const ours = await headSha(folder);
   if (!ours) {

@@ -262,6 +262,28 @@ test('a folder is kept while another git holds it', async () => {
   expect(readFileSync(join(app, 'page.txt'), 'utf8')).toBe('two');
 });
 
+test('a merge that is under way in a worktree stays under way', async () => {
+  const app = appFolder('worktrees');
+  const git = (cwd: string, ...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=o', '-c', 'user.email=o@x', ...args], { cwd, encoding: 'utf8' });
+  const write = (cwd: string, text: string) => {
+    writeFileSync(join(cwd, 'page.txt'), text);
+    git(cwd, 'add', '-A');
+    git(cwd, 'commit', '-qm', text);
+  };
+  git(app, 'init', '-q', '-b', 'main');
+  write(app, 'old');
+  const worktree = join(root, 'beside');
+  git(app, 'worktree', 'add', '-q', worktree, '-b', 'sale');
+  write(app, 'new');
+  write(worktree, 'sale');
+  expect(() => git(worktree, 'merge', '-q', 'main')).toThrow();
+  const point = await markRestorePoint(worktree, 'Settle it');
+  expect(git(worktree, 'show', `${point!.ref}:page.txt`)).toContain('<<<<<<<');
+  expect(git(worktree, 'status', '--short')).toContain('UU page.txt');
+  expect(subjects(worktree)).toEqual(['sale', 'old']);
+});
+
 test('a full disk is named where a folder can’t be kept', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const app = appFolder('full');

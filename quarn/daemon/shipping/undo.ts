@@ -14,6 +14,7 @@ import {
   copyIndex,
   git,
   gitDo,
+  gitFile,
   gitWords,
   headSha,
   ignoredInTheWay,
@@ -293,7 +294,7 @@ async function keepAll(root: string, message: string): Promise<Kept | Unkept> {
   if (!staged.ok) return staged.timedOut ? 'unfinished' : 'failed';
   const files = ownFiles(root);
   // Two versions that were brought together become one commit with both histories, also where one of them won.
-  const isMerging = isOwn && existsSync(join(root, '.git/MERGE_HEAD'));
+  const isMerging = isOwn && existsSync(gitFile(root, 'MERGE_HEAD'));
   // What of a change isn't staged by now lies in a repository of its own.
   if (!isMerging && (await git('diff', '--cached', '--quiet', ...files)).ok) {
     const ref = await headSha(root);
