@@ -153,8 +153,10 @@ export async function unfinishedWork(folder: string): Promise<string | undefined
   if (has('rebase-merge') || has('rebase-apply')) {
     return 'A rebase was begun in this folder and never ended. Ask your agent to finish it, then try again.';
   }
-  const open = has('MERGE_HEAD') ? await git(folder, ['diff', '--name-only', '--diff-filter=U', '-z']) : null;
-  for (const path of namesIn(open?.stdout ?? '')) {
+  // Not only merges stop at a conflict: picking, reverting and taking something out of the stash do, too.
+  const { stdout } = await git(folder, ['ls-files', '--unmerged', '-z']);
+  const open = namesIn(stdout).map((entry) => entry.slice(entry.indexOf('\t') + 1));
+  for (const path of new Set(open)) {
     if (!UNSETTLED.test(await readFile(join(folder, path), 'utf8').catch(() => ''))) continue;
     return `Two versions of this app are being brought together, and ${path} isn't settled yet. Ask your agent to finish that, then try again.`;
   }
