@@ -188,6 +188,32 @@ describe('a step of a plan', () => {
     ]);
   });
 
+  it('arrives in the order in which it happened, however busy the conversation is', async () => {
+    let answer = () => {};
+    const busy = new Promise<void>((done) => {
+      answer = done;
+    });
+    ({ outbox } = partsWith({
+      async call(request: Sent) {
+        if (request.body?.content === 'Of another step') await busy;
+        return call(request);
+      },
+    } as never));
+    activeTraces.set('s1', (await startTrace(outbox, { subtaskId: 's1' }))!);
+    const said = { role: 'assistant', sender: 'codex' } as const;
+    const other = makeConversationSink(outbox, 'c1', {}).createMessage({
+      ...said,
+      content: 'Of another step',
+    });
+    const sink = makeConversationSink(outbox, 'c1', { subtaskId: 's1' });
+    sent = [];
+    const own = [sink.createMessage({ ...said, content: 'I build it.' }), sink.createStep(step)];
+    answer();
+    await Promise.all([...own, other]);
+    const order = sent.map(({ body }) => body.content ?? body.title);
+    expect(order.filter((text) => text !== 'Of another step')).toEqual(['I build it.', 'Build']);
+  });
+
   it('hands over what it made for the owner', async () => {
     const sink = makeConversationSink(outbox, 'c1', { subtaskId: 's1' });
     for (const refType of ['agent_declared', 'page_check'])

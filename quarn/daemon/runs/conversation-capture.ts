@@ -28,10 +28,12 @@ export async function takeFromOwner(
 }
 
 /** The id of the written message, or null. */
-export const createMessage = (outbox: Outbox, conversationId: string, message: RunMessage) =>
-  idOf(
-    writeToCloud(outbox, laneOf(conversationId), recordIn(conversationId, 'messages', redactValue(message))),
-  );
+export const createMessage = (
+  outbox: Outbox,
+  conversationId: string,
+  message: RunMessage,
+  lane = laneOf(conversationId),
+) => idOf(writeToCloud(outbox, lane, recordIn(conversationId, 'messages', redactValue(message))));
 
 export const createStep = (outbox: Outbox, conversationId: string, step: RunStep) =>
   idOf(writeToCloud(outbox, laneOf(conversationId), stepInTalk(conversationId, step)));

@@ -38,15 +38,16 @@ export function makeConversationSink(outbox: Outbox, conversationId: string, spe
       const { role, agent, model, effort, startedAt, subtaskId } = speaker;
       const run = startedAt ? new Date(startedAt).toISOString() : undefined;
       const context = { ...(run && { run }), ...(effort && { effort }), ...message.context };
-      const id = await conversationCapture.createMessage(outbox, conversationId, {
+      const record = {
         agentRole: role,
         agentType: agent,
         agentModel: model,
         subtaskId,
         ...message,
         context: Object.keys(context).length > 0 ? context : undefined,
-        messageType: message.messageType === 'status' ? 'status' : messageTypeFor(message),
-      });
+        messageType: message.messageType === 'status' ? ('status' as const) : messageTypeFor(message),
+      };
+      const id = await conversationCapture.createMessage(outbox, conversationId, record, trace()?.lane);
       lastMessage = id ?? lastMessage;
     },
 

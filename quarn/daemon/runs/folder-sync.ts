@@ -8,7 +8,7 @@ import { appsOnDisk, resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app
 import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { isNewsThatTheyPart, mergeOwnNotes } from '@/quarn/daemon/shipping/parted-versions';
+import { isNewsThatTheyPart } from '@/quarn/daemon/shipping/parted-versions';
 import { whenAborted } from '@/system/when-aborted';
 import { type LiveTurn, tellEnd } from './live-turn';
 import { warningCardBlock } from './run-errors.pure';
@@ -53,7 +53,6 @@ async function syncFolders(turn: LiveTurn, phase: 'pull' | 'push', signal: Abort
         if (phase === 'push') return await sendWork(upstream, target, syncPush);
         const result = await syncPull?.(syncRequest(inTime, target));
         if (result?.ok !== false || result.state !== 'diverged') return;
-        await mergeOwnNotes(target.folder).catch(() => {});
         // In work on the project, every app of it has its folder there.
         const isAbout = target.webAppId === webAppId || target.folder === cwd || others.includes(target);
         if (!isAbout || !(await isNewsThatTheyPart(target.folder))) return;

@@ -17,7 +17,8 @@ const ATTEMPTS: readonly Change[] = [{ kind: 'tasks' }];
 export class SubtaskTrace {
   constructor(
     private readonly outbox: Outbox,
-    private readonly lane: string,
+    /** What is said during the attempt takes it, too: pages lay words and steps out by when they arrived. */
+    readonly lane: string,
     private readonly run: Pick<Handed, 'id'>,
   ) {}
 

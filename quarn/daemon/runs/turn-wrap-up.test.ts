@@ -162,6 +162,38 @@ it('keeps an app below a project apart, and never makes a repository of somebody
   expect(existsSync(join(other, '.git'))).toBe(false);
 });
 
+it('keeps an app in a repository of its owner also on a branch that has never had its marker', async () => {
+  const repository = join(home, 'code/shop');
+  mkdirSync(repository, { recursive: true });
+  writeFileSync(join(repository, 'page.html'), 'one\n');
+  git(repository, 'init', '-q', '-b', 'main');
+  const commit = (message: string) => {
+    git(repository, 'add', '-A');
+    git(repository, '-c', 'user.name=o', '-c', 'user.email=o@x', 'commit', '-qm', message);
+  };
+  commit('Mine');
+  git(repository, 'branch', 'older');
+  marked(repository, '.brimlet-app', { appId: 'a1', projectId: 'p' });
+  commit('Linked');
+  rows['/app-folders'] = [{ web_app_id: 'a1', local_path: repository }];
+  agents.turn('claude', [run('echo two >> page.html'), say('Done.')]);
+  const paths = async () =>
+    (await turn({ cwd: repository })).summary?.output as { changedFiles: { path: string }[] } | undefined;
+
+  git(repository, 'switch', '-q', 'older');
+  expect((await paths())?.changedFiles).toMatchObject([{ path: 'page.html' }]);
+  expect(await listRestorePoints(repository)).toMatchObject([{ label: 'Change the page' }]);
+
+  // Whoever deletes the marker takes the folder back.
+  commit('Work');
+  git(repository, 'rm', '-q', '.brimlet-app');
+  for (const message of [undefined, 'Without it']) {
+    if (message) commit(message);
+    expect(await paths()).toBeUndefined();
+    expect(existsSync(join(repository, '.brimlet-app'))).toBe(false);
+  }
+});
+
 const checked = (ok: boolean): VerifyResult => ({
   ok,
   cwd: app,

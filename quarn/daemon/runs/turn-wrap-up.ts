@@ -29,6 +29,7 @@ import { isHalted } from './active-runs';
 import { changedFiles, recordChangeSummary, toCardPageCheck } from './change-summary';
 import { autoSyncFolder } from './folder-sync';
 import { type LiveTurn, type Restorable, tell } from './live-turn';
+import { markAgain } from './lost-markers';
 import { warningCardBlock } from './run-errors.pure';
 import { runHeadline } from './run-identity.pure';
 import type { TurnAgent } from './turn-attempts';
@@ -40,6 +41,7 @@ const DECISION_MS = 2_000;
 /** Brings the turn's folder up to date, then keeps what is in it: for undo, and to measure the turn against. */
 export async function openTurnFolders(turn: LiveTurn): Promise<void> {
   await autoSyncFolder(turn, 'pull');
+  await markAgain(turn.daemon, turn.opts);
   const folders = await foldersOf(turn.daemon, turn.opts);
   if (folders.length === 0) return;
   const label = labelOf(turn.opts);

@@ -18,16 +18,18 @@ import {
   stageShallowBoundaries,
   wentFromHere,
 } from './git-adopt';
-import { ignoreLocalFiles, keepLocalFilesOut } from './own-files';
+import { keepLocalFilesOut, teachGit } from './own-files';
 import {
   commitAt,
   ensureRepository,
   GitSourceError,
   git,
   gitDo,
+  gitFile,
   headSha,
   ignoredAmong,
   ignoredInTheWay,
+  isInUse,
   joinCommits,
   namesIn,
   presentAmong,
@@ -155,20 +157,20 @@ const REPLACED = 'this computer’s version replaced the one in the cloud';
 
 /** Has the folder go on from the server's commit, where nothing of its own is lost by that. */
 async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch): Promise<SyncResult> {
-  if (existsSync(join(folder, '.git/index.lock'))) {
+  if (isInUse(folder)) {
     throw new GitSourceError('Another program is saving in this folder. Try again in a minute.');
   }
   const unfinished = await unfinishedWork(folder);
   if (unfinished) {
     // Whoever finishes it by hand commits all that is there, and with it the secrets that the app gets meanwhile.
-    await ignoreLocalFiles(folder);
+    await teachGit(folder);
     // Code that began elsewhere goes on from itself once it is settled, as it would have without that.
     const ours = await headSha(folder);
     if (ours && !(await git(folder, ['merge-base', ours, theirs])).stdout)
       await keepVersion(folder, theirs, REPLACED);
     throw new GitSourceError(unfinished);
   }
-  const isMerging = existsSync(join(folder, '.git/MERGE_HEAD'));
+  const isMerging = existsSync(gitFile(folder, 'MERGE_HEAD'));
   if (isMerging) await commitAll(folder, 'Brimlet: bring two versions together');
   const ours = await headSha(folder);
   if (!ours) {

@@ -195,21 +195,35 @@ async function codeIn(folder: string, repository: string): Promise<string[]> {
  * stay on disk and leave the next commit.
  */
 export async function keepLocalFilesOut(folder: string): Promise<void> {
-  await ignoreLocalFiles(folder);
+  await teachGit(folder);
   const args = ['rm', '-r', '--cached', '--quiet', '--ignore-unmatch', '--'];
   await git(folder, [...args, ...anywhere(NEVER_BUNDLE, 'glob')]);
 }
 
-/** Also for an agent that commits everything by itself. */
-export async function ignoreLocalFiles(folder: string): Promise<void> {
-  const { ok, stdout } = await git(folder, ['rev-parse', '--git-path', 'info/exclude']);
+/** What git has to know of our files: also for whoever commits and merges by themselves, an agent or the owner. */
+export async function teachGit(folder: string): Promise<void> {
+  const files = ['--git-path', 'info/exclude', '--git-path', 'info/attributes'];
+  const { ok, stdout } = await git(folder, ['rev-parse', ...files]);
   if (!ok) return;
+  const [exclude = '', attributes = ''] = stdout.trim().split('\n');
   try {
-    changeUserFile(resolve(folder, stdout.trim()), withOurExcludes);
+    changeUserFile(resolve(folder, exclude), withOurExcludes);
+    if (changeUserFile(resolve(folder, attributes), withOurMerging))
+      await git(folder, ['config', `merge.${KEEPS_OURS}.driver`, 'true']);
   } catch {
     // A file that can't be read or written stays as it is.
   }
 }
+
+const KEEPS_OURS = 'brimlet-notes';
+/**
+ * What Brimlet notes down after every turn, on each computer and branch for itself. Whoever merges keeps what is there: nobody
+ * could settle it line by line, and it isn't worth it.
+ */
+const OWN_NOTES = `/.brimlet/memory/project.json merge=${KEEPS_OURS}`;
+
+const withOurMerging = (text: string): string =>
+  text.split('\n').includes(OWN_NOTES) ? text : `${text && `${text.trimEnd()}\n`}${OWN_NOTES}\n`;
 
 /** What the block held in earlier versions and is said otherwise by now. */
 const FORMER = [

@@ -3,15 +3,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { LAST_MET } from './git-adopt';
-import { isNewsThatTheyPart, mergeOwnNotes } from './parted-versions';
+import { teachGit } from './own-files';
+import { isNewsThatTheyPart } from './parted-versions';
 import { ensureRepository, gitDo } from './repository';
 
 test('versions that part are news once, and what Brimlet noted down in each is no conflict', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'parted-'));
   const notes = join(folder, '.brimlet/memory/project.json');
-  mkdirSync(join(notes, '..'), { recursive: true });
   await ensureRepository(folder);
   const commit = async (text: string) => {
+    mkdirSync(join(notes, '..'), { recursive: true });
     writeFileSync(notes, JSON.stringify({ recent: [text] }));
     await gitDo(folder, ['add', '-A']);
     await gitDo(folder, ['commit', '--quiet', '-m', text]);
@@ -24,11 +25,11 @@ test('versions that part are news once, and what Brimlet noted down in each is n
     await gitDo(folder, ['checkout', '--quiet', '-']);
     await commit(`${name} here`);
   };
-  await commit('both');
+  await gitDo(folder, ['commit', '--quiet', '--allow-empty', '-m', 'both']);
 
   await part('first');
   expect([await isNewsThatTheyPart(folder), await isNewsThatTheyPart(folder)]).toEqual([true, false]);
-  await mergeOwnNotes(folder);
+  await teachGit(folder);
   await gitDo(folder, ['merge', '--quiet', '--no-edit', 'first']);
   expect(JSON.parse(readFileSync(notes, 'utf8'))).toEqual({ recent: ['first here'] });
 

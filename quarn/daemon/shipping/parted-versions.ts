@@ -1,5 +1,3 @@
-import { resolve } from 'node:path';
-import { changeUserFile } from '@/quarn/cli/user-file';
 import { LAST_MET } from './git-adopt';
 import { commitAt, git, isPartOf } from './repository';
 
@@ -15,19 +13,4 @@ export async function isNewsThatTheyPart(folder: string): Promise<boolean> {
   if (told && !(await isPartOf(folder, told))) return false;
   if (met) await git(folder, ['update-ref', TOLD, met]);
   return true;
-}
-
-/** What Brimlet notes down after every turn, on each computer for itself. */
-const OWN_NOTES = '.brimlet/memory/project.json';
-const KEEPS_OURS = 'brimlet-notes';
-
-/** Whoever merges them keeps the notes of this computer: nobody could settle them line by line, and they aren't worth it. */
-export async function mergeOwnNotes(folder: string): Promise<void> {
-  const { ok, stdout } = await git(folder, ['rev-parse', '--git-path', 'info/attributes']);
-  if (!ok) return;
-  const line = `/${OWN_NOTES} merge=${KEEPS_OURS}`;
-  const withLine = (text: string) =>
-    text.split('\n').includes(line) ? text : `${text && `${text.trimEnd()}\n`}${line}\n`;
-  await git(folder, ['config', `merge.${KEEPS_OURS}.driver`, 'true']);
-  changeUserFile(resolve(folder, stdout.trim()), withLine);
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync, statSync } from 'node:fs';
 import { copyFile, lstat, readdir, readFile, realpath, rm, stat, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -48,6 +48,14 @@ export async function isGitRepo(folder: string): Promise<boolean> {
   return (await real(stdout.trim())) === (await real(folder));
 }
 
+/** Where git keeps a file about what is checked out in the folder. In a worktree, `.git` is a file that names the place. */
+export function gitFile(folder: string, name: string): string {
+  const own = join(folder, '.git');
+  const isNamed = statSync(own, { throwIfNoEntry: false })?.isFile();
+  const [, place] = (isNamed && /^gitdir: (.+)$/m.exec(readFileSync(own, 'utf8'))) || [];
+  return join(place ? resolve(folder, place) : own, name);
+}
+
 const STARTED_AT = Date.now() - process.uptime() * 1000;
 const OLD_LOCK_MS = 10 * 60_000;
 /** Of one from before this start, which most likely ended with the app. */
@@ -61,10 +69,10 @@ const LOCKS = [INDEX_LOCK, 'HEAD.lock', 'config.lock', 'packed-refs.lock'];
  * large as all it was to keep.
  */
 export async function removeOldLocks(folder: string, patienceMs?: number): Promise<void> {
-  const packs = join(folder, '.git', 'objects', 'pack');
+  const packs = gitFile(folder, 'objects/pack');
   const halves = (await readdir(packs).catch((): string[] => [])).filter((name) => name.startsWith('tmp_'));
   await Promise.all([
-    ...LOCKS.map((name) => removeOld(join(folder, '.git', name), patienceMs)),
+    ...LOCKS.map((name) => removeOld(gitFile(folder, name), patienceMs)),
     ...halves.map((name) => removeOld(join(packs, name))),
   ]);
 }
@@ -76,7 +84,7 @@ async function removeOld(path: string, patienceMs?: number): Promise<void> {
 }
 
 /** Whether another program is changing what is staged in the folder, or has left its lock there. */
-export const isInUse = (folder: string): boolean => existsSync(join(folder, '.git', INDEX_LOCK));
+export const isInUse = (folder: string): boolean => existsSync(gitFile(folder, INDEX_LOCK));
 
 const FALLBACK_IDENTITY = { name: 'Brimlet Quarn', email: 'brimlet@localhost' };
 
@@ -127,7 +135,7 @@ export async function withOwnIndex<T>(task: (env: { GIT_INDEX_FILE: string }) =>
  * knows which of them may have changed within the same second: with a later one, such a change would be missed.
  */
 export async function copyIndex(folder: string, to: string): Promise<void> {
-  const index = join(folder, '.git', 'index');
+  const index = gitFile(folder, 'index');
   const known = await stat(index).catch(() => undefined);
   if (!known) return;
   await copyFile(index, to);
@@ -141,12 +149,14 @@ const UNSETTLED = /^<{7} [\s\S]*^>{7} /m;
  * that anybody wants: files are missing, or have both sides of a conflict in them.
  */
 export async function unfinishedWork(folder: string): Promise<string | undefined> {
-  const has = (name: string) => existsSync(join(folder, '.git', name));
+  const has = (name: string) => existsSync(gitFile(folder, name));
   if (has('rebase-merge') || has('rebase-apply')) {
     return 'A rebase was begun in this folder and never ended. Ask your agent to finish it, then try again.';
   }
-  const open = has('MERGE_HEAD') ? await git(folder, ['diff', '--name-only', '--diff-filter=U', '-z']) : null;
-  for (const path of namesIn(open?.stdout ?? '')) {
+  // Not only merges stop at a conflict: picking, reverting and taking something out of the stash do, too.
+  const { stdout } = await git(folder, ['ls-files', '--unmerged', '-z']);
+  const open = namesIn(stdout).map((entry) => entry.slice(entry.indexOf('\t') + 1));
+  for (const path of new Set(open)) {
     if (!UNSETTLED.test(await readFile(join(folder, path), 'utf8').catch(() => ''))) continue;
     return `Two versions of this app are being brought together, and ${path} isn't settled yet. Ask your agent to finish that, then try again.`;
   }

@@ -262,6 +262,37 @@ test('a folder is kept while another git holds it', async () => {
   expect(readFileSync(join(app, 'page.txt'), 'utf8')).toBe('two');
 });
 
+test.each([
+  ['merge', 'a worktree'],
+  ['merge', 'its folder'],
+  ['cherry-pick', 'its folder'],
+  ['stash pop', 'its folder'],
+])('a %s that stopped at a conflict in %s is left to whoever began it', async (command, place) => {
+  const app = appFolder(`${command} in ${place}`);
+  const git = (cwd: string, ...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=o', '-c', 'user.email=o@x', ...args], { cwd, encoding: 'utf8' });
+  const write = (cwd: string, text: string) => {
+    writeFileSync(join(cwd, 'page.txt'), text);
+    git(cwd, 'add', '-A');
+    if (text !== 'stashed') git(cwd, 'commit', '-qm', text);
+  };
+  git(app, 'init', '-q', '-b', 'main');
+  write(app, 'old');
+  git(app, 'branch', 'sale');
+  write(app, 'new');
+  const folder = place === 'a worktree' ? join(root, 'beside') : app;
+  if (folder === app) git(app, 'switch', '-q', 'sale');
+  else git(app, 'worktree', 'add', '-q', folder, 'sale');
+  write(folder, 'stashed');
+  git(folder, 'stash', '-q');
+  write(folder, 'sale');
+  expect(() => git(folder, ...command.split(' '), ...(command === 'stash pop' ? [] : ['main']))).toThrow();
+  const point = await markRestorePoint(folder, 'Settle it');
+  expect(git(folder, 'show', `${point!.ref}:page.txt`)).toContain('<<<<<<<');
+  expect(git(folder, 'status', '--short')).toContain('UU page.txt');
+  expect(subjects(folder)).toEqual(['sale', 'old']);
+});
+
 test('a full disk is named where a folder can’t be kept', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const app = appFolder('full');

@@ -8,12 +8,13 @@ import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
 import type { RunResult } from '@/system/run-process';
 import { isInside } from '@/system/safe-path';
-import { foreignFiles, ignoreLocalFiles, ownFiles, stageAll } from './own-files';
+import { foreignFiles, ownFiles, stageAll, teachGit } from './own-files';
 import {
   commitAt,
   copyIndex,
   git,
   gitDo,
+  gitFile,
   gitWords,
   headSha,
   ignoredInTheWay,
@@ -287,13 +288,13 @@ async function keepAll(root: string, message: string): Promise<Kept | Unkept> {
     if (!(await git('init', '-q')).ok) return 'failed';
     isOwn = true;
   }
-  if (isOwn) await ignoreLocalFiles(root);
+  if (isOwn) await teachGit(root);
   if ((await unfinishedWork(root)) || isInUse(root)) return saveBeside(root, message).catch(() => 'failed');
   const staged = await ended(root, await stageAll(root, options, Date.now() + PATIENCE_MS));
   if (!staged.ok) return staged.timedOut ? 'unfinished' : 'failed';
   const files = ownFiles(root);
   // Two versions that were brought together become one commit with both histories, also where one of them won.
-  const isMerging = isOwn && existsSync(join(root, '.git/MERGE_HEAD'));
+  const isMerging = isOwn && existsSync(gitFile(root, 'MERGE_HEAD'));
   // What of a change isn't staged by now lies in a repository of its own.
   if (!isMerging && (await git('diff', '--cached', '--quiet', ...files)).ok) {
     const ref = await headSha(root);
