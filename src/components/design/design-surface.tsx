@@ -182,7 +182,10 @@ export function DesignSurface({ projectId }: { projectId: string }) {
               <span />
             )}
             {board.isRead ? (
-              <BoardSaveBar projectId={projectId} pages={pages} inUse={mode === 'use'} edits={edits} />
+              // Beside a conversation the board has little room. It then stands below the others, however short it is.
+              <div className="order-last flex basis-full empty:hidden @3xl/board:order-none @3xl/board:basis-auto">
+                <BoardSaveBar projectId={projectId} pages={pages} inUse={mode === 'use'} edits={edits} />
+              </div>
             ) : null}
             {pages.length > 0 ? <ShareButton projectId={projectId} /> : <span />}
           </div>
