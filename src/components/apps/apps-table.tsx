@@ -125,7 +125,7 @@ function AppRow({
         <span className="flex items-center justify-between gap-4">
           <AppEnvironmentCell status={app.status} url={resolveAppIframeUrl(app, 'production')} isLive />
           {app.updatedAt ? (
-            <span className="text-faint text-xs max-lg:hidden">
+            <span className="whitespace-nowrap text-faint text-xs max-lg:hidden">
               <Ago at={app.updatedAt} />
             </span>
           ) : null}
