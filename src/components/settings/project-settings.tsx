@@ -21,6 +21,7 @@ import {
 } from '@/src/components/kit';
 import { followUpGoals } from '@/src/components/workspace/standing-work';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import { clearSharedReads } from '@/src/quarn-client/reads';
 import { leaveDeletedProject, type ProjectState, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { SettingsGroup, SettingsPage, SettingsRow } from './settings-frame';
@@ -101,6 +102,8 @@ function Danger({ project }: { project: ProjectState }) {
     if (asking === 'reset') {
       await resetProject(userId, project.id);
       forgetMessages(project.id);
+      // Talks are only read on from where they were.
+      clearSharedReads();
       void followUpGoals(project.id).catch(() => {});
       toast.success('The project is empty again');
     } else {
@@ -117,7 +120,10 @@ function Danger({ project }: { project: ProjectState }) {
   return (
     <>
       <SettingsGroup title="Danger zone">
-        <SettingsRow label="Reset" hint="Removes tasks, conversations, channels and documents. Apps stay.">
+        <SettingsRow
+          label="Reset"
+          hint="Removes tasks, messages, documents, memory and all data that apps have stored. Apps and channels stay."
+        >
           <Button size="sm" variant="outline" onClick={() => setAsking('reset')}>
             Reset project
           </Button>

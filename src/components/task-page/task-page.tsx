@@ -1,7 +1,6 @@
 'use client';
 
 import Link from 'next/link';
-import { isUndecided } from '@/common/tasks/task-vocabulary.pure';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { useKnownTitle } from '@/src/components/common/known-title';
 import { isPanelTab } from '@/src/components/common/panel-tabs.pure';
@@ -133,7 +132,7 @@ function Thread({ page }: { page: TaskPageState }) {
   const stepOf = ({ id }: ThreadSubtask) => task?.subtasks.find((step) => step.id === id);
 
   const decision =
-    task && isUndecided(task) && task.subtasks.length > 0 ? (
+    task && progress.proposed ? (
       <TaskDecisionCard
         subtasks={task.subtasks}
         filing={progress.filing}
@@ -164,6 +163,7 @@ function Thread({ page }: { page: TaskPageState }) {
       onCreateApp={questions.onCreateApp}
       task={task ?? undefined}
       running={talk.running}
+      answering={talk.answering}
       activeSubtaskIds={progress.activeSteps}
       onSend={(text) => say(text)}
       onStop={talk.stop}

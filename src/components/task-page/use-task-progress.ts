@@ -3,6 +3,7 @@
 import { useMemo } from 'react';
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { NO_WORK } from '@/common/records/task-work';
+import { isUndecided } from '@/common/tasks/task-vocabulary.pure';
 import { isBeingPlanned } from '@/common/tasks/task-work';
 import { planIsOverUnannounced } from '@/src/components/conversation/thread/manager-rules.pure';
 import { useTaskAttempts } from '@/src/components/tasks/use-task-records';
@@ -31,6 +32,7 @@ export function useTaskProgress(
   );
   const live = work.workers.length > 0;
   const over = live ? null : planIsOverUnannounced(task?.status, planned, running);
+  const proposed = task !== null && isUndecided(task) && planned.length > 0;
   const activeSteps = useMemo(() => work.workers.flatMap(({ stepId }) => stepId ?? []), [work]);
   return {
     subtasks,
@@ -39,7 +41,9 @@ export function useTaskProgress(
     live,
     /** Its plan is being made. */
     filing: isBeingPlanned(work),
-    finished: task?.status === 'ready' || over?.failed === 0,
+    /** Its owner has to decide on a plan. */
+    proposed,
+    finished: !proposed && (task?.status === 'ready' || over?.failed === 0),
     /** The ids of the steps that are worked on. */
     activeSteps,
     activeIds: useMemo(() => new Set(activeSteps), [activeSteps]),

@@ -69,6 +69,15 @@ test('a step whose agent was missing waits for its owner once it has one', async
   expect(requests).toEqual([]);
 });
 
+test('a step that is added to a plan which was through waits for its owner', async () => {
+  const { result, rerender } = show(plan('ready'));
+  rerender(plan('ready', 'todo'));
+  await waitFor(() => expect(result.current.pending).toBe(1));
+  rerender({ ...plan('ready', 'todo'), status: 'accepted' });
+  await waitFor(() => expect(result.current.pending).toBe(0));
+  expect(requests).toEqual([]);
+});
+
 test('a plan that an earlier phase of its goal holds up can be started from its page later', async () => {
   const held = [
     { id: 't', title: 'Pages', kind: 'goal', reason: 'waiting for the “Service” phase to finish' },

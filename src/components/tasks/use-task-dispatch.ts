@@ -48,7 +48,8 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
   // What the owner has stopped waits for their word.
   const open = subtasks.filter(({ status, stoppedAt }) => status === 'todo' && !stoppedAt);
   const withoutAgent = open.filter(({ plannedRunner }) => plannedRunner?.isMissing);
-  const waiting = retrying || open.length - withoutAgent.length;
+  const queued = open.filter((step) => !withoutAgent.includes(step)).map(({ id }) => id);
+  const waiting = retrying || queued.length;
   const startable = approved && !isWorking ? waiting : 0;
   const latest = useRef({ task, options, startable });
   latest.current = { task, options, startable };
@@ -87,23 +88,23 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
 
   const key = task && options.conversationId && options.cwd ? planKey(task, options.nonce) : null;
   const taskId = task?.id;
-  const lacking = withoutAgent.map(({ id }) => id).join();
-  const seen = useRef<{ taskId?: string; key: string; lacking: string } | null>(null);
+  const queue = queued.join();
+  const seen = useRef<{ taskId?: string; key: string; queue: string } | null>(null);
 
   useEffect(() => {
     if (key === null) return;
     const isFirstLook = seen.current?.taskId !== taskId;
     const changed = seen.current?.key !== key;
-    // Whoever chooses an agent for a step may still want to choose its model: the start is theirs.
-    const hasNewAgent = seen.current?.lacking !== lacking && !changed;
-    seen.current = { taskId, key, lacking };
+    // A step that was added, or that has an agent only now, may still be thought over: the start is its owner's.
+    const isQueuedAnew = seen.current?.queue !== queue && !changed;
+    seen.current = { taskId, key, queue };
     if (!approved || waiting === 0) setPending(0);
-    else if (isFirstLook || retrying > 0 || hasNewAgent) setPending(startable);
+    else if (isFirstLook || retrying > 0 || isQueuedAnew) setPending(startable);
     else if (changed) {
       setPending(0);
       void start('unasked');
     }
-  }, [key, taskId, lacking, approved, waiting, retrying, startable, start]);
+  }, [key, taskId, queue, approved, waiting, retrying, startable, start]);
 
   useEffect(() => {
     if (startingSince === null) return;
