@@ -98,8 +98,11 @@ async function saveCanvas(projectId: string, fields: Fields, call: Call) {
   if (![fields.links, fields.notes, fields.ink].some(Array.isArray))
     throw new Refusal('Send the `links`, `notes` and `ink` of the canvas.');
   const project = await folderToWrite(call, projectId);
-  const ids = new Set(readPages(project).pages.map(({ id }) => id));
-  writeCanvas(project, readAnnotationsFrom(fields, ids));
+  const { pages } = readPages(project);
+  const marks = readAnnotationsFrom(fields, new Set(pages.map(({ id }) => id)));
+  // Notes and drawings lie on a page by its place alone, so no page that comes later may push it away from there.
+  if (marks.notes.length + marks.ink.length > 0) writePages(project, pages);
+  writeCanvas(project, marks);
   return readCanvas(project);
 }
 

@@ -75,13 +75,15 @@ test('a board: pages are made, marked and changed, and nothing else is touched',
   expect((await daemon.put('/v1/design-pages/canvas', { projectId })).status).toBe(400);
   expect((await board()).annotations).toMatchObject({ links: [{ id: 'link-1' }], notes: [{ text: 'Why?' }] });
 
-  // What is drawn later stands right below what has a place.
+  // What is drawn later stands right below them, so that notes stay on their pages.
   const placed = (await board()).pages;
-  await daemon.put('/v1/design-pages', { projectId, pages: placed });
-  put('cakes/design/zoo.html');
+  put('cakes/design/aisle.html');
   const below = Math.max(...placed.map(({ y, height }) => y + height));
-  expect((await board()).pages.at(-1)).toMatchObject({ title: 'Zoo', y: below + 160 });
-  rmSync(join(app, 'design/zoo.html'));
+  expect((await board()).pages).toMatchObject([
+    ...placed.map(({ id, y }) => ({ id, y })),
+    { title: 'Aisle', y: below + 160 },
+  ]);
+  rmSync(join(app, 'design/aisle.html'));
 
   put('old.html', Buffer.from('<p>caf\xe9</p>', 'latin1'));
   writeFileSync(join(home, 'secret.html'), '<p>x</p>');

@@ -81,7 +81,8 @@ function AppRow({
   const FolderIcon = folder ? FolderCheck : Folder;
   return (
     <tr className="relative hover:bg-raised">
-      <td className="px-3 py-2.5">
+      {/* Its name takes the room that the others leave. */}
+      <td className="w-full min-w-60 max-w-0 px-3 py-2.5">
         <span className="flex items-center gap-3">
           <AppThumb
             imageUrl={app.screenshotUrl}
@@ -97,7 +98,7 @@ function AppRow({
               type="button"
               title={app.name}
               onClick={onOpen}
-              className="bm-focus block max-w-36 truncate rounded-sm font-medium after:absolute after:inset-0 lg:max-w-60"
+              className="bm-focus block max-w-full truncate rounded-sm font-medium after:absolute after:inset-0"
             >
               {app.name}
             </button>
@@ -124,7 +125,7 @@ function AppRow({
         <span className="flex items-center justify-between gap-4">
           <AppEnvironmentCell status={app.status} url={resolveAppIframeUrl(app, 'production')} isLive />
           {app.updatedAt ? (
-            <span className="text-faint text-xs max-lg:hidden">
+            <span className="whitespace-nowrap text-faint text-xs max-lg:hidden">
               <Ago at={app.updatedAt} />
             </span>
           ) : null}

@@ -1,7 +1,7 @@
 'use client';
 
 import { ChevronDown, CloudUpload, Maximize, Minus, Plus, Redo2, Undo2, X } from 'lucide-react';
-import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { DesignPage } from '@/common/design/design-records';
 import { Button, cn, IconButton, useBusy } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
@@ -58,9 +58,19 @@ export function PagePicker({
   children: (close: () => void) => ReactNode;
 }) {
   const [open, setOpen] = useState(false);
+  const button = useRef<HTMLButtonElement>(null);
+  const onKey = (event: KeyboardEvent) => {
+    if (!open || event.key !== 'Escape') return;
+    // The picked page stays picked.
+    event.stopPropagation();
+    setOpen(false);
+    button.current?.focus();
+  };
   return (
-    <div className="relative" data-board-panel>
+    // biome-ignore lint/a11y/noStaticElementInteractions: a key closes the whole list
+    <div className="relative" data-board-panel onKeyDown={onKey}>
       <button
+        ref={button}
         type="button"
         aria-expanded={open}
         className={cn(BAR, 'bm-focus h-8 max-w-72 gap-2 px-3 text-sm hover:text-foreground')}
@@ -68,7 +78,7 @@ export function PagePicker({
       >
         <span className="truncate font-medium">{title ?? 'Pages'}</span>
         {title ? null : <span className="text-faint text-xs tabular-nums">{count}</span>}
-        <ChevronDown aria-hidden="true" className="size-3.5 text-faint" />
+        <ChevronDown aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
       </button>
       {open ? children(() => setOpen(false)) : null}
     </div>
@@ -108,8 +118,7 @@ export function BoardSaveBar({
   if (unsaved === 0 && gone.length === 0 && !status && !canRedo) return null;
   return (
     <div
-      // Beside a conversation the board has little room.
-      className="order-last flex max-w-[min(32rem,100%)] flex-col gap-1 rounded-lg bg-raised p-1 text-sm shadow-lg @3xl/board:order-none"
+      className="flex max-w-[min(32rem,100%)] flex-col gap-1 rounded-lg bg-raised p-1 text-sm shadow-lg"
       data-board-panel
       role="status"
     >

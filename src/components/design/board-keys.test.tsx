@@ -22,6 +22,7 @@ function Board() {
     <section ref={frame} {...useBoardKeys(frame, BOARD, hears)}>
       <input type="radio" aria-label="Red" />
       <input aria-label="Name" />
+      <select aria-label="Weight" />
     </section>
   );
 }
@@ -33,6 +34,10 @@ test('who has chosen a colour goes on with the keys of the board, but for those 
   await userEvent.click(screen.getByRole('textbox'));
   await userEvent.keyboard('{Control>}z{/Control}');
   expect(undo).toHaveBeenCalledOnce();
+  // Where nothing is typed, there is nothing else to take back.
+  await userEvent.click(screen.getByRole('combobox'));
+  await userEvent.keyboard('{ArrowRight}{Control>}z{/Control}');
+  expect(undo).toHaveBeenCalledTimes(2);
   expect(move).not.toHaveBeenCalled();
 });
 

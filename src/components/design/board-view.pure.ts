@@ -48,6 +48,17 @@ export function viewOf({ x, y, width, height }: BoardPlace, window: Size): View 
   };
 }
 
+/** Moves no further than it takes to have all of a box of the window in sight; where that is too small, its beginning. */
+export function viewWith(view: View, box: BoardPlace, window: Size): View {
+  const way = (start: number, length: number, room: number, margin: number) =>
+    Math.max(margin - start, Math.min(0, room - margin - length - start));
+  return {
+    x: view.x + way(box.x, box.width, window.width, MARGIN),
+    y: view.y + way(box.y, box.height, window.height, HIGH_MARGIN),
+    zoom: view.zoom,
+  };
+}
+
 /** What one sees first: all pages, or as many of the first ones as can still be read. */
 export function firstView(places: readonly BoardPlace[], window: Size): View {
   const all = boundsOfPlaces(places);

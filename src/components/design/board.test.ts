@@ -4,7 +4,7 @@ import { linkGeometry } from '@/common/design/board-lines.pure';
 import type { DesignPage, EditReport, PagesRead } from '@/common/design/design-records';
 import type { InspectedNode, LayerNode } from '@/common/design/frame-messages';
 import { promptWithBrand } from '@/src/components/common/image-generation.pure';
-import { firstView, resized, toBoard, visibleIn, zoomedAt } from './board-view.pure';
+import { firstView, resized, toBoard, viewWith, visibleIn, zoomedAt } from './board-view.pure';
 import { assign, suggested } from './brand-import.pure';
 import { strokesAt, withMark, withMarksOf, withoutMarks } from './canvasAnnotations.pure';
 import {
@@ -202,6 +202,10 @@ test('the board: the view keeps the point under the pointer, pages their opposit
   expect(first.zoom).toBeGreaterThan(0.5);
   expect(visibleIn(column, first, window, 0)).toContain('0');
   expect(visibleIn(column, first, window, 0)).not.toContain('20');
+
+  // What grows over the edge comes into sight, and nothing else moves.
+  expect(viewWith(view, box(1100, 200, 260, 160), window)).toEqual({ ...view, x: view.x - 208 });
+  expect(viewWith(view, box(300, 300, 260, 160), window)).toEqual(view);
 
   expect(resized(box(0, 0, 300, 300), 'nw', 250, -50)).toEqual({ x: 180, y: -50, width: 120, height: 350 });
   const near = linkGeometry(box(0, 0), box(110, 20));

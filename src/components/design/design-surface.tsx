@@ -22,6 +22,14 @@ import { usePagesInView } from './use-pages-in-view';
 
 /** The design board of a project: all its pages side by side, live, to look at, to use, to change and to mark. */
 export function DesignSurface({ projectId }: { projectId: string }) {
+  return (
+    <div className="@container h-full min-h-0">
+      <Surface projectId={projectId} />
+    </div>
+  );
+}
+
+function Surface({ projectId }: { projectId: string }) {
   const board = useDesignBoard(projectId);
   const { pages } = board;
   const frame = useRef<HTMLElement>(null);
@@ -98,14 +106,15 @@ export function DesignSurface({ projectId }: { projectId: string }) {
   };
 
   return (
-    <div className="flex h-full min-h-0" {...keys}>
+    // Beside a conversation there is no room for a page and what can be changed on it side by side.
+    <div className="flex h-full min-h-0 @max-lg:flex-col" {...keys}>
       <section
         ref={frame}
         aria-label="Design board"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: its keys need a place to be pressed at
         tabIndex={0}
         className={cn(
-          'relative min-w-0 flex-1 touch-none select-none overflow-clip bg-sunken outline-none focus-visible:shadow-[inset_0_0_0_1px_var(--bm-blue-text)]',
+          'relative min-h-0 min-w-0 flex-1 touch-none select-none overflow-clip bg-sunken outline-none focus-visible:shadow-[inset_0_0_0_1px_var(--bm-blue-text)]',
           held ? 'cursor-grab' : CURSOR[mode],
         )}
         {...gestures.handlers}
@@ -155,7 +164,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
         )}
 
         <div
-          className="@container/board pointer-events-none absolute inset-3 z-40 flex flex-col justify-between [&_[data-board-panel]]:pointer-events-auto"
+          className="[container:board/size] pointer-events-none absolute inset-3 z-40 flex flex-col justify-between [&_[data-board-panel]]:pointer-events-auto"
           onPointerDown={(event) => event.stopPropagation()}
         >
           <div className="flex flex-wrap items-start justify-between gap-3">
@@ -182,7 +191,10 @@ export function DesignSurface({ projectId }: { projectId: string }) {
               <span />
             )}
             {board.isRead ? (
-              <BoardSaveBar projectId={projectId} pages={pages} inUse={mode === 'use'} edits={edits} />
+              // Beside a conversation the board has little room. It then stands below the others, however short it is.
+              <div className="order-last flex basis-full empty:hidden @3xl/board:order-none @3xl/board:basis-auto">
+                <BoardSaveBar projectId={projectId} pages={pages} inUse={mode === 'use'} edits={edits} />
+              </div>
             ) : null}
             {pages.length > 0 ? <ShareButton projectId={projectId} /> : <span />}
           </div>

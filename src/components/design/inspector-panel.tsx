@@ -60,7 +60,7 @@ export function InspectorPanel({
   return (
     <aside
       aria-label="Selected element"
-      className="flex w-[280px] shrink-0 flex-col border-l bg-surface"
+      className="flex w-[280px] shrink-0 flex-col border-l bg-surface @max-lg:h-1/2 @max-lg:w-full @max-lg:border-t @max-lg:border-l-0"
       inert={disabled}
       onInput={({ target }) =>
         (target as Element).matches('textarea, input:not([type=color])') && onTyping(true)

@@ -37,11 +37,9 @@ export function PageList({
         className="fixed inset-0 z-30 cursor-default"
         onClick={onClose}
       />
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: a key closes the whole list */}
       <div
-        className="absolute top-full left-0 z-40 mt-1.5 max-h-[420px] w-80 animate-brimlet-in overflow-y-auto rounded-lg bg-popover p-1 shadow-lg"
+        className="absolute top-full left-0 z-40 mt-1.5 max-h-[min(420px,100cqh_-_3rem)] w-[min(20rem,100cqw)] animate-brimlet-in overflow-y-auto rounded-lg bg-popover p-1 shadow-lg"
         data-board-panel
-        onKeyDown={(event) => event.key === 'Escape' && onClose()}
       >
         <Button
           variant="ghost"

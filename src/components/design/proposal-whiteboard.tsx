@@ -83,8 +83,8 @@ export function ProposalWhiteboard({
                 <img src={url} alt={name} className="size-full object-contain" />
               )}
               <span
-                className="absolute top-0 left-0 m-2 origin-top-left rounded-full bg-black/65 px-2 py-0.5 text-2xs text-white"
-                style={{ scale: 'var(--unzoom)' }}
+                className="absolute top-0 left-0 m-2 origin-top-left truncate rounded-full bg-black/65 px-2 py-0.5 text-2xs text-white"
+                style={{ scale: 'var(--unzoom)', maxWidth: `calc(${width - 16}px / var(--unzoom))` }}
               >
                 {name}
               </span>
@@ -103,7 +103,7 @@ export function ProposalWhiteboard({
       </div>
       {/* Presses on the controls are not the board's. */}
       <div
-        className="absolute right-3 bottom-3 flex items-center gap-2"
+        className="absolute right-3 bottom-3 flex flex-wrap items-center justify-end gap-2"
         onPointerDown={(event) => event.stopPropagation()}
       >
         <Button

@@ -14,6 +14,8 @@ import { actionOf, type KeyedBoard } from './board-keys';
 /** Whoever has just chosen a colour goes on with the keys of the board. */
 const CHOICES = '[type=radio]';
 const FIELDS = `input:not(${CHOICES}), textarea, select, [contenteditable], [role=dialog]`;
+/** Nothing is typed in them that they could take back themselves. */
+const PICKERS = 'select, [type=color]';
 /** As long as one of them is held, every tool moves the board. */
 const HOLDING = [' ', 'Control', 'Meta'];
 
@@ -26,13 +28,15 @@ export function useBoardKeys(
   const press = (event: KeyboardEvent) => {
     const at = event.target as HTMLElement;
     const { key } = event;
-    if ((event.ctrlKey || event.metaKey) && shortcutKey(event) === 's') {
+    const isShortcut = event.ctrlKey || event.metaKey;
+    if (isShortcut && shortcutKey(event) === 's') {
       event.preventDefault();
       // A field tells what was typed when it is left. The next keys are for the board.
       frame.current?.focus({ preventScroll: true });
       return onSave();
     }
-    if (at.matches(FIELDS) || at.closest('[role=dialog]')) return;
+    if (at.matches(FIELDS) && !(isShortcut && at.matches(PICKERS))) return;
+    if (at.closest('[role=dialog]')) return;
     if (at.matches(CHOICES) && key.startsWith('Arrow')) return;
     if (HOLDING.includes(key)) {
       // Whoever came to a control by keyboard presses it.

@@ -10,10 +10,17 @@ import type { BoardView } from './use-board-view';
 import { useNotes } from './use-notes';
 import type { Pulling } from './use-pull';
 
+const still = { x: 0, y: 0, zoom: 1 };
+const view = {
+  current: () => still,
+  size: () => ({ width: 800, height: 600 }),
+  fly() {},
+} as unknown as BoardView;
+
 function Notes() {
   const [marks, mark] = useState<CanvasAnnotations>({ links: [], notes: [], ink: [] });
   const frame = useRef<HTMLElement>(null);
-  const notes = useNotes({ marks, mark } as Board, {} as BoardView, {} as Pulling, frame);
+  const notes = useNotes({ marks, mark } as Board, view, {} as Pulling, frame);
   return (
     // As on the board, whose press leaves the focus where it is.
     <section ref={frame} aria-label="Board" onMouseDown={(event) => event.preventDefault()}>

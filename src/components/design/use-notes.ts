@@ -1,11 +1,11 @@
 'use client';
 
-import { type PointerEvent, type RefObject, useState } from 'react';
+import { type PointerEvent, type RefObject, useEffect, useEffectEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { type CanvasNote, MAX_NOTES, NOTE_SIZE } from '@/common/design/annotations.pure';
 import type { Point } from '@/common/design/board-lines.pure';
 import { useSteady } from '@/src/components/common/use-steady';
-import { wayOnBoard } from './board-view.pure';
+import { viewWith, wayOnBoard } from './board-view.pure';
 import { newMarkId, withMark, withoutMarks } from './canvasAnnotations.pure';
 import type { Board } from './use-board';
 import type { BoardView } from './use-board-view';
@@ -29,6 +29,17 @@ export function useNotes(
       document.activeElement.blur();
     setWriting(id);
   };
+  // It grows to be read, over the edge of the board where it stands close to it.
+  const reach = useEffectEvent(() => {
+    const field = document.activeElement;
+    if (!(field instanceof HTMLTextAreaElement) || !frame.current?.contains(field)) return;
+    const { left, top } = frame.current.getBoundingClientRect();
+    const { x, y, width, height } = field.getBoundingClientRect();
+    view.fly(viewWith(view.current(), { x: x - left, y: y - top, width, height }, view.size()));
+  });
+  useEffect(() => {
+    if (writing) reach();
+  }, [writing]);
   const remove = (id: string) => {
     if (fresh?.id === id) setFresh(null);
     else mark(withoutMarks('notes', [id]));

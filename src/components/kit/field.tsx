@@ -20,7 +20,7 @@ export function Input({ className, type = 'text', onKeyDown, ...rest }: Componen
   return (
     <input
       type={type}
-      className={cn(FIELD, 'h-8 text-ellipsis', className)}
+      className={cn(FIELD, 'h-8', className)}
       {...rest}
       onKeyDown={(event) => {
         // In languages written by way of others, Enter and Escape first end the word itself.

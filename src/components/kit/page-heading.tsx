@@ -28,7 +28,7 @@ export function PageHeading({
   children?: ReactNode;
 }) {
   return (
-    <header className={cn('shrink-0 pt-6', back && 'relative', className)}>
+    <header className={cn('@container shrink-0 pt-6', back && 'relative', className)}>
       {back ? (
         <Link
           href={back.href}
@@ -38,8 +38,8 @@ export function PageHeading({
           {back.label}
         </Link>
       ) : null}
-      {/* Only large text leaves so little room that the title would make way for what stands beside it. */}
-      <div className="flex min-h-8 items-center gap-4 max-[700px]:flex-wrap max-[700px]:gap-y-2">
+      {/* With large text, or beside a conversation, the title would have to make way for what stands beside it. */}
+      <div className="flex min-h-8 items-center gap-x-4 gap-y-2 @max-md:flex-wrap max-[700px]:flex-wrap">
         <h1 className="min-w-0 truncate font-semibold text-2xl">{title}</h1>
         {beside}
         {children ? <div className="ml-auto flex shrink-0 items-center gap-2">{children}</div> : null}

@@ -40,9 +40,9 @@ function Library({ projectId }: { projectId: string }) {
     <div className="mx-auto w-full max-w-5xl space-y-9 px-8 pb-16">
       <PageHeading title="Library" description={`Everything ${name || 'this project'} has built.`} />
       <WebApps projectId={projectId} />
-      <section aria-label="Data and automation">
+      <section aria-label="Data and automation" className="@container">
         <h2 className="mb-3 font-medium text-base">Data and automation</h2>
-        <div className="grid grid-cols-3 gap-4 max-[1000px]:grid-cols-1">
+        <div className="grid gap-4 @3xl:grid-cols-3">
           {cards.map(({ key, hint, summary, noun }) => (
             <LibrarySectionCard
               key={key}

@@ -167,7 +167,7 @@ export function DocumentEditor({
           event.preventDefault();
           editor.focus();
         }}
-        className="w-full text-ellipsis bg-transparent font-semibold text-2xl outline-none placeholder:text-faint"
+        className="w-full bg-transparent font-semibold text-2xl outline-none placeholder:text-faint"
       />
       <div className="mt-2 mb-5 flex flex-wrap items-center gap-1.5">
         <Select

@@ -87,14 +87,16 @@ export function ReviewBox({
           <span className="font-medium">Ready for you.</span>{' '}
           <span className="text-muted-foreground">{evidenceSummary(evidence)}</span>
         </p>
-        <Button size="sm" variant="ghost" disabled={busy || text !== null} onClick={() => setText('')}>
-          <Undo2 aria-hidden="true" />
-          Ask for changes
-        </Button>
-        <Button size="sm" disabled={busy} onClick={accept}>
-          <Check aria-hidden="true" />
-          Accept
-        </Button>
+        <div className="ml-auto flex gap-2">
+          <Button size="sm" variant="ghost" disabled={busy || text !== null} onClick={() => setText('')}>
+            <Undo2 aria-hidden="true" />
+            Ask for changes
+          </Button>
+          <Button size="sm" disabled={busy} onClick={accept}>
+            <Check aria-hidden="true" />
+            Accept
+          </Button>
+        </div>
       </div>
       <SeeItActions projectId={projectId} targets={task.targets} onOpenInApp={onOpenApp} />
       {text !== null ? (

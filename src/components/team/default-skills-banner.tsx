@@ -118,14 +118,14 @@ function Banner({
   children: ReactNode;
 }) {
   return (
-    <div role="status" className="flex items-start gap-3 rounded-lg border bg-raised px-4 py-3">
+    <div role="status" className="flex flex-wrap items-start gap-3 rounded-lg border bg-raised px-4 py-3">
       <span className="pt-0.5">{icon}</span>
-      <div className="min-w-0 flex-1">
+      <div className="min-w-48 flex-1">
         <p>
           {children} <span className="text-muted-foreground">{note}</span>
         </p>
         {more ? (
-          <ul className="mt-1 gap-x-6 text-muted-foreground text-xs sm:columns-2 [&>li]:break-inside-avoid">
+          <ul className="mt-1 gap-x-6 text-muted-foreground text-xs columns-[2_12rem] [&>li]:break-inside-avoid">
             {more}
           </ul>
         ) : null}

@@ -98,7 +98,7 @@ export function ProjectTeamPage({ projectId, embedded = false }: { projectId: st
       {groupTeam(team ?? [], (id) => roleMeta(id)?.family, FAMILIES, 'Carried over').map((group) => (
         <section key={group.key} aria-label={group.label}>
           <h2 className="mb-2 font-medium text-faint text-xs">{group.label}</h2>
-          <ul className="divide-y rounded-lg border bg-raised">
+          <ul className="@container divide-y rounded-lg border bg-raised">
             {group.members.map((one) => (
               <RoleRow
                 key={one.id}
@@ -143,7 +143,7 @@ function RoleRow({
         <button
           type="button"
           onClick={onOpen}
-          className="block font-medium outline-none after:absolute after:inset-0 focus-visible:after:ring-2 focus-visible:after:ring-ring focus-visible:after:ring-inset"
+          className="block text-left font-medium outline-none after:absolute after:inset-0 focus-visible:after:ring-2 focus-visible:after:ring-ring focus-visible:after:ring-inset"
         >
           {label}
         </button>
@@ -151,7 +151,7 @@ function RoleRow({
           {known ? meta?.blurb : 'Carried over from your own agents.'}
         </p>
       </div>
-      <span className="rounded-sm bg-secondary px-1.5 text-2xs opacity-0 group-focus-within:opacity-100 group-hover:opacity-100">
+      <span className="@max-md:hidden rounded-sm bg-secondary px-1.5 text-2xs opacity-0 group-focus-within:opacity-100 group-hover:opacity-100">
         {enabled || settingCount(member) > 0 ? 'Edit' : 'Set up'}
       </span>
       <span className="max-w-60 shrink-0 truncate text-right text-muted-foreground text-xs">

@@ -91,7 +91,8 @@ export function TaskArtifactPanel({
 
   // A narrow panel hides some tabs; the one on show is never among them.
   useEffect(() => {
-    document.getElementById(`${id}-${state.active}`)?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    const tab = document.getElementById(`${id}-${state.active}`)?.parentElement;
+    tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [id, state.active]);
 
   /** Does something to a step, then reads again what that may have changed. */
