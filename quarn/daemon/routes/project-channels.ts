@@ -72,6 +72,9 @@ const readChannel = ({ upstream, channelId }: Call<'channelId'>) =>
 /** The owner's message is in the channel already; this has it answered. */
 type Starting = Call<'POST /project-channels/:channelId/turn'>;
 
+/** Messages with secrets, as their owner wrote them: whoever is asked again needs those, too. */
+const asWritten = new Map<string, string>();
+
 async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunTurnOpts | undefined> {
   const { response, daemon, upstream, channelId } = call;
   const messageId = textOf(body.messageId);
@@ -104,7 +107,9 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
   const place = messages.findIndex(({ id }) => id === messageId);
   const kept = messages[place]?.content.trim();
   if (!kept) return refuseTurn(response, 'empty_prompt');
-  const request = textOf(body.content)?.trim() || kept;
+  const written = textOf(body.content)?.trim();
+  if (written && written !== kept) asWritten.set(messageId, written);
+  const request = asWritten.get(messageId) ?? kept;
   const wasHeard = messages.slice(place + 1).some(({ authorKind }) => authorKind === 'agent');
 
   const addressed = textOf(body.agentRole);
