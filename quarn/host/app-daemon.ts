@@ -12,6 +12,7 @@ import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
 import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
+import { forgetWrittenRequests } from '@/quarn/daemon/runs/written-requests';
 import { type ApprovalPresenter, Approvals } from '@/quarn/daemon/server/approvals';
 import { daemonParts } from '@/quarn/daemon/server/parts';
 import { redactTexts } from '@/quarn/daemon/server/redact.pure';
@@ -150,6 +151,7 @@ export class AppDaemon {
     await stopRuns(outbox, () => true);
     await untilNothingRuns(OWNER_CHANGE_MS);
     activeConversation.forgetConversations();
+    forgetWrittenRequests();
   }
 }
 

@@ -48,9 +48,12 @@ async function settle(daemon: DaemonParts, taskId: string, isMoved: boolean): Pr
   else await takeBack(task, stand, place);
 }
 
-/** Without a plan its owner's word holds, and what failed can be put off and be done again from there. */
+/**
+ * Without a plan its owner's word holds, and so it does when the rest need not be done: the work is theirs to review. What
+ * failed can be put off and be done again from there.
+ */
 const mayStandThere = ({ status, subtasks }: TaskDetail, { state }: Stand) =>
-  subtasks.length === 0 || (state === 'failed' && ['backlog', 'todo'].includes(status));
+  subtasks.length === 0 || status === 'ready' || (state === 'failed' && ['backlog', 'todo'].includes(status));
 
 const isWorkedOn = ({ id, subtasks }: TaskDetail) =>
   subtasks.some(({ status }) => isInProgress(status)) ||

@@ -19,6 +19,7 @@ import {
 } from '@/quarn/daemon/runs/project-channel-turn';
 import { endElsewhere, runsKnownElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
+import { requestAsWritten } from '@/quarn/daemon/runs/written-requests';
 import { redactTexts } from '@/quarn/daemon/server/redact.pure';
 import { pickQuery, relay, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
@@ -104,7 +105,7 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
   const place = messages.findIndex(({ id }) => id === messageId);
   const kept = messages[place]?.content.trim();
   if (!kept) return refuseTurn(response, 'empty_prompt');
-  const request = textOf(body.content)?.trim() || kept;
+  const request = requestAsWritten(messageId, kept, textOf(body.content)?.trim());
   const wasHeard = messages.slice(place + 1).some(({ authorKind }) => authorKind === 'agent');
 
   const addressed = textOf(body.agentRole);

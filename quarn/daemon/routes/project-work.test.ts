@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { TaskChangedEvent } from '@/common/channels/quarn';
+import { inTurn } from '@/quarn/daemon/planning/plan-state';
 import { setPageChannels } from '@/system/page-channels';
 import { addBrimletTool } from '@/test/brimlet-tool';
 import { startComputer } from '@/test/computer';
@@ -59,7 +60,9 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
     { when: 'Sell my cakes' },
   );
   const key = 'sk_live_4eC39HqLyjWDarjtT1zdp7dc';
-  await send(`Sell my cakes online with ${key}`, [{ type: 'app', label: 'Cake shop', value: 'app_1' }]);
+  const asked = await send(`Sell my cakes online with ${key}`, [
+    { type: 'app', label: 'Cake shop', value: 'app_1' },
+  ]);
   const [first] = turns();
   expect(first?.prompt).toContain('- Cake shop — app id `app_1`');
   expect(first?.prompt).toContain(`online with ${key}`);
@@ -125,6 +128,12 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
     parentTaskId: detail.id,
     projectId: account.project,
   });
+
+  // Asked again from the channel, where the key is masked.
+  const { id: messageId, content } = asked.message;
+  await daemon.page.post(at, { messageId, content });
+  await vi.waitFor(() => expect(turns()[4]?.prompt).toContain(`online with ${key}`));
+  await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false));
 });
 
 test('every role’s limits are shown to the owner', async () => {
@@ -240,6 +249,13 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
   await move(parent.id, 'accepted');
   await move(parent.id, 'todo');
   await untilIs('ready');
+  // What is left need not be done: its owner looks at the work as it is.
+  const left = await add('Wax the shelf');
+  await untilIs('todo');
+  await move(parent.id, 'ready');
+  await inTurn(parent.id, async () => {});
+  expect((await task(parent.id)).status).toBe('ready');
+  await move(left.id, 'archived');
   expect(turns()).toHaveLength(before);
 
   // What the owner wants to go on goes on from the step that they had stopped.

@@ -209,7 +209,10 @@ export const StickyNote = memo(function StickyNote({
           }}
           className="size-full resize-none bg-transparent outline-none placeholder:text-[#3b3416]/50"
           onChange={({ target }) => setText(target.value)}
-          onBlur={() => finish(text)}
+          onBlur={({ target }) => {
+            // Whoever only looks something up in another window still writes here.
+            if (text.trim() || document.activeElement !== target) finish(text);
+          }}
           onKeyDown={(event) => {
             event.stopPropagation();
             if (event.nativeEvent.isComposing) return;

@@ -25,8 +25,8 @@ interface Shown extends Partial<ArtboardSource> {
   error?: string;
   /** The file's time when it was loaded. */
   version?: number;
-  /** When that was, in milliseconds since 1970. */
-  loadedAt: number;
+  /** Up to when it has what its stylesheets and scripts became, in milliseconds since 1970. */
+  lookAt: number;
   /** It was loaded to be used, not to be changed. */
   inUse: boolean;
 }
@@ -91,7 +91,7 @@ export function useArtboards(
       const page = pages.find((one) => one.id === id);
       const stays = source && page && live.has(id);
       if (stays && [...holders.current].some((ids) => ids.includes(id))) return [];
-      const asIs = stays && page.modifiedAt === source.version && (page.lookAt ?? 0) <= source.loadedAt;
+      const asIs = stays && page.modifiedAt === source.version && (page.lookAt ?? 0) <= source.lookAt;
       return asIs && (page.kind === 'picture' || source.inUse === inUse) ? [] : id;
     });
     if (gone.length === 0) return;
@@ -112,11 +112,12 @@ export function useArtboards(
         id,
         setTimeout(() => settle(id), LONGEST_LOAD_MS),
       );
-      const loadedAt = Date.now();
+      // A file can say that it was changed tomorrow.
+      const lookAt = Math.max(Date.now(), page.lookAt ?? 0);
       const show = (source: Pick<Shown, 'url' | 'nonce' | 'error'>) =>
         setSources((before) => ({
           ...before,
-          [id]: { ...source, version: page.modifiedAt, loadedAt, inUse },
+          [id]: { ...source, version: page.modifiedAt, lookAt, inUse },
         }));
       const fail = (reason?: string) => {
         const error = reason || 'Brimlet could not open a preview for this page.';

@@ -83,12 +83,12 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
 
 /**
  * Names, an address or a poem with a single mark in it are markdown to the editor, which would join their lines. Two
- * spaces at its end keep a line; code has its own.
+ * spaces at its end keep a line, as a backslash there does; code has its own.
  */
 export function keepPastedLines(editor: BlockNoteEditor): void {
   editor.pasteMarkdown = (markdown) => {
     const lines = splitAtFences(markdown.replaceAll('\r\n', '\n')).map(({ code, text }) =>
-      code ? text : text.replaceAll('\n', '  \n'),
+      code ? text : text.replace(/(?<!\\)\n/g, '  \n'),
     );
     // Else the next line would begin with a space.
     editor.pasteHTML(markdownToHTML(lines.join('\n')).replaceAll('<br>\n', '<br>'));

@@ -213,9 +213,11 @@ test('a pasted text keeps its lines, whatever marks are in it', () => {
   const editor = BlockNoteEditor.create();
   const pasted = vi.spyOn(editor, 'pasteHTML').mockReturnValue();
   keepPastedLines(editor);
-  editor.pasteMarkdown('Ada *Byron*\r\nMain Street 5\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```');
+  editor.pasteMarkdown('Ada *Byron*\r\nMain Street 5\\\r\nLondon\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```');
   const blocks = editor.tryParseHTMLToBlocks(pasted.mock.lastCall![0]);
-  expect(blocksToMarkdown(blocks)).toBe('Ada _Byron_\nMain Street 5\n\n- one\nmore\n\n```\ncode\n```');
+  expect(blocksToMarkdown(blocks)).toBe(
+    'Ada _Byron_\nMain Street 5\nLondon\n\n- one\nmore\n\n```\ncode\n```',
+  );
 });
 
 test('a pasted page keeps numbers, lines and lists apart', () => {

@@ -1,14 +1,19 @@
 'use client';
 
-import { type ReactNode, useId, useState } from 'react';
+import { type ReactNode, useId, useRef, useState } from 'react';
 import { emailProblem } from '@/common/text/email-address.pure';
 import { Button, Modal, unreadableField } from '@/src/components/kit';
 import type { WriteProblem } from './use-write';
 import { WriteProblemNote } from './write-problem-note';
 
-function readingProblem(form: HTMLFormElement): string | undefined {
-  for (const address of form.querySelectorAll<HTMLInputElement>('[type=email], [inputmode=email]')) {
-    const wrong = address.value.trim() && emailProblem(address.value);
+const addressesIn = (form: HTMLFormElement) =>
+  form.querySelectorAll<HTMLInputElement>('[type=email], [inputmode=email]');
+
+/** `stored`: addresses that stood there before. Whoever changes something else needn't mend them. */
+function readingProblem(form: HTMLFormElement, stored: readonly string[]): string | undefined {
+  for (const address of addressesIn(form)) {
+    const isNew = address.value.trim() && !stored.includes(address.value);
+    const wrong = isNew && emailProblem(address.value);
     if (!wrong) continue;
     address.focus();
     return wrong;
@@ -57,6 +62,7 @@ export function EditorDialog({
   const form = useId();
   const [filled, setFilled] = useState(false);
   const [unread, setUnread] = useState<string>();
+  const stored = useRef<string[]>(null);
   return (
     <Modal
       title={title}
@@ -82,6 +88,9 @@ export function EditorDialog({
     >
       <form
         id={form}
+        ref={(shown) => {
+          if (shown) stored.current ??= [...addressesIn(shown)].map(({ value }) => value);
+        }}
         noValidate
         onChange={() => setFilled(true)}
         onSubmit={(event) => {
@@ -89,7 +98,7 @@ export function EditorDialog({
           // Forms of dialogs above this one are inside it for React.
           event.stopPropagation();
           if (busy || incomplete) return;
-          const found = readingProblem(event.currentTarget);
+          const found = readingProblem(event.currentTarget, stored.current ?? []);
           setUnread(found);
           if (!found) onSubmit();
         }}

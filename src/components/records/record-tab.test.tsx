@@ -102,3 +102,17 @@ test('only a whole e-mail address is saved', async () => {
   await userEvent.keyboard('.test{Enter}');
   expect(sent.mock.calls).toMatchObject([[{ body: { email: 'ada@shop.test' } }]]);
 });
+
+test('a record keeps an address that was stored half, until somebody changes it', async () => {
+  cups = [{ id: '1', name: 'Ada', email: 'ada@home' } as never];
+  const kind: BusinessRecordKind = { ...CUPS, fields: [{ key: 'name' }, { key: 'email', type: 'email' }] };
+  render(<RecordTab projectId="p" kind={kind} />);
+  await userEvent.click(await screen.findByRole('button', { name: /^Edit/ }));
+  await userEvent.type(screen.getByLabelText('Email'), 'x');
+  await press('Save changes');
+  screen.getByText('Please enter a valid email address');
+  await userEvent.type(screen.getByLabelText('Email'), '{Backspace}');
+  await userEvent.type(screen.getByLabelText('Name'), ' B.');
+  await press('Save changes');
+  expect(sent.mock.calls).toMatchObject([[{ body: { name: 'Ada B.' } }]]);
+});
