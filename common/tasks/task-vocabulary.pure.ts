@@ -4,7 +4,7 @@ import type { ProjectTask, TaskTarget } from '@/common/records/project-task';
 import { isClosed, isInProgress, type TaskStatus } from '@/common/tasks/task-status.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { isOpenAutomaticIncident } from './project-task';
-import { roleMeta } from './roles.pure';
+import { roleLabel } from './roles.pure';
 import { isBeingPlanned } from './task-work';
 
 /** The words and marks of project tasks, the same on every page. Icons are names in the icon set. */
@@ -139,6 +139,6 @@ export function agentLine({
   agentType,
   agentModel,
 }: Pick<ProjectTask, 'role' | 'agentType' | 'agentModel'>): string | null {
-  const parts = [roleMeta(role)?.label, agentType && agentProductName(agentType), agentModel];
+  const parts = [role && roleLabel(role), agentType && agentProductName(agentType), agentModel];
   return parts.filter(Boolean).join(' · ') || null;
 }

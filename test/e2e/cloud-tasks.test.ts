@@ -161,8 +161,16 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
   await more.fill('Write to those who are late');
   await page.getByRole('button', { name: /Agent and model: Claude Code/ }).waitFor();
   await more.press('Enter');
+  const library = page.getByRole('link', { name: 'Library' });
+  await library.focus();
   // What is written below answers the agent that waits for it.
   await page.getByText('Enter answers it').waitFor();
+  // Whoever was busy elsewhere stays there, and whoever comes to answer can begin to.
+  await library.and(page.locator(':focus')).press('Enter');
+  await page.getByRole('heading', { name: 'Library' }).waitFor();
+  await page.getByRole('button', { name: 'Open command center' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Answer' }).first().click();
+  await more.and(page.locator(':focus')).waitFor();
   await more.fill('Grace signs');
   await more.press('Enter');
   await page.getByRole('log').getByText('Grace signs').waitFor();

@@ -86,10 +86,11 @@ test('a workflow is drawn, kept, run by hand, and once it is active started by i
 
   await button('Add trigger').click();
   await page.getByRole('tab', { name: 'Webhook' }).click();
-  await page.getByLabel('Path').fill('/double');
+  await page.getByLabel('Path').fill('/100 % größer?');
   await button('Add').click();
-  await page.getByRole('region', { name: 'Webhook (POST)' }).waitFor();
-  const called = await fetch(`${app.cloud.url}/hooks/double`, { method: 'POST', body: '{"n": 4}' });
+  // As it is copied for whoever calls it.
+  const address = page.getByRole('region', { name: 'Webhook URL' }).locator('code').last();
+  const called = await fetch((await address.textContent())!, { method: 'POST', body: '{"n": 4}' });
   expect(await called.json()).toHaveProperty('execution_id');
   await app.quit();
 });

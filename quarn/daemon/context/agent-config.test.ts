@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
 import { roleLabel } from '@/common/tasks/roles.pure';
+import { agentLine } from '@/common/tasks/task-vocabulary.pure';
 import {
   normalizeConfig,
   resolveEffectiveMain,
@@ -173,4 +174,6 @@ it('everybody reads the same name of a teammate, whoever wrote it', () => {
     'e-commerce writer',
     'Data Entry',
   ]);
+  const work = { role: 'iOS expert', agentType: 'codex', agentModel: null };
+  expect([agentLine(work), agentLine({ ...work, role: null })]).toEqual(['iOS expert · Codex', 'Codex']);
 });

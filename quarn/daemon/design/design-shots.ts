@@ -6,7 +6,7 @@ import type { Desktop } from '@/quarn/daemon/server/types';
 import { photographPages } from '@/quarn/daemon/workbench/page-check';
 import { writeWholeFile } from '@/system/whole-file';
 import { refusedByPreview } from './preview-files.pure';
-import { previewOriginFor, previewRootFor } from './preview-server';
+import { previewAddressOf, previewRootFor } from './preview-server';
 import { isShot, shotPathFor, signShot } from './shot-signature';
 
 /**
@@ -76,10 +76,8 @@ export async function captureDesignFiles(
 
 async function addressOf(file: string): Promise<string> {
   if (!existsSync(file)) throw new Error('No such file.');
-  const root = previewRootFor(file);
-  const way = relative(root, file);
-  if (refusedByPreview(way)) throw new Error('The page did not open.');
-  return `${await previewOriginFor(root)}/${way.split(/[\\/]/).map(encodeURIComponent).join('/')}`;
+  if (refusedByPreview(relative(previewRootFor(file), file))) throw new Error('The page did not open.');
+  return (await previewAddressOf(file)).url;
 }
 
 function freeName(folder: string, file: string, taken: Set<string>): string {

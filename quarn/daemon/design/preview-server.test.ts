@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { partOfFile } from './preview-files.pure';
 import {
+  previewAddressOf,
   previewOriginFor,
   previewRootFor,
   readLookTimes,
@@ -40,14 +41,17 @@ const ask = (origin: string, path: string, method = 'GET', range?: string) =>
   });
 
 test('a page is old once it or anything that it uses was changed, and nothing else', async () => {
-  for (const path of ['site/index.html', 'site/look.css', 'site/notes.txt']) put(path);
+  for (const name of ['index.html', 'next.html', 'chart.html', 'look.css', 'notes.txt']) put(`site/${name}`);
   const folder = join(home, 'site');
-  const origin = await previewOriginFor(folder);
-  for (const path of ['/', '/look.css', '/late.png']) await ask(origin, path);
+  const { url } = await previewAddressOf(join(folder, 'index.html'));
+  // Somebody went on to the next page and came back. The first one has a chart in a frame.
+  for (const path of ['/index.html', '/next.html', '/index.html', '/chart.html', '/look.css', '/late.png'])
+    await ask(url, path);
   const change = (name: string, day: number) => utimesSync(join(folder, name), day, day);
   change('index.html', 2_000);
-  change('look.css', 1_000);
-  change('notes.txt', 9_000);
+  for (const name of ['next.html', 'notes.txt']) change(name, 9_000);
+  change('chart.html', 1_000);
+  change('look.css', 500);
   expect(await shownChangedAt(folder)).toEqual({ pages: 2_000_000, used: 1_000_000 });
   put('site/late.png');
   change('late.png', 3_000);

@@ -33,6 +33,8 @@ interface PreviewRoot {
   origin: Promise<string>;
   /** The files that were asked for, also those that are missing: the agent may be about to add them. */
   served: Set<string>;
+  /** The pages that were opened here. Whatever else was asked for is part of one, such as a chart in a frame. */
+  opened: Set<string>;
 }
 
 /** By folder, the one that was asked for last at the end. */
@@ -80,26 +82,36 @@ export function previewOriginFor(dir: string): Promise<string> {
       opened(`http://${name}:${(server.address() as AddressInfo).port}`);
     });
   });
-  roots.set(folder, { server, origin, served: new Set() });
+  roots.set(folder, { server, origin, served: new Set(), opened: new Set() });
   return origin;
 }
 
+/** Where a page of this computer can be opened, and the folder that is "/" for it. */
+export async function previewAddressOf(file: string): Promise<{ url: string; root: string }> {
+  const root = previewRootFor(file);
+  const origin = await previewOriginFor(root);
+  roots.get(root)?.opened.add(await realpath(file));
+  const way = relative(root, resolve(file)).split(/[\\/]/).map(encodeURIComponent).join('/');
+  return { url: `${origin}/${way}`, root };
+}
+
+const isPage = (file: string) => contentTypeFor(file).startsWith('text/html');
+const isLook = (file: string) => /^text\/(css|javascript)\b/.test(contentTypeFor(file));
+
 /** When files of some kinds that were asked for in a folder were last changed. */
-async function servedChangedAt(folder: string, isWanted: (type: string) => boolean): Promise<number> {
-  const files = [...(roots.get(folder)?.served ?? [])].filter((file) => isWanted(contentTypeFor(file)));
+async function servedChangedAt(folder: string, isWanted: (file: string) => boolean): Promise<number> {
+  const files = [...(roots.get(folder)?.served ?? [])].filter(isWanted);
   const found = await Promise.all(files.map((file) => stat(file).catch(() => null)));
   return Math.max(0, ...found.flatMap((entry) => (entry?.isFile() ? entry.mtimeMs : [])));
 }
 
-// Nobody can tell which page asked for a file: their frames have no address.
-const isPage = (type: string) => type.startsWith('text/html');
-const isLook = (type: string) => /^text\/(css|javascript)\b/.test(type);
-
 /** When any page of a folder that was shown has last been changed, and when anything that they use. */
 export async function shownChangedAt(dir: string): Promise<{ pages: number; used: number }> {
   const folder = resolve(dir);
-  const pages = await servedChangedAt(folder, isPage);
-  return { pages, used: await servedChangedAt(folder, (type) => !isPage(type)) };
+  // Nobody can tell which page asked: their frames have no address.
+  const wasOpened = (file: string) => roots.get(folder)?.opened.has(file) ?? false;
+  const pages = await servedChangedAt(folder, wasOpened);
+  return { pages, used: await servedChangedAt(folder, (file) => !wasOpened(file)) };
 }
 
 /** Tells of a page when a stylesheet or script was last changed that it shares with others; 0 while none is shown. */
@@ -167,8 +179,12 @@ async function serve(
     return refuse(response, 403, 'A preview does not serve this kind of file.');
   }
   const found = await stat(real).catch(() => null);
-  const served = roots.get(root)?.served;
+  const { served, opened } = roots.get(root) ?? {};
   if (served && served.size < MOST_SERVED) served.add(real);
+  // Whoever went on from a page is back on it by now, and what is part of it is asked for again.
+  if (served && opened?.has(real)) {
+    for (const file of served) if (isPage(file) && !opened.has(file)) served.delete(file);
+  }
   if (!found) return refuse(response, 404, 'No such file.');
   if (found.isDirectory()) {
     const index = join(asked, 'index.html');

@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { isAbsolute, relative, resolve } from 'node:path';
+import { isAbsolute, relative } from 'node:path';
 import { messageOf } from '@/common/text/error-message.pure';
 import { refusedByPreview } from '@/quarn/daemon/design/preview-files.pure';
-import { previewOriginFor, previewRootFor, shownChangedAt } from '@/quarn/daemon/design/preview-server';
+import { previewAddressOf, shownChangedAt } from '@/quarn/daemon/design/preview-server';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
@@ -28,15 +28,9 @@ async function openPreview({ response, query }: Call<'GET /preview'>): Promise<v
     throw new Refusal('A preview does not serve this kind of file.', 403);
   }
   try {
-    const root = previewRootFor(path);
-    const origin = await previewOriginFor(root);
-    const way = relative(root, resolve(path)).split(/[\\/]/).map(encodeURIComponent).join('/');
-    sendData(response, {
-      url: `${origin}/${way}`,
-      root,
-      changedAt: found.mtimeMs,
-      shownChangedAt: await shownChangedAt(root),
-    });
+    const address = await previewAddressOf(path);
+    const shown = await shownChangedAt(address.root);
+    sendData(response, { ...address, changedAt: found.mtimeMs, shownChangedAt: shown });
   } catch (error) {
     sendError(response, 'internal', messageOf(error) || 'Could not open a preview.', 500);
   }

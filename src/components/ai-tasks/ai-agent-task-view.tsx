@@ -1,12 +1,12 @@
 'use client';
 
-import { type ReactNode, useEffect, useMemo, useRef } from 'react';
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
 import { openAsks } from '@/common/steps/talk.pure';
 import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
 import { isLive, threadStatus } from '@/common/tasks/thread-status.pure';
-import { shortDate } from '@/common/text/relative-time.pure';
+import { readTime, shortDate } from '@/common/text/relative-time.pure';
 import { moveDraft } from '@/src/components/common/drafts';
 import { KeepsState } from '@/src/components/common/kept-state';
 import type { ComposerHandle } from '@/src/components/composer/composer-field';
@@ -94,11 +94,13 @@ export function AIAgentTaskView({
   const live = entries.some((entry) => isLive(entry.task));
   const asks = useMemo(() => openAsks(messagesOfThread(entries)).length > 0, [entries]);
   const question = useThreadQuestion(aiRequests, onAnswered);
-  // Whoever came here to answer can begin to.
-  const asked = question?.ask.id;
+  const [openedAt] = useState(Date.now);
+  const asked = aiRequests.find(({ id }) => id === question?.ask.id)?.created_at;
+  // Whoever came here to answer can begin to. Whoever was here before may be reading.
+  const cameToAnswer = readTime(asked) < openedAt;
   useEffect(() => {
-    if (asked) field.current?.greet();
-  }, [asked]);
+    if (cameToAnswer) field.current?.greet();
+  }, [cameToAnswer]);
   const followUps = followUpTasks.map((followUp) => followUp.task);
   const records = (entry: TaskRecords): ReactNode => (
     <AiTaskEntry

@@ -5,7 +5,6 @@ import Link from 'next/link';
 import { useMemo, useState } from 'react';
 import { ProjectTask } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
-import { roleMeta } from '@/common/tasks/roles.pure';
 import { isFinished } from '@/common/tasks/task-status.pure';
 import { agentLine, categoryMeta } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
@@ -94,7 +93,7 @@ function AppTaskNoteRow({ row, parent }: { row: ProjectTask; parent: ProjectTask
   const who = agentLine(row);
   const category = categoryMeta(row.category);
   // Who it is begins with the role.
-  const stand = delivered ? 'Delivered' : !roleMeta(row.role) && 'In progress';
+  const stand = delivered ? 'Delivered' : !row.role && 'In progress';
   const facts = [stand, who, delivered && timeAgo(row.endedAt ?? row.acceptedAt ?? row.updatedAt)];
   const Mark = delivered ? Check : StickyNote;
   return (

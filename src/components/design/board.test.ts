@@ -166,6 +166,15 @@ test.each([
   expect(meantValue('any', typed, isValid)).toBe(meant);
 });
 
+test('a line height may be a factor or a size', () => {
+  const isValid = (_: string, value: string) => /^[\d.]+(?:px)?$/.test(value);
+  expect(['0', '1.5', '30'].map((typed) => meantValue('line-height', typed, isValid))).toEqual([
+    '0',
+    '1.5',
+    '30px',
+  ]);
+});
+
 test('the style as text: only what it says differently is changed', () => {
   const parsed = parseStyle('COLOR: blue ;\n\n--gap: 2px\nbackground: url(a:b)');
   expect(parsed).toEqual({ ok: true, styles: { color: 'blue', '--gap': '2px', background: 'url(a:b)' } });

@@ -145,7 +145,9 @@ export function meantValue(
   if (!typed) return typed;
   const [, value = typed, important = ''] = /^(.*?)(\s*!important)?$/is.exec(typed) ?? [];
   const sized = value.replace(/(?<!\S)-?[\d.]+(?!\S)/g, '$&px');
-  const meant = [value, sized, `#${value}`].find((one) => isValid(prop, one));
+  // As a line height, a number is how many times its letters a line is high: 1.5 means that, and 30 a size.
+  const written = Number(value) >= 10 ? [sized, value] : [value, sized];
+  const meant = [...written, `#${value}`].find((one) => isValid(prop, one));
   return meant && meant + important;
 }
 

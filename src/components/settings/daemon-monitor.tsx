@@ -5,7 +5,7 @@ import { toast } from 'sonner';
 import { roleAgentName } from '@/common/agents/agent-catalogue';
 import type { DaemonDiagnostics } from '@/common/channels/quarn';
 import { type ActiveRunSummary, isOwnWork } from '@/common/daemon/active-run';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { useTick } from '@/src/components/common/use-tick';
@@ -149,7 +149,7 @@ function Run({ run, now, onStopped }: { run: ActiveRunSummary; now: number; onSt
     if (!ok) toast.error(error.message);
     onStopped();
   });
-  const who = [run.agent && roleAgentName(run.agent), run.model, roleMeta(run.role)?.label];
+  const who = [run.agent && roleAgentName(run.agent), run.model, run.role && roleLabel(run.role)];
   return (
     <SettingsRow
       label={run.stepTitle || run.headline || 'Agent run'}

@@ -6,7 +6,7 @@ import { toast } from 'sonner';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { OWN_CHOICE_OF_MODEL, prettyModelName } from '@/common/agents/model-names.pure';
 import { type ActivityEntry, ActivityPage } from '@/common/records/project-activity';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { activityAge } from '@/common/text/relative-time.pure';
 import { titleCase } from '@/common/text/title-case.pure';
@@ -129,8 +129,8 @@ function ActivityLine({
   onOpenTask: (task: { taskId: string; title?: string | null }) => void;
 }) {
   // A step that nobody of the team was chosen for is the manager's.
-  const role = roleMeta(row.role ?? (row.source === 'task' ? 'pm' : null));
-  const who = role?.label ?? titleCase(row.source ?? 'Teammate');
+  const isOfTeam = row.role || row.source === 'task';
+  const who = isOfTeam ? roleLabel(row.role) : titleCase(row.source ?? 'Teammate');
   const runner = [
     row.agentType && agentProductName(row.agentType),
     row.agentModel && row.agentModel !== OWN_CHOICE_OF_MODEL && prettyModelName(row.agentModel),

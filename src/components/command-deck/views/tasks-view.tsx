@@ -3,7 +3,7 @@
 import { ArrowLeft } from 'lucide-react';
 import { useState } from 'react';
 import type { ProjectTask } from '@/common/records/project-task';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import { taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import {
@@ -155,7 +155,7 @@ function DeckTaskDetail({
                 <span className="min-w-0 flex-1">
                   <span className="block">{step.title}</span>
                   <span className="flex min-w-0 items-center gap-1.5 text-muted-foreground text-xs">
-                    <span className="shrink-0 empty:hidden">{roleMeta(step.role)?.label}</span>
+                    <span className="shrink-0 empty:hidden">{step.role && roleLabel(step.role)}</span>
                     <RunnerLine {...stepRunsOn(step)} />
                   </span>
                 </span>

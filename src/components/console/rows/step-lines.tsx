@@ -1,6 +1,6 @@
 import { Check, LoaderCircle } from 'lucide-react';
 import type { ProjectTask } from '@/common/records/project-task';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleLabel, roleMeta } from '@/common/tasks/roles.pure';
 import { statusLabel } from '@/common/tasks/task-vocabulary.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
 import type { ConsoleSession } from '@/src/components/console/guidance.pure';
@@ -120,13 +120,13 @@ export function PlanStepLine({
   variant?: Variant;
 }) {
   const runner = stepRunsOn(step);
-  const role = roleMeta(step.role);
+  const { role } = step;
   return (
     <li className={cn('flex items-start gap-2', variant === 'deck' ? 'text-base' : 'text-sm')}>
       <span className="w-4 shrink-0 pt-px text-right text-faint text-xs tabular-nums">{index + 1}</span>
       {role ? (
         <span className="pt-0.5 text-muted-foreground">
-          <RoleIcon role={step.role} size={14} />
+          <RoleIcon role={role} size={14} />
         </span>
       ) : null}
       <span className="min-w-0 flex-1">
@@ -134,7 +134,9 @@ export function PlanStepLine({
         {runner.agentType ? <RunnerLine {...runner} /> : null}
       </span>
       <span className="shrink-0 text-faint text-xs">
-        {[role?.label, step.status === 'todo' ? null : statusLabel(step.status)].filter(Boolean).join(' · ')}
+        {[role && roleLabel(role), step.status === 'todo' ? null : statusLabel(step.status)]
+          .filter(Boolean)
+          .join(' · ')}
       </span>
     </li>
   );

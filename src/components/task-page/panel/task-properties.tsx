@@ -1,7 +1,7 @@
 import { Tag } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ProjectTask } from '@/common/records/project-task';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import {
   categoryMeta,
   isLeftAlone,
@@ -35,7 +35,6 @@ export function TaskPropertiesPanel({
   stacked?: boolean;
 }) {
   const category = categoryMeta(task.category);
-  const role = roleMeta(task.role);
   const progress = subtaskProgress(task);
   return (
     <aside
@@ -61,8 +60,10 @@ export function TaskPropertiesPanel({
           {category ? (
             <Fact icon={<IconRenderer icon={category.icon} size={15} />}>{category.label}</Fact>
           ) : null}
-          {role ? (
-            <Fact icon={<RoleAvatar size="sm" role={role.id} agentType={agentType} />}>{role.label}</Fact>
+          {task.role ? (
+            <Fact icon={<RoleAvatar size="sm" role={task.role} agentType={agentType} />}>
+              {roleLabel(task.role)}
+            </Fact>
           ) : null}
         </div>
       </Part>

@@ -4,7 +4,7 @@ import { Check } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import type { Goal, GoalCriterion } from '@/common/records/goal';
-import { roleMeta } from '@/common/tasks/roles.pure';
+import { roleLabel } from '@/common/tasks/roles.pure';
 import { isFinished } from '@/common/tasks/task-status.pure';
 import { taskStatusWord } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
@@ -228,7 +228,7 @@ function Criterion({ criterion: { text, met, note, checkedAt } }: { criterion: G
 
 function TaskLine({ task, onOpen }: { task: GoalTask; onOpen?: () => void }) {
   const status = isFinished(task.status) ? 'success' : isUnderWay(task) ? 'working' : 'idle';
-  const who = [roleMeta(task.role)?.label, taskStatusWord(task)].filter(Boolean).join(' · ');
+  const who = [task.role && roleLabel(task.role), taskStatusWord(task)].filter(Boolean).join(' · ');
   return (
     <button
       type="button"
