@@ -58,7 +58,7 @@ test('a page is old once it or anything that it uses was changed, and nothing el
   expect(await shownChangedAt(folder)).toEqual({ pages: 2_000_000, used: 3_000_000 });
   // On a board, a picture that one page got loads no other anew.
   const lookAt = await readLookTimes();
-  expect([lookAt(join(folder, 'deep/other.html')), lookAt(join(home, 'index.html'))]).toEqual([1_000_000, 0]);
+  expect([lookAt(join(folder, 'deep/other.html')), lookAt(join(home, 'index.html'))]).toEqual([500_000, 0]);
 });
 
 test('a page gets what lies beside it, and nothing that is hidden, a key, or elsewhere', async () => {
