@@ -10,9 +10,7 @@ function readingProblem(form: HTMLFormElement): string | undefined {
   if (!field) return;
   field.focus();
   const name = field.labels?.[0]?.textContent || field.ariaLabel || 'A field';
-  return field.type === 'number'
-    ? `“${name}” is no number.`
-    : `“${name}” isn’t complete. Fill it in, or clear it.`;
+  return `“${name}” isn’t complete. Fill it in, or clear it.`;
 }
 
 /** The frame of everything that is filled in and saved here. Enter saves, and what stands in the way is said beside the buttons. */

@@ -10,6 +10,7 @@ import {
   initialRecordValues,
   recordBody,
   shownFields,
+  valuesProblem,
 } from './record-body.pure';
 import { RecordFields } from './record-fields';
 import { useWrite, type WriteReply } from './use-write';
@@ -34,9 +35,11 @@ export function BusinessRecordEditor({
 }) {
   const shown = shownFields(fields, existing);
   const { shown: values, set } = useChanges(initialRecordValues(shown, existing));
-  const { busy, problem, write } = useWrite();
+  const { busy, problem, write, refuse } = useWrite();
   const isHere = useIsHere();
   const save = async () => {
+    const wrong = valuesProblem(shown, values, existing);
+    if (wrong) return refuse(wrong);
     const done = await write(
       () => onSubmit(recordBody(shown, values, existing)),
       existing ? 'Failed to save changes.' : 'Failed to create record.',

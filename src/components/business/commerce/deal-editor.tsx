@@ -61,7 +61,9 @@ export function DealEditor({
   const { busy, problem, write, refuse } = useWrite();
   const fields = fieldsWith(
     stages,
-    values.amount ? `That is ${formatMoney(values.amount, currencyOf(values.currency))}` : '',
+    /^\d+$/.test(values.amount ?? '')
+      ? `That is ${formatMoney(values.amount, currencyOf(values.currency))}`
+      : '',
   );
 
   const save = async () => {
