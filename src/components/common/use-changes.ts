@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
-import { useUnsavedEdits } from './use-entered';
+import { useEntered, useUnsavedEdits } from './use-entered';
 
 /** What somebody changed of a record that others change, too: as it was when they did, and as they left it. */
 export interface Edits<T> {
@@ -36,6 +36,15 @@ export const useChanges = <T extends object>(record: T) =>
 /** The same for a page: what was changed there and not saved is still there after a look at another one. */
 export const useKeptChanges = <T extends object>(key: string, record: T) =>
   changesOver(record, useUnsavedEdits<Edits<T> | null>('typed', key, null));
+
+/**
+ * The same for a dialog: closed without an answer, it opens again with all that was entered, chosen and added there. Of a new
+ * record that is still there when the application is; changes to a stored one would pass for what is stored.
+ */
+export function useDialogChanges<T extends object>(key: string, record: T, isNew: boolean) {
+  const [edits, setEdits] = useEntered<Edits<T> | null>(key, null, isNew);
+  return { ...changesOver(record, [edits, setEdits]), clear: () => setEdits(null) };
+}
 
 type Held<T> = [T, (next: (known: T) => T) => void];
 

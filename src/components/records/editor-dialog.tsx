@@ -26,6 +26,8 @@ export function EditorDialog({
   submitLabel,
   onSubmit,
   onClose,
+  onCancel,
+  lasts,
   children,
 }: {
   title: ReactNode;
@@ -43,6 +45,10 @@ export function EditorDialog({
   submitLabel: string;
   onSubmit: () => void;
   onClose: () => void;
+  /** Empties what is kept for the next time. Without it, the texts alone are kept. */
+  onCancel?: () => void;
+  /** What is kept is also there again when the application is. */
+  lasts?: boolean;
   children: ReactNode;
 }) {
   const form = useId();
@@ -56,13 +62,23 @@ export function EditorDialog({
       width={width}
       busy={locked}
       filled={filled}
+      forgets={onCancel !== undefined}
+      lasts={lasts}
       onClose={onClose}
       footer={
         <>
           <div className="mr-auto min-w-0">
             <WriteProblemNote problem={unread ? { reason: unread } : problem} />
           </div>
-          <Button size="sm" variant="ghost" disabled={locked} onClick={onClose}>
+          <Button
+            size="sm"
+            variant="ghost"
+            disabled={locked}
+            onClick={() => {
+              onCancel?.();
+              onClose();
+            }}
+          >
             Cancel
           </Button>
           <Button size="sm" type="submit" form={form} disabled={incomplete} loading={busy}>

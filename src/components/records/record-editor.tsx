@@ -1,6 +1,6 @@
 'use client';
 
-import { useChanges } from '@/src/components/common/use-changes';
+import { useDialogChanges } from '@/src/components/common/use-changes';
 import { useIsHere } from '@/src/components/kit';
 import { textForm } from './cell-format.pure';
 import { EditorDialog } from './editor-dialog';
@@ -17,6 +17,7 @@ import { useWrite, type WriteReply } from './use-write';
 
 /** Creates or changes one record from the list of its fields. */
 export function BusinessRecordEditor({
+  draft,
   title,
   fields,
   existing,
@@ -25,6 +26,8 @@ export function BusinessRecordEditor({
   onDone,
   submitLabel,
 }: {
+  /** Names what is edited, for what is entered and not sent. */
+  draft: string;
   title: string;
   fields: readonly FieldSpec[];
   existing: BusinessRecord | null;
@@ -34,7 +37,12 @@ export function BusinessRecordEditor({
   submitLabel?: string;
 }) {
   const shown = shownFields(fields, existing);
-  const { shown: values, set } = useChanges(initialRecordValues(shown, existing));
+  const {
+    shown: values,
+    set,
+    forget,
+    clear,
+  } = useDialogChanges(draft, initialRecordValues(shown, existing), !existing);
   const { busy, problem, write, refuse } = useWrite();
   const isHere = useIsHere();
   const save = async () => {
@@ -47,7 +55,9 @@ export function BusinessRecordEditor({
     if (!done) return;
     onDone();
     // Closed while it was being saved: another dialog may be open by now.
-    if (isHere()) onClose();
+    if (!isHere()) return forget();
+    clear();
+    onClose();
   };
   return (
     <EditorDialog
@@ -61,6 +71,8 @@ export function BusinessRecordEditor({
       submitLabel={submitLabel ?? (existing ? 'Save changes' : 'Create')}
       onSubmit={save}
       onClose={onClose}
+      onCancel={clear}
+      lasts={!existing}
     >
       {shown.length > 0 ? (
         <RecordFields fields={shown} values={values} onChange={(key, value) => set({ [key]: value })} />

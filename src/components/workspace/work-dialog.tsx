@@ -8,16 +8,22 @@ export function WorkDialog({
   description,
   action,
   ready,
+  lasts,
   onSubmit,
   onClose,
+  onCancel,
   children,
 }: {
   title: string;
   description: string;
   action: string;
   ready: boolean;
+  /** What was entered is also there again when the application is. */
+  lasts: boolean;
   onSubmit: () => Promise<void>;
   onClose: () => void;
+  /** Empties what was entered, which is kept until then. */
+  onCancel: () => void;
   children: ReactNode;
 }) {
   const form = useId();
@@ -37,7 +43,10 @@ export function WorkDialog({
       title={title}
       description={description}
       busy={busy}
+      forgets
+      lasts={lasts}
       onClose={onClose}
+      onCancel={onCancel}
       action={
         <Button type="submit" form={form} size="sm" disabled={!ready} loading={busy}>
           {action}

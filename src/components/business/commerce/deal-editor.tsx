@@ -3,7 +3,7 @@
 import { type KeyboardEvent, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { Customer, type Deal, type PipelineStage } from '@/common/records/commerce';
-import { useChanges } from '@/src/components/common/use-changes';
+import { useDialogChanges } from '@/src/components/common/use-changes';
 import { Button, Field, Input } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
@@ -57,7 +57,15 @@ export function DealEditor({
   const [naming, setNaming] = useState(false);
   // The day is what is edited; it is stored with a time.
   const existing = deal && { ...deal, expected_close_at: textForm(deal.expected_close_at).slice(0, 10) };
-  const { shown: values, set } = useChanges(initialRecordValues([...fieldsWith([], ''), CUSTOMER], existing));
+  const {
+    shown: values,
+    set,
+    clear,
+  } = useDialogChanges(
+    `deal ${deal?.id ?? projectId}`,
+    initialRecordValues([...fieldsWith([], ''), CUSTOMER], existing),
+    !deal,
+  );
   const { busy, problem, write, refuse } = useWrite();
   const fields = fieldsWith(
     stages,
@@ -82,6 +90,7 @@ export function DealEditor({
       deal ? 'Failed to save changes.' : 'Failed to create record.',
     );
     if (!done) return;
+    clear();
     onSaved();
     onClose();
   };
@@ -95,6 +104,8 @@ export function DealEditor({
       submitLabel={deal ? 'Save changes' : 'Create deal'}
       onSubmit={save}
       onClose={onClose}
+      onCancel={clear}
+      lasts={!deal}
     >
       <RecordFields fields={fields} values={values} onChange={(key, value) => set({ [key]: value })} />
       <div className="mt-3.5">

@@ -1,13 +1,14 @@
 'use client';
 
 import { Plus, Trash2 } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import type { BusinessConfig } from '@/common/records/business';
 import { type Product, ProductVariant } from '@/common/records/commerce';
 import { listOf } from '@/common/records/schema';
 import { ImageUploadField } from '@/src/components/business/image-upload-field';
-import { useChanges } from '@/src/components/common/use-changes';
+import { useDialogChanges } from '@/src/components/common/use-changes';
+import { useEntered } from '@/src/components/common/use-entered';
 import { Button, ErrorNote, IconButton, Input, Spinner } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
@@ -22,6 +23,7 @@ import {
   productProblem,
   type VariantForm,
   variantForm,
+  withStored,
 } from './product-form.pure';
 import { saveProduct } from './save-product';
 import { ToggleRow } from './toggle-row';
@@ -71,12 +73,16 @@ export function ProductEditor({
 }) {
   const [uploads, setUploads] = useState(0);
   const { busy, problem, write, refuse } = useWrite();
-  const { shown: form, set: change } = useChanges(productForm(product, initialProduct(config)));
-  const [parts, setParts] = useState<ProductParts>({
-    id: product?.id ?? null,
-    variants: [],
-    removed: [],
-  });
+  const draft = `product ${product?.id ?? projectId}`;
+  const initial = productForm(product, initialProduct(config));
+  const { shown: form, set: change, clear: clearForm } = useDialogChanges(draft, initial, !product);
+  const untouched: ProductParts = { id: product?.id ?? null, variants: [], removed: [] };
+  const [kept, keep] = useEntered<ProductParts | null>(`variants of ${draft}`, null, !product);
+  const parts = kept ?? untouched;
+  const clear = () => {
+    clearForm();
+    keep(null);
+  };
 
   const save = async () => {
     const missing = productProblem(form, parts.variants);
@@ -84,12 +90,14 @@ export function ProductEditor({
     const done = await write(async () => {
       const stored = product ? productBody(productForm(product, {})) : parts.stored;
       const result = await saveProduct(projectId, { ...parts, stored, form });
-      setParts(result.draft);
+      keep(result.draft);
       return result.reply;
     }, 'Couldn’t save the product.');
     // What is stored by now shows in the list, also when the rest still has to follow.
     onSaved();
-    if (done) onClose();
+    if (!done) return;
+    clear();
+    onClose();
   };
   return (
     <EditorDialog
@@ -102,6 +110,8 @@ export function ProductEditor({
       submitLabel={product ? 'Save changes' : 'Add product'}
       onSubmit={save}
       onClose={onClose}
+      onCancel={clear}
+      lasts={!product}
     >
       <div className="grid gap-6 md:grid-cols-[1fr_18rem]">
         <RecordFields
@@ -143,7 +153,7 @@ export function ProductEditor({
         productId={product?.id}
         price={form.price}
         variants={parts.variants}
-        onChange={setParts}
+        onChange={(next) => keep((known) => next(known ?? untouched))}
       />
     </EditorDialog>
   );
@@ -167,7 +177,6 @@ function Variants({
   onChange: (change: (known: ProductParts) => ProductParts) => void;
 }) {
   const call = useQuarnAction();
-  const nextKey = useRef(0);
   const [attempt, setAttempt] = useState(0);
   const [read, setRead] = useState<{ error?: string } | null>(productId ? null : {});
 
@@ -182,7 +191,7 @@ function Variants({
       setRead(reply.ok ? {} : { error: reply.error.message });
       // They come newest first, and are added at the end.
       const stored = (reply.data ?? []).map(variantForm).reverse();
-      if (reply.ok) onChange((known) => ({ ...known, variants: [...stored, ...known.variants] }));
+      if (reply.ok) onChange((known) => withStored(known, stored));
     });
     return () => {
       gone = true;
@@ -190,9 +199,8 @@ function Variants({
   }, [attempt]);
 
   const add = () => {
-    nextKey.current += 1;
     const empty = { name: '', options: '', price: '', sku: '', quantity: '', track_inventory: false };
-    const row: VariantForm = { ...empty, key: `new-${nextKey.current}` };
+    const row: VariantForm = { ...empty, key: crypto.randomUUID() };
     onChange((known) => ({ ...known, variants: [...known.variants, row] }));
   };
   const remove = ({ key, id }: VariantForm) =>
