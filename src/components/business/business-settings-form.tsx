@@ -3,7 +3,7 @@
 import { type ReactNode, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { BusinessSettings } from '@/common/records/business';
-import { changesTo, useDialogChanges, withEdits } from '@/src/components/common/use-changes';
+import { changesTo, useChanges, withEdits } from '@/src/components/common/use-changes';
 import { Field } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
@@ -56,12 +56,7 @@ export function BusinessSettingsForm({
   onSaved: () => void;
 }) {
   const call = useQuarnAction();
-  const {
-    shown: profile,
-    edits,
-    set,
-    clear,
-  } = useDialogChanges<BusinessSettings>(`brand ${projectId}`, existing ?? {}, false);
+  const { shown: profile, edits, set } = useChanges<BusinessSettings>(existing ?? {});
   const [uploads, setUploads] = useState(0);
   const { busy, problem, write } = useWrite();
   const { address, brand_colors, social_media_links } = profile;
@@ -101,7 +96,6 @@ export function BusinessSettingsForm({
       return call({ path, method: 'PUT', body });
     }, 'Couldn’t save these settings.');
     if (!done) return;
-    clear();
     onSaved();
     onClose();
   };
@@ -116,7 +110,6 @@ export function BusinessSettingsForm({
       submitLabel="Save changes"
       onSubmit={save}
       onClose={onClose}
-      onCancel={clear}
     >
       <div className="space-y-6">
         <ProfileSection title="Contact">{fields(CONTACT, 'sm:grid-cols-3')}</ProfileSection>

@@ -38,12 +38,18 @@ export const useKeptChanges = <T extends object>(key: string, record: T) =>
   changesOver(record, useUnsavedEdits<Edits<T> | null>('typed', key, null));
 
 /**
- * The same for a dialog: closed without an answer, it opens again with all that was entered, chosen and added there. Of a new
- * record that is still there when the application is; changes to a stored one would pass for what is stored.
+ * The same for a dialog. With a `draft` to keep it as, a new record that was left without an answer is there again as a whole,
+ * also when the application is. Of a stored one the dialog keeps the texts alone: a choice that somebody thought better of
+ * would be saved with their next change.
  */
-export function useDialogChanges<T extends object>(key: string, record: T, isNew: boolean) {
-  const [edits, setEdits] = useEntered<Edits<T> | null>(key, null, isNew);
-  return { ...changesOver(record, [edits, setEdits]), clear: () => setEdits(null) };
+export function useDialogChanges<T extends object>(draft: string | null, record: T) {
+  const here = useState<Edits<T> | null>(null);
+  const kept = useEntered<Edits<T> | null>(draft ?? '', null, draft !== null);
+  const [edits, setEdits] = draft === null ? here : kept;
+  return {
+    ...changesOver(record, [edits, setEdits]),
+    clear: draft === null ? undefined : () => setEdits(null),
+  };
 }
 
 type Held<T> = [T, (next: (known: T) => T) => void];

@@ -27,7 +27,6 @@ export function EditorDialog({
   onSubmit,
   onClose,
   onCancel,
-  lasts,
   children,
 }: {
   title: ReactNode;
@@ -45,10 +44,8 @@ export function EditorDialog({
   submitLabel: string;
   onSubmit: () => void;
   onClose: () => void;
-  /** Empties what is kept for the next time. Without it, the texts alone are kept. */
+  /** Empties what outlasts the dialog and the application. Without it, the texts alone are kept for the next time. */
   onCancel?: () => void;
-  /** What is kept is also there again when the application is. */
-  lasts?: boolean;
   children: ReactNode;
 }) {
   const form = useId();
@@ -63,7 +60,7 @@ export function EditorDialog({
       busy={locked}
       filled={filled}
       forgets={onCancel !== undefined}
-      lasts={lasts}
+      lasts={onCancel !== undefined}
       onClose={onClose}
       footer={
         <>

@@ -26,7 +26,7 @@ export function BusinessRecordEditor({
   onDone,
   submitLabel,
 }: {
-  /** Names what is edited, for what is entered and not sent. */
+  /** What a new record is kept as until it is sent. */
   draft: string;
   title: string;
   fields: readonly FieldSpec[];
@@ -42,7 +42,7 @@ export function BusinessRecordEditor({
     set,
     forget,
     clear,
-  } = useDialogChanges(draft, initialRecordValues(shown, existing), !existing);
+  } = useDialogChanges(existing ? null : draft, initialRecordValues(shown, existing));
   const { busy, problem, write, refuse } = useWrite();
   const isHere = useIsHere();
   const save = async () => {
@@ -56,7 +56,7 @@ export function BusinessRecordEditor({
     onDone();
     // Closed while it was being saved: another dialog may be open by now.
     if (!isHere()) return forget();
-    clear();
+    clear?.();
     onClose();
   };
   return (
@@ -72,7 +72,6 @@ export function BusinessRecordEditor({
       onSubmit={save}
       onClose={onClose}
       onCancel={clear}
-      lasts={!existing}
     >
       {shown.length > 0 ? (
         <RecordFields fields={shown} values={values} onChange={(key, value) => set({ [key]: value })} />

@@ -40,7 +40,7 @@ export function CronJobDialog({
     shown: draft,
     set,
     clear,
-  } = useDialogChanges(`job ${job?.id ?? projectId}`, job ? draftOf(job) : BLANK, !job);
+  } = useDialogChanges(job ? null : `new job ${projectId}`, job ? draftOf(job) : BLANK);
   const { name, agentMessage, intervalValue, intervalUnit, hour } = draft;
   const next = job?.enabled === false ? null : nextTurnOf({ ...job, ...draft });
   const usual = useDefaultModel();
@@ -51,12 +51,11 @@ export function CronJobDialog({
       description="Each time, an agent gets these instructions as a new task."
       action={job ? 'Save changes' : 'Create job'}
       ready={Boolean(name.trim() && agentMessage.trim() && intervalValue > 0 && model)}
-      lasts={!job}
       onClose={onClose}
       onCancel={clear}
       onSubmit={async () => {
         await saveStandingJob(projectId, { ...job, ...draft, model });
-        clear();
+        clear?.();
         await onSaved();
       }}
     >

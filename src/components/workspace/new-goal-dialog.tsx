@@ -35,7 +35,7 @@ export function NewGoalDialog({
   const [createGoal] = useState(() => newGoal(projectId));
   const usual = useDefaultModel();
   const { reloadTasks } = useRecentWork();
-  const { shown: draft, set, clear } = useDialogChanges(`new goal ${projectId}`, BLANK, true);
+  const { shown: draft, set, clear } = useDialogChanges(`new goal ${projectId}`, BLANK);
   const model = draft.model ?? usual ?? undefined;
   return (
     <WorkDialog
@@ -43,12 +43,11 @@ export function NewGoalDialog({
       description="An agent begins at once and goes on until the goal is reached."
       action="Create goal"
       ready={Boolean(draft.name.trim() && draft.agentMessage.trim() && model)}
-      lasts
       onClose={onClose}
       onCancel={clear}
       onSubmit={async () => {
         await createGoal({ ...draft, model }, status?.deviceId);
-        clear();
+        clear?.();
         reloadTasks();
         await onCreated();
       }}

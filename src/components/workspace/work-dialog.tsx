@@ -8,7 +8,6 @@ export function WorkDialog({
   description,
   action,
   ready,
-  lasts,
   onSubmit,
   onClose,
   onCancel,
@@ -18,12 +17,10 @@ export function WorkDialog({
   description: string;
   action: string;
   ready: boolean;
-  /** What was entered is also there again when the application is. */
-  lasts: boolean;
   onSubmit: () => Promise<void>;
   onClose: () => void;
-  /** Empties what was entered, which is kept until then. */
-  onCancel: () => void;
+  /** Empties what outlasts the dialog and the application. */
+  onCancel?: () => void;
   children: ReactNode;
 }) {
   const form = useId();
@@ -43,8 +40,8 @@ export function WorkDialog({
       title={title}
       description={description}
       busy={busy}
-      forgets
-      lasts={lasts}
+      forgets={onCancel !== undefined}
+      lasts={onCancel !== undefined}
       onClose={onClose}
       onCancel={onCancel}
       action={

@@ -8,7 +8,6 @@ import {
   productProblem,
   type VariantForm,
   variantForm,
-  withStored,
 } from './product-form.pure';
 import { saveProduct } from './save-product';
 
@@ -43,19 +42,6 @@ test('a product needs a name, a sound price and options that are pairs', () => {
     colour: 'Red, dark',
     fit: 'a=b',
   });
-});
-
-test('variants that were changed and not saved lie over those that are stored now', () => {
-  const stored = ['a', 'b', 'c'].map((id) => variantForm({ id, name: id, option_values: { size: id } }));
-  const [a, b] = stored as [VariantForm, VariantForm];
-  const variants = [{ ...a, name: 'mine' }, { ...b, stored: undefined, id: undefined, key: 'new' }, b];
-  const now = stored.map((row) => ({ ...row, price: '5.00' }));
-  const parts = withStored({ id: 'p', variants, removed: ['c'] }, now);
-  expect(parts.variants).toMatchObject([
-    { name: 'mine', price: '' },
-    { name: 'b', price: '5.00' },
-    { key: 'new' },
-  ]);
 });
 
 /** Answers what is asked about the products of a project. */

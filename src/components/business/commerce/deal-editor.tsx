@@ -62,9 +62,8 @@ export function DealEditor({
     set,
     clear,
   } = useDialogChanges(
-    `deal ${deal?.id ?? projectId}`,
+    deal ? null : `new deal ${projectId}`,
     initialRecordValues([...fieldsWith([], ''), CUSTOMER], existing),
-    !deal,
   );
   const { busy, problem, write, refuse } = useWrite();
   const fields = fieldsWith(
@@ -90,7 +89,7 @@ export function DealEditor({
       deal ? 'Failed to save changes.' : 'Failed to create record.',
     );
     if (!done) return;
-    clear();
+    clear?.();
     onSaved();
     onClose();
   };
@@ -105,7 +104,6 @@ export function DealEditor({
       onSubmit={save}
       onClose={onClose}
       onCancel={clear}
-      lasts={!deal}
     >
       <RecordFields fields={fields} values={values} onChange={(key, value) => set({ [key]: value })} />
       <div className="mt-3.5">

@@ -91,11 +91,7 @@ export function OrderEditor({
     change: edit,
     set: change,
     clear,
-  } = useDialogChanges(
-    `order ${order?.id ?? `${mode} ${projectId}`}`,
-    orderForm(order, defaultCurrency),
-    !order,
-  );
+  } = useDialogChanges(order ? null : `new ${mode} order ${projectId}`, orderForm(order, defaultCurrency));
   const { busy, problem, write, refuse } = useWrite();
   const { values, shipping, billing, sameAddress, lines } = form;
   const changeValue = (key: string, value: string) =>
@@ -119,7 +115,7 @@ export function OrderEditor({
     if (missing) return refuse(missing);
     const done = await write(() => (order ? update(order.id) : place()), 'Couldn’t save this order.');
     if (!done) return;
-    clear();
+    clear?.();
     onSaved();
     onClose();
   };
@@ -140,7 +136,6 @@ export function OrderEditor({
       onSubmit={save}
       onClose={onClose}
       onCancel={clear}
-      lasts={!order}
     >
       <div className="space-y-6">
         <RecordFields

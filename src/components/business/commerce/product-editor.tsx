@@ -8,7 +8,6 @@ import { type Product, ProductVariant } from '@/common/records/commerce';
 import { listOf } from '@/common/records/schema';
 import { ImageUploadField } from '@/src/components/business/image-upload-field';
 import { useDialogChanges } from '@/src/components/common/use-changes';
-import { useEntered } from '@/src/components/common/use-entered';
 import { Button, ErrorNote, IconButton, Input, Spinner } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
@@ -23,9 +22,8 @@ import {
   productProblem,
   type VariantForm,
   variantForm,
-  withStored,
 } from './product-form.pure';
-import { saveProduct } from './save-product';
+import { type ProductDraft, saveProduct } from './save-product';
 import { ToggleRow } from './toggle-row';
 
 const choices = (...values: string[]) =>
@@ -73,30 +71,33 @@ export function ProductEditor({
 }) {
   const [uploads, setUploads] = useState(0);
   const { busy, problem, write, refuse } = useWrite();
-  const draft = `product ${product?.id ?? projectId}`;
-  const initial = productForm(product, initialProduct(config));
-  const { shown: form, set: change, clear: clearForm } = useDialogChanges(draft, initial, !product);
-  const untouched: ProductParts = { id: product?.id ?? null, variants: [], removed: [] };
-  const [kept, keep] = useEntered<ProductParts | null>(`variants of ${draft}`, null, !product);
-  const parts = kept ?? untouched;
-  const clear = () => {
-    clearForm();
-    keep(null);
-  };
+  const {
+    shown: draft,
+    change: edit,
+    clear,
+  } = useDialogChanges<ProductDraft>(product ? null : `new product ${projectId}`, {
+    form: productForm(product, initialProduct(config)),
+    id: product?.id ?? null,
+    variants: [],
+    removed: [],
+  });
+  const { form } = draft;
+  const change = (fields: Partial<ProductForm>) =>
+    edit((known) => ({ ...known, form: { ...known.form, ...fields } }));
 
   const save = async () => {
-    const missing = productProblem(form, parts.variants);
+    const missing = productProblem(form, draft.variants);
     if (missing) return refuse(missing);
     const done = await write(async () => {
-      const stored = product ? productBody(productForm(product, {})) : parts.stored;
-      const result = await saveProduct(projectId, { ...parts, stored, form });
-      keep(result.draft);
+      const stored = product ? productBody(productForm(product, {})) : draft.stored;
+      const result = await saveProduct(projectId, { ...draft, stored });
+      edit((known) => ({ ...result.draft, form: known.form }));
       return result.reply;
     }, 'Couldn’t save the product.');
     // What is stored by now shows in the list, also when the rest still has to follow.
     onSaved();
     if (!done) return;
-    clear();
+    clear?.();
     onClose();
   };
   return (
@@ -111,7 +112,6 @@ export function ProductEditor({
       onSubmit={save}
       onClose={onClose}
       onCancel={clear}
-      lasts={!product}
     >
       <div className="grid gap-6 md:grid-cols-[1fr_18rem]">
         <RecordFields
@@ -152,8 +152,8 @@ export function ProductEditor({
         projectId={projectId}
         productId={product?.id}
         price={form.price}
-        variants={parts.variants}
-        onChange={(next) => keep((known) => next(known ?? untouched))}
+        variants={draft.variants}
+        onChange={(next) => edit((known) => ({ ...known, ...next(known) }))}
       />
     </EditorDialog>
   );
@@ -191,7 +191,7 @@ function Variants({
       setRead(reply.ok ? {} : { error: reply.error.message });
       // They come newest first, and are added at the end.
       const stored = (reply.data ?? []).map(variantForm).reverse();
-      if (reply.ok) onChange((known) => withStored(known, stored));
+      if (reply.ok) onChange((known) => ({ ...known, variants: [...stored, ...known.variants] }));
     });
     return () => {
       gone = true;

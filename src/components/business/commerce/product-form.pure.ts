@@ -1,4 +1,3 @@
-import { isSameJson } from '@/common/daemon/json-changes.pure';
 import type { Product, ProductVariant } from '@/common/records/commerce';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import {
@@ -124,13 +123,4 @@ export interface ProductParts {
   variants: readonly VariantForm[];
   /** Stored variants that were taken away. */
   removed: readonly string[];
-}
-
-/** With the variants as they are stored now, under what was changed of them here. */
-export function withStored(parts: ProductParts, stored: readonly VariantForm[]): ProductParts {
-  const changed = parts.variants.filter((row) => !isSameJson(variantBody(row), row.stored));
-  const shown = stored
-    .filter(({ key }) => !parts.removed.includes(key))
-    .map((row) => changed.find(({ id }) => id === row.id) ?? row);
-  return { ...parts, variants: [...shown, ...changed.filter(({ id }) => !id)] };
 }

@@ -32,7 +32,7 @@ export function CreateTableDialog({
 }) {
   const call = useQuarnAction();
   const { busy, problem, write } = useWrite();
-  const { shown, set, clear } = useDialogChanges(`new table ${projectId}`, BLANK, true);
+  const { shown, set, clear } = useDialogChanges(`new table ${projectId}`, BLANK);
   const { name, columns } = shown;
   const plain = columns.map(({ column }) => column);
   const change = (key: number, next: Partial<NewColumn>) =>
@@ -43,7 +43,7 @@ export function CreateTableDialog({
     const path = to('/projects/:projectId/db/tables', { projectId });
     const send = () => call({ path, method: 'POST', body: { name, columns: plain } });
     if (!(await write(send, 'Could not create this table.'))) return;
-    clear();
+    clear?.();
     onDone(name);
   };
   return (
@@ -57,7 +57,6 @@ export function CreateTableDialog({
       onSubmit={create}
       onClose={onClose}
       onCancel={clear}
-      lasts
     >
       <Field label="Table name" className="max-w-xs">
         {(control) => (
