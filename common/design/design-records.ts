@@ -65,8 +65,8 @@ export interface DesignPage extends BoardPlace {
   /** The board names a file that is gone. */
   missing?: true;
   modifiedAt?: number;
-  /** When the brand was last written beside it. */
-  brandAt?: number;
+  /** While it is shown: when a stylesheet or script that it shares with others was last changed. */
+  lookAt?: number;
 }
 
 export interface PagesRead {

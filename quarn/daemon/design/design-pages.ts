@@ -196,12 +196,7 @@ export function readPages(project: string): PagesRead {
   // What was drawn since stands below, never on top of what somebody has arranged.
   const startY = source === 'folder' ? 0 : bottomOf(arranged) + GAP;
   const others = take(derivePages(project, scanDesignFiles(project), startY, files));
-  const brands = new Map(homes.map(({ home }) => [home, examine(join(project, home, BRAND))?.mtimeMs]));
-  const pages = [...arranged, ...others].map((page) => {
-    const brandAt = brands.get(page.home);
-    return brandAt ? { ...page, brandAt } : page;
-  });
-  return { root: project, pages, source, homes };
+  return { root: project, pages: [...arranged, ...others], source, homes };
 }
 
 // Writing

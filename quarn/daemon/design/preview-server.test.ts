@@ -4,7 +4,13 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { partOfFile } from './preview-files.pure';
-import { previewOriginFor, previewRootFor, shownChangedAt, stopAllPreviewRoots } from './preview-server';
+import {
+  previewOriginFor,
+  previewRootFor,
+  readLookTimes,
+  shownChangedAt,
+  stopAllPreviewRoots,
+} from './preview-server';
 
 const home = mkdtempSync(join(tmpdir(), 'preview-'));
 afterAll(() => {
@@ -46,6 +52,9 @@ test('a page is old once it or anything that it uses was changed, and nothing el
   put('site/late.png');
   change('late.png', 3_000);
   expect(await shownChangedAt(folder)).toEqual({ pages: 2_000_000, used: 3_000_000 });
+  // On a board, a picture that one page got loads no other anew.
+  const lookAt = await readLookTimes();
+  expect([lookAt(join(folder, 'deep/other.html')), lookAt(join(home, 'index.html'))]).toEqual([1_000_000, 0]);
 });
 
 test('a page gets what lies beside it, and nothing that is hidden, a key, or elsewhere', async () => {

@@ -9,7 +9,7 @@ import { pipeline } from 'node:stream/promises';
 import { FLOW_PARAMETER, INSPECT_PARAMETER, nonceIn } from '@/common/design/frame-messages';
 import { contentTypeFor } from '@/common/files/mime-types.pure';
 import { APP_MARKER } from '@/quarn/daemon/server/folder-markers';
-import { resolveInside } from '@/system/safe-path';
+import { isInside, resolveInside } from '@/system/safe-path';
 import { isFromSameUser } from '@/system/same-user';
 import { injectFlowBridge } from './flow-script';
 import { injectInspector } from './inspector-script';
@@ -84,17 +84,32 @@ export function previewOriginFor(dir: string): Promise<string> {
   return origin;
 }
 
+/** When files of some kinds that were asked for in a folder were last changed. */
+async function servedChangedAt(folder: string, isWanted: (type: string) => boolean): Promise<number> {
+  const files = [...(roots.get(folder)?.served ?? [])].filter((file) => isWanted(contentTypeFor(file)));
+  const found = await Promise.all(files.map((file) => stat(file).catch(() => null)));
+  return Math.max(0, ...found.flatMap((entry) => (entry?.isFile() ? entry.mtimeMs : [])));
+}
+
+// Nobody can tell which page asked for a file: their frames have no address.
+const isPage = (type: string) => type.startsWith('text/html');
+const isLook = (type: string) => /^text\/(css|javascript)\b/.test(type);
+
 /** When any page of a folder that was shown has last been changed, and when anything that they use. */
 export async function shownChangedAt(dir: string): Promise<{ pages: number; used: number }> {
-  const at = { pages: 0, used: 0 };
-  const read = async (file: string) => {
-    const found = await stat(file).catch(() => null);
-    // Nobody can tell which page asked: their frames have no address.
-    const kind = contentTypeFor(file).startsWith('text/html') ? 'pages' : 'used';
-    if (found?.isFile()) at[kind] = Math.max(at[kind], found.mtimeMs);
-  };
-  await Promise.all([...(roots.get(resolve(dir))?.served ?? [])].map(read));
-  return at;
+  const folder = resolve(dir);
+  const pages = await servedChangedAt(folder, isPage);
+  return { pages, used: await servedChangedAt(folder, (type) => !isPage(type)) };
+}
+
+/** Tells of a page when a stylesheet or script was last changed that it shares with others; 0 while none is shown. */
+export async function readLookTimes(): Promise<(page: string) => number> {
+  const times = await Promise.all(
+    [...roots.keys()].map(async (folder) => ({ folder, at: await servedChangedAt(folder, isLook) })),
+  );
+  // A page belongs to the nearest folder above it.
+  times.sort((one, other) => other.folder.length - one.folder.length);
+  return (page) => times.find(({ folder }) => isInside(folder, page))?.at ?? 0;
 }
 
 /** Asked once for each connection: it takes a moment, and a page has many files. */

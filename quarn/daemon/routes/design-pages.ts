@@ -17,6 +17,7 @@ import {
   writePages,
 } from '@/quarn/daemon/design/design-pages';
 import { canvasPath, publishDesignCanvas } from '@/quarn/daemon/design/design-publish';
+import { readLookTimes } from '@/quarn/daemon/design/preview-server';
 import { relay, sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
@@ -55,10 +56,10 @@ type Fields = Record<string, unknown>;
 type Asking<T> = Omit<Call, 'response'> & { response: TypedResponse<T> };
 
 /** Answers with what is read for the project that the query names. */
-function reading<T>(read: (projectId: string, call: Call) => Sendable<T>) {
+function reading<T>(read: (projectId: string, call: Call) => Sendable<T> | Promise<Sendable<T>>) {
   return async (call: Asking<T>) => {
     const projectId = namedProject(call.query.get('projectId'));
-    sendData(call.response, read(projectId, call));
+    sendData(call.response, await read(projectId, call));
   };
 }
 
@@ -76,9 +77,11 @@ function relayCanvas(call: Call) {
   return relay(call, { path: canvasPath(namedProject(call.query.get('projectId'))), absolute: true });
 }
 
-function readBoard(projectId: string): BoardRead {
+async function readBoard(projectId: string): Promise<BoardRead> {
+  const lookAt = await readLookTimes();
   const read = readPages(folderFor(projectId));
-  return { ...read, annotations: readCanvas(read.root, new Set(read.pages.map(({ id }) => id))) };
+  const pages = read.pages.map((page) => ({ ...page, lookAt: lookAt(page.path) }));
+  return { ...read, pages, annotations: readCanvas(read.root, new Set(pages.map(({ id }) => id))) };
 }
 
 async function savePages(projectId: string, { pages }: Fields, call: Call) {

@@ -24,6 +24,13 @@ export const PUBLISHED_BRANCH = 'dev';
 /** What this folder last sent, also when another version has taken its place there. */
 export const LAST_SENT = 'refs/brimlet/sent';
 
+/** The same as the server got it: another commit, where it could only be sent without its history. */
+export const LAST_ARRIVED = 'refs/brimlet/arrived';
+
+/** Whether a commit of the server is what this folder last sent, and so no news here. */
+export const wentFromHere = async (folder: string, commit: string): Promise<boolean> =>
+  (await git(folder, ['for-each-ref', `--points-at=${commit}`, LAST_SENT, LAST_ARRIVED])).stdout !== '';
+
 /** Branches that the folder was switched to on purpose. The server gets them under their own names. */
 export const OWN_BRANCHES = 'refs/brimlet/branches';
 

@@ -5,7 +5,7 @@ import { type UpstreamLike, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { devOnlyEnv } from '@/system/dev-only-env';
 import { withFolderLock } from '@/system/folder-lock';
-import { LAST_SENT, PUBLISHED_BRANCH, SERVER_REFS } from './git-adopt';
+import { LAST_ARRIVED, LAST_SENT, PUBLISHED_BRANCH, SERVER_REFS, wentFromHere } from './git-adopt';
 import { materializeLocalGit } from './git-source';
 import { secretFiles } from './own-files';
 import { commitAt, GitSourceError, git, gitDo, gitWords, headSha, isPartOf, joinCommits } from './repository';
@@ -58,6 +58,10 @@ export async function createBundle(
     ].join(' '),
   );
 }
+
+/** The server's commit, where only work of this folder would be replaced by going on from it. */
+export const ownServed = async (folder: string, commit: string): Promise<string | undefined> =>
+  (await isPartOf(folder, commit)) || (await wentFromHere(folder, commit)) ? commit : undefined;
 
 /** What was committed once stays in the history, also after it has left the code. */
 async function hasNewSecrets(repoPath: string, base: string | undefined): Promise<boolean> {
@@ -140,6 +144,7 @@ export async function noteSent(repoPath: string, ref: string, sent: string, bran
     if (head === ref) last = joined;
   }
   await git(repoPath, ['update-ref', LAST_SENT, last]);
+  await git(repoPath, ['update-ref', LAST_ARRIVED, sent]);
 }
 
 // Publishing
@@ -168,8 +173,8 @@ export async function uploadLocalGitSource(
     const { repoPath, ref } = await materializeLocalGit(cwd);
     onPhase('packaging');
     const served = await commitAt(repoPath, `${SERVER_REFS}/${PUBLISHED_BRANCH}`);
-    const isKnown = served && (await isPartOf(repoPath, served));
-    return { ref, bundle: await createBundle(repoPath, ref, undefined, isKnown ? served : undefined) };
+    const known = served && (await ownServed(repoPath, served));
+    return { ref, bundle: await createBundle(repoPath, ref, undefined, known) };
   });
   try {
     onPhase('uploading', sizeOf(bundle.bytes.length));

@@ -12,11 +12,11 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { withFolderLock } from '@/system/folder-lock';
 import {
   LAST_MET,
-  LAST_SENT,
   layUnder,
   recoverCachedBaseline,
   SERVER_REFS,
   stageShallowBoundaries,
+  wentFromHere,
 } from './git-adopt';
 import { ignoreLocalFiles, keepLocalFilesOut } from './own-files';
 import {
@@ -182,8 +182,8 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
     return diverged(UNRELATED);
   }
   if (ours === theirs) return SYNCED;
-  if (hasAppSource(folder) && (await commitAt(folder, LAST_SENT)) === theirs) {
-    // It went from here and is no news: the folder's owner has thrown it out with git since, or gone to another branch.
+  if (hasAppSource(folder) && (await wentFromHere(folder, theirs))) {
+    // The folder's owner has thrown it out with git since, or gone to another branch.
     const holders = await git(folder, ['for-each-ref', '--count=1', `--contains=${theirs}`, 'refs/heads']);
     if (holders.stdout === '') await keepVersion(folder, theirs, REPLACED);
     return SYNCED;

@@ -2,7 +2,7 @@ import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { withFolderLock } from '@/system/folder-lock';
 import { LAST_SENT, SERVER_REFS } from './git-adopt';
-import { cleanupBundle, createBundle, noteSent } from './git-bundle';
+import { cleanupBundle, createBundle, noteSent, ownServed } from './git-bundle';
 import { readSource, type ServerCopy, sourcePath } from './git-pull';
 import { materializeLocalGit } from './git-source';
 import { FULL_ID, GitSourceError, git, isPartOf } from './repository';
@@ -25,22 +25,22 @@ export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string
   const server = reply.data;
   const target = server?.branch ?? branch;
   const head = FULL_ID.test(server?.head ?? '') ? server!.head!.toLowerCase() : undefined;
-  const { ref, bundle, baseSha } = await withFolderLock(cwd, async () => {
+  const { ref, bundle } = await withFolderLock(cwd, async () => {
     if (head && !(await hasMet(cwd, head))) {
       throw new GitSourceError(
         "Brimlet's copy of this app has changes that this folder doesn't know yet. Bring them in with `brimlet sync`, which also sends yours.",
       );
     }
     const { ref } = await materializeLocalGit(cwd);
-    const isDelta = server?.gitDeltaVersion === 1 && head && (await isPartOf(cwd, head));
-    const baseSha = isDelta ? head : undefined;
-    return { ref, baseSha, bundle: await createBundle(cwd, ref, baseSha) };
+    const known = server?.gitDeltaVersion === 1 && head ? await ownServed(cwd, head) : undefined;
+    const base = known && (await isPartOf(cwd, known)) ? known : undefined;
+    return { ref, bundle: await createBundle(cwd, ref, base, known) };
   });
   try {
     const sent = await copy.upstream.call({
       method: 'POST',
       path: sourcePath(copy),
-      query: { branch: target, baseSha, ...copy.repository },
+      query: { branch: target, baseSha: bundle.base, ...copy.repository },
       binary: bundle.bytes,
       contentType: 'application/x-git-bundle',
       changes: [{ kind: 'versions', of: { projectId: copy.projectId } }],

@@ -314,5 +314,18 @@ test('an app that can only be sent without its history stays one app on both com
     expect(await desktop.pull()).toEqual({ ok: true, state: 'synced' });
     expect(desktop.read('a.txt')).toBe(text);
   }
+  // What its owner throws out again is no news here either.
+  for (const send of [laptop.push, laptop.publish]) {
+    const before = git(laptop.cwd, 'rev-parse', 'HEAD');
+    laptop.write('bad.txt', '');
+    await send();
+    git(laptop.cwd, 'reset', '-q', '--hard', before);
+    expect(await laptop.pull()).toEqual({ ok: true, state: 'synced' });
+    expect(existsSync(join(laptop.cwd, 'bad.txt'))).toBe(false);
+    laptop.write('a.txt', 'four');
+    await laptop.sendChanges();
+    expect(await desktop.pull()).toEqual({ ok: true, state: 'synced' });
+    expect([desktop.read('a.txt'), existsSync(join(desktop.cwd, 'bad.txt'))]).toEqual(['four', false]);
+  }
   vi.unstubAllEnvs();
 });

@@ -42,12 +42,15 @@ export function AppManageMenu({
   app,
   folder,
   onChanged,
+  onDeleted = onChanged,
   onOpenFiles,
 }: {
   app: AppRecord;
   /** Where its code lies on this computer. */
   folder?: string | null;
   onChanged: () => void;
+  /** Where that leads on from its page. */
+  onDeleted?: () => void;
   onOpenFiles?: () => void;
 }) {
   const call = useQuarnAction();
@@ -129,7 +132,7 @@ export function AppManageMenu({
         <AppInspectorDialog open appId={id} projectId={projectId} onOpenChange={() => setDialog(null)} />
       ) : null}
       {dialog === 'details' ? <AppDetailsDialog {...dialogs} /> : null}
-      {dialog === 'delete' ? <DeleteAppDialog {...dialogs} folder={folder} /> : null}
+      {dialog === 'delete' ? <DeleteAppDialog {...dialogs} folder={folder} onChanged={onDeleted} /> : null}
     </>
   );
 }

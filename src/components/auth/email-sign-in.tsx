@@ -2,6 +2,7 @@
 
 import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
+import { emailProblem } from '@/common/text/email-address.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { requestPasswordReset, signIn } from '@/src/actions/auth';
 import { Spinner } from '@/src/components/kit/spinner';
@@ -74,7 +75,7 @@ export function EmailSignIn({
   });
   const reset = () => {
     if (!email.trim()) return toast.error('Please enter your email', { duration: 3000 });
-    if (!/^\S+@\S+\.\S+$/.test(email.trim())) {
+    if (emailProblem(email)) {
       return toast.error('Please enter a valid email', { duration: 10_000 });
     }
     void requestReset();

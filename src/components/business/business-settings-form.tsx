@@ -19,7 +19,7 @@ import { settingsBody, withPart } from './profile-body.pure';
 
 const CONTACT: FieldSpec[] = [
   { key: 'business_name', placeholder: 'Acme Co., Ltd.' },
-  { key: 'business_email', label: 'Email', placeholder: 'hello@example.com' },
+  { key: 'business_email', label: 'Email', type: 'email', placeholder: 'hello@example.com' },
   { key: 'business_phone', label: 'Phone', placeholder: '+1 555 0100' },
 ];
 

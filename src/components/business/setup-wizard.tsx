@@ -5,6 +5,7 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { BusinessSettings } from '@/common/records/business';
+import { emailProblem } from '@/common/text/email-address.pure';
 import { useEntered } from '@/src/components/common/use-entered';
 import { Button, cn, Modal } from '@/src/components/kit';
 import { useWrite } from '@/src/components/records/use-write';
@@ -62,6 +63,12 @@ export function BusinessSetupWizard({
     if (!form.business_type) {
       refuse('Business type is required.');
       return setAt(0);
+    }
+    const { business_email } = form.profile;
+    const wrong = business_email?.trim() && emailProblem(business_email);
+    if (wrong) {
+      refuse(wrong);
+      return setAt(STEPS.findIndex(({ Step }) => Step === BrandStep));
     }
     const settings = to('/projects/:projectId/business-settings', { projectId });
     const saveProfile = async () => {

@@ -63,9 +63,9 @@ export function channelAppHref(
   return `${channelHref(projectId, channelId)}${query({ app: appId, appName, appType })}`;
 }
 
-/** The app's own page, at one of its panels when that is named. */
+/** The app's own page, at one of its panels when that is named; without an app that of the first one. */
 export function quarnAppHref(
-  appId: string,
+  appId: string | undefined,
   { projectId, panel }: { projectId: string; panel?: string },
 ): string {
   return `/quarn/studio${query({ project: projectId, webApp: appId, panel })}`;

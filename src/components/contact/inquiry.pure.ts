@@ -1,3 +1,5 @@
+import { emailProblem } from '@/common/text/email-address.pure';
+
 export interface Inquiry {
   name: string;
   email: string;
@@ -6,13 +8,10 @@ export interface Inquiry {
   details: string;
 }
 
-export const isEmailAddress = (text: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text.trim());
-
 /** What is missing first, in the words of the notice. */
 export function inquiryProblem({ name, email, company }: Inquiry): string | null {
   if (!name.trim()) return 'Please enter your name';
-  if (!isEmailAddress(email)) return 'Please enter a valid email address';
-  return company.trim() ? null : "Please enter your organization's name";
+  return emailProblem(email) ?? (company.trim() ? null : "Please enter your organization's name");
 }
 
 /** The letter that an inquiry becomes. */

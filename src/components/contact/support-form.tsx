@@ -2,10 +2,10 @@
 
 import type { FormEvent } from 'react';
 import { toast } from 'sonner';
+import { emailProblem } from '@/common/text/email-address.pure';
 import { contactSales } from '@/src/actions/contact';
 import { useEntered } from '@/src/components/common/use-entered';
 import { Button, Card, Field, Input, Textarea, useBusy } from '@/src/components/kit';
-import { isEmailAddress } from './inquiry.pure';
 
 export function SupportForm() {
   const [email, setEmail] = useEntered('support email', '');
@@ -13,8 +13,8 @@ export function SupportForm() {
 
   const [sending, send] = useBusy(async (event: FormEvent) => {
     event.preventDefault();
-    if (!isEmailAddress(email)) return void toast.error('Please enter a valid email address');
-    if (!message.trim()) return void toast.error('Please enter your message');
+    const problem = emailProblem(email) ?? (message.trim() ? null : 'Please enter your message');
+    if (problem) return void toast.error(problem);
     try {
       await contactSales(email, message);
       toast.success("Message sent. We'll get back to you soon.");

@@ -97,7 +97,7 @@ export function BoardStage({
         onDelete={arrows.remove}
       />
       <InkLayer ink={ink.stroke ? [...marks.ink, ink.stroke] : marks.ink} />
-      {marks.notes.map((note) => (
+      {notes.all.map((note) => (
         <StickyNote
           key={note.id}
           note={note.id === notes.moving?.id ? notes.moving : note}

@@ -25,8 +25,8 @@ interface Shown extends Partial<ArtboardSource> {
   error?: string;
   /** The file's time when it was loaded. */
   version?: number;
-  /** The time of the brand that it was loaded with. */
-  brandAt?: number;
+  /** When that was, in milliseconds since 1970. */
+  loadedAt: number;
   /** It was loaded to be used, not to be changed. */
   inUse: boolean;
 }
@@ -82,7 +82,7 @@ export function useArtboards(
     setTurn((count) => count + 1);
   }, []);
 
-  // A page that somebody else has written, or that has another brand now, is loaded anew; one that isn't live any more
+  // A page that somebody else has written, or whose stylesheet, is loaded anew; one that isn't live any more
   // gives its frame back. For use, pages are loaded another way, and asked for again: only so many folders are served at a
   // time, so an address may have gone.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another turn comes when files are no longer held
@@ -91,7 +91,7 @@ export function useArtboards(
       const page = pages.find((one) => one.id === id);
       const stays = source && page && live.has(id);
       if (stays && [...holders.current].some((ids) => ids.includes(id))) return [];
-      const asIs = stays && page.modifiedAt === source.version && page.brandAt === source.brandAt;
+      const asIs = stays && page.modifiedAt === source.version && (page.lookAt ?? 0) <= source.loadedAt;
       return asIs && (page.kind === 'picture' || source.inUse === inUse) ? [] : id;
     });
     if (gone.length === 0) return;
@@ -112,10 +112,11 @@ export function useArtboards(
         id,
         setTimeout(() => settle(id), LONGEST_LOAD_MS),
       );
+      const loadedAt = Date.now();
       const show = (source: Pick<Shown, 'url' | 'nonce' | 'error'>) =>
         setSources((before) => ({
           ...before,
-          [id]: { ...source, version: page.modifiedAt, brandAt: page.brandAt, inUse },
+          [id]: { ...source, version: page.modifiedAt, loadedAt, inUse },
         }));
       const fail = (reason?: string) => {
         const error = reason || 'Brimlet could not open a preview for this page.';

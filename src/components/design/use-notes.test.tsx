@@ -20,7 +20,7 @@ function Notes() {
       <button type="button" onClick={() => notes.add({ x: 0, y: 0 })}>
         Add
       </button>
-      {marks.notes.map((note) => (
+      {notes.all.map((note) => (
         <StickyNote
           key={note.id}
           note={note}
@@ -48,4 +48,10 @@ test('who writes one note after the other keeps the words of each', async () => 
   screen.getByRole('button', { name: 'Note: Larger sum' });
   screen.getByRole('button', { name: 'Note: Fewer colours' });
   expect(screen.getAllByRole('textbox')).toHaveLength(1);
+  // Nothing is left of one in which nobody wrote, nor of one that was emptied.
+  await userEvent.tab();
+  await userEvent.dblClick(screen.getByRole('button', { name: 'Note: Larger sum' }));
+  await userEvent.clear(screen.getByRole('textbox'));
+  await userEvent.tab();
+  expect(screen.getAllByRole('button', { name: /^Note/ })).toHaveLength(1);
 });

@@ -20,6 +20,8 @@ export function useNotes(
 ) {
   /** The one that is being written. */
   const [writing, setWriting] = useState<string | null>(null);
+  /** A new one is on the board once something is written in it. */
+  const [fresh, setFresh] = useState<CanvasNote | null>(null);
   const [moving, setMoving] = useState<CanvasNote | null>(null);
   const write = (id: string) => {
     // A field that goes while it is written in takes its words with it; one that is left hands them over.
@@ -27,18 +29,24 @@ export function useNotes(
       document.activeElement.blur();
     setWriting(id);
   };
+  const remove = (id: string) => {
+    if (fresh?.id === id) setFresh(null);
+    else mark(withoutMarks('notes', [id]));
+  };
   const actions = useSteady({
     add({ x, y }: Point) {
       if (marks.notes.length >= MAX_NOTES) return void toast(`The board holds ${MAX_NOTES} notes at most.`);
       const id = newMarkId('note');
-      mark(withMark('notes', { id, x: Math.round(x), y: Math.round(y), ...NOTE_SIZE, text: '' }));
       write(id);
+      setFresh({ id, x: Math.round(x), y: Math.round(y), ...NOTE_SIZE, text: '' });
     },
     write,
     finish(note: CanvasNote, text: string) {
       setWriting((id) => (id === note.id ? null : id));
       // The field goes, and with it the place where keys are heard.
       if (document.activeElement?.matches('textarea')) frame.current?.focus({ preventScroll: true });
+      if (!text.trim()) return remove(note.id);
+      setFresh(null);
       if (text !== note.text) mark(withMark('notes', { ...note, text }));
     },
     move(event: PointerEvent, note: CanvasNote) {
@@ -55,7 +63,7 @@ export function useNotes(
         },
       });
     },
-    remove: (id: string) => mark(withoutMarks('notes', [id])),
+    remove,
   });
-  return { ...actions, writing, moving };
+  return { ...actions, all: fresh ? [...marks.notes, fresh] : marks.notes, writing, moving };
 }

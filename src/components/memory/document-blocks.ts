@@ -31,8 +31,17 @@ export const textOfRow = ({ title, docKind, labels, contentJson }: DocumentRow):
   blocks: readBlocks(contentJson),
 });
 
-/** Puts other blocks into the editor, and leaves alone what stays: somebody may be writing there. */
-export function showBlocks(editor: BlockNoteEditor, next: readonly Block[]): void {
+/**
+ * Puts into the editor what others wrote, and leaves alone what stays: somebody may be writing there. Whoever takes back
+ * what they did takes back nothing of it.
+ */
+export const showBlocks = (editor: BlockNoteEditor, next: readonly Block[]): void =>
+  editor.transact((transaction) => {
+    transaction.setMeta('addToHistory', false);
+    replaceChanged(editor, next);
+  });
+
+function replaceChanged(editor: BlockNoteEditor, next: readonly Block[]): void {
   const now = editor.document;
   const staying = new Map(commonBlocks(next, now));
   const fresh = (block: Block) => ({ ...block, id: undefined }) as PartialBlock;
@@ -41,22 +50,20 @@ export function showBlocks(editor: BlockNoteEditor, next: readonly Block[]): voi
     return;
   }
   const gone = now.filter((_, at) => ![...staying.values()].includes(at));
-  editor.transact(() => {
-    let added: PartialBlock[] = [];
-    let last = now[0]!;
-    next.forEach((block, at) => {
-      const place = staying.get(at);
-      if (place === undefined) {
-        added.push(fresh(block));
-        return;
-      }
-      last = now[place]!;
-      if (added.length > 0) editor.insertBlocks(added, last, 'before');
-      added = [];
-    });
-    if (added.length > 0) editor.insertBlocks(added, last, 'after');
-    if (gone.length > 0) editor.removeBlocks(gone);
+  let added: PartialBlock[] = [];
+  let last = now[0]!;
+  next.forEach((block, at) => {
+    const place = staying.get(at);
+    if (place === undefined) {
+      added.push(fresh(block));
+      return;
+    }
+    last = now[place]!;
+    if (added.length > 0) editor.insertBlocks(added, last, 'before');
+    added = [];
   });
+  if (added.length > 0) editor.insertBlocks(added, last, 'after');
+  if (gone.length > 0) editor.removeBlocks(gone);
 }
 
 type OpensMenu = NonNullable<SuggestionMenuOptions['shouldOpen']>;

@@ -25,7 +25,7 @@ import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { dropFiles } from './document-files';
-import { copiesText, pasteIntoDocument, TEXT_RULES } from './document-input';
+import { copiesText, keepPastedLines, pasteIntoDocument, TEXT_RULES } from './document-input';
 import { DocumentSaveStatus } from './document-save-status';
 import { createDocumentSaver, type DocumentSavePhase, recoverDrafts } from './document-saver';
 import type { DocumentText } from './document-text.pure';
@@ -62,6 +62,7 @@ export function DocumentEditor({
     _tiptapOptions: TEXT_RULES,
     domAttributes: { editor: { 'aria-label': 'Text', 'aria-describedby': wayOut } },
   });
+  useEffect(() => keepPastedLines(editor), [editor]);
   const copying = useMemo(() => copiesText(editor), [editor]);
   const blockMenu = useCallback(
     async (query: string) => {

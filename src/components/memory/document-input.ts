@@ -1,11 +1,13 @@
-import type {
-  BlockNoteEditor,
-  BlockNoteEditorOptions,
-  DefaultBlockSchema,
-  DefaultInlineContentSchema,
-  DefaultStyleSchema,
+import {
+  type BlockNoteEditor,
+  type BlockNoteEditorOptions,
+  type DefaultBlockSchema,
+  type DefaultInlineContentSchema,
+  type DefaultStyleSchema,
+  markdownToHTML,
 } from '@blocknote/core';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
+import { splitAtFences } from '@/src/components/common/markdown-text.pure';
 import { filesAlone, insertFiles } from './document-files';
 
 type Options = BlockNoteEditorOptions<DefaultBlockSchema, DefaultInlineContentSchema, DefaultStyleSchema>;
@@ -78,6 +80,20 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
   editor.pasteHTML(readablePage(page));
   return true;
 };
+
+/**
+ * Names, an address or a poem with a single mark in it are markdown to the editor, which would join their lines. Two
+ * spaces at its end keep a line; code has its own.
+ */
+export function keepPastedLines(editor: BlockNoteEditor): void {
+  editor.pasteMarkdown = (markdown) => {
+    const lines = splitAtFences(markdown.replaceAll('\r\n', '\n')).map(({ code, text }) =>
+      code ? text : text.replaceAll('\n', '  \n'),
+    );
+    // Else the next line would begin with a space.
+    editor.pasteHTML(markdownToHTML(lines.join('\n')).replaceAll('<br>\n', '<br>'));
+  };
+}
 
 /** For what is copied or cut: its text, once the editor has put it there in its other forms. */
 export function copiesText(editor: BlockNoteEditor) {

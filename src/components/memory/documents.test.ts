@@ -6,7 +6,7 @@ import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
 import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { insertFiles } from './document-files';
-import { readablePage } from './document-input';
+import { keepPastedLines, readablePage } from './document-input';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
 import { type DocumentText, mergeTexts } from './document-text.pure';
 
@@ -112,6 +112,22 @@ test('two windows that write in one document both keep what they wrote, and wher
   expect(one.lines()).toEqual(cloud.lines());
 });
 
+test('taking back what one did leaves what others wrote meanwhile', async () => {
+  const cloud = daemon('a', 'b', 'c');
+  const [person, agent] = [open(cloud), open(cloud)];
+  person.editor.mount(document.createElement('div'));
+  person.write(1, 'mine');
+  await person.saver.save();
+  agent.write(0, 'theirs');
+  await agent.saver.save();
+  await person.saver.take(cloud.row());
+  person.editor.undo();
+  expect(person.lines()).toEqual(['theirs', 'b', 'c']);
+  person.editor.undo();
+  person.editor.redo();
+  expect(person.lines()).toEqual(['theirs', 'mine', 'c']);
+});
+
 test('who comes back to a document finds what they wrote last, whatever is remembered of it', async () => {
   const cloud = daemon('a');
   const remembered = cloud.row();
@@ -191,6 +207,15 @@ test.each([
   editor.setTextCursorPosition(editor.document[0]!, 'end');
   expect(editor.transact(opensBlockMenu)).toBe(opens);
   expect(editor.transact(opensEmojiMenu)).toBe(opens);
+});
+
+test('a pasted text keeps its lines, whatever marks are in it', () => {
+  const editor = BlockNoteEditor.create();
+  const pasted = vi.spyOn(editor, 'pasteHTML').mockReturnValue();
+  keepPastedLines(editor);
+  editor.pasteMarkdown('Ada *Byron*\r\nMain Street 5\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```');
+  const blocks = editor.tryParseHTMLToBlocks(pasted.mock.lastCall![0]);
+  expect(blocksToMarkdown(blocks)).toBe('Ada _Byron_\nMain Street 5\n\n- one\nmore\n\n```\ncode\n```');
 });
 
 test('a pasted page keeps numbers, lines and lists apart', () => {

@@ -1,11 +1,18 @@
 'use client';
 
 import { type ReactNode, useId, useState } from 'react';
+import { emailProblem } from '@/common/text/email-address.pure';
 import { Button, Modal, unreadableField } from '@/src/components/kit';
 import type { WriteProblem } from './use-write';
 import { WriteProblemNote } from './write-problem-note';
 
 function readingProblem(form: HTMLFormElement): string | undefined {
+  for (const address of form.querySelectorAll<HTMLInputElement>('[type=email], [inputmode=email]')) {
+    const wrong = address.value.trim() && emailProblem(address.value);
+    if (!wrong) continue;
+    address.focus();
+    return wrong;
+  }
   const field = unreadableField(form);
   if (!field) return;
   field.focus();

@@ -110,3 +110,14 @@ test('what waits for approval stays typed, and can be sent again', async () => {
     Array(2).fill([{ method: 'POST', path: '/projects/p/products', body: { name: 'Mug' } }]),
   );
 });
+
+test('only a whole e-mail address is saved', async () => {
+  cups = [];
+  render(<RecordTab projectId="p" kind={{ ...CUPS, fields: [{ key: 'email', type: 'email' }] }} />);
+  await screen.findByText('No cups yet.');
+  await press('Add cup');
+  await userEvent.type(screen.getByLabelText('Email'), 'ada@shop{Enter}');
+  screen.getByText('Please enter a valid email address');
+  await userEvent.keyboard('.test{Enter}');
+  expect(sent.mock.calls).toMatchObject([[{ body: { email: 'ada@shop.test' } }]]);
+});

@@ -33,6 +33,7 @@ export function StudioHeader({
   folder,
   onSelect,
   onChanged,
+  onDeleted,
   onOpenFiles,
   isAdvanced,
   onAdvancedChange,
@@ -51,6 +52,7 @@ export function StudioHeader({
   folder: string | null;
   onSelect: (app: AppRecord) => void;
   onChanged: () => void;
+  onDeleted: () => void;
   onOpenFiles: () => void;
   isAdvanced: boolean;
   onAdvancedChange: (isAdvanced: boolean) => void;
@@ -109,6 +111,7 @@ export function StudioHeader({
           app={selected}
           folder={folder}
           onChanged={onChanged}
+          onDeleted={onDeleted}
           onOpenFiles={onOpenFiles}
         />
       ) : null}

@@ -3,6 +3,7 @@
 import { AppWindow } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useEffect, useLayoutEffect, useState } from 'react';
+import type { AppRecord } from '@/common/records/app';
 import { track } from '@/src/analytics/analytics';
 import { placeOfPanel, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { NewApp } from '@/src/components/apps/new-app';
@@ -88,6 +89,7 @@ function StudioView({
     if (isKnown) track('studio_opened', { app_count: apps.length, advanced: isAdvanced });
   }, [isKnown]);
 
+  const show = (next?: AppRecord) => router.replace(quarnAppHref(next?.id, { projectId }));
   const publishing = useAppPublishing(projectId, app, folder, reload);
   const { state } = publishing;
   const onStep = (step: PublishStep) => {
@@ -127,8 +129,12 @@ function StudioView({
         }
         folder={folder?.exists ? (folder.local_path ?? null) : null}
         onChanged={reload}
+        onDeleted={() => {
+          reload();
+          show(apps.find(({ id }) => id !== app?.id));
+        }}
         onOpenFiles={() => setPlace({ area: 'build', panel: 'code' })}
-        onSelect={({ id }) => router.replace(quarnAppHref(id, { projectId }))}
+        onSelect={show}
         onAdvancedChange={setAdvanced}
         onToggleAssistant={() => setAssistantOpen(!assistantOpen)}
       />

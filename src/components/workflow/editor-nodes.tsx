@@ -5,6 +5,7 @@ import {
   EdgeLabelRenderer,
   type EdgeProps,
   getBezierPath,
+  getSmoothStepPath,
   Handle,
   type NodeProps,
   Position,
@@ -18,7 +19,7 @@ import { cn, IconRenderer } from '@/src/components/kit';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { triggerLogo } from './trigger-logo';
 import { scheduleSummary } from './trigger-schedule.pure';
-import { outputsOf } from './workflow-graph.pure';
+import { CARD_SIZE, outputsOf } from './workflow-graph.pure';
 
 /** A card with a tile in it, and words below that may be wider than the card. */
 function NodeCard({
@@ -133,6 +134,17 @@ export function WorkflowNodeCard({ id, data, selected }: NodeProps<CanvasNode>) 
   );
 }
 
+/** A curve; back to a card in the same row it would lie behind the cards, so it leads around above them. */
+function wayOf(ends: Parameters<typeof getBezierPath>[0]) {
+  const { sourceX, sourceY, targetX, targetY } = ends;
+  const back = sourceX - targetX;
+  const height = CARD_SIZE.initialHeight;
+  if (back < 0 || Math.abs(sourceY - targetY) >= height) return getBezierPath(ends);
+  // The further back, the higher: two of them don't lie on one line.
+  const centerY = Math.min(sourceY, targetY) - 0.75 * height - back / 20;
+  return getSmoothStepPath({ ...ends, centerY, borderRadius: 16 });
+}
+
 /** A connection with a button on it that takes it away. */
 export function DeletableEdge({
   id,
@@ -149,7 +161,7 @@ export function DeletableEdge({
 }: EdgeProps<CanvasEdge>) {
   const [hovered, setHovered] = useState(false);
   const { deleteElements } = useReactFlow();
-  const [path, x, y] = getBezierPath({
+  const [path, x, y] = wayOf({
     sourceX,
     sourceY,
     targetX,

@@ -229,7 +229,8 @@ export function useDrawnWorkflow(workflow: Workflow) {
       setEdges((shown) => shown.filter(({ source, target }) => source !== node.id && target !== node.id));
       await forget([node]);
     },
-    /** Alone. */
-    select: (id: string) => setNodes((shown) => shown.map((node) => ({ ...node, selected: node.id === id }))),
+    /** Alone, or none. */
+    select: (id: string | null) =>
+      setNodes((shown) => shown.map((node) => ({ ...node, selected: node.id === id }))),
   };
 }

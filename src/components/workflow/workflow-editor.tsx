@@ -213,7 +213,10 @@ function Editor({ workflow, projectId, choosesStart, onGone }: EditorProps) {
               }
               onDisconnect={drawn.disconnect}
               onDelete={() => void remove(chosen)}
-              onClose={() => setPane(null)}
+              onClose={() => {
+                drawn.select(null);
+                setPane(null);
+              }}
             />
           </SidePane>
         ) : pane === 'history' ? (

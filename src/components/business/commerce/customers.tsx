@@ -22,7 +22,7 @@ const CUSTOMERS: BusinessRecordKind<Customer> = {
   fields: [
     { key: 'first_name' },
     { key: 'last_name' },
-    { key: 'email' },
+    { key: 'email', type: 'email' },
     { key: 'phone' },
     { key: 'company_name', label: 'Company' },
     {

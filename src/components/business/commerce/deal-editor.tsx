@@ -3,6 +3,7 @@
 import { type KeyboardEvent, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { Customer, type Deal, type PipelineStage } from '@/common/records/commerce';
+import { emailProblem } from '@/common/text/email-address.pure';
 import { useDialogChanges } from '@/src/components/common/use-changes';
 import { Button, Field, Input } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
@@ -156,6 +157,8 @@ function NewCustomer({
     if (!first_name) return refuse('Name is required.');
     const last_name = others.join(' ');
     const [email, company_name] = [values.email.trim(), values.company_name.trim()];
+    const wrong = email && emailProblem(email);
+    if (wrong) return refuse(wrong);
     const body = {
       first_name,
       ...(last_name && { last_name }),

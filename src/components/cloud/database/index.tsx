@@ -29,10 +29,10 @@ import {
 } from '@/src/components/kit';
 import { toldChange } from '@/src/components/records/cloud-calls';
 import { useWrite } from '@/src/components/records/use-write';
-import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CreateTableDialog } from './create-table-dialog';
+import { DatabaseWriteNote } from './database-write-note';
 import { RowEditorDialog } from './row-editor-dialog';
 import { SchemaDialog } from './schema-dialog';
 import { SqlRunnerDialog } from './sql-runner-dialog';
@@ -243,7 +243,7 @@ function DeleteTableDialog({
         </Button>
       }
     >
-      <WriteProblemNote problem={problem} />
+      <DatabaseWriteNote projectId={projectId} busy={busy} problem={problem} />
     </Modal>
   );
 }

@@ -6,10 +6,10 @@ import { to } from '@/common/daemon/routes';
 import { resultColumns, rowsOf, type TableRow } from '@/src/components/cloud/table-schema.pure';
 import { Button, Modal, Textarea } from '@/src/components/kit';
 import { useWrite } from '@/src/components/records/use-write';
-import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { StoredValue } from './cell-text';
 import { BLOCK, DataGrid, GridRow } from './data-grid';
+import { DatabaseWriteNote } from './database-write-note';
 
 export function SqlRunnerDialog({ projectId, onClose }: { projectId: string; onClose: () => void }) {
   const call = useQuarnAction();
@@ -55,7 +55,7 @@ export function SqlRunnerDialog({ projectId, onClose }: { projectId: string; onC
         </Button>
       </div>
       <div className="mt-3 text-sm" aria-live="polite">
-        <WriteProblemNote problem={problem} />
+        <DatabaseWriteNote projectId={projectId} busy={busy} problem={problem} />
         {rows ? <Result rows={rows} /> : null}
       </div>
     </Modal>

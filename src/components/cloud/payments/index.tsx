@@ -13,6 +13,7 @@ import {
   PaymentOverview,
 } from '@/common/records/payments';
 import { AnyRow, listOf, maybe } from '@/common/records/schema';
+import { emailProblem } from '@/common/text/email-address.pure';
 import { NoticeLine, refusalNotice, useNotice } from '@/src/components/apps/notice-line';
 import { FilterDropdown } from '@/src/components/apps/published/filter-dropdown';
 import { openExternalUrl } from '@/src/components/common/open-links';
@@ -72,6 +73,8 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
     return null;
   };
   const enable = async (email: string, country: string) => {
+    const wrong = emailProblem(email);
+    if (wrong) return setNotice({ tone: 'error', text: wrong });
     const done = await send(
       'enable',
       call({
@@ -262,6 +265,7 @@ function EnableForm({
         It begins with test payments, in which no money moves.
       </p>
       <form
+        noValidate
         className="mt-4 flex flex-wrap items-end gap-3"
         onSubmit={(event) => {
           event.preventDefault();

@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import { emailProblem } from '@/common/text/email-address.pure';
 import {
   cardAnything,
   cardFlag,
@@ -126,14 +127,15 @@ export async function patternProblem(
   );
 }
 
-async function problemOf({ required, validation }: FormField, value: unknown, test: PatternTest) {
+async function problemOf({ type, required, validation }: FormField, value: unknown, test: PatternTest) {
   const { pattern, custom_message: message, min_length: least, max_length: most } = validation ?? {};
   const missing = value === undefined || value === null || value === '';
   const problem = required && missing ? message || 'Required' : '';
   if (typeof value !== 'string') return problem;
   if (most && value.length > most) return `Maximum ${most} characters`;
   if (least && value.length < least) return `Minimum ${least} characters`;
-  return (await patternProblem(test, pattern, value, message)) || problem;
+  const wrong = type === 'email' && value.trim() ? emailProblem(value) : null;
+  return (await patternProblem(test, pattern, value, message)) || wrong || problem;
 }
 
 /** What is wrong with the fields on show, by their names. */

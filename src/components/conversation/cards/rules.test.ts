@@ -15,6 +15,8 @@ test.each([
   [{ validation: { pattern: '\\d' } }, undefined, undefined],
   [{ validation: { pattern: '^a', max_length: 2 } }, 'abc', 'Maximum 2 characters'],
   [{ validation: { pattern: '(' } }, 'x', expect.stringContaining('can’t be used')],
+  [{ type: 'email' }, 'ada@shop', 'Please enter a valid email address'],
+  [{ type: 'email' }, '', undefined],
   [{ required: true, conditions: [{ field: 'b', operator: 'not_empty' }] }, '', undefined],
 ])('a field %j with the value %j: %s', async (field, value, problem) => {
   const test = async (pattern: string, text: string) => new RegExp(pattern).test(text);
