@@ -6,7 +6,6 @@ import {
   PROTECTED_TABLES,
 } from '@/common/apps/project-database.pure';
 import type { TableColumn, TableSummary } from '@/common/records/database';
-import { plainLetters } from '@/common/text/search-text.pure';
 import { inWords, textForm } from '@/src/components/records/cell-format.pure';
 
 /** What the pages know about a project's tables: their columns, and what is sent to change them. */
@@ -99,7 +98,8 @@ export const holdsTime = (type: ColumnType) => ['timestamp', 'timestamptz', 'dat
 
 /** What was typed, as a name that needs no quotes anywhere. */
 export const nameOf = (typed: string) =>
-  plainLetters(typed)
+  typed
+    .toLowerCase()
     .replace(/[^a-z0-9_]/g, '_')
     .replace(/^[0-9]+/, '');
 
