@@ -56,11 +56,20 @@ test.each([
   ['waits', 'away itself', { online: ['c'], away: ['b'] }],
   ['goes', 'not known', { online: ['a'] }],
   ['goes', 'unable to ask', undefined],
+  ['goes', 'the project’s owner’s', { online: ['b'], owner: 'jane' }],
+  ['waits', 'a colleague’s', { online: ['b'], owner: 'ada' }],
 ])('a computer %s when it is %s', async (does, _, known) => {
-  const { online = [], away = [] }: { online?: string[]; away?: string[] } = known ?? {};
-  const data = [...online, ...away].map((id) => ({ id, connected: online.includes(id) }));
-  const answer = known ? { ok: true, status: 200, data } : { ok: false, status: 503 };
-  const turn = untilOwnTurn({ call: async () => answer as never }, { bridgeDeviceId: 'b' });
+  const {
+    online = [],
+    away = [],
+    owner,
+  }: { online?: string[]; away?: string[]; owner?: string } = known ?? {};
+  const computers = [...online, ...away].map((id) => ({ id, connected: online.includes(id) }));
+  const call = async ({ path }: { path: string }) => {
+    const data = path.includes('/devices/') ? computers : { id: 'p', user_id: owner };
+    return (known ? { ok: true, status: 200, data } : { ok: false, status: 503 }) as never;
+  };
+  const turn = untilOwnTurn({ call }, { userId: 'jane', projectId: 'p', bridgeDeviceId: 'b' });
   const soon = new Promise((done) => setImmediate(done, 'waits'));
   expect(await Promise.race([turn.then(() => 'goes'), soon])).toBe(does);
 });

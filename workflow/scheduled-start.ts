@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { BridgeConfig } from '@/common/bridge/bridge-types';
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { BridgeDevice } from '@/common/records/bridge-device';
+import { Project } from '@/common/records/project';
 import { listOf } from '@/common/records/schema';
 import { isWorkflowActive, Workflow, WorkflowExecution } from '@/common/records/workflow';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
@@ -26,19 +27,24 @@ const TURN_MS = 10_000;
 const QUESTION_MS = 5_000;
 
 /**
- * All computers of an account that have a project open know its schedules. They take turns, so that each sees what those
- * before it have started. Where the others can't be found out, none is waited for.
+ * All computers that have a project open know its schedules. They take turns, so that each sees what those before it have
+ * started: first those of the project's owner, then those of colleagues. Where the others can't be found out, none is waited
+ * for.
  */
 export async function untilOwnTurn(
   upstream: Pick<UpstreamLike, 'call'>,
   { userId = '', projectId = '', bridgeDeviceId }: Computer = {},
 ): Promise<void> {
-  const { data: computers = [] } = await upstream.call({
-    path: upstreamPath('bridge', 'devices', 'user', userId, 'project', projectId),
-    absolute: true,
-    reads: listOf(BridgeDevice),
-    signal: AbortSignal.timeout(QUESTION_MS),
-  });
+  const signal = AbortSignal.timeout(QUESTION_MS);
+  const [{ data: computers = [] }, { data: project }] = await Promise.all([
+    upstream.call({
+      path: upstreamPath('bridge', 'devices', 'user', userId, 'project', projectId),
+      absolute: true,
+      reads: listOf(BridgeDevice),
+      signal,
+    }),
+    upstream.call({ path: upstreamPath('projects', projectId), reads: Project, signal }),
+  ]);
   const own = computers.find(({ id, deviceId }) => id === bridgeDeviceId || deviceId === bridgeDeviceId);
   if (!own) return;
   // The others don't wait for one that seems to be away.
@@ -46,7 +52,10 @@ export async function untilOwnTurn(
     ({ id, connected }) => connected && id !== own.id && (!own.connected || id < own.id),
   );
   // After an outage the cloud may see none of them yet. Then chance keeps them apart.
-  const turns = before.length + (own.connected || computers.length === 1 ? 0 : Math.random());
+  const apart = own.connected || computers.length === 1 ? 0 : Math.random();
+  // Nobody sees the computers of colleagues: chance keeps these apart, too.
+  const isColleagues = Boolean(project?.user_id) && project?.user_id !== userId;
+  const turns = before.length + apart + (isColleagues ? 1 + Math.random() : 0);
   if (turns > 0) await sleep(turns * TURN_MS, undefined, { ref: false });
 }
 

@@ -35,6 +35,13 @@ const Attachment = record({
   task: maybe(record({ id: id(), key: text(), title: textOr('Untitled') })),
 });
 
+/** What a message says. */
+export const ChannelWords = record({
+  content: textOr(''),
+  mentions: listIn(MessageMention),
+  askReplies: listIn(AskReply),
+});
+
 export const ChannelMessage = record({
   id: id(),
   /** Grows with every message of the channel; pages page by it. */
@@ -68,4 +75,5 @@ export const ChannelUpdates = record({
 export const ChannelSearch = record({ data: listOf(ChannelMessage) });
 
 export type Channel = Read<typeof Channel>;
+export type ChannelWords = Read<typeof ChannelWords>;
 export type ChannelMessage = Read<typeof ChannelMessage>;

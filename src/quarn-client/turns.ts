@@ -35,6 +35,7 @@ export function useTurn(place: TalkPlace | null) {
   });
   return {
     isActive: data?.active ?? false,
+    isAnswering: data?.isAnswering ?? false,
     isElsewhere: data?.isElsewhere ?? false,
     /** The steps that agents do for it; null before the first answer. */
     activeSubtaskIds: data?.activeSubtaskIds ?? null,

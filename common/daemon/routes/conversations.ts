@@ -1,5 +1,5 @@
 import type { AiRequest } from '@/common/records/ai-request';
-import type { Channel } from '@/common/records/channel';
+import type { Channel, ChannelWords } from '@/common/records/channel';
 import type {
   Conversation,
   ConversationArtifact,
@@ -46,6 +46,8 @@ export interface TurnStart {
 
 interface TurnStatus {
   active: boolean;
+  /** Somebody answers in the talk itself, beside those who do steps of its plan. */
+  isAnswering: boolean;
   /** Another of the owner's computers answers. */
   isElsewhere: boolean;
   /** The steps that agents do for it. */
@@ -160,8 +162,19 @@ export const conversationsLines = {
   // project_channels
   'GET /project-channels': shows('channels').asks<'project'>().relays<Channel[]>(),
   'GET /project-channels/:channelId/turn': shows('runs').gives<TurnStatus>(),
+  /** What its owner wrote, as the channel keeps it: without the secrets in it. */
+  'POST /project-channels/:channelId/masked': looks()
+    .takes<ChannelWords>({ 'askReplies.askId': null, 'askReplies.sourceMessageId': null })
+    .gives<ChannelWords>(),
   'POST /project-channels/:channelId/turn': changes('runs')
-    .takes<ChosenRunner & { messageId: string; mentions?: readonly MessageMention[] }>({
+    .takes<
+      ChosenRunner & {
+        messageId: string;
+        /** As its owner wrote it, for the agent alone. */
+        content?: string;
+        mentions?: readonly MessageMention[];
+      }
+    >({
       messageId: null,
       waitingId: null,
     })

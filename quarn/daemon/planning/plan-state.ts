@@ -23,28 +23,33 @@ type Stand = ReturnType<typeof standOf>;
 /** Tasks that are to be looked at already. */
 const due = new Set<string>();
 
-/** Brings the state of a task in line with its plan, after a change of it. Starts nothing. */
-export function settlePlan(daemon: DaemonParts, taskId: string): void {
+/** Brings the state of a task in line with its plan, after a change of it. Starts nothing. `isMoved`: the task itself was. */
+export function settlePlan(daemon: DaemonParts, taskId: string, isMoved = false): void {
   if (due.has(taskId)) return;
   due.add(taskId);
   void inTurn(taskId, async () => {
     due.delete(taskId);
-    await settle(daemon, taskId);
+    await settle(daemon, taskId, isMoved);
   }).catch((error) =>
     console.error(`[Brimlet Code] The state of task ${taskId} could not be settled:`, error),
   );
 }
 
-async function settle(daemon: DaemonParts, taskId: string): Promise<void> {
+async function settle(daemon: DaemonParts, taskId: string, isMoved: boolean): Promise<void> {
   const task = await getTask(daemon.upstream, taskId);
   // What waits for its owner's word on the plan has not begun.
   if (!task || ['awaiting', 'declined'].includes(task.approvalState ?? '') || isWorkedOn(task)) return;
   const { projectId, conversationId } = task;
   const place = { daemon, projectId: projectId ?? '', conversationId: conversationId ?? '' };
   const stand = standOf(task.subtasks);
-  if (stand.isThrough) await closePlan(task, stand, place);
+  if (isMoved && mayStandThere(task, stand)) return;
+  if (stand.isThrough) await closePlan(task, stand, place, isMoved);
   else await takeBack(task, stand, place);
 }
+
+/** Without a plan its owner's word holds, and what failed can be put off and be done again from there. */
+const mayStandThere = ({ status, subtasks }: TaskDetail, { state }: Stand) =>
+  subtasks.length === 0 || (state === 'failed' && ['backlog', 'todo'].includes(status));
 
 const isWorkedOn = ({ id, subtasks }: TaskDetail) =>
   subtasks.some(({ status }) => isInProgress(status)) ||
@@ -57,14 +62,14 @@ export async function closePlan(
   task: TaskDetail,
   { state, failed, stuck }: Stand,
   place: PlanPlace,
-  /** The owner has just heard what is wrong with it. */
-  isFaulty = false,
+  /** The owner has heard already how it ended. */
+  isKnown = false,
 ): Promise<void> {
   forgetLivePlan(task.id);
   if (task.status === state || isClosed(task.status)) return;
   await judge(place, { id: task.id, to: state });
   const named = (ids: readonly string[]) => task.subtasks.filter(({ id }) => ids.includes(id));
-  if (!isFaulty && place.conversationId)
+  if (!isKnown && place.conversationId)
     await say(place, task.id, planOverMessage(task.subtasks, named(failed), named(stuck)));
 }
 

@@ -49,6 +49,7 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
   );
   expect((await daemon.get(`/v1/conversations/${id}/turn`)).body.data).toEqual({
     active: true,
+    isAnswering: true,
     isElsewhere: false,
     activeSubtaskIds: [],
   });

@@ -249,6 +249,7 @@ export async function turnStatus(call: Call<'GET /conversations/:conversationId/
   const runs = [...here, ...elsewhere];
   sendData(response, {
     active: runs.length > 0,
+    isAnswering: runs.some(({ subtaskId }) => !subtaskId),
     isElsewhere: elsewhere.length > 0,
     activeSubtaskIds: runs.flatMap(({ subtaskId }) => subtaskId ?? []),
   });

@@ -15,6 +15,7 @@ import { isOpenStatus } from '@/quarn/daemon/runs/run-sink';
 import { readRunsElsewhere, runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { ownProject } from '@/quarn/daemon/server/record-scope';
+import { redactTexts } from '@/quarn/daemon/server/redact.pure';
 import { pickQuery, relay, relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
@@ -31,7 +32,10 @@ export const conversationRoutes = routes({
   'DELETE /conversations/:conversationId': relayed(),
   'GET /conversations/:conversationId/messages': relayed('limit', 'before', 'after'),
   // What is said here counts as the owner's word, and starts an agent as freely as they like.
-  'POST /conversations/:conversationId/messages': { ownerOnly: 'write here', answer: relayed() },
+  'POST /conversations/:conversationId/messages': {
+    ownerOnly: 'write here',
+    answer: (call) => relay(call, { body: redactTexts }),
+  },
   'GET /conversations/:conversationId/steps': answerSteps,
   'POST /conversations/:conversationId/steps': relayed(),
   'GET /conversations/:conversationId/steps/:stepId': relayed(),

@@ -1,5 +1,6 @@
 import { anyText, textOf } from '@/common/daemon/json.pure';
-import { Channel, ChannelPage, ChannelSteps } from '@/common/records/channel';
+import { Channel, ChannelPage, ChannelSteps, ChannelWords } from '@/common/records/channel';
+import { readAs } from '@/common/records/schema';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
@@ -18,7 +19,8 @@ import {
 } from '@/quarn/daemon/runs/project-channel-turn';
 import { endElsewhere, runsKnownElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
-import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
+import { redactTexts } from '@/quarn/daemon/server/redact.pure';
+import { pickQuery, relay, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
@@ -40,7 +42,16 @@ export const projectChannelRoutes = routes({
     const isHere = isRunActive(key);
     const others = isHere ? [] : await runsKnownElsewhere(upstream, key);
     const isElsewhere = others.some((run) => run.projectChannelId === channelId);
-    sendData(response, { active: isHere || isElsewhere, isElsewhere, activeSubtaskIds: [] });
+    const active = isHere || isElsewhere;
+    sendData(response, { active, isAnswering: active, isElsewhere, activeSubtaskIds: [] });
+  },
+  'POST /project-channels/:channelId/masked': {
+    ownerOnly: 'write to the team here',
+    async answer(call) {
+      const words = readAs(ChannelWords, await sentFields(call));
+      if (!words) throw new Refusal('Say in `content` what you write.');
+      sendData(call.response, redactTexts(words));
+    },
   },
   'POST /project-channels/:channelId/turn': {
     ownerOnly: 'ask the team here',
@@ -91,8 +102,9 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
   const facts = await (early && projectId === open ? early : readFacts(call, projectId));
   const { data: messages } = page.data;
   const place = messages.findIndex(({ id }) => id === messageId);
-  const request = messages[place]?.content.trim();
-  if (!request) return refuseTurn(response, 'empty_prompt');
+  const kept = messages[place]?.content.trim();
+  if (!kept) return refuseTurn(response, 'empty_prompt');
+  const request = textOf(body.content)?.trim() || kept;
   const wasHeard = messages.slice(place + 1).some(({ authorKind }) => authorKind === 'agent');
 
   const addressed = textOf(body.agentRole);

@@ -16,6 +16,7 @@ import {
   moveTask,
   type RunnerContext,
   releaseLocally,
+  settlePlan,
   startingSteps,
   stopStep,
   stopsOnRecord,
@@ -106,6 +107,9 @@ async function move(call: Call<'taskId'>): Promise<void> {
     return refuseAgent(response, `mark work as ${status}`);
   }
   const moved = await forwardChange(call);
+  const row = moved?.answer.ok ? readAs(ProjectTask, moved.answer.data) : undefined;
+  // On the board one can put it where its plan isn't, and from where nothing leads on.
+  if (row && !row.parentTaskId && !run) settlePlan(daemon, row.id, true);
   // Whoever puts a step back into the queue wants it to run, also when the owner had stopped it.
   if (moved?.answer.ok && moved.body.status === 'todo') releaseLocally(idIn(moved.answer) ?? id);
   const accepted = moved?.answer.ok && acceptedParentTaskId(moved.body.status, moved.answer.data);

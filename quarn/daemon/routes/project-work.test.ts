@@ -33,11 +33,13 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
   const [channel] = (await daemon.get('/v1/project-channels')).body.data;
   const at = `/v1/project-channels/${channel.id}/turn`;
   const send = async (content: string, mentions?: object[]) => {
-    const message = await account.page(`POST /projects/${account.project}/channels/${channel.id}/messages`, {
-      content,
-    });
+    const kept = await daemon.page.post(`/v1/project-channels/${channel.id}/masked`, { content });
+    const message = await account.page(
+      `POST /projects/${account.project}/channels/${channel.id}/messages`,
+      kept.body.data,
+    );
     const started = Date.now();
-    const answer = await daemon.page.post(at, { messageId: message.id, mentions });
+    const answer = await daemon.page.post(at, { messageId: message.id, content, mentions });
     expect(answer.body.data).toEqual({ started: true, supported: true });
     expect((await daemon.get(at)).body.data).toMatchObject({ active: true, activeSubtaskIds: [] });
     await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false));
@@ -56,15 +58,20 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
     ],
     { when: 'Sell my cakes' },
   );
-  await send('Sell my cakes online', [{ type: 'app', label: 'Cake shop', value: 'app_1' }]);
+  const key = 'sk_live_4eC39HqLyjWDarjtT1zdp7dc';
+  await send(`Sell my cakes online with ${key}`, [{ type: 'app', label: 'Cake shop', value: 'app_1' }]);
   const [first] = turns();
   expect(first?.prompt).toContain('- Cake shop — app id `app_1`');
+  expect(first?.prompt).toContain(`online with ${key}`);
   expect(first?.cwd).toBe(join(home, 'brimlet', first!.cwd.split('brimlet/')[1] ?? ''));
   expect(first?.env).toMatchObject({ BRIMLET_ROLE: 'pm', BRIMLET_OWNER_DELEGATED_APPROVAL: '1' });
   const messages = (await account.page(`GET /projects/${account.project}/channels/${channel.id}/messages`))
     .data;
   expect(messages).toMatchObject([
-    { content: 'Sell my cakes online', attachments: [{ task: { key: 'MFP-1', subtaskTotal: 2 } }] },
+    {
+      content: 'Sell my cakes online with [redacted]',
+      attachments: [{ task: { key: 'MFP-1', subtaskTotal: 2 } }],
+    },
     { content: 'I planned the shop.', agentRole: 'pm', agentType: 'claude_code' },
   ]);
   const steps = (await account.page(`GET /projects/${account.project}/channels/${channel.id}/steps`)).data;
@@ -159,8 +166,8 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
     await step.post(`${at}/approval`, { decision: 'approved' }),
   ];
   expect(settled.map(({ body }) => body.error?.code)).toEqual(['owner_only', 'owner_only']);
-  const working = async () =>
-    (await daemon.get(`/v1/conversations/${parent.conversation_id}/turn`)).body.data.activeSubtaskIds;
+  const turn = async () => (await daemon.get(`/v1/conversations/${parent.conversation_id}/turn`)).body.data;
+  const working = async () => (await turn()).activeSubtaskIds;
   await vi.waitFor(async () => expect(await working()).toHaveLength(2));
   // An app that had no folder on this computer has one by now.
   const [own] = (await daemon.get(`/v1/app-folders?project=${projectId}&webAppId=${app.id}`)).body.data;
@@ -169,6 +176,7 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
       .slice(-2)
       .map((turn) => turn.cwd)
       .sort();
+  expect(await turn()).toMatchObject({ active: true, isAnswering: false });
   await vi.waitFor(() => expect(folders()).toEqual([cwd, own.local_path]));
 
   expect((await daemon.post(`/v1/project-tasks/${first.key}/stop`)).body.data).toEqual({ stopped: true });
@@ -225,6 +233,10 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
   const third = await add('Paint the shelf');
   await untilIs('todo');
   await move(third.id, 'archived');
+  await untilIs('ready');
+  // Brought back on the board, though nothing of it is left to start.
+  await move(parent.id, 'accepted');
+  await move(parent.id, 'todo');
   await untilIs('ready');
   expect(turns()).toHaveLength(before);
 

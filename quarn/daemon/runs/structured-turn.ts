@@ -7,6 +7,7 @@ import { keepSettingsSecret } from '@/quarn/daemon/apps/env-file';
 import type { Handed } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
+import { redact } from '@/quarn/daemon/server/redact.pure';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { announceChange } from '@/system/changes';
@@ -80,7 +81,7 @@ function register(daemon: DaemonParts, services: TurnServices, key: string, opts
     agent: opts.agentType,
     model: opts.model,
     effort: opts.effort,
-    headline: runHeadline(request),
+    headline: runHeadline(redact(request)),
     startedAt: Date.now(),
     autonomy: resolveRunAutonomy(heldTo ? capabilityFor(heldTo) : undefined, opts.autonomy),
     origin: opts.origin,

@@ -11,6 +11,7 @@ import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { projectApps, type WithUpstream } from '@/quarn/daemon/apps/resolve-app';
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
+import { redact } from '@/quarn/daemon/server/redact.pure';
 import { changedCode, filesNow, filesOf, isWork, recordTurn } from '@/quarn/daemon/shipping/turn-record';
 import {
   keepPresent,
@@ -82,7 +83,7 @@ async function foldersOf(
  * is what was said about it.
  */
 const labelOf = ({ stepTitle, request, prompt = '' }: Partial<TurnSnapshot>) => {
-  const asked = request ?? stepTitle ?? prompt;
+  const asked = redact(request ?? stepTitle ?? prompt);
   return runHeadline(asked) || wordsOfMessage(asked).trim().split('\n', 1)[0] || 'a change';
 };
 

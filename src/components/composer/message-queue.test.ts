@@ -59,8 +59,9 @@ beforeEach(() => {
     onChanged: never,
     onTasksChanged: never,
     onDeployProgress: never,
-    fetch: async ({ method, body }: Request) => {
+    fetch: async ({ path, method, body }: Request) => {
       if (active === undefined) return { ok: false, status: 0, error: { message: 'Nobody is there.' } };
+      if (path.endsWith('/masked')) return { ok: true, status: 200, data: body };
       if (method !== 'POST') return { ok: true, status: 200, data: { active } };
       ids.push(body!.waitingId);
       if (refusal) return { ok: true, status: 200, data: { started: false, reason: refusal } };

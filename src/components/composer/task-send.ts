@@ -164,10 +164,21 @@ type Posted = { id: string } | { id?: undefined; error: string; isUnanswered?: b
 /** Puts a message into its channel. */
 async function post(message: ChannelMessageToSend, waitingId?: string): Promise<Posted> {
   const { projectId, channelId, content, mentions = [], askReplies = [] } = message;
+  // Everybody in the project reads it there: a key or password in it is for the agent alone.
+  const {
+    data: kept,
+    status,
+    error: failure,
+  } = await askDaemon({
+    path: to('/project-channels/:channelId/masked', message),
+    method: 'POST',
+    body: { content, mentions, askReplies },
+  });
+  if (!kept) return { error: failure.message, isUnanswered: status === 0 };
   const sent = await sendOnce(
     `${channelId} ${content}`,
     () =>
-      postChannelMessage(projectId, channelId, content, [...mentions], askReplies, waitingId).catch(
+      postChannelMessage(projectId, channelId, kept.content, kept.mentions, kept.askReplies, waitingId).catch(
         (error: Error) => ({ data: null, error: error.message, isUnanswered: isUnanswered(error) }),
       ),
     async () => {
@@ -196,6 +207,7 @@ export async function sendToChannel(
   const kept = { ...message, messageId };
   const body = {
     messageId,
+    content: message.content,
     ...message.runOn,
     ...(message.agentRole && { agentRole: message.agentRole }),
     ...(message.mentions?.length && { mentions: message.mentions }),

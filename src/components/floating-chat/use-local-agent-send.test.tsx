@@ -27,6 +27,7 @@ test('a request goes into the project’s channel, about its main app, to the ch
     fetch: async ({ path, body }: { path: string; body?: unknown }) => {
       if (path === '/apps') return { ok: true, data: apps };
       if (!body) return { ok: true, data: { active } };
+      if (path.endsWith('/masked')) return { ok: true, data: body };
       turns.push([path, body]);
       return { ok: true, data: { started: true } };
     },
@@ -43,7 +44,8 @@ test('a request goes into the project’s channel, about its main app, to the ch
   // By this it is known again, should the app have closed before it was heard of.
   const waitingId = expect.any(String);
   expect(posted).toEqual([['p', 'c-general', 'Sell cakes', mentions, [], waitingId]]);
-  const body = { messageId: 'm', agentType: 'codex', model: 'gpt-5', effort: 'high', mentions, waitingId };
+  const runner = { agentType: 'codex', model: 'gpt-5', effort: 'high' };
+  const body = { messageId: 'm', content: 'Sell cakes', ...runner, mentions, waitingId };
   expect(turns).toEqual([['/project-channels/c-general/turn', body]]);
 
   // Posted now, it would part the answer that is being written from its question.

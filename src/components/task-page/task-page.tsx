@@ -164,6 +164,7 @@ function Thread({ page }: { page: TaskPageState }) {
       onCreateApp={questions.onCreateApp}
       task={task ?? undefined}
       running={talk.running}
+      answering={talk.answering}
       activeSubtaskIds={progress.activeSteps}
       onSend={(text) => say(text)}
       onStop={talk.stop}

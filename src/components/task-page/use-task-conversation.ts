@@ -105,6 +105,7 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
     post,
     refresh,
     running: turn.running || cloud.working,
+    answering: turn.answering || cloud.working,
     elsewhere: turn.elsewhere,
     missed: cloud.missed,
     begin: turn.begin,

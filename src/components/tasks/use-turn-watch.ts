@@ -35,17 +35,20 @@ export function useUntilAnswered(
 /** Whether an agent answers in a conversation or channel now, wherever that was started; starts and stops it. */
 export function useTurnWatch(place: TalkPlace | null, onChange: () => Promise<void>) {
   const stopPath = place && stopPathOf(place);
-  const { isActive, isElsewhere, activeSubtaskIds, reload } = useTurn(place);
+  const { isActive, isAnswering, isElsewhere, activeSubtaskIds, reload } = useTurn(place);
   const works = useUntilAnswered(place && turnPathOf(place), isActive, onChange);
+  /** Also while the line stands on, it is that of whoever worked last. */
+  const hasAnswered = useRef(false);
+  if (isActive) hasAnswered.current = isAnswering;
   const latest = useRef({ reload, onChange });
   latest.current = { reload, onChange };
   /** It was asked for here, and the process hasn't told of it yet. */
   const [isAsked, setIsAsked] = useState(false);
-  /** It was stopped here, and its process may take a moment to end. */
+  /** It was stopped here, and may take a moment to end and to say so. */
   const [isStopped, setIsStopped] = useState(false);
   useEffect(() => {
-    if (isStopped && !isActive) setIsStopped(false);
-  }, [isActive, isStopped]);
+    if (isActive || !works) setIsStopped(false);
+  }, [isActive, works]);
 
   /** Shows the turn at once, and takes that back when `start` says that none began. */
   const begin = useCallback(async <T extends { ok: boolean }>(start: () => Promise<T>): Promise<T> => {
@@ -74,5 +77,13 @@ export function useTurnWatch(place: TalkPlace | null, onChange: () => Promise<vo
   /** Another computer hears of the end a moment later, and may not hear of it at all. */
   const elsewhere: WorkElsewhere = isElsewhere ? (isStopped ? 'stopping' : 'working') : null;
   const isWorking = works && (!isStopped || isElsewhere);
-  return { running: isAsked || isWorking, elsewhere, activeSubtaskIds, begin, stop };
+  return {
+    running: isAsked || isWorking,
+    /** In the talk itself: those who do steps of its plan have lines of their own. */
+    answering: isAsked || (isWorking && hasAnswered.current),
+    elsewhere,
+    activeSubtaskIds,
+    begin,
+    stop,
+  };
 }

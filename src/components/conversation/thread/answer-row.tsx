@@ -108,7 +108,7 @@ const HOSTED = 'agent-cloud';
 /** While nothing has been said yet, the row belongs to whoever is at work. */
 function toChatMessage({ turn, steps, live }: AnswerRow, runsOn?: Partial<TaskRunner>): ChatMessage {
   const spoken = turn.outcome ?? turn.narration.at(-1);
-  const to = addresseeOf(turn.prompt);
+  const to = addresseeOf(turn.prompt ?? turn.again ?? null);
   const isHosted = spoken?.agent_type === HOSTED;
   // Only a hosted agent answers without a tool of this computer.
   const addressed =

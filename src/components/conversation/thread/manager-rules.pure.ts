@@ -1,7 +1,7 @@
 import type { ConversationStep } from '@/common/records/conversation';
 import type { TaskRunner } from '@/common/records/project-task';
 import { isSettledStep } from '@/common/steps/conversation-records';
-import { isFinished, isInProgress } from '@/common/tasks/task-status.pure';
+import { isClosed, isFinished } from '@/common/tasks/task-status.pure';
 import { timeOf } from '@/src/components/conversation/steps/work-log.pure';
 import type { ThreadSubtask } from './types';
 
@@ -76,7 +76,7 @@ export function isBeingChecked(steps: Steps): boolean {
   return open.length > 0 && open.every(({ ref_type }) => ref_type === 'verify');
 }
 
-/** A plan that is through while the task itself still reads as under way. */
+/** A plan that is through while the task itself says otherwise. */
 export function planIsOverUnannounced(
   status: string | null | undefined,
   subtasks: readonly ThreadSubtask[],
@@ -84,7 +84,7 @@ export function planIsOverUnannounced(
 ): { failed: number; total: number } | null {
   const over =
     subtasks.length > 0 && subtasks.every(({ status: end }) => isFinished(end) || end === 'failed');
-  if (!isInProgress(status) || running || !over) return null;
+  if (isClosed(status) || status === 'ready' || running || !over) return null;
   return { failed: subtasks.filter((subtask) => subtask.status === 'failed').length, total: subtasks.length };
 }
 

@@ -33,6 +33,7 @@ export function TaskThread({
   task,
   signedByTool,
   running = false,
+  answering = running,
   activeSubtaskIds,
   pendingAsks = NO_ASKS,
   decision,
@@ -54,11 +55,11 @@ export function TaskThread({
         artifacts,
         subtasks,
         pendingAsks,
-        running,
+        running: answering,
         deciding,
         activeSubtaskIds: activeIds ?? undefined,
       }),
-    [layOut, messages, steps, artifacts, subtasks, pendingAsks, running, deciding, activeIds],
+    [layOut, messages, steps, artifacts, subtasks, pendingAsks, answering, deciding, activeIds],
   );
 
   useFreshMedia(artifacts, loading, running ? `live ${activeKey}` : '', cwd);

@@ -90,7 +90,7 @@ interface Talk {
   /** How many checks of the work had failed by then. */
   failed: number;
   bySubtask: Map<string, ConversationMessage[]>;
-  turns: Turn[];
+  turns: readonly Turn[];
   replyOf: ReturnType<typeof replyFinder>;
   asks: Map<string, AskHistoryEntry[]>;
 }
@@ -121,6 +121,8 @@ export function createThreadLayout(): (records: ThreadRecords) => ThreadRow[] {
   let talk: Talk | null = null;
   let asked: StepAsks | null = null;
   let known = new Map<string, ThreadRow>();
+  /** The last turn before somebody began to work. */
+  let before: Turn | undefined;
 
   return (records) => {
     const { messages, subtasks } = records;
@@ -130,14 +132,24 @@ export function createThreadLayout(): (records: ThreadRecords) => ThreadRow[] {
       const byStep = groupBy(stepAsks(messages, subtasks), ({ turnId }) => turnId);
       asked = { messages, subtasks, byStep };
     }
+    if (!records.running || !before) before = talk.turns.at(-1);
+    const turns = records.running ? withNextTry(talk.turns, before) : talk.turns;
     const next = new Map<string, ThreadRow>();
-    for (const row of rowsOf(talk, asked.byStep, records)) {
-      const before = known.get(row.key);
-      next.set(row.key, before && isSameRow(before, row) ? before : row);
+    for (const row of rowsOf({ ...talk, turns }, asked.byStep, records)) {
+      const same = known.get(row.key);
+      next.set(row.key, same && isSameRow(same, row) ? same : row);
     }
     known = next;
     return [...next.values()];
   };
+}
+
+/** Whoever begins after the news of how a run ended goes on below it, also before their first word. */
+function withNextTry(turns: readonly Turn[], before: Turn | undefined): readonly Turn[] {
+  const last = turns.at(-1);
+  if (!last?.isNews || last.outcome?.role !== 'system' || last.id !== before?.id) return turns;
+  const again = turns.findLast(({ prompt }) => prompt)?.prompt ?? undefined;
+  return [...turns, { id: LIVE, prompt: null, narration: [], outcome: null, again }];
 }
 
 function asksByTurn(

@@ -349,6 +349,7 @@ it('knows what runs, what runs again, and what has gone silent', () => {
     total: 2,
   });
   expect(planIsOverUnannounced('working', [{ ...subtask, status: 'todo' }], false)).toBeNull();
+  expect(planIsOverUnannounced('accepted', [{ ...subtask, status: 'ready' }], false)).toBeNull();
 });
 
 it('leaves the telling to the teammates at work, until the manager does something too', () => {
@@ -368,6 +369,24 @@ it('leaves the telling to the teammates at work, until the manager does somethin
       (row) => (row.kind === 'answer' ? row.live : []),
     );
   expect([isLive([{ ...step, subtask_id: 's' }]), isLive([step])]).toEqual([[false], [true]]);
+});
+
+it('shows another try below the news of how the one before ended, from its first moment', () => {
+  const end = say('end', 'system', { sender: 'brimlet', message_type: 'status', created_at: at(2) });
+  const records = { steps: [], artifacts: [], subtasks: [], pendingAsks: [], deciding: false };
+  const layOut = createThreadLayout();
+  const rows = (running: boolean, messages: ConversationMessage[]) =>
+    layOut({ ...records, messages, running }).map((row) =>
+      row.kind === 'answer' ? `${row.turn.outcome?.id ?? 'nothing yet'}${row.live ? ' …' : ''}` : row.kind,
+    );
+  const [asked, half] = [say('u', 'user'), say('half', 'assistant', { created_at: at(1) })];
+  expect(rows(true, [asked, half])).toEqual(['prompt', 'half …']);
+  // It has ended, and its agent is about to.
+  expect(rows(true, [asked, half, end])).toEqual(['prompt', 'half …', 'end']);
+  expect(rows(false, [asked, half, end])).toEqual(['prompt', 'half', 'end']);
+  expect(rows(true, [asked, half, end])).toEqual(['prompt', 'half', 'end', 'nothing yet …']);
+  const answer = say('whole', 'assistant', { created_at: at(3) });
+  expect(rows(true, [asked, half, end, answer])).toEqual(['prompt', 'half', 'end', 'whole …']);
 });
 
 it('puts a question of whoever works on the plan where the reader is, also when nobody wrote there', () => {

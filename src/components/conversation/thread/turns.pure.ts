@@ -33,6 +33,8 @@ export interface Turn {
   /** What the agent said on the way. */
   narration: ConversationMessage[];
   outcome: ConversationMessage | null;
+  /** What is tried again here: it stands further up. */
+  again?: ConversationMessage;
   /** Brimlet tells of the plan, such as that all of it is done. Nobody asked, and nobody goes on from here. */
   isNews?: true;
 }

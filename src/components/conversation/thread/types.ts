@@ -71,8 +71,10 @@ export interface TaskThreadProps extends Openers {
 
   /** No manager speaks here: answers are signed with the agent tool that wrote them. */
   signedByTool?: boolean;
-  /** A turn answers this conversation now. */
+  /** An agent works for this conversation now. */
   running?: boolean;
+  /** It answers in the conversation itself, and not only does a step of the plan. */
+  answering?: boolean;
   /** Subtasks with a live run; null or absent while the daemon hasn't said. */
   activeSubtaskIds?: readonly string[] | null;
   /** Questions that agents wait with outside their text. They stand under the newest turn. */
