@@ -1,6 +1,9 @@
 /** The separators in use: a comma, where that is the decimal sign a semicolon, and tabs. */
 const SEPARATORS = [',', ';', '\t'];
 
+/** A first line that only names the separator, for programs that would take another. */
+const NAMED = /^sep=(.)\r?\n/i;
+
 /** The one that the first line has most of, outside quotes. */
 function separatorOf(text: string): string {
   const [line = ''] = text.replace(/"(?:[^"]|"")*"/g, '').split(/\r?\n/, 1);
@@ -13,8 +16,9 @@ function separatorOf(text: string): string {
  * and doubled quotes. Blank lines are none of its rows.
  */
 export function parseCsv(text: string, mostRows = Number.POSITIVE_INFINITY): string[][] {
-  const content = text.replace(/^\uFEFF/, '');
-  const separator = separatorOf(content.slice(0, 10_000));
+  const whole = text.replace(/^\uFEFF/, '');
+  const content = whole.replace(NAMED, '');
+  const separator = NAMED.exec(whole)?.[1] ?? separatorOf(content.slice(0, 10_000));
   const rows: string[][] = [];
   let row: string[] = [];
   let cell = '';

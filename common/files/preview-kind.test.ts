@@ -62,6 +62,7 @@ it('reads tables as spreadsheet programs write them', () => {
         [',', ''],
       ],
     ],
+    ['\uFEFFsep=|\r\na|b,c', [['a', 'b,c']]],
     ['5" pipe,2', [['5" pipe', '2']]],
     ['', []],
   ];

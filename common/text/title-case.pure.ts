@@ -18,10 +18,7 @@ export const allOf = (words: readonly string[]) => new Intl.ListFormat('en-GB').
 
 /** One or two letters that stand for a person, out of a name or an email address. */
 export function initialsFor(name: string | null | undefined): string {
-  const words = (name ?? '')
-    .split('@', 1)[0]!
-    .split(/[^\p{L}\p{N}]+/u)
-    .filter(Boolean);
+  const words = (name ?? '').split('@', 1)[0]!.match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}'’-]*/gu) ?? [];
   const [first, last] = [words[0], words.length > 1 ? words.at(-1) : undefined];
   return ([...(first ?? '?')][0]! + ([...(last ?? '')][0] ?? '')).toUpperCase();
 }

@@ -75,10 +75,12 @@ test('what tables take up is counted, and an empty database counts nothing', asy
 test('a changed row keeps its place, and only what a statement did itself is counted', async () => {
   await sql('CREATE TABLE cups AS SELECT n AS id, 1 AS size FROM generate_series(1, 5) n');
   await ask(`PATCH ${db}/tables/cups/record/1`, { data: { size: '2' } });
-  const ids = async (query: string) =>
-    (await ask(`GET ${db}/tables/cups/records?${query}`)).rows.map(({ id }: { id: number }) => id);
+  const ids = async (query: string, table = 'cups') =>
+    (await ask(`GET ${db}/tables/${table}/records?${query}`)).rows.map(({ id }: { id: number }) => id);
   expect(await ids('limit=2')).toEqual([1, 2]);
   expect(await ids('limit=2&offset=2&sort=size')).toEqual([4, 5]);
+  await sql("CREATE TABLE names AS SELECT * FROM (VALUES (1, 'Zoe'), (2, 'bea'), (3, 'Änne')) t(id, name)");
+  expect(await ids('sort=name', 'names')).toEqual([3, 2, 1]);
   const last = 'DELETE FROM cups WHERE id > 3; SELECT * FROM cups WHERE id > 3';
   expect((await sql(last)).rows).toEqual([]);
   await expect(sql('SELECT sise FROM cups')).rejects.toThrow('Perhaps you meant');

@@ -67,6 +67,7 @@ export function BusinessOverview({ projectId }: { projectId: string }) {
           onClose={close}
         >
           <BusinessRecordEditor
+            draft={`business basics ${projectId}`}
             title="Edit business basics"
             fields={BASICS}
             existing={data}

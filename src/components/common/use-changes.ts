@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
-import { useUnsavedEdits } from './use-entered';
+import { useEntered, useUnsavedEdits } from './use-entered';
 
 /** What somebody changed of a record that others change, too: as it was when they did, and as they left it. */
 export interface Edits<T> {
@@ -36,6 +36,21 @@ export const useChanges = <T extends object>(record: T) =>
 /** The same for a page: what was changed there and not saved is still there after a look at another one. */
 export const useKeptChanges = <T extends object>(key: string, record: T) =>
   changesOver(record, useUnsavedEdits<Edits<T> | null>('typed', key, null));
+
+/**
+ * The same for a dialog. With a `draft` to keep it as, a new record that was left without an answer is there again as a whole,
+ * also when the application is. Of a stored one the dialog keeps the texts alone: a choice that somebody thought better of
+ * would be saved with their next change.
+ */
+export function useDialogChanges<T extends object>(draft: string | null, record: T) {
+  const here = useState<Edits<T> | null>(null);
+  const kept = useEntered<Edits<T> | null>(draft ?? '', null, draft !== null);
+  const [edits, setEdits] = draft === null ? here : kept;
+  return {
+    ...changesOver(record, [edits, setEdits]),
+    clear: draft === null ? undefined : () => setEdits(null),
+  };
+}
 
 type Held<T> = [T, (next: (known: T) => T) => void];
 

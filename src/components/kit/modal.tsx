@@ -85,7 +85,7 @@ export function Modal({
   keeps?: boolean;
   /** What is entered in it is there again when the application is: whoever ends that isn't asked. */
   lasts?: boolean;
-  /** What is typed in it confirms something, and is asked for anew each time. */
+  /** What is typed in it is asked for anew each time, or kept by whoever shows it, with all that isn't text. */
   forgets?: boolean;
   className?: string;
   children?: ReactNode;

@@ -22,9 +22,7 @@ function readingProblem(form: HTMLFormElement, stored: readonly string[]): strin
   if (!field) return;
   field.focus();
   const name = field.labels?.[0]?.textContent || field.ariaLabel || 'A field';
-  return field.type === 'number'
-    ? `“${name}” is no number.`
-    : `“${name}” isn’t complete. Fill it in, or clear it.`;
+  return `“${name}” isn’t complete. Fill it in, or clear it.`;
 }
 
 /** The frame of everything that is filled in and saved here. Enter saves, and what stands in the way is said beside the buttons. */
@@ -40,6 +38,7 @@ export function EditorDialog({
   submitLabel,
   onSubmit,
   onClose,
+  onCancel,
   children,
 }: {
   title: ReactNode;
@@ -57,6 +56,8 @@ export function EditorDialog({
   submitLabel: string;
   onSubmit: () => void;
   onClose: () => void;
+  /** Empties what outlasts the dialog and the application. Without it, the texts alone are kept for the next time. */
+  onCancel?: () => void;
   children: ReactNode;
 }) {
   const form = useId();
@@ -71,13 +72,23 @@ export function EditorDialog({
       width={width}
       busy={locked}
       filled={filled}
+      forgets={onCancel !== undefined}
+      lasts={onCancel !== undefined}
       onClose={onClose}
       footer={
         <>
           <div className="mr-auto min-w-0">
             <WriteProblemNote problem={unread ? { reason: unread } : problem} />
           </div>
-          <Button size="sm" variant="ghost" disabled={locked} onClick={onClose}>
+          <Button
+            size="sm"
+            variant="ghost"
+            disabled={locked}
+            onClick={() => {
+              onCancel?.();
+              onClose();
+            }}
+          >
             Cancel
           </Button>
           <Button size="sm" type="submit" form={form} disabled={incomplete} loading={busy}>

@@ -3,21 +3,35 @@
  * text, or come from it, and then digit by digit: a fraction of a number would lose a cent now and then.
  */
 const AMOUNT = /^([+-]?)(\d*)(?:[.,](\d{0,2}))?$/;
+/** Thousands and hundredths behind marks of their own, as this app writes them, too: "1.234,56" and "1,234.56". */
+const GROUPED = /^[+-]?\d{1,3}([.,'’\s])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{2}$/;
 
 /**
  * Whole hundredths of an amount as people type it; null for what is no amount. "1.250" and "1,250" are a thousand to some and
  * one to others: such an amount is asked for again, and none is rounded.
  */
 export function toMinorUnits(typed: string): number | null {
-  const [, sign, whole = '', fraction = ''] = typed.trim().match(AMOUNT) ?? [];
+  const text = typed.trim();
+  const plain = GROUPED.test(text) ? text.replace(/(?<=\d)\D(?=\d{3})/g, '') : text;
+  const [, sign, whole = '', fraction = ''] = plain.match(AMOUNT) ?? [];
   if (sign === undefined || whole + fraction === '') return null;
   const cents = Number(whole + fraction.padEnd(2, '0'));
   if (!Number.isSafeInteger(cents)) return null;
   return sign === '-' && cents > 0 ? -cents : cents;
 }
 
-/** "1,000" and "1.5" are no whole number of things. Read as one, either would be 1. */
-export const isCutCount = (typed: string) => /^-?\d+(?!\.0*$)\D/.test(typed.trim());
+/** "1,000", "1.000" and "1.5" are no whole number of things. Read as one, each would be 1. */
+export const isCutCount = (typed: string) => /^-?\d+(?!\.0{0,2}$)\D/.test(typed.trim());
+
+/**
+ * A number as it is sent, with a point: "12,5" is 12.5. Null for what is none, and for "1.250", which is a thousand to some
+ * and one to others.
+ */
+export function toNumberText(typed: string): string | null {
+  const text = typed.trim();
+  const isUnclear = /^-?[1-9]\d{0,2}[.,]\d{3}$/.test(text);
+  return /^-?(\d+|\d*[.,]\d+)$/.test(text) && !isUnclear ? text.replace(',', '.') : null;
+}
 
 /** Why a currency can't be kept: only by their code can amounts be written as money, and added up. */
 export const currencyProblem = (typed = ''): string | null =>

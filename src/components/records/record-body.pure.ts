@@ -1,6 +1,7 @@
 import { isRecord, parseExactly } from '@/common/daemon/json.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { inWords, textForm } from './cell-format.pure';
+import { toNumberText } from './money.pure';
 
 /** One field of the editor that every kind of business record shares. */
 export interface FieldSpec {
@@ -30,6 +31,19 @@ export const shownFields = (fields: readonly FieldSpec[], existing: BusinessReco
 export const initialRecordValues = (fields: readonly FieldSpec[], existing: BusinessRecord | null): Values =>
   Object.fromEntries(fields.map(({ key }) => [key, textForm(existing?.[key])]));
 
+/** Why a form can't be sent as it stands. What is stored may stay, whatever it is. */
+export function valuesProblem(
+  fields: readonly FieldSpec[],
+  values: Values,
+  existing: BusinessRecord | null,
+): string | null {
+  const wrong = fields.find(({ key, type }) => {
+    const value = values[key] ?? '';
+    return type === 'number' && value.trim() && value !== textForm(existing?.[key]) && !toNumberText(value);
+  });
+  return wrong ? `“${values[wrong.key]}” is no number. Write it like 1000 or 12.5.` : null;
+}
+
 /** What is sent: of a new record all that was filled in, of an existing one all that changed. */
 export function recordBody(
   fields: readonly FieldSpec[],
@@ -42,7 +56,8 @@ export function recordBody(
     if (type === 'boolean') {
       const on = value === 'true';
       if (!existing || on !== (existing[key] === true)) body[key] = on;
-    } else if (value !== textForm(existing?.[key])) body[key] = value;
+    } else if (value !== textForm(existing?.[key]))
+      body[key] = type === 'number' ? (toNumberText(value) ?? value) : value;
   }
   return body;
 }

@@ -1,6 +1,6 @@
 'use client';
 
-import { useChanges } from '@/src/components/common/use-changes';
+import { useDialogChanges } from '@/src/components/common/use-changes';
 import { useIsHere } from '@/src/components/kit';
 import { textForm } from './cell-format.pure';
 import { EditorDialog } from './editor-dialog';
@@ -10,12 +10,14 @@ import {
   initialRecordValues,
   recordBody,
   shownFields,
+  valuesProblem,
 } from './record-body.pure';
 import { RecordFields } from './record-fields';
 import { useWrite, type WriteReply } from './use-write';
 
 /** Creates or changes one record from the list of its fields. */
 export function BusinessRecordEditor({
+  draft,
   title,
   fields,
   existing,
@@ -24,6 +26,8 @@ export function BusinessRecordEditor({
   onDone,
   submitLabel,
 }: {
+  /** What a new record is kept as until it is sent. */
+  draft: string;
   title: string;
   fields: readonly FieldSpec[];
   existing: BusinessRecord | null;
@@ -33,10 +37,17 @@ export function BusinessRecordEditor({
   submitLabel?: string;
 }) {
   const shown = shownFields(fields, existing);
-  const { shown: values, set } = useChanges(initialRecordValues(shown, existing));
-  const { busy, problem, write } = useWrite();
+  const {
+    shown: values,
+    set,
+    forget,
+    clear,
+  } = useDialogChanges(existing ? null : draft, initialRecordValues(shown, existing));
+  const { busy, problem, write, refuse } = useWrite();
   const isHere = useIsHere();
   const save = async () => {
+    const wrong = valuesProblem(shown, values, existing);
+    if (wrong) return refuse(wrong);
     const done = await write(
       () => onSubmit(recordBody(shown, values, existing)),
       existing ? 'Failed to save changes.' : 'Failed to create record.',
@@ -44,7 +55,9 @@ export function BusinessRecordEditor({
     if (!done) return;
     onDone();
     // Closed while it was being saved: another dialog may be open by now.
-    if (isHere()) onClose();
+    if (!isHere()) return forget();
+    clear?.();
+    onClose();
   };
   return (
     <EditorDialog
@@ -58,6 +71,7 @@ export function BusinessRecordEditor({
       submitLabel={submitLabel ?? (existing ? 'Save changes' : 'Create')}
       onSubmit={save}
       onClose={onClose}
+      onCancel={clear}
     >
       {shown.length > 0 ? (
         <RecordFields fields={shown} values={values} onChange={(key, value) => set({ [key]: value })} />

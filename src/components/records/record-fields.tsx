@@ -112,7 +112,8 @@ function RecordControl({
     case 'boolean':
       return <ChoiceField value={value || 'false'} onChange={onChange} options={YES_NO} {...control} />;
     case 'number':
-      return <Input type="number" step="any" {...typed} />;
+      // A field of that type leaves out a comma where the computer writes points: 12,5 would be 125.
+      return <Input inputMode="decimal" {...typed} />;
     case 'date':
       return <Input type="date" {...typed} />;
     case 'email':

@@ -71,6 +71,25 @@ test('when the last record of a page is deleted, the page before it shows', asyn
   expect(sent).toHaveBeenLastCalledWith({ method: 'DELETE', path: '/projects/p/products/25' });
 });
 
+test('a form that was left half done is there again as a whole, until it is cancelled or saved', async () => {
+  cups = [];
+  const size = { key: 'size', type: 'select', options: [{ value: 'l', label: 'Large' }] } as const;
+  render(<RecordTab projectId="p" kind={{ ...CUPS, fields: [{ key: 'name' }, size] }} />);
+  await screen.findByText('No cups yet.');
+  const shown = () => [
+    (screen.getByLabelText('Name') as HTMLInputElement).value,
+    screen.getByLabelText('Size').textContent,
+  ];
+  await press('Add cup');
+  await userEvent.type(screen.getByLabelText('Name'), 'Mug');
+  await userEvent.keyboard('{Tab}L{Escape}');
+  await press('Add cup');
+  expect(shown()).toEqual(['Mug', 'Large']);
+  await press('Cancel');
+  await press('Add cup');
+  expect(shown()).toEqual(['', '—']);
+});
+
 test('what waits for approval stays typed, and can be sent again', async () => {
   cups = [];
   render(<RecordTab projectId="p" kind={CUPS} />);

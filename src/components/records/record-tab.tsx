@@ -109,6 +109,7 @@ export function RecordTab<Row extends StoredRecord>({
       {open && editor ? editor(edited ?? null, { onClose: close, onSaved: reload }) : null}
       {open && !editor ? (
         <BusinessRecordEditor
+          draft={`new ${kind.path} ${projectId}`}
           title={kind.editorTitle?.(open.row) ?? kind.title}
           fields={kind.fields ?? []}
           existing={edited ? (kind.toForm?.(edited) ?? edited) : null}

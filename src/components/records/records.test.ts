@@ -6,6 +6,7 @@ import {
   initialRecordValues,
   recordBody,
   toLocalTime,
+  valuesProblem,
   withJsonBody,
 } from './record-body.pure';
 
@@ -15,6 +16,10 @@ test.each<[string, number | null, string?]>([
   ['.5', 50, '0.50'],
   ['-0.07', -7, '-0.07'],
   ['12,50', 1250, '12.50'],
+  ['1.234,56', 123_456, '1234.56'],
+  ['-1,234,567.89', -123_456_789, '-1234567.89'],
+  ['1\u00a0234,50', 123_450, '1234.50'],
+  ['1.234.56', null],
   // Each could mean two amounts, so it is asked for again.
   ['1,250', null],
   ['1.250', null],
@@ -71,6 +76,13 @@ test('an editor sends what was filled in, or what changed', () => {
   const values = initialRecordValues(fields, existing);
   expect(recordBody(fields, values, existing)).toEqual({});
   expect(recordBody(fields, { ...values, name: '', on: 'false' }, existing)).toEqual({ name: '', on: false });
+  // On most computers of this world a comma begins the fraction.
+  expect(recordBody(fields, { count: '12,5' }, existing)).toMatchObject({ count: '12.5' });
+  const problems = ['12,5', '.5', '1.250', '1,250', 'ten', '3,'].map((count) =>
+    valuesProblem(fields, { count }, null),
+  );
+  expect(problems.map(Boolean)).toEqual([false, false, true, true, true, true]);
+  expect(valuesProblem(fields, { count: '1.125' }, { count: 1.125 })).toBeNull();
   expect(fromLocalTime(toLocalTime('2026-03-05T09:30:00.000Z'))).toBe('2026-03-05T09:30:00.000Z');
   vi.stubEnv('TZ', 'Europe/Zurich');
   // Saved again as it is shown, a time without a zone stays what it was.

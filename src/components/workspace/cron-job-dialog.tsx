@@ -1,6 +1,6 @@
-import { useState } from 'react';
 import type { WorkspaceCronJob } from '@/common/records/workspace-agent';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
+import { useDialogChanges } from '@/src/components/common/use-changes';
 import { Field, Input, Select, Textarea } from '@/src/components/kit';
 import { ModelField } from './model-field';
 import { type CronJobDraft, nextTurnOf, saveStandingJob, turnLabel } from './standing-work';
@@ -36,7 +36,11 @@ export function CronJobDialog({
   onSaved: () => Promise<void>;
   onClose: () => void;
 }) {
-  const [draft, setDraft] = useState(job ? draftOf(job) : BLANK);
+  const {
+    shown: draft,
+    set,
+    clear,
+  } = useDialogChanges(job ? null : `new job ${projectId}`, job ? draftOf(job) : BLANK);
   const { name, agentMessage, intervalValue, intervalUnit, hour } = draft;
   const next = job?.enabled === false ? null : nextTurnOf({ ...job, ...draft });
   const usual = useDefaultModel();
@@ -48,8 +52,10 @@ export function CronJobDialog({
       action={job ? 'Save changes' : 'Create job'}
       ready={Boolean(name.trim() && agentMessage.trim() && intervalValue > 0 && model)}
       onClose={onClose}
+      onCancel={clear}
       onSubmit={async () => {
         await saveStandingJob(projectId, { ...job, ...draft, model });
+        clear?.();
         await onSaved();
       }}
     >
@@ -59,7 +65,7 @@ export function CronJobDialog({
             {...control}
             placeholder="Sort my downloads"
             value={name}
-            onChange={(event) => setDraft({ ...draft, name: event.target.value })}
+            onChange={(event) => set({ name: event.target.value })}
           />
         )}
       </Field>
@@ -70,11 +76,11 @@ export function CronJobDialog({
             className="min-h-24"
             placeholder="What the agent should do each time"
             value={agentMessage}
-            onChange={(event) => setDraft({ ...draft, agentMessage: event.target.value })}
+            onChange={(event) => set({ agentMessage: event.target.value })}
           />
         )}
       </Field>
-      <ModelField model={model} onChange={(next) => setDraft({ ...draft, model: next })} />
+      <ModelField model={model} onChange={(next) => set({ model: next })} />
       <Field
         label="Every"
         hint={
@@ -89,9 +95,7 @@ export function CronJobDialog({
               min={1}
               className="w-24"
               value={intervalValue || ''}
-              onChange={(event) =>
-                setDraft({ ...draft, intervalValue: Math.round(event.target.valueAsNumber || 0) })
-              }
+              onChange={(event) => set({ intervalValue: Math.round(event.target.valueAsNumber || 0) })}
             />
             <Select
               aria-label="Unit"
@@ -101,7 +105,7 @@ export function CronJobDialog({
                 value: unit,
                 label: intervalValue === 1 ? unit.slice(0, -1) : unit,
               }))}
-              onChange={(unit) => setDraft({ ...draft, intervalUnit: unit as CronJobDraft['intervalUnit'] })}
+              onChange={(unit) => set({ intervalUnit: unit as CronJobDraft['intervalUnit'] })}
             />
             {intervalUnit === 'days' ? (
               <>
@@ -111,7 +115,7 @@ export function CronJobDialog({
                   className="w-32"
                   value={String(hour)}
                   options={HOURS}
-                  onChange={(chosen) => setDraft({ ...draft, hour: Number(chosen) })}
+                  onChange={(chosen) => set({ hour: Number(chosen) })}
                 />
               </>
             ) : null}

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { useRecentWork } from '@/src/components/common/recent-work';
+import { useDialogChanges } from '@/src/components/common/use-changes';
 import { Field, Input, Textarea } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { ModelField } from './model-field';
@@ -12,6 +13,14 @@ const TEXTS = [
   ['description', 'Objective', 'What it is about'],
   ['successCriteria', 'Success criteria', 'How to tell that the goal is reached'],
 ] as const;
+
+const BLANK: GoalDraft = {
+  name: '',
+  description: '',
+  successCriteria: '',
+  agentMessage: '',
+  heartbeatIntervalMinutes: SHORTEST_HEARTBEAT,
+};
 
 export function NewGoalDialog({
   projectId,
@@ -26,13 +35,7 @@ export function NewGoalDialog({
   const [createGoal] = useState(() => newGoal(projectId));
   const usual = useDefaultModel();
   const { reloadTasks } = useRecentWork();
-  const [draft, setDraft] = useState<GoalDraft>({
-    name: '',
-    description: '',
-    successCriteria: '',
-    agentMessage: '',
-    heartbeatIntervalMinutes: SHORTEST_HEARTBEAT,
-  });
+  const { shown: draft, set, clear } = useDialogChanges(`new goal ${projectId}`, BLANK);
   const model = draft.model ?? usual ?? undefined;
   return (
     <WorkDialog
@@ -41,8 +44,10 @@ export function NewGoalDialog({
       action="Create goal"
       ready={Boolean(draft.name.trim() && draft.agentMessage.trim() && model)}
       onClose={onClose}
+      onCancel={clear}
       onSubmit={async () => {
         await createGoal({ ...draft, model }, status?.deviceId);
+        clear?.();
         reloadTasks();
         await onCreated();
       }}
@@ -53,7 +58,7 @@ export function NewGoalDialog({
             {...control}
             placeholder="More readers"
             value={draft.name}
-            onChange={(event) => setDraft({ ...draft, name: event.target.value })}
+            onChange={(event) => set({ name: event.target.value })}
           />
         )}
       </Field>
@@ -64,12 +69,12 @@ export function NewGoalDialog({
               {...control}
               placeholder={placeholder}
               value={draft[field]}
-              onChange={(event) => setDraft({ ...draft, [field]: event.target.value })}
+              onChange={(event) => set({ [field]: event.target.value })}
             />
           )}
         </Field>
       ))}
-      <ModelField model={model} onChange={(next) => setDraft({ ...draft, model: next })} />
+      <ModelField model={model} onChange={(next) => set({ model: next })} />
       <Field
         label="Remind it every … minutes"
         hint="Each reminder is a task of its own. 30 minutes at least."
@@ -82,7 +87,7 @@ export function NewGoalDialog({
             className="w-28"
             value={draft.heartbeatIntervalMinutes || ''}
             onChange={(event) =>
-              setDraft({ ...draft, heartbeatIntervalMinutes: Math.round(event.target.valueAsNumber || 0) })
+              set({ heartbeatIntervalMinutes: Math.round(event.target.valueAsNumber || 0) })
             }
           />
         )}

@@ -10,6 +10,7 @@ export function WorkDialog({
   ready,
   onSubmit,
   onClose,
+  onCancel,
   children,
 }: {
   title: string;
@@ -18,6 +19,8 @@ export function WorkDialog({
   ready: boolean;
   onSubmit: () => Promise<void>;
   onClose: () => void;
+  /** Empties what outlasts the dialog and the application. */
+  onCancel?: () => void;
   children: ReactNode;
 }) {
   const form = useId();
@@ -37,7 +40,10 @@ export function WorkDialog({
       title={title}
       description={description}
       busy={busy}
+      forgets={onCancel !== undefined}
+      lasts={onCancel !== undefined}
       onClose={onClose}
+      onCancel={onCancel}
       action={
         <Button type="submit" form={form} size="sm" disabled={!ready} loading={busy}>
           {action}

@@ -127,6 +127,14 @@ async function dropTable(call: CloudCall) {
   return { deleted: true, id };
 }
 
+const IS_TEXT = /^(text|character[^[]*)$/;
+
+/** Texts stand as in a dictionary: by their bytes, "apfel" and "Änne" would come behind "Zoe". */
+function comparedAs(type: string): string {
+  if (type === 'json') return '::text';
+  return IS_TEXT.test(type) ? ' COLLATE "unicode"' : '';
+}
+
 async function records(call: CloudCall) {
   const all = await columns(call);
   const { limit, offset } = call.window(50);
@@ -142,7 +150,7 @@ async function records(call: CloudCall) {
   });
   // Without an order a row that was changed would move to another page.
   const order = [
-    sorted && `t.${known(sorted.column_name)}${sorted.data_type === 'json' ? '::text' : ''} ${direction}`,
+    sorted && `t.${known(sorted.column_name)}${comparedAs(sorted.data_type)} ${direction}`,
     all.some(({ column_name }) => column_name === 'id') ? 't."id"' : 't.ctid',
   ];
   const { rows } = await query(
@@ -161,7 +169,7 @@ async function values(call: CloudCall) {
   return Object.entries(data).map(([name, value], index) => {
     const column = all.find(({ column_name }) => column_name === name);
     if (!column) throw badRequest(`There is no column "${name}".`);
-    const isText = /^(text|character[^[]*)$/.test(column.data_type);
+    const isText = IS_TEXT.test(column.data_type);
     const sent = value !== null && typeof value === 'object' ? JSON.stringify(value) : value;
     const place = `$${index + 1}::text`;
     return {

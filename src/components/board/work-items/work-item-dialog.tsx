@@ -12,6 +12,7 @@ import {
   WORK_ITEM_STATUSES,
   type WorkItemStatus,
 } from '@/common/tasks/work-items.pure';
+import { useDialogChanges } from '@/src/components/common/use-changes';
 import {
   Button,
   ConfirmDialog,
@@ -75,13 +76,16 @@ export function WorkItemDialog({
 }) {
   const call = useQuarnAction();
   const form = useId();
-  const [title, setTitle] = useState(item?.title ?? '');
-  const [description, setDescription] = useState(item?.description ?? '');
-  const [status, setStatus] = useState<string>(item?.status ?? first);
-  const [priority, setPriority] = useState<string>(item?.priority ?? 'normal');
-  const [labels, setLabels] = useState(item?.labels.join(', ') ?? '');
-  const [owner, setOwner] = useState(item?.ownerHuman ?? '');
-  const [agent, setAgent] = useState(item?.delegateAgentType || DEFAULT);
+  const { shown, set, clear } = useDialogChanges(item ? null : `new card ${projectId}`, {
+    title: item?.title ?? '',
+    description: item?.description ?? '',
+    status: (item?.status ?? first) as string,
+    priority: (item?.priority ?? 'normal') as string,
+    labels: item?.labels.join(', ') ?? '',
+    owner: item?.ownerHuman ?? '',
+    agent: item?.delegateAgentType || DEFAULT,
+  });
+  const { title, description, status, priority, labels, owner, agent } = shown;
   const [deleting, setDeleting] = useState(false);
   const names = item && { projectId, cardId: item.id };
 
@@ -121,7 +125,10 @@ export function WorkItemDialog({
         ? await call({ path: to('/projects/:projectId/work-items/:cardId/dispatch', names), method: 'POST' })
         : saved;
     if (saved.ok) onSaved();
-    if (reply.ok) return void onClose();
+    if (reply.ok) {
+      clear?.();
+      return void onClose();
+    }
     const otherwise = item ? "Couldn't change this work item." : "Couldn't create this work item.";
     return reply.error.message || (saved.ok ? "Couldn't start an agent on this." : otherwise);
   });
@@ -153,6 +160,8 @@ export function WorkItemDialog({
       title={item ? (item.key ?? 'Card') : 'New card'}
       about={item?.id}
       busy={busy}
+      forgets={!item}
+      lasts={!item}
       onClose={onClose}
       footer={
         <>
@@ -167,7 +176,15 @@ export function WorkItemDialog({
               Delete
             </Button>
           ) : (
-            <Button size="sm" variant="ghost" disabled={busy} onClick={onClose}>
+            <Button
+              size="sm"
+              variant="ghost"
+              disabled={busy}
+              onClick={() => {
+                clear?.();
+                onClose();
+              }}
+            >
               Cancel
             </Button>
           )}
@@ -189,27 +206,40 @@ export function WorkItemDialog({
           placeholder="What is to be done?"
           maxLength={200}
           value={title}
-          onChange={({ target }) => setTitle(target.value)}
+          onChange={({ target }) => set({ title: target.value })}
         />
         <Textarea
           rows={4}
           aria-label="Description"
           placeholder="When is it done?"
           value={description}
-          onChange={({ target }) => setDescription(target.value)}
+          onChange={({ target }) => set({ description: target.value })}
         />
         <div className="grid grid-cols-2 gap-3">
           <Field label="Status">
-            {(field) => <Select {...field} options={STATUSES} value={status} onChange={setStatus} />}
+            {(field) => (
+              <Select {...field} options={STATUSES} value={status} onChange={(status) => set({ status })} />
+            )}
           </Field>
           <Field label="Priority">
-            {(field) => <Select {...field} options={PRIORITIES} value={priority} onChange={setPriority} />}
+            {(field) => (
+              <Select
+                {...field}
+                options={PRIORITIES}
+                value={priority}
+                onChange={(priority) => set({ priority })}
+              />
+            )}
           </Field>
           <Field label="Owner">
-            {(field) => <Input {...field} value={owner} onChange={({ target }) => setOwner(target.value)} />}
+            {(field) => (
+              <Input {...field} value={owner} onChange={({ target }) => set({ owner: target.value })} />
+            )}
           </Field>
           <Field label="Agent">
-            {(field) => <Select {...field} options={AGENTS} value={agent} onChange={setAgent} />}
+            {(field) => (
+              <Select {...field} options={AGENTS} value={agent} onChange={(agent) => set({ agent })} />
+            )}
           </Field>
         </div>
         <Field label="Labels">
@@ -218,7 +248,7 @@ export function WorkItemDialog({
               {...field}
               placeholder="bug, frontend"
               value={labels}
-              onChange={({ target }) => setLabels(target.value)}
+              onChange={({ target }) => set({ labels: target.value })}
             />
           )}
         </Field>

@@ -115,7 +115,8 @@ test('an order is sent with what it comes to, to the cent', () => {
   expect(orderProblem(order, null)).toBeNull();
   expect(orderProblem({ ...order, lines: [{ ...lines[1]!, price: 'ten' }] }, null)).toMatch(/“ten”/);
   expect(orderProblem({ ...order, values: { ...values, currency: 'Euro' } }, null)).toMatch(/“Euro”/);
-  expect(orderProblem({ ...order, lines: [{ ...lines[1]!, quantity: '1,000' }] }, null)).toMatch(/“1,000”/);
+  for (const quantity of ['1,000', '1.000'])
+    expect(orderProblem({ ...order, lines: [{ ...lines[1]!, quantity }] }, null)).toContain(`“${quantity}”`);
   // The goods of 3.35, the tax of 0.07 and the shipping of 4.90 can be given away, and no more than that.
   const lowered = (discount_amount: string) => ({ ...order, values: { ...values, discount_amount } });
   expect(orderProblem(lowered('8.32'), null)).toBeNull();

@@ -4,7 +4,7 @@ import { type KeyboardEvent, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { Customer, type Deal, type PipelineStage } from '@/common/records/commerce';
 import { emailProblem } from '@/common/text/email-address.pure';
-import { useChanges } from '@/src/components/common/use-changes';
+import { useDialogChanges } from '@/src/components/common/use-changes';
 import { Button, Field, Input } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
@@ -58,11 +58,20 @@ export function DealEditor({
   const [naming, setNaming] = useState(false);
   // The day is what is edited; it is stored with a time.
   const existing = deal && { ...deal, expected_close_at: textForm(deal.expected_close_at).slice(0, 10) };
-  const { shown: values, set } = useChanges(initialRecordValues([...fieldsWith([], ''), CUSTOMER], existing));
+  const {
+    shown: values,
+    set,
+    clear,
+  } = useDialogChanges(
+    deal ? null : `new deal ${projectId}`,
+    initialRecordValues([...fieldsWith([], ''), CUSTOMER], existing),
+  );
   const { busy, problem, write, refuse } = useWrite();
   const fields = fieldsWith(
     stages,
-    values.amount ? `That is ${formatMoney(values.amount, currencyOf(values.currency))}` : '',
+    /^\d+$/.test(values.amount ?? '')
+      ? `That is ${formatMoney(values.amount, currencyOf(values.currency))}`
+      : '',
   );
 
   const save = async () => {
@@ -81,6 +90,7 @@ export function DealEditor({
       deal ? 'Failed to save changes.' : 'Failed to create record.',
     );
     if (!done) return;
+    clear?.();
     onSaved();
     onClose();
   };
@@ -94,6 +104,7 @@ export function DealEditor({
       submitLabel={deal ? 'Save changes' : 'Create deal'}
       onSubmit={save}
       onClose={onClose}
+      onCancel={clear}
     >
       <RecordFields fields={fields} values={values} onChange={(key, value) => set({ [key]: value })} />
       <div className="mt-3.5">

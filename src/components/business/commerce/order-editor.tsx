@@ -1,10 +1,10 @@
 'use client';
 
 import { Plus, Trash2 } from 'lucide-react';
-import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { type ReactNode, useEffect, useId } from 'react';
 import { to } from '@/common/daemon/routes';
 import { Customer, Order, type OrderMode, Product } from '@/common/records/commerce';
-import { changesTo, useChanges, withEdits } from '@/src/components/common/use-changes';
+import { changesTo, useDialogChanges, withEdits } from '@/src/components/common/use-changes';
 import { Button, IconButton, Input } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { amountText, formatMoney } from '@/src/components/records/money.pure';
@@ -85,7 +85,13 @@ export function OrderEditor({
     to('/projects/:projectId/customers', { projectId }),
     Customer,
   );
-  const { shown: form, edits, change: edit, set: change } = useChanges(orderForm(order, defaultCurrency));
+  const {
+    shown: form,
+    edits,
+    change: edit,
+    set: change,
+    clear,
+  } = useDialogChanges(order ? null : `new ${mode} order ${projectId}`, orderForm(order, defaultCurrency));
   const { busy, problem, write, refuse } = useWrite();
   const { values, shipping, billing, sameAddress, lines } = form;
   const changeValue = (key: string, value: string) =>
@@ -109,6 +115,7 @@ export function OrderEditor({
     if (missing) return refuse(missing);
     const done = await write(() => (order ? update(order.id) : place()), 'Couldn’t save this order.');
     if (!done) return;
+    clear?.();
     onSaved();
     onClose();
   };
@@ -128,6 +135,7 @@ export function OrderEditor({
       submitLabel={order ? 'Save changes' : 'Create order'}
       onSubmit={save}
       onClose={onClose}
+      onCancel={clear}
     >
       <div className="space-y-6">
         <RecordFields
@@ -227,7 +235,6 @@ function LineItems({
 }) {
   const { all: products } = useRecords(to('/projects/:projectId/products', { projectId }), Product);
   const names = useId();
-  const nextKey = useRef(0);
   const edit = (key: string, changes: Partial<LineForm>) =>
     onChange(lines.map((line) => (line.key === key ? { ...line, ...changes } : line)));
   /** Two products of one name are told apart by their numbers. */
@@ -266,10 +273,7 @@ function LineItems({
       onChange={({ target }) => edit(line.key, { [field]: target.value })}
     />
   );
-  const add = () => {
-    nextKey.current += 1;
-    onChange([...lines, emptyLine(`line-${nextKey.current}`)]);
-  };
+  const add = () => onChange([...lines, emptyLine(crypto.randomUUID())]);
   return (
     <Section
       title="Line items"

@@ -1,13 +1,13 @@
 'use client';
 
 import { Plus, Trash2 } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import type { BusinessConfig } from '@/common/records/business';
 import { type Product, ProductVariant } from '@/common/records/commerce';
 import { listOf } from '@/common/records/schema';
 import { ImageUploadField } from '@/src/components/business/image-upload-field';
-import { useChanges } from '@/src/components/common/use-changes';
+import { useDialogChanges } from '@/src/components/common/use-changes';
 import { Button, ErrorNote, IconButton, Input, Spinner } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
@@ -23,7 +23,7 @@ import {
   type VariantForm,
   variantForm,
 } from './product-form.pure';
-import { saveProduct } from './save-product';
+import { type ProductDraft, saveProduct } from './save-product';
 import { ToggleRow } from './toggle-row';
 
 const choices = (...values: string[]) =>
@@ -71,25 +71,34 @@ export function ProductEditor({
 }) {
   const [uploads, setUploads] = useState(0);
   const { busy, problem, write, refuse } = useWrite();
-  const { shown: form, set: change } = useChanges(productForm(product, initialProduct(config)));
-  const [parts, setParts] = useState<ProductParts>({
+  const {
+    shown: draft,
+    change: edit,
+    clear,
+  } = useDialogChanges<ProductDraft>(product ? null : `new product ${projectId}`, {
+    form: productForm(product, initialProduct(config)),
     id: product?.id ?? null,
     variants: [],
     removed: [],
   });
+  const { form } = draft;
+  const change = (fields: Partial<ProductForm>) =>
+    edit((known) => ({ ...known, form: { ...known.form, ...fields } }));
 
   const save = async () => {
-    const missing = productProblem(form, parts.variants);
+    const missing = productProblem(form, draft.variants);
     if (missing) return refuse(missing);
     const done = await write(async () => {
-      const stored = product ? productBody(productForm(product, {})) : parts.stored;
-      const result = await saveProduct(projectId, { ...parts, stored, form });
-      setParts(result.draft);
+      const stored = product ? productBody(productForm(product, {})) : draft.stored;
+      const result = await saveProduct(projectId, { ...draft, stored });
+      edit((known) => ({ ...result.draft, form: known.form }));
       return result.reply;
     }, 'Couldn’t save the product.');
     // What is stored by now shows in the list, also when the rest still has to follow.
     onSaved();
-    if (done) onClose();
+    if (!done) return;
+    clear?.();
+    onClose();
   };
   return (
     <EditorDialog
@@ -102,6 +111,7 @@ export function ProductEditor({
       submitLabel={product ? 'Save changes' : 'Add product'}
       onSubmit={save}
       onClose={onClose}
+      onCancel={clear}
     >
       <div className="grid gap-6 md:grid-cols-[1fr_18rem]">
         <RecordFields
@@ -142,8 +152,8 @@ export function ProductEditor({
         projectId={projectId}
         productId={product?.id}
         price={form.price}
-        variants={parts.variants}
-        onChange={setParts}
+        variants={draft.variants}
+        onChange={(next) => edit((known) => ({ ...known, ...next(known) }))}
       />
     </EditorDialog>
   );
@@ -167,7 +177,6 @@ function Variants({
   onChange: (change: (known: ProductParts) => ProductParts) => void;
 }) {
   const call = useQuarnAction();
-  const nextKey = useRef(0);
   const [attempt, setAttempt] = useState(0);
   const [read, setRead] = useState<{ error?: string } | null>(productId ? null : {});
 
@@ -190,9 +199,8 @@ function Variants({
   }, [attempt]);
 
   const add = () => {
-    nextKey.current += 1;
     const empty = { name: '', options: '', price: '', sku: '', quantity: '', track_inventory: false };
-    const row: VariantForm = { ...empty, key: `new-${nextKey.current}` };
+    const row: VariantForm = { ...empty, key: crypto.randomUUID() };
     onChange((known) => ({ ...known, variants: [...known.variants, row] }));
   };
   const remove = ({ key, id }: VariantForm) =>

@@ -1,6 +1,12 @@
 import type { Product, ProductVariant } from '@/common/records/commerce';
 import { textForm } from '@/src/components/records/cell-format.pure';
-import { amountText, currencyProblem, isCutCount, toMinorUnits } from '@/src/components/records/money.pure';
+import {
+  amountText,
+  currencyProblem,
+  isCutCount,
+  toMinorUnits,
+  toNumberText,
+} from '@/src/components/records/money.pure';
 import type { BusinessRecord } from '@/src/components/records/record-body.pure';
 
 /** What both a product and each of its variants are sold by. Numbers are held as they are typed. */
@@ -75,7 +81,8 @@ export function productProblem(form: ProductForm, variants: readonly VariantForm
     const cents = toMinorUnits(price);
     if (price.trim() && cents === null) return `“${price}” is no price. Write it like 12.50.`;
     if (cents !== null && cents < 0) return 'Price cannot be negative.';
-    if (isCutCount(quantity)) return `“${quantity}” is no whole number. Write it like 1000.`;
+    if (quantity.trim() && (isCutCount(quantity) || !toNumberText(quantity)))
+      return `“${quantity}” is no whole number. Write it like 1000.`;
   }
   if (!variants.every(({ name, options }) => name.trim() && parseOptions(options)))
     return 'Each variant needs a name and at least one option (key=value).';

@@ -1,7 +1,6 @@
 'use client';
 
 import { Plus, X } from 'lucide-react';
-import { useState } from 'react';
 import type { NewColumn } from '@/common/apps/project-database.pure';
 import { to } from '@/common/daemon/routes';
 import {
@@ -11,10 +10,14 @@ import {
   nameOf,
   TYPE_CHOICES,
 } from '@/src/components/cloud/table-schema.pure';
+import { useDialogChanges } from '@/src/components/common/use-changes';
 import { Button, Checkbox, Field, IconButton, Input, Select } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+/** Columns are told apart by a number: their names are still being typed. */
+const BLANK = { name: '', columns: FIRST_COLUMNS.map((column, key) => ({ key, column })) };
 
 const ADDED: NewColumn = { name: '', type: 'text', nullable: true, primary_key: false };
 
@@ -29,18 +32,19 @@ export function CreateTableDialog({
 }) {
   const call = useQuarnAction();
   const { busy, problem, write } = useWrite();
-  const [name, setName] = useState('');
-  // Columns are told apart by a number: their names are still being typed.
-  const [columns, setColumns] = useState(() => FIRST_COLUMNS.map((column, key) => ({ key, column })));
+  const { shown, set, clear } = useDialogChanges(`new table ${projectId}`, BLANK);
+  const { name, columns } = shown;
   const plain = columns.map(({ column }) => column);
   const change = (key: number, next: Partial<NewColumn>) =>
-    setColumns((known) =>
-      known.map((one) => (one.key === key ? { key, column: { ...one.column, ...next } } : one)),
-    );
+    set({
+      columns: columns.map((one) => (one.key === key ? { key, column: { ...one.column, ...next } } : one)),
+    });
   const create = async () => {
     const path = to('/projects/:projectId/db/tables', { projectId });
     const send = () => call({ path, method: 'POST', body: { name, columns: plain } });
-    if (await write(send, 'Could not create this table.')) onDone(name);
+    if (!(await write(send, 'Could not create this table.'))) return;
+    clear?.();
+    onDone(name);
   };
   return (
     <EditorDialog
@@ -52,6 +56,7 @@ export function CreateTableDialog({
       submitLabel="Create table"
       onSubmit={create}
       onClose={onClose}
+      onCancel={clear}
     >
       <Field label="Table name" className="max-w-xs">
         {(control) => (
@@ -59,7 +64,7 @@ export function CreateTableDialog({
             {...control}
             placeholder="customers"
             value={name}
-            onChange={({ target }) => setName(nameOf(target.value))}
+            onChange={({ target }) => set({ name: nameOf(target.value) })}
           />
         )}
       </Field>
@@ -74,7 +79,7 @@ export function CreateTableDialog({
           size="sm"
           variant="outline"
           onClick={() =>
-            setColumns((known) => [...known, { key: (known.at(-1)?.key ?? 0) + 1, column: ADDED }])
+            set({ columns: [...columns, { key: (columns.at(-1)?.key ?? 0) + 1, column: ADDED }] })
           }
         >
           <Plus aria-hidden="true" />
@@ -89,7 +94,7 @@ export function CreateTableDialog({
             label={column.name || `column ${at + 1}`}
             onChange={(next) => change(key, next)}
             onRemove={
-              columns.length > 1 ? () => setColumns((known) => known.filter((one) => one.key !== key)) : null
+              columns.length > 1 ? () => set({ columns: columns.filter((one) => one.key !== key) }) : null
             }
           />
         ))}

@@ -39,10 +39,22 @@ const cell = ({ cells }: ReportRow, key: string) => cellText(Object.hasOwn(cells
 /** One number: with its sign, its currency before it, commas between its thousands and its unit behind it. */
 const FIGURE = /^(-?)\p{Sc}?(-?)(\d{1,3}(?:,\d{3})+|\d+)(\.\d+)?(\D*)$/u;
 
+/** Only where commas begin the fraction: "49,90" and "1.234,5". */
+const COMMA_FIRST = /\d,\d{1,2}(?!\d)|\d\.\d{3}[.,]/;
+
+/** The figures of a column are all written in one way: here with points before the fraction. */
+const withPoints = (texts: readonly string[]) =>
+  texts.some((text) => COMMA_FIRST.test(text))
+    ? texts.map((text) => text.replace(/[.,]/g, (mark) => (mark === ',' ? '.' : ',')))
+    : texts;
+
+/** Dates with dots name the day first: "31.01.2026" comes before "01.02.2026". */
+const yearFirst = (text: string) => text.replace(/^(\d{1,2})\.(\d{1,2})\.(\d{4})\b/, '$3-$2-$1');
+
 /** What each text amounts to. Null where one is no figure, or in another unit than the rest. */
 function figuresOf(texts: readonly string[]): number[] | null {
   const units = new Set<string>();
-  const figures = texts.map((text) => {
+  const figures = withPoints(texts).map((text) => {
     if (!text) return Number.NEGATIVE_INFINITY;
     const [, sign, innerSign, whole = '', decimals = '', unit = ''] = FIGURE.exec(text) ?? [];
     units.add(unit.trim());
@@ -71,7 +83,7 @@ export function arrangeRows<T extends ReportRow>(
     : rows;
   if (!sort) return found;
   const direction = sort.descending ? -1 : 1;
-  const texts = found.map((row) => cell(row, sort.key).trim());
+  const texts = found.map((row) => yearFirst(cell(row, sort.key).trim()));
   const figures = figuresOf(texts);
   const compare = (a: number, b: number) =>
     figures

@@ -93,16 +93,16 @@ export function SpreadsheetViewer({ file }: { file: CollabOpenFile }) {
 const rowCount = (rows: readonly unknown[]) => (rows.length > 1 ? plural(rows.length - 1, 'row') : null);
 
 /** With the numbers of the rows, and a name for every column. */
+function numbered(rows: readonly string[][]): string[][] {
+  const [head = [], ...others] = rows;
+  // Exports of banks begin with a line or two about the account, which have fewer cells than what follows.
+  const columns = others.reduce((most, row) => Math.max(most, row.findLastIndex(Boolean) + 1), head.length);
+  const names = Array.from({ length: columns }, (_, column) => head[column] || `Col ${column + 1}`);
+  return [['#', ...names], ...others.map((row, index) => [String(index + 1), ...row.slice(0, columns)])];
+}
+
 function PreviewTable({ rows }: { rows: readonly string[][] }) {
-  const numbered = useMemo(
-    () =>
-      rows.map((row, index) =>
-        index === 0
-          ? ['#', ...row.map((name, column) => name || `Col ${column + 1}`)]
-          : [String(index), ...row.slice(0, rows[0]!.length)],
-      ),
-    [rows],
-  );
+  const shown = useMemo(() => numbered(rows), [rows]);
   if (rows.length === 0) return <p className="p-6 text-center text-muted-foreground">No data</p>;
-  return <SheetTable rows={numbered} />;
+  return <SheetTable rows={shown} />;
 }
