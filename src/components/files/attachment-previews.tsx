@@ -20,7 +20,7 @@ export interface AttachmentPreview {
 
 /** The files of a message before it is sent. Pictures open large; a note says what a file is for. */
 export function AttachmentPreviews({
-  items,
+  items: given,
   onRemove,
   onNoteChange,
   tone = 'light',
@@ -34,6 +34,11 @@ export function AttachmentPreviews({
   className?: string;
 }) {
   const [openId, setOpenId] = useState<string | null>(null);
+  // No browser draws every picture: those of many phones are files like others here.
+  const [unseen, setUnseen] = useState<readonly string[]>([]);
+  const items = given.map((item) =>
+    item.previewUrl && unseen.includes(item.previewUrl) ? { ...item, previewUrl: undefined } : item,
+  );
   const open = items.findIndex(({ id }) => id === openId);
   if (items.length === 0) return null;
   return (
@@ -47,6 +52,7 @@ export function AttachmentPreviews({
           item={item}
           onRemove={onRemove && (() => onRemove(item.id))}
           onOpen={item.previewUrl || onNoteChange ? () => setOpenId(item.id) : undefined}
+          onUnseen={(address) => setUnseen((known) => [...known, address])}
         />
       ))}
       {open >= 0 ? (
@@ -66,10 +72,13 @@ function Preview({
   item: { name, previewUrl, pendingPreview, uploading, note },
   onRemove,
   onOpen,
+  onUnseen,
 }: {
   item: AttachmentPreview;
   onRemove?: () => void;
   onOpen?: () => void;
+  /** Its picture can't be drawn. */
+  onUnseen: (address: string) => void;
 }) {
   const purpose = note?.trim();
   const title = purpose ? `${name} — ${purpose}` : name;
@@ -86,7 +95,12 @@ function Preview({
           className="bm-focus size-full overflow-hidden rounded-md border bg-raised"
         >
           {/* biome-ignore lint/performance/noImgElement: a file of this computer */}
-          <img src={previewUrl} alt="" className="size-full object-cover" />
+          <img
+            src={previewUrl}
+            alt=""
+            onError={() => onUnseen(previewUrl)}
+            className="size-full object-cover"
+          />
         </button>
         {uploading ? (
           <span className="absolute inset-0 grid place-items-center rounded-md bg-black/45">

@@ -160,7 +160,15 @@ export function AppStudio({
           panel={place.panel}
           onPanel={(panel) => onPlace({ ...place, panel })}
           step={publishing.state?.next}
-          publish={<PublishPanel projectId={projectId} app={app} publishing={publishing} onStep={onStep} />}
+          publish={
+            <PublishPanel
+              projectId={projectId}
+              app={app}
+              folder={cwd}
+              publishing={publishing}
+              onStep={onStep}
+            />
+          }
         />
       </div>
       {narrow ? (

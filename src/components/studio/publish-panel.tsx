@@ -2,7 +2,9 @@
 
 import { Hammer, Rocket, Upload } from 'lucide-react';
 import { isReadyStatus, toStage } from '@/common/apps/deploy-status.pure';
+import { fileNameOf } from '@/common/files/path-text.pure';
 import type { AppRecord } from '@/common/records/app';
+import { useUnsavedIn } from '@/src/components/apps/code-panel/code-drafts';
 import { BuildLogPanel, DeployStageBar } from '@/src/components/apps/published/build-status';
 import { NoAddress } from '@/src/components/apps/published/no-address';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';
@@ -74,11 +76,13 @@ function Steps({ state, onStep }: { state: PublishState | null; onStep: (step: P
 export function PublishPanel({
   projectId,
   app,
+  folder,
   publishing,
   onStep,
 }: {
   projectId: string;
   app: AppRecord;
+  folder: string | null;
   publishing: AppPublishing;
   onStep: (step: PublishStep) => void;
 }) {
@@ -131,11 +135,19 @@ export function PublishPanel({
         ) : moving ? null : (
           <NotCompared app={app} isOnline={Boolean(publishing.deployments?.length)} canPublish={canPublish} />
         )}
+        {folder ? <LeftOut folder={folder} /> : null}
         {isUnreachable ? <NoAddress projectId={projectId} app={app} /> : null}
         {failure ? null : <Steps state={state} onStep={onStep} />}
       </div>
     </div>
   );
+}
+
+/** What is published comes from the folder, and what is being written isn't there yet. */
+function LeftOut({ folder }: { folder: string }) {
+  const files = useUnsavedIn(folder).map(fileNameOf);
+  if (files.length === 0) return null;
+  return <p className="text-warning text-xs">Not saved yet, so it isn’t published: {files.join(', ')}</p>;
 }
 
 /** In place of the steps from here to the customers, where nobody can tell how far they were taken. */

@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { joinPath } from '@/common/files/path-text.pure';
 import { waitForPerson } from '@/src/quarn-client/remembered-person';
 import { unsavedHolder } from '@/src/quarn-client/unsaved';
 
@@ -16,6 +17,13 @@ const tellUnsaved = unsavedHolder('files');
 useCodeDrafts.subscribe((drafts) =>
   tellUnsaved([drafts, ...ofOthers()].some((all) => Object.keys(all).length > 0)),
 );
+
+/** The files of a folder that aren't saved yet, by their places in it. */
+export function useUnsavedIn(folder: string): string[] {
+  const start = joinPath(folder, '');
+  const paths = Object.keys(useCodeDrafts());
+  return paths.flatMap((path) => (path.startsWith(start) ? path.slice(start.length) : []));
+}
 
 /** A text that is what the file holds needs no draft. */
 export function keepCodeDraft(path: string, text: string, read: string): void {

@@ -19,7 +19,7 @@ import { ToolButton } from '@/src/components/folders/tool-button';
 import { cn, EmptyState } from '@/src/components/kit';
 import { shortcutKey } from '@/src/components/kit/shortcut';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { moveDrafts, useCodeDrafts } from './code-drafts';
+import { moveDrafts, useUnsavedIn } from './code-drafts';
 import { FileEditor, type FilePlace } from './file-editor';
 import { FindInFolder } from './find-in-folder';
 
@@ -191,11 +191,7 @@ function Unsaved({
   front: string | undefined;
   onOpen: (relativePath: string) => void;
 }) {
-  const drafts = useCodeDrafts();
-  const start = joinPath(folder, '');
-  const waiting = Object.keys(drafts)
-    .flatMap((path) => (path.startsWith(start) ? path.slice(start.length) : []))
-    .filter((path) => path !== front);
+  const waiting = useUnsavedIn(folder).filter((path) => path !== front);
   if (waiting.length === 0) return null;
   return (
     <section aria-label="Not saved yet" className="shrink-0 border-b py-1">

@@ -149,12 +149,13 @@ function PictureView({ path, fallback, onOpen }: { path: string; fallback: React
       onClick={onOpen ?? (() => openFile(path))}
       className="bm-focus block max-w-full overflow-hidden rounded-lg border bg-sunken"
     >
+      {/* A drawing without a size of its own would take no room at all. */}
       {/* biome-ignore lint/performance/noImgElement: a data address */}
       <img
         src={address}
         alt={name}
         onError={() => setBroken(address)}
-        className="max-h-[340px] max-w-full object-contain"
+        className="max-h-[340px] min-w-24 max-w-full object-scale-down"
       />
     </button>
   );

@@ -200,13 +200,14 @@ function PictureTile({
       onClick={onOpen}
       className="bm-focus overflow-hidden rounded-lg border bg-muted hover:border-input"
     >
+      {/* A drawing without a size of its own would take no room at all. */}
       {/* biome-ignore lint/performance/noImgElement: a picture as it was made */}
       <img
         src={address}
         alt={headline}
         referrerPolicy="no-referrer"
         onError={() => setBroken(address)}
-        className="max-h-56 max-w-[260px] object-contain"
+        className="max-h-56 min-w-24 max-w-[260px] object-scale-down"
       />
     </button>
   );

@@ -32,14 +32,16 @@ export function MessageAttachments({
     <div className="mt-2 flex flex-wrap items-center gap-1.5">
       {mentions.map((mention) => {
         const key = `${mention.type}:${mention.value}`;
+        const chip = <Attachment key={key} mention={mention} onOpen={open(mention)} />;
         if (!compact && isImageMention(mention) && !isRemoteValue(mention.value)) {
           // Whoever presses a picture wants to see it, and not where it lies.
           const look = onOpenFile
             ? open(mention)
             : () => void openArtifact({ href: mention.value, local: true });
-          return <LocalThumbnail key={key} path={mention.value} alt={mention.label} onOpen={look} />;
+          const { value: path, label } = mention;
+          return <LocalThumbnail key={key} path={path} alt={label} onOpen={look} fallback={chip} />;
         }
-        return <Attachment key={key} mention={mention} onOpen={open(mention)} />;
+        return chip;
       })}
     </div>
   );
