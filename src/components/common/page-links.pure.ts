@@ -23,6 +23,10 @@ export interface MemoryPlace {
 export const memoryHref = (projectId: string, place: MemoryPlace = {}) =>
   `${projectHref(projectId, 'memory')}${query({ ...place })}`;
 
+/** A document ("docs") or decision ("memory") that an agent left behind. */
+export const entityHref = (projectId: string, type: string, id: string) =>
+  memoryHref(projectId, type === 'docs' ? { document: id } : { decision: id });
+
 /** A task on its own page. */
 export function taskHref(task: { id: string }, projectId: string): string {
   return `${projectHref(projectId, 'tasks')}${query({ task: task.id })}`;
