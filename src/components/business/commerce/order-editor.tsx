@@ -1,7 +1,7 @@
 'use client';
 
 import { Plus, Trash2 } from 'lucide-react';
-import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { Customer, Order, type OrderMode, Product } from '@/common/records/commerce';
 import { changesTo, useChanges, withEdits } from '@/src/components/common/use-changes';
@@ -228,6 +228,8 @@ function LineItems({
   const { all: products } = useRecords(to('/projects/:projectId/products', { projectId }), Product);
   const names = useId();
   const nextKey = useRef(0);
+  /** Whoever has asked for a row writes in it next. */
+  const [added, setAdded] = useState('');
   const edit = (key: string, changes: Partial<LineForm>) =>
     onChange(lines.map((line) => (line.key === key ? { ...line, ...changes } : line)));
   /** Two products of one name are told apart by their numbers. */
@@ -268,7 +270,9 @@ function LineItems({
   );
   const add = () => {
     nextKey.current += 1;
-    onChange([...lines, emptyLine(`line-${nextKey.current}`)]);
+    const key = `line-${nextKey.current}`;
+    setAdded(key);
+    onChange([...lines, emptyLine(key)]);
   };
   return (
     <Section
@@ -294,6 +298,7 @@ function LineItems({
         {lines.map((line) => (
           <div key={line.key} className={COLUMNS}>
             <Input
+              autoFocus={line.key === added}
               aria-label="Item"
               list={names}
               placeholder="A product, or anything else"

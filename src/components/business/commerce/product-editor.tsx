@@ -168,6 +168,8 @@ function Variants({
 }) {
   const call = useQuarnAction();
   const nextKey = useRef(0);
+  /** Whoever has asked for a row writes in it next. */
+  const [added, setAdded] = useState('');
   const [attempt, setAttempt] = useState(0);
   const [read, setRead] = useState<{ error?: string } | null>(productId ? null : {});
 
@@ -193,6 +195,7 @@ function Variants({
     nextKey.current += 1;
     const empty = { name: '', options: '', price: '', sku: '', quantity: '', track_inventory: false };
     const row: VariantForm = { ...empty, key: `new-${nextKey.current}` };
+    setAdded(row.key);
     onChange((known) => ({ ...known, variants: [...known.variants, row] }));
   };
   const remove = ({ key, id }: VariantForm) =>
@@ -209,6 +212,7 @@ function Variants({
 
   const cell = (row: VariantForm, field: keyof VariantForm, label: string, placeholder?: string) => (
     <Input
+      autoFocus={field === 'name' && row.key === added}
       aria-label={label}
       placeholder={placeholder}
       value={String(row[field] ?? '')}

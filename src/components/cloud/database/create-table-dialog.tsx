@@ -86,6 +86,7 @@ export function CreateTableDialog({
           <ColumnLine
             key={key}
             column={column}
+            isNew={key >= FIRST_COLUMNS.length}
             label={column.name || `column ${at + 1}`}
             onChange={(next) => change(key, next)}
             onRemove={
@@ -100,11 +101,14 @@ export function CreateTableDialog({
 
 function ColumnLine({
   column: { name, type, nullable, primary_key, default_kind },
+  isNew,
   label,
   onChange,
   onRemove,
 }: {
   column: NewColumn;
+  /** Whoever has asked for a column names it next. */
+  isNew: boolean;
   label: string;
   onChange: (next: Partial<NewColumn>) => void;
   onRemove: (() => void) | null;
@@ -112,6 +116,7 @@ function ColumnLine({
   return (
     <li className="grid grid-cols-[1fr_12rem_auto_auto_auto] items-center gap-x-4 gap-y-1.5 px-3 py-2">
       <Input
+        autoFocus={isNew}
         aria-label={`Name of ${label}`}
         placeholder="column_name"
         className="font-mono text-xs"
