@@ -36,7 +36,8 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
     block('ask', { kind: 'choice', title: 'When is the café open?', choices: ['On weekdays', 'Every day'] }),
     block('ask', { kind: 'question', title: 'What is the soup today?' }),
   ].join('\n\n');
-  const note = run('brimlet doc create "Before we open" --markdown "- [ ] Print the menu"');
+  const doc = 'brimlet doc create "Before we open" --markdown "- [ ] Print the menu"';
+  const note = run(`brimlet board create "Buy leeks" --description "Ten" && ${doc}`);
   agents.turn('claude', [write('menu.md', '# Menu'), note, pause(), say(reply)], { when: 'Write our menu' });
   agents.turn('claude', [say('Leek soup, every day.')], { when: 'Leek' });
   // So long that what stands above it goes out of view.
@@ -98,8 +99,12 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   await page.keyboard.press('Escape');
 
   // What an agent has written down is read from beside its words.
-  await log.getByRole('list', { name: 'Records' }).getByRole('button').click();
+  const records = log.getByRole('list', { name: 'Records' });
+  await records.getByRole('button', { name: 'Open in Docs' }).click();
   await page.getByRole('textbox', { name: 'Text' }).getByRole('checkbox').waitFor();
+  await app.back();
+  await records.getByRole('button', { name: 'Open the board' }).click();
+  await page.getByRole('article').getByRole('button', { name: 'Buy leeks' }).waitFor();
   await app.back();
 
   // What is written while an agent waits for an answer is that answer, and waits for nobody.
