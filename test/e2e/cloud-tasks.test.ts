@@ -137,7 +137,8 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
   await computer(`PUT /v1/ai-agent-tasks/${task.id}`, { status: 'completed' });
   const ask = run('brimlet ask "Send them, too?" --type confirmation && echo Yes > sent.txt');
   const signer = run('brimlet ask "Who signs them?" --type input');
-  const letters = [write('letter.md', 'Dear Bob'), signer, ask, say('Both letters are **written**.')];
+  const list = run('brimlet doc create "Who is late" --markdown "Bob"');
+  const letters = [write('letter.md', 'Dear Bob'), list, signer, ask, say('Both letters are **written**.')];
   agents.turn('claude', letters, { when: 'late' });
   agents.turn('claude', [say('I begin.'), hang()], { when: 'slowly' });
   const block = (tag: string, body: object) => `\`\`\`brimlet-${tag}\n${JSON.stringify(body)}\n\`\`\``;
@@ -186,11 +187,14 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
   await page.getByRole('log').getByText('letter.md', { exact: true }).waitFor();
 
   const log = page.getByRole('log');
+  await log.getByRole('link', { name: 'Open in Docs' }).click();
+  await page.getByRole('textbox', { name: 'Text' }).getByText('Bob').waitFor();
+  await app.back();
   await more.fill('Sell it');
   await more.press('Enter');
   await log.getByText('Which colour?').waitFor();
   await app.screenshot('cloud-reply');
-  await log.getByRole('button', { name: 'Add the app' }).click();
+  await log.getByRole('textbox', { name: 'Name of the app' }).press('Enter');
   await log.getByText('I go on.').waitFor();
   await log.getByRole('radio', { name: 'Red' }).click();
   await log.getByRole('button', { name: 'Next' }).click();

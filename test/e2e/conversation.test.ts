@@ -36,7 +36,9 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
     block('ask', { kind: 'choice', title: 'When is the café open?', choices: ['On weekdays', 'Every day'] }),
     block('ask', { kind: 'question', title: 'What is the soup today?' }),
   ].join('\n\n');
-  agents.turn('claude', [write('menu.md', '# Menu'), pause(), say(reply)], { when: 'Write our menu' });
+  const doc = 'brimlet doc create "Before we open" --markdown "- [ ] Print the menu"';
+  const note = run(`brimlet board create "Buy leeks" --description "Ten" && ${doc}`);
+  agents.turn('claude', [write('menu.md', '# Menu'), note, pause(), say(reply)], { when: 'Write our menu' });
   agents.turn('claude', [say('Leek soup, every day.')], { when: 'Leek' });
   // So long that what stands above it goes out of view.
   const bread = '- Bread\n'.repeat(60);
@@ -95,6 +97,15 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
     .getByRole('button', { name: 'Open in desktop app' })
     .waitFor();
   await page.keyboard.press('Escape');
+
+  // What an agent has written down is read from beside its words.
+  const records = log.getByRole('list', { name: 'Records' });
+  await records.getByRole('button', { name: 'Open in Docs' }).click();
+  await page.getByRole('textbox', { name: 'Text' }).getByRole('checkbox').waitFor();
+  await app.back();
+  await records.getByRole('button', { name: 'Open the board' }).click();
+  await page.getByRole('article').getByRole('button', { name: 'Buy leeks' }).waitFor();
+  await app.back();
 
   // What is written while an agent waits for an answer is that answer, and waits for nobody.
   await page.getByRole('textbox', { name: 'Message' }).click();

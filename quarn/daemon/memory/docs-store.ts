@@ -17,7 +17,6 @@ import {
   readPage,
   readRows,
 } from './cloud-records';
-import { markdownToBlocks } from './markdown-blocks';
 import { type MirrorFolder, readMirror, removeMirror, writeMirror } from './mirror-files';
 import { reviseBlocks } from './revise-blocks';
 
@@ -52,7 +51,7 @@ export class DocumentMovedOn extends Error {
 
 export async function createDocument(upstream: UpstreamLike, document: NewDocument): Promise<DocumentRow> {
   const { projectId, workItemId, title, contentJson, markdown, cwd } = document;
-  const blocks = readBlocks(contentJson) ?? markdownToBlocks(markdown ?? '');
+  const blocks = readBlocks(contentJson) ?? newBlocks(markdown ?? '');
   const body = { workItemId, title, contentJson: blocks, ...metaOf(document) };
   const request = { path: '/documents', query: { project: projectId }, body, changes: [] };
   const row = await createInCloud(upstream, 'create document', DocumentRow, request);
@@ -175,9 +174,12 @@ export async function markdownOf(
 ): Promise<string> {
   const blocks: unknown = JSON.parse(contentJson);
   const written = filePath && projectDir ? await readMirror(projectDir, filePath) : undefined;
-  const isCurrent = written !== undefined && isDeepStrictEqual(markdownToBlocks(written), blocks);
+  const isCurrent = written !== undefined && isDeepStrictEqual(newBlocks(written), blocks);
   return isCurrent ? written : blocksToMarkdown(blocks);
 }
+
+/** A new document reads as if its text had been added to an old one: with boxes to tick, links and sub-items. */
+const newBlocks = (markdown: string) => reviseBlocks([], markdown);
 
 /** Only what the caller set: a new title must not wipe the labels. */
 const metaOf = ({ labels, webAppId, infraRefs, kind }: DocumentFields) =>

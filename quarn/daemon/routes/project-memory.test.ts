@@ -33,7 +33,8 @@ test('a document written as markdown opens in the editor and lies in the project
   expect((await daemon.post(`${own}/documents`, { title: ' ' })).body.error.message).toBe(
     '`title` is required.',
   );
-  const sent = { title: ' Plan ', markdown: '# Plan\n\nShip it', kind: 'plan', labels: ['web', 3] };
+  const markdown = '# Plan\n\n* [ ] Ship it';
+  const sent = { title: ' Plan ', markdown, kind: 'plan', labels: ['web', 3] };
   const { status, body } = await daemon.post(`${own}/documents`, sent);
   const { id } = body.data;
   const filePath = `.brimlet/docs/${id}.md`;
@@ -43,11 +44,12 @@ test('a document written as markdown opens in the editor and lies in the project
   ]);
   expect(JSON.parse(body.data.contentJson).map(({ type }: { type: string }) => type)).toEqual([
     'heading',
-    'paragraph',
+    'checkListItem',
   ]);
-  expect(mirror(filePath)).toBe('# Plan\n\nShip it');
+  expect(mirror(filePath)).toBe(markdown);
 
   const at = `${own}/documents/${id}`;
+  expect((await daemon.get(`${at}?markdown=1`)).body.data.markdown).toBe(markdown);
   // What the request doesn't name stays; a kind nobody knows clears it; broken blocks wipe nothing.
   const change = { labels: ['api'], kind: 'plna', contentJson: '[{' };
   expect((await daemon.patch(at, change)).body.data).toMatchObject({

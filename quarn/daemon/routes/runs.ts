@@ -10,7 +10,7 @@ import {
   readQuestion,
   readReportedStep,
 } from '@/quarn/daemon/runs/agent-reports.pure';
-import { isDisposablePath } from '@/quarn/daemon/runs/artifact-location';
+import { liesInPassing } from '@/quarn/daemon/runs/artifact-location';
 import { agentRequestHref } from '@/quarn/daemon/runs/run-notices.pure';
 import { isUnattended } from '@/quarn/daemon/server/approval-rules.pure';
 import { passScope } from '@/quarn/daemon/server/record-scope';
@@ -89,8 +89,7 @@ async function addArtifact(artifact: RunArtifact, { key, run }: Resolved) {
   const { kind, title } = artifact;
   const localPath = artifact.localPath && resolve(run.cwd, artifact.localPath);
   await run.sink.createArtifact({ ...artifact, localPath });
-  // A project that lies there itself has no better place.
-  const isLost = localPath && isDisposablePath(localPath) && !isDisposablePath(run.cwd);
+  const isLost = localPath && liesInPassing(localPath, run.cwd);
   return { registered: true as const, kind, title, runId: key, ...(isLost && { belongsIn: run.cwd }) };
 }
 

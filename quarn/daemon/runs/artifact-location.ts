@@ -17,7 +17,7 @@ const WINDOWS_TEMP = /[\\/]appdata[\\/]local[\\/]temp[\\/]/i;
 const SCHEME = /^[a-z][a-z0-9+.-]+:/i;
 
 /** Letters count alike in either case, and a path that climbs out of such a folder is judged where it lands. */
-export function isDisposablePath(path: string): boolean {
+function isDisposablePath(path: string): boolean {
   const { TMPDIR, TEMP, TMP } = process.env;
   const at = resolve(path.trim()).toLowerCase();
   // A test lives in a temporary folder itself, and says which one counts for it.
@@ -28,6 +28,10 @@ export function isDisposablePath(path: string): boolean {
     roots.some((root) => isInside(resolve(root as string).toLowerCase(), at)) || WINDOWS_TEMP.test(at + sep)
   );
 }
+
+/** The system deletes it, and the agent's folder would have kept it. */
+export const liesInPassing = (path: string, cwd: string): boolean =>
+  isDisposablePath(path) && !isDisposablePath(cwd);
 
 /** The path as it may be recorded, or null when it won't last. */
 export function usableArtifactPath(path: unknown): string | null {

@@ -16,6 +16,7 @@ import { isToldByBrimlet, unwrapShell } from '@/quarn/daemon/agents/command-titl
 import { rememberObservedModels } from '@/quarn/daemon/agents/observed-models';
 import { ASKS_OWNER } from '@/quarn/daemon/agents/step-language.pure';
 import { readVerifyToolResult } from '@/quarn/daemon/workbench/verify-tool-result';
+import { liesInPassing } from './artifact-location';
 import type { LiveTurn } from './live-turn';
 import { addUsage } from './spend-ledger';
 import { parseSubagentActions } from './subagent-trace';
@@ -259,6 +260,8 @@ export class EventPump {
   private handOver(localPath: string): void {
     // To delete a file is a change to it, too.
     if (this.turn.delivered.has(localPath) || !existsSync(localPath)) return;
+    // What was written there served the work, not its owner.
+    if (liesInPassing(localPath, this.turn.run.cwd)) return;
     this.turn.delivered.add(localPath);
     const title = basename(localPath.replaceAll('\\', '/'));
     const kind = classifyArtifactKind(localPath);

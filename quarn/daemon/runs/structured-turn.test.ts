@@ -115,12 +115,15 @@ it('tells what an agent says, does and makes, and ends with its reply', async ()
   ]);
 });
 
-it('hands over every file of a change, but none that it took away', async () => {
-  const changes = ['report.md', 'costs.csv', 'old.md'].map((path) => ({
+it('hands over every file of a change, but none that it took away or that won’t last', async () => {
+  const scratch = join(home, 'scratch');
+  mkdirSync(scratch);
+  vi.stubEnv('BRIMLET_TEMPORARY', scratch);
+  const changes = ['report.md', 'costs.csv', 'old.md', 'scratch/notes.md'].map((path) => ({
     path: join(home, path),
     kind: 'add',
   }));
-  for (const name of ['report.md', 'costs.csv']) writeFileSync(join(home, name), 'x');
+  for (const name of ['report.md', 'costs.csv', 'scratch/notes.md']) writeFileSync(join(home, name), 'x');
   const item = { id: 'i', type: 'file_change', changes };
   agents.script('codex', [
     { type: 'thread.started', thread_id: 't' },

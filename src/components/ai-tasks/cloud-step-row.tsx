@@ -6,8 +6,9 @@ import { type ReactNode, useState } from 'react';
 import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
 import type { TaskStep } from '@/common/records/ai-agent-task';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { quarnAppHref } from '@/src/components/common/page-links.pure';
+import { entityHref, quarnAppHref } from '@/src/components/common/page-links.pure';
 import { cardOf, GenUIRenderer } from '@/src/components/conversation/cards/genui-renderer';
+import { entityOf } from '@/src/components/conversation/steps/brimlet-steps.pure';
 import { foundIn } from '@/src/components/conversation/steps/step-body';
 import { StepDiffView } from '@/src/components/conversation/steps/step-file-views';
 import { buildDiffLines } from '@/src/components/conversation/steps/step-reading.pure';
@@ -19,6 +20,8 @@ import { appIsThere } from '@/src/components/conversation/thread/ask-create-app-
 import { cn, FoldMark, Spinner } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { stepToTimelineItem } from './task-timeline.pure';
+
+const LINK = 'bm-focus rounded-sm text-link text-xs hover:underline';
 
 interface StepProps {
   step: TaskStep;
@@ -48,7 +51,8 @@ function PlainStep({ step, projectId }: Pick<StepProps, 'step' | 'projectId'>) {
   const picture = detail?.kind === 'browser' || detail?.kind === 'desktop' ? detail.screenshotUrl : undefined;
   const answer = answerGiven(step);
   const found = (isRecord(step.results) && foundIn(step.metadata?.ref_type, step.results)) || editOf(step);
-  const results = formatStepResults(picture || answer || found ? null : step.results);
+  const entity = projectId ? entityLeftBy(step) : null;
+  const results = formatStepResults(picture || answer || found || entity ? null : step.results);
   const more = answer ?? summary;
   const row = (
     <>
@@ -59,6 +63,11 @@ function PlainStep({ step, projectId }: Pick<StepProps, 'step' | 'projectId'>) {
           <span className="line-clamp-2 block break-words text-muted-foreground text-xs">{more}</span>
         ) : null}
         {answer && projectId && asksForApp(step) ? <MadeApp projectId={projectId} answer={answer} /> : null}
+        {projectId && entity ? (
+          <Link href={entityHref(projectId, entity.type, entity.id)} className={LINK}>
+            {entity.label}
+          </Link>
+        ) : null}
       </span>
     </>
   );
@@ -117,6 +126,10 @@ function answerGiven({ metadata, results }: TaskStep): string | undefined {
   return firstText(results.output);
 }
 
+/** What an agent wrote down is read in the project's memory. */
+const entityLeftBy = ({ metadata }: TaskStep) =>
+  entityOf({ ref_type: firstText(metadata?.ref_type), ref_id: firstText(metadata?.ref_id) });
+
 const asksForApp = ({ metadata }: TaskStep) => recordOf(metadata?.input).askType === 'create_app';
 
 /** Leads to the app that was made for an agent. */
@@ -124,10 +137,7 @@ function MadeApp({ projectId, answer }: { projectId: string; answer: string }) {
   const { apps } = useProjectApps(projectId);
   const app = apps.find(({ name }) => answer === appIsThere(name));
   return app ? (
-    <Link
-      href={quarnAppHref(app.id, { projectId })}
-      className="bm-focus rounded-sm text-link text-xs hover:underline"
-    >
+    <Link href={quarnAppHref(app.id, { projectId })} className={LINK}>
       Open {app.name}
     </Link>
   ) : null;

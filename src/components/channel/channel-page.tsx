@@ -8,7 +8,7 @@ import type { ConversationStep } from '@/common/records/conversation';
 import { openAsks } from '@/common/steps/talk.pure';
 import { getChannelMessageStepDetail, setChannelMessagePinned } from '@/src/actions/project-channels';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
-import { channelHref, memoryHref } from '@/src/components/common/page-links.pure';
+import { channelHref, entityHref, recordsHref } from '@/src/components/common/page-links.pure';
 import { AtWorkElsewhere, NeedsYou, WaitingMessages } from '@/src/components/composer/composer-notices';
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
 import { answerTo } from '@/src/components/composer/send-target.pure';
@@ -149,9 +149,8 @@ function ChannelView({
           onPin={pin}
           onOpenApp={openApp}
           onOpenProjectTab={openProjectTab}
-          onOpenEntity={(type, id) =>
-            router.push(memoryHref(projectId, type === 'docs' ? { document: id } : { decision: id }))
-          }
+          onOpenEntity={(type, id) => router.push(entityHref(projectId, type, id))}
+          onOpenRecords={(page) => router.push(recordsHref(projectId, page))}
           renderTask={(taskId) => (
             <ChannelTaskCard key={taskId} projectId={projectId} channelId={channelId} taskId={taskId} />
           )}

@@ -69,6 +69,7 @@ export interface ChannelThreadProps
     | 'onOpenApp'
     | 'onOpenProjectTab'
     | 'onOpenEntity'
+    | 'onOpenRecords'
     | 'renderAsks'
     | 'cwd'
     | 'empty'

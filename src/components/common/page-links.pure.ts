@@ -23,6 +23,14 @@ export interface MemoryPlace {
 export const memoryHref = (projectId: string, place: MemoryPlace = {}) =>
   `${projectHref(projectId, 'memory')}${query({ ...place })}`;
 
+/** A document ("docs") or decision ("memory") that an agent left behind. */
+export const entityHref = (projectId: string, type: string, id: string) =>
+  memoryHref(projectId, type === 'docs' ? { document: id } : { decision: id });
+
+/** Where cards and business records lie that an agent made or changed. */
+export const recordsHref = (projectId: string, page: 'boards' | 'business') =>
+  page === 'business' ? '/quarn/business' : `${projectHref(projectId, page)}${query({ view: 'cards' })}`;
+
 /** A task on its own page. */
 export function taskHref(task: { id: string }, projectId: string): string {
   return `${projectHref(projectId, 'tasks')}${query({ task: task.id })}`;

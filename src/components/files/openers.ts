@@ -1,7 +1,7 @@
 import type { MessageMention } from '@/common/records/mention';
 import type { PanelFile } from '@/src/components/common/panel-tabs.pure';
 
-export type RecordsPage = 'memory' | 'boards' | 'business';
+type RecordsPage = 'boards' | 'business';
 
 /**
  * Where things open that lie outside the conversation. What is left out is not offered: a page without a
@@ -24,7 +24,7 @@ export interface Openers {
   onOpenProjectTab?: (kind: string, label: string, options?: { focus: boolean }) => void;
   /** A record that a step left behind, such as a decision ("memory") or a document ("docs"). */
   onOpenEntity?: (type: string, id: string) => void;
-  /** Where the records are that an agent made or changed; without it they only show among its steps. */
+  /** Where cards and business records are that an agent made or changed; without it they only show among its steps. */
   onOpenRecords?: (page: RecordsPage) => void;
   /** A file, folder or address that a person attached. */
   onOpenFile?: (mention: MessageMention) => void;

@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
+import { Input } from './field';
 import { Modal } from './modal';
 import { giveFocusBack, isFocusFree, passFocusOn, placeOfKeyboard, returnKeyboard } from './use-return-focus';
 
@@ -30,6 +31,14 @@ test('a dialog that closes gives the focus back, but not to take it from the nex
   expect(document.activeElement).toBe(screen.getByPlaceholderText('second'));
   rerender(page(null));
   await waitFor(() => expect(document.activeElement).toBe(opener));
+
+  // A first page comes together with its questions.
+  cleanup();
+  const field = <Input key="field" aria-label="Message" autoFocus />;
+  const first = render([field, <Modal key="questions" title="Questions" onClose={() => {}} />]);
+  await waitFor(() => expect(document.activeElement).not.toBe(document.querySelector('input')));
+  first.rerender([field]);
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByLabelText('Message')));
 });
 
 test('a button that was disabled while it worked has the focus again, unless the user went elsewhere', async () => {

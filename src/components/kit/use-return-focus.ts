@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 
 /** Where the latest dialog came from: also the place of one that is opened while that one still closes. */
 let latest: HTMLElement | null = null;
@@ -18,7 +18,9 @@ function openerNow(): HTMLElement | null {
  * it as the dialog came, unless the user is somewhere else by then. For `onCloseAutoFocus`.
  */
 export function useReturnFocus(): (event: Event) => void {
-  const [opener] = useState(openerNow);
+  const [opener, setOpener] = useState(openerNow);
+  // A page that comes together with its dialog has given its field the focus only now.
+  useLayoutEffect(() => setOpener((known) => (known?.isConnected ? known : openerNow())), []);
   return (event) => {
     const isFree = document.activeElement === document.body;
     if (isFree && !opener?.isConnected) return;

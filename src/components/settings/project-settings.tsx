@@ -60,7 +60,13 @@ function Details({ project }: { project: ProjectState }) {
   });
 
   return (
-    <section className="space-y-4">
+    <form
+      className="space-y-4"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void save();
+      }}
+    >
       <Field label="Name">
         {(control) => (
           <Input
@@ -82,10 +88,10 @@ function Details({ project }: { project: ProjectState }) {
         )}
       </Field>
       {error ? <ErrorNote reason={error} /> : null}
-      <Button size="sm" disabled={Object.keys(changes).length === 0 || !name.trim() || saving} onClick={save}>
+      <Button type="submit" size="sm" disabled={Object.keys(changes).length === 0 || !name.trim() || saving}>
         Save
       </Button>
-    </section>
+    </form>
   );
 }
 

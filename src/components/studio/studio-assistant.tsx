@@ -6,7 +6,7 @@ import type { AppRecord } from '@/common/records/app';
 import { useApprovalCenter } from '@/src/components/approvals/approval-center';
 import { OwnDecision } from '@/src/components/approvals/own-decision';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
-import { memoryHref, projectHref } from '@/src/components/common/page-links.pure';
+import { entityHref, recordsHref } from '@/src/components/common/page-links.pure';
 import { NeedsYou } from '@/src/components/composer/composer-notices';
 import type { useAsks } from '@/src/components/conversation/questions/use-asks';
 import { TaskThread } from '@/src/components/conversation/thread/task-thread';
@@ -79,12 +79,8 @@ export function StudioAssistant({
         onStop={talk.stop}
         onOpenApp={openApp}
         onOpenProjectTab={openProjectTab}
-        onOpenRecords={(page) =>
-          router.push(page === 'business' ? '/quarn/business' : projectHref(projectId, page))
-        }
-        onOpenEntity={(type, id) =>
-          router.push(memoryHref(projectId, { [type === 'docs' ? 'document' : 'decision']: id }))
-        }
+        onOpenRecords={(page) => router.push(recordsHref(projectId, page))}
+        onOpenEntity={(type, id) => router.push(entityHref(projectId, type, id))}
         onLoadStepDetail={talk.loadStep}
         empty={
           talk.error ? (

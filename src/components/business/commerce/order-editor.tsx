@@ -1,7 +1,7 @@
 'use client';
 
 import { Plus, Trash2 } from 'lucide-react';
-import { type ReactNode, useEffect, useId } from 'react';
+import { type ReactNode, useEffect, useId, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { Customer, Order, type OrderMode, Product } from '@/common/records/commerce';
 import { changesTo, useDialogChanges, withEdits } from '@/src/components/common/use-changes';
@@ -235,6 +235,8 @@ function LineItems({
 }) {
   const { all: products } = useRecords(to('/projects/:projectId/products', { projectId }), Product);
   const names = useId();
+  /** Whoever has asked for a row writes in it next. */
+  const [added, setAdded] = useState('');
   const edit = (key: string, changes: Partial<LineForm>) =>
     onChange(lines.map((line) => (line.key === key ? { ...line, ...changes } : line)));
   /** Two products of one name are told apart by their numbers. */
@@ -273,7 +275,11 @@ function LineItems({
       onChange={({ target }) => edit(line.key, { [field]: target.value })}
     />
   );
-  const add = () => onChange([...lines, emptyLine(crypto.randomUUID())]);
+  const add = () => {
+    const line = emptyLine(crypto.randomUUID());
+    setAdded(line.key);
+    onChange([...lines, line]);
+  };
   return (
     <Section
       title="Line items"
@@ -298,6 +304,7 @@ function LineItems({
         {lines.map((line) => (
           <div key={line.key} className={COLUMNS}>
             <Input
+              autoFocus={line.key === added}
               aria-label="Item"
               list={names}
               placeholder="A product, or anything else"

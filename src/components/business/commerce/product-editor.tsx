@@ -177,6 +177,8 @@ function Variants({
   onChange: (change: (known: ProductParts) => ProductParts) => void;
 }) {
   const call = useQuarnAction();
+  /** Whoever has asked for a row writes in it next. */
+  const [added, setAdded] = useState('');
   const [attempt, setAttempt] = useState(0);
   const [read, setRead] = useState<{ error?: string } | null>(productId ? null : {});
 
@@ -201,6 +203,7 @@ function Variants({
   const add = () => {
     const empty = { name: '', options: '', price: '', sku: '', quantity: '', track_inventory: false };
     const row: VariantForm = { ...empty, key: crypto.randomUUID() };
+    setAdded(row.key);
     onChange((known) => ({ ...known, variants: [...known.variants, row] }));
   };
   const remove = ({ key, id }: VariantForm) =>
@@ -217,6 +220,7 @@ function Variants({
 
   const cell = (row: VariantForm, field: keyof VariantForm, label: string, placeholder?: string) => (
     <Input
+      autoFocus={field === 'name' && row.key === added}
       aria-label={label}
       placeholder={placeholder}
       value={String(row[field] ?? '')}

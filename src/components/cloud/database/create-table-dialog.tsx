@@ -1,6 +1,7 @@
 'use client';
 
 import { Plus, X } from 'lucide-react';
+import { useState } from 'react';
 import type { NewColumn } from '@/common/apps/project-database.pure';
 import { to } from '@/common/daemon/routes';
 import {
@@ -34,11 +35,18 @@ export function CreateTableDialog({
   const { busy, problem, write } = useWrite();
   const { shown, set, clear } = useDialogChanges(`new table ${projectId}`, BLANK);
   const { name, columns } = shown;
+  /** Whoever has asked for a column names it next. */
+  const [added, setAdded] = useState<number>();
   const plain = columns.map(({ column }) => column);
   const change = (key: number, next: Partial<NewColumn>) =>
     set({
       columns: columns.map((one) => (one.key === key ? { key, column: { ...one.column, ...next } } : one)),
     });
+  const add = () => {
+    const key = (columns.at(-1)?.key ?? 0) + 1;
+    setAdded(key);
+    set({ columns: [...columns, { key, column: ADDED }] });
+  };
   const create = async () => {
     const path = to('/projects/:projectId/db/tables', { projectId });
     const send = () => call({ path, method: 'POST', body: { name, columns: plain } });
@@ -75,13 +83,7 @@ export function CreateTableDialog({
             UUID primary keys are generated automatically. New tables have row-level security enabled.
           </p>
         </div>
-        <Button
-          size="sm"
-          variant="outline"
-          onClick={() =>
-            set({ columns: [...columns, { key: (columns.at(-1)?.key ?? 0) + 1, column: ADDED }] })
-          }
-        >
+        <Button size="sm" variant="outline" onClick={add}>
           <Plus aria-hidden="true" />
           Add column
         </Button>
@@ -91,6 +93,7 @@ export function CreateTableDialog({
           <ColumnLine
             key={key}
             column={column}
+            isNew={key === added}
             label={column.name || `column ${at + 1}`}
             onChange={(next) => change(key, next)}
             onRemove={
@@ -105,11 +108,13 @@ export function CreateTableDialog({
 
 function ColumnLine({
   column: { name, type, nullable, primary_key, default_kind },
+  isNew,
   label,
   onChange,
   onRemove,
 }: {
   column: NewColumn;
+  isNew: boolean;
   label: string;
   onChange: (next: Partial<NewColumn>) => void;
   onRemove: (() => void) | null;
@@ -117,6 +122,7 @@ function ColumnLine({
   return (
     <li className="grid grid-cols-[1fr_12rem_auto_auto_auto] items-center gap-x-4 gap-y-1.5 px-3 py-2">
       <Input
+        autoFocus={isNew}
         aria-label={`Name of ${label}`}
         placeholder="column_name"
         className="font-mono text-xs"

@@ -110,7 +110,13 @@ export function GenUIChoiceCard({ data, state, stepStatus, onAction }: GenUICard
         </div>
       ) : null}
       {interactive ? (
-        <>
+        <form
+          className="space-y-3"
+          onSubmit={(event) => {
+            event.preventDefault();
+            void answer('select', { selected_ids: picked, ...(custom && { custom_value: custom }) });
+          }}
+        >
           {card.allow_custom ? (
             <Input
               aria-label="Other"
@@ -120,13 +126,7 @@ export function GenUIChoiceCard({ data, state, stepStatus, onAction }: GenUICard
             />
           ) : null}
           <GenUIActions>
-            <Button
-              size="sm"
-              disabled={pending || picked.length < least}
-              onClick={() =>
-                answer('select', { selected_ids: picked, ...(custom && { custom_value: custom }) })
-              }
-            >
+            <Button type="submit" size="sm" disabled={pending || picked.length < least}>
               {pending ? 'Submitting...' : 'Confirm Selection'}
             </Button>
             <Button size="sm" variant="ghost" onClick={() => answer('cancel')}>
@@ -138,7 +138,7 @@ export function GenUIChoiceCard({ data, state, stepStatus, onAction }: GenUICard
               </span>
             ) : null}
           </GenUIActions>
-        </>
+        </form>
       ) : null}
     </GenUICard>
   );

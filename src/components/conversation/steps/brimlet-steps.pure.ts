@@ -115,3 +115,13 @@ export function businessActionSentence({ verb, resource, actionVerb }: BusinessA
   if (actionVerb) return `${actionVerb.charAt(0).toUpperCase()}${actionVerb.slice(1)}: ${noun}`;
   return `${DONE[verb]} ${/^[aeio]/.test(noun) ? 'an' : 'a'} ${noun}`;
 }
+
+const DECISIONS = ['memory', 'decision', 'agent_created_decision'];
+const DOCUMENTS = ['docs', 'document', 'agent_created_document'];
+
+/** The record that a step left in the project's memory. */
+export function entityOf({ ref_type, ref_id }: Pick<ConversationStep, 'ref_type' | 'ref_id'>) {
+  if (!ref_type || !ref_id) return null;
+  if (DECISIONS.includes(ref_type)) return { type: 'memory', id: ref_id, label: 'Open in Decisions' };
+  return DOCUMENTS.includes(ref_type) ? { type: 'docs', id: ref_id, label: 'Open in Docs' } : null;
+}

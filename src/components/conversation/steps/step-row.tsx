@@ -14,6 +14,7 @@ import { ConnectionMark } from '@/src/components/connections/connection-mark';
 import { stepConnection } from '@/src/components/connections/step-connection.pure';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { cn } from '@/src/components/kit';
+import { entityOf } from './brimlet-steps.pure';
 import { REFERENCE_ICON, stepTypeMeta, WORK_ICON } from './kind-meta';
 import { StepBody } from './step-body';
 import { isFileReadStep, stepFilePath } from './step-files.pure';
@@ -164,14 +165,4 @@ function StepIcon({ step }: { step: ConversationStep }): ReactNode {
     ? REFERENCE_ICON[reference]!
     : WORK_ICON[kindOfStep(step)];
   return <Icon aria-hidden="true" className="size-4 shrink-0 text-faint" strokeWidth={1.75} />;
-}
-
-const DECISIONS = ['memory', 'decision', 'agent_created_decision'];
-const DOCUMENTS = ['docs', 'document', 'agent_created_document'];
-
-/** The record that a step left in the project's memory. */
-function entityOf({ ref_type, ref_id }: ConversationStep) {
-  if (!ref_type || !ref_id) return null;
-  if (DECISIONS.includes(ref_type)) return { type: 'memory', id: ref_id, label: 'Open in Decisions' };
-  return DOCUMENTS.includes(ref_type) ? { type: 'docs', id: ref_id, label: 'Open in Docs' } : null;
 }

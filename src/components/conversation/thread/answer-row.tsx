@@ -75,7 +75,7 @@ export const TurnAnswer = memo(function TurnAnswer({
           onOpenEntity={thread.onOpenEntity}
         />
       )}
-      {thread.onOpenRecords ? <TurnRecords steps={steps} onOpen={thread.onOpenRecords} /> : null}
+      <TurnRecords steps={steps} onOpenEntity={thread.onOpenEntity} onOpenRecords={thread.onOpenRecords} />
       <TaskWorkLog
         steps={steps}
         notes={notes}

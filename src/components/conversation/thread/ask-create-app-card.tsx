@@ -67,7 +67,13 @@ export function AskCreateAppCard({
           <p className="text-muted-foreground">{why && why !== title ? why : label}</p>
         </div>
       </div>
-      <div className="mt-3 flex flex-wrap items-center gap-1.5">
+      <form
+        className="mt-3 flex flex-wrap items-center gap-1.5"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void create();
+        }}
+      >
         <label htmlFor={id} className="sr-only">
           Name of the app
         </label>
@@ -79,13 +85,13 @@ export function AskCreateAppCard({
           onChange={(event) => setName(event.target.value)}
           className="w-56"
         />
-        <Button size="sm" disabled={locked || !name.trim()} onClick={create} loading={state === 'busy'}>
+        <Button type="submit" size="sm" disabled={locked || !name.trim()} loading={state === 'busy'}>
           Add the app
         </Button>
         <Button size="sm" variant="ghost" disabled={locked} onClick={decline}>
           Not now
         </Button>
-      </div>
+      </form>
       {error ? <ErrorNote compact reason={error} className="mt-2" /> : null}
     </section>
   );

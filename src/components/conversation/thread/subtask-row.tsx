@@ -26,6 +26,7 @@ import { AsksInText, UnclearAsks } from './thread-asks';
 import { useThread } from './thread-context';
 import type { SubtaskRowData } from './thread-rows.pure';
 import { canRemoveSubtask, subtaskSay } from './timeline.pure';
+import { TurnRecords } from './turn-records';
 import { brokenOff, cardsOf, unclearIn } from './turns.pure';
 import type { ThreadSubtask } from './types';
 
@@ -131,6 +132,7 @@ export const SubtaskRow = memo(function SubtaskRow({
           </div>
         ) : null}
         {running ? null : <TurnCards cards={cards} artifacts={artifacts} />}
+        <TurnRecords steps={steps} onOpenEntity={thread.onOpenEntity} onOpenRecords={thread.onOpenRecords} />
         <div className="mt-2 empty:hidden">
           <SubtaskArtifacts
             variant="cards"
