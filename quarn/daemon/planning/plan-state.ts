@@ -38,8 +38,9 @@ export function settlePlan(daemon: DaemonParts, taskId: string, isMoved = false)
 
 async function settle(daemon: DaemonParts, taskId: string, isMoved: boolean): Promise<void> {
   const task = await getTask(daemon.upstream, taskId);
-  // What waits for its owner's word on the plan has not begun.
-  if (!task || ['awaiting', 'declined'].includes(task.approvalState ?? '') || isWorkedOn(task)) return;
+  if (!task || isWorkedOn(task)) return;
+  // What waits for its owner's word on the plan has not begun, and nobody can give that where the task is put away.
+  if (['awaiting', 'declined'].includes(task.approvalState ?? '') && !hasMoreThanAccepted(task)) return;
   const { projectId, conversationId } = task;
   const place = { daemon, projectId: projectId ?? '', conversationId: conversationId ?? '' };
   const stand = standOf(task.subtasks);

@@ -227,12 +227,15 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
   const add = async (title: string, more: object = {}) =>
     (await daemon.post('/v1/project-tasks', { title, parentTaskId: parent.id, role: 'web', ...more })).body
       .data;
-  const [first, second] = [await add('Draw the shelf'), await add('Sell the shelf')];
-  await daemon.post(`/v1/project-tasks/${parent.id}/approval`, { decision: 'approved' });
   const before = turns().length;
   const untilIs = (status: string) =>
     vi.waitFor(async () => expect((await task(parent.id)).status).toBe(status));
   const move = (id: string, status: string) => daemon.page.post(`/v1/project-tasks/${id}/move`, { status });
+  // A plan that comes after its owner has accepted an answer is theirs to decide on.
+  await move(parent.id, 'accepted');
+  const [first, second] = [await add('Draw the shelf'), await add('Sell the shelf')];
+  await untilIs('todo');
+  await daemon.post(`/v1/project-tasks/${parent.id}/approval`, { decision: 'approved' });
 
   await move(first.id, 'ready');
   await move(second.id, 'failed');

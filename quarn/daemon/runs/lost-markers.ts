@@ -4,7 +4,7 @@ import { makeAppFolder } from '@/quarn/daemon/apps/new-app-folder';
 import { appsOnDisk } from '@/quarn/daemon/apps/resolve-app';
 import { APP_MARKER, isProjectWorkspace } from '@/quarn/daemon/server/folder-markers';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
-import { git } from '@/quarn/daemon/shipping/repository';
+import { git, unfinishedWork } from '@/quarn/daemon/shipping/repository';
 import { isInside } from '@/system/safe-path';
 import type { TurnSnapshot } from './turn-options';
 
@@ -21,7 +21,8 @@ export async function markAgain(
   const isMeant = (folder: string) =>
     places.some((place) => isInside(folder, place) || isProjectWorkspace(place));
   for (const { webAppId, folder } of await appsOnDisk(daemon, projectId)) {
-    if (isMarked(folder) || !isMeant(folder) || !(await hadNever(folder))) continue;
+    if (isMarked(folder) || !isMeant(folder)) continue;
+    if (!(await hadNever(folder)) || !(await staysThere(folder))) continue;
     await makeAppFolder(daemon, { projectId, webAppId }, { localPath: folder, adopt: true });
   }
 }
@@ -33,3 +34,7 @@ async function hadNever(folder: string): Promise<boolean> {
   const { ok, stdout } = await git(folder, ['log', '-1', '--format=%H', 'HEAD', '--', APP_MARKER]);
   return ok && stdout.trim() === '';
 }
+
+/** In the middle of a rebase or a search through old versions, git would go neither on nor back over a file in its way. */
+const staysThere = async (folder: string) =>
+  (await git(folder, ['symbolic-ref', '--quiet', 'HEAD'])).ok && !(await unfinishedWork(folder));

@@ -184,8 +184,16 @@ it('keeps an app in a repository of its owner also on a branch that has never ha
   expect((await paths())?.changedFiles).toMatchObject([{ path: 'page.html' }]);
   expect(await listRestorePoints(repository)).toMatchObject([{ label: 'Change the page' }]);
 
-  // Whoever deletes the marker takes the folder back.
+  // In the middle of a rebase git would go neither on nor back over a marker that lies in its way.
   commit('Work');
+  git(repository, 'switch', '-q', 'main');
+  git(repository, '-c', 'sequence.editor=sed -i.bak 1ibreak', 'rebase', '-q', '-i', 'main~1');
+  expect(await paths()).toBeUndefined();
+  git(repository, 'restore', '.');
+  git(repository, 'rebase', '--abort');
+  git(repository, 'switch', '-q', 'older');
+
+  // Whoever deletes the marker takes the folder back.
   git(repository, 'rm', '-q', '.brimlet-app');
   for (const message of [undefined, 'Without it']) {
     if (message) commit(message);

@@ -97,7 +97,8 @@ function Review({ page }: { page: TaskPageState }) {
 function Notices({ page, hasStopped }: { page: TaskPageState; hasStopped: boolean }) {
   const { task, composer, talk, waiting, progress, questions, plan } = page;
   const { dispatch, workspaces } = plan;
-  const pending = hasStopped && dispatch.retrying === 0 ? 0 : dispatch.pending;
+  // While the manager is at it, there may be more to start in a moment.
+  const pending = (hasStopped || progress.filing) && dispatch.retrying === 0 ? 0 : dispatch.pending;
   // Of other people's computers only the plan tells.
   const isElsewhere = progress.work.workers.some(({ here }) => !here);
   return (
