@@ -38,14 +38,15 @@ export function settlePlan(daemon: DaemonParts, taskId: string, isMoved = false)
 
 async function settle(daemon: DaemonParts, taskId: string, isMoved: boolean): Promise<void> {
   const task = await getTask(daemon.upstream, taskId);
-  // What waits for its owner's word on the plan has not begun.
-  if (!task || ['awaiting', 'declined'].includes(task.approvalState ?? '') || isWorkedOn(task)) return;
+  if (!task || isWorkedOn(task)) return;
   const { projectId, conversationId } = task;
   const place = { daemon, projectId: projectId ?? '', conversationId: conversationId ?? '' };
   const stand = standOf(task.subtasks);
   if (isMoved && mayStandThere(task, stand)) return;
-  if (stand.isThrough) await closePlan(task, stand, place, isMoved);
-  else await takeBack(task, stand, place);
+  if (!stand.isThrough) return takeBack(task, stand, place);
+  // What waits for its owner's word on the plan has not begun.
+  const isDecided = !['awaiting', 'declined'].includes(task.approvalState ?? '');
+  if (isDecided) await closePlan(task, stand, place, isMoved);
 }
 
 /** Without a plan its owner's word holds, and what failed can be put off and be done again from there. */
