@@ -57,7 +57,7 @@ export function SubtaskList({
   const { subtasks } = task;
   const proposed = isUndecided(task);
   if (subtasks.length === 0) {
-    if (task.status === 'ready' || task.status === 'accepted')
+    if (!planning && (task.status === 'ready' || task.status === 'accepted'))
       return (
         <EmptyState icon={<ListChecks />} title="No subtasks">
           This was done without a plan.
