@@ -57,18 +57,17 @@ type Standing = Pick<ProjectTask, 'status' | 'work'> &
 /** It reads as being worked on, and nobody is left who does it. */
 export const isLeftAlone = ({ status, work }: Standing) => isInProgress(status) && work.workers.length === 0;
 
-/** The owner has yet to say whether its plan is carried out. Of a task that they have closed without that, nobody asks it. */
-export const isUndecided = ({
-  status,
-  approvalState,
-}: {
-  status?: string | null;
-  approvalState?: string | null;
-}) => approvalState === 'awaiting' && !isClosed(status);
+type Decided = { status?: string | null; approvalState?: string | null; subtaskTotal?: number };
+
+/** The owner has put it away, or it was done at once and handed in: no plan is left that would need their word. */
+const isPastDeciding = ({ status, subtaskTotal }: Decided) =>
+  isClosed(status) || (status === 'ready' && subtaskTotal === 0);
+
+/** The owner has yet to say whether its plan is carried out. */
+export const isUndecided = (task: Decided) => task.approvalState === 'awaiting' && !isPastDeciding(task);
 
 /** The owner said "Not now" to its plan: it rests until they approve it after all. */
-export const isPutOff = ({ status, approvalState }: Pick<Standing, 'status' | 'approvalState'>) =>
-  approvalState === 'declined' && !isClosed(status);
+export const isPutOff = (task: Decided) => task.approvalState === 'declined' && !isPastDeciding(task);
 export const PUT_OFF = 'Parked';
 
 /** The word for where a task or a step of a plan stands. */

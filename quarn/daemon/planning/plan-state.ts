@@ -39,14 +39,14 @@ export function settlePlan(daemon: DaemonParts, taskId: string, isMoved = false)
 async function settle(daemon: DaemonParts, taskId: string, isMoved: boolean): Promise<void> {
   const task = await getTask(daemon.upstream, taskId);
   if (!task || isWorkedOn(task)) return;
-  // What waits for its owner's word on the plan has not begun, and nobody can give that where the task is put away.
-  if (['awaiting', 'declined'].includes(task.approvalState ?? '') && !hasMoreThanAccepted(task)) return;
   const { projectId, conversationId } = task;
   const place = { daemon, projectId: projectId ?? '', conversationId: conversationId ?? '' };
   const stand = standOf(task.subtasks);
   if (isMoved && mayStandThere(task, stand)) return;
-  if (stand.isThrough) await closePlan(task, stand, place, isMoved);
-  else await takeBack(task, stand, place);
+  if (!stand.isThrough) return takeBack(task, stand, place);
+  // What waits for its owner's word on the plan has not begun.
+  const isDecided = !['awaiting', 'declined'].includes(task.approvalState ?? '');
+  if (isDecided) await closePlan(task, stand, place, isMoved);
 }
 
 /**

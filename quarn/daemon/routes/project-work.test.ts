@@ -306,6 +306,19 @@ test('a new task whose answer got lost is there, and not to be made again', asyn
   expect([made.status, own.map(({ id }: { id: string }) => id)]).toEqual([201, [made.body.data.id]]);
 });
 
+test('what was done without a plan waits to be accepted; steps that it gets later wait for the owner’s word', async () => {
+  const add = async (fields: object) => (await daemon.post('/v1/project-tasks', fields)).body.data;
+  for (const status of ['ready', 'accepted']) {
+    const { id } = await add({ title: 'Fix the typo' });
+    await daemon.page.post(`/v1/project-tasks/${id}/move`, { status });
+    expect((await task(id)).work.questions).toEqual([]);
+    await add({ title: 'Look for others', parentTaskId: id, role: 'web' });
+    await vi.waitFor(async () =>
+      expect(await task(id)).toMatchObject({ status: 'todo', approval_state: 'awaiting' }),
+    );
+  }
+});
+
 test('a small plan starts as soon as it is filed where its owner wants that, whoever looks on', async () => {
   const projectId = account.project;
   const cwd = (await daemon.get(`/v1/app-folders/project?projectId=${projectId}`)).body.data.path;
