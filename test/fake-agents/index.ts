@@ -1,4 +1,13 @@
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -52,8 +61,10 @@ export function fakeAgents({ only = TOOLS }: { only?: readonly FakeTool[] } = {}
         if (value === undefined) delete process.env[name];
         else process.env[name] = value;
       }
-      // An app that still runs may be asking one of them for its version.
-      rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+      // An app that still runs may be asking one of them for its version, and that is written down where the folder was.
+      const gone = `${folder}-gone`;
+      renameSync(folder, gone);
+      rmSync(gone, { recursive: true });
     },
   };
 }
