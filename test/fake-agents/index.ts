@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -63,6 +64,7 @@ export function fakeAgents({ only = TOOLS }: { only?: readonly FakeTool[] } = {}
       }
       // An app that still runs may be asking one of them for its version, and that is written down where the folder was.
       const gone = `${folder}-gone`;
+      if (!existsSync(folder)) return;
       renameSync(folder, gone);
       rmSync(gone, { recursive: true });
     },
