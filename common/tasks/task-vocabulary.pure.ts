@@ -1,7 +1,7 @@
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import type { ProjectTask, TaskTarget } from '@/common/records/project-task';
-import { isClosed, isInProgress, type TaskStatus } from '@/common/tasks/task-status.pure';
+import { isClosed, isFinished, isInProgress, type TaskStatus } from '@/common/tasks/task-status.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { isOpenAutomaticIncident } from './project-task';
 import { roleLabel } from './roles.pure';
@@ -66,8 +66,11 @@ const isPastDeciding = ({ status, subtaskTotal }: Decided) =>
 /** The owner has yet to say whether its plan is carried out. */
 export const isUndecided = (task: Decided) => task.approvalState === 'awaiting' && !isPastDeciding(task);
 
-/** The owner said "Not now" to its plan: it rests until they approve it after all. */
-export const isPutOff = (task: Decided) => task.approvalState === 'declined' && !isPastDeciding(task);
+/** The owner said "Not now" to its plan: it rests until they approve it after all, or have it done without that. */
+export const isPutOff = ({ approvalState, status }: Decided) =>
+  approvalState === 'declined' && !isFinished(status);
+/** There is a plan that they can have back. */
+export const isParked = (task: Decided & { subtaskTotal: number }) => isPutOff(task) && task.subtaskTotal > 0;
 export const PUT_OFF = 'Parked';
 
 /** The word for where a task or a step of a plan stands. */

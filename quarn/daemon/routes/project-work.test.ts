@@ -256,8 +256,21 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
   const left = await add('Wax the shelf');
   await untilIs('todo');
   await move(parent.id, 'ready');
+  await daemon.patch(`/v1/project-tasks/${left.id}`, { agentModelOverride: 'sonnet' });
   await inTurn(parent.id, async () => {});
   expect((await task(parent.id)).status).toBe('ready');
+  // Put away, and still somebody asks for more.
+  await move(parent.id, 'archived');
+  const late = await add('Oil the shelf');
+  await untilIs('todo');
+  await daemon.remove(`/v1/project-tasks/${late.id}`);
+  await move(left.id, 'failed');
+  await untilIs('failed');
+  // What failed is put off, and gets another agent for then.
+  await move(parent.id, 'backlog');
+  await daemon.patch(`/v1/project-tasks/${left.id}`, { agentModelOverride: 'opus' });
+  await inTurn(parent.id, async () => {});
+  expect((await task(parent.id)).status).toBe('backlog');
   await move(left.id, 'archived');
   expect(turns()).toHaveLength(before);
 

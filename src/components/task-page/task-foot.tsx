@@ -1,4 +1,4 @@
-import { isParked } from '@/common/tasks/project-task';
+import { isParked } from '@/common/tasks/task-vocabulary.pure';
 import { AutonomyPicker } from '@/src/components/composer/autonomy-picker';
 import {
   AtWorkElsewhere,
