@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BridgeConfig, CapabilityRequest } from '@/common/bridge/bridge-types';
@@ -13,6 +13,7 @@ import { BridgeClient, type BridgeServices } from './bridge-client';
 import { getDefaultBridgeConfig } from './bridge-config';
 import type { WhichPage } from './capabilities/browser/page-scripts.pure';
 import { CapabilityRouter } from './capabilities/capability-router';
+import { filesystem } from './capabilities/filesystem';
 import type { CapabilityModule } from './capabilities/types';
 import type { ApprovalPort } from './command-pipeline';
 
@@ -357,6 +358,22 @@ test('no folder is taken away with what is protected in it', () => {
   writeFileSync(join(work, '.env.local'), '');
   expect(reasons()).toEqual(Array(3).fill(`This folder holds what is protected: ${pattern}`));
   expect(reason('listDirectory', { path: work })).toBeUndefined();
+});
+
+test('a search tells no name out of a protected folder', async () => {
+  start({}, { filesystem });
+  const folder = mkdtempSync(join(tmpdir(), 'bridge-'));
+  const files = ['open/miller.txt', 'closed/deep/miller.txt'].map((name) => join(folder, name));
+  for (const file of files) {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, '');
+  }
+  void client.updateSecurity({ allowedPaths: [], blockedPaths: [join(folder, 'closed/')] });
+  const search = { path: folder, pattern: 'miller' };
+  expect(await client.executeCapability('filesystem', 'searchFiles', search)).toEqual({
+    results: [files[0]],
+    count: 1,
+  });
 });
 
 test('a local agent needs no leave for a plain call of the brimlet tool, and for nothing that looks like one', () => {

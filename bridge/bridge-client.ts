@@ -312,7 +312,8 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     const { userId } = this.config;
     const projectId =
       wanted ?? this.config.projectId ?? this.services.openProject?.getActiveScope().projectId;
-    return { ...this.services.configurations?.of({ userId, projectId }), projectId };
+    const isProtected = (folder: string) => this.security.isProtected(folder);
+    return { ...this.services.configurations?.of({ userId, projectId }), projectId, isProtected };
   }
 
   private listen(socket: WebSocket): void {

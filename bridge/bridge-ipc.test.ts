@@ -67,6 +67,9 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
     endWorkOfOwner,
   });
   expect(answered.size).toBe(11);
+  // Its owner would take these files for protected.
+  expect(await ask('bridge:updateSecurity', { blockedPaths: ['*.csv'] })).toMatchObject({ success: false });
+  expect(ask('bridge:getSecurity')).toEqual(bridge.security);
   expect(ask('bridge:connect')).toEqual({ success: true });
   expect(status()).toMatchObject({ state: 'disconnected', isLoggedIn: false });
 

@@ -4,6 +4,7 @@ import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { announceChange } from '@/system/changes';
 import { answerPages, pageChannels } from '@/system/page-channels';
 import { BridgeClient, type BridgeServices } from './bridge-client';
+import { fitsNoFile } from './bridge-security';
 
 let client: BridgeClient | null = null;
 let stopAnswering = () => {};
@@ -61,6 +62,8 @@ function registerChannels(): void {
       return done;
     },
     'bridge:updateSecurity': async (_page, policy) => {
+      const idle = [...(policy.allowedPaths ?? []), ...(policy.blockedPaths ?? [])].find(fitsNoFile);
+      if (idle !== undefined) return { success: false, error: wholePathMissing(idle) };
       const outcome = await whenDone(client?.updateSecurity(policy));
       announceChange({ kind: 'bridge' });
       return outcome;
@@ -69,6 +72,9 @@ function registerChannels(): void {
     'bridge:setEnabled': (_page, enabled) => whenDone(client?.setEnabled(enabled)),
   });
 }
+
+const wholePathMissing = (entry: string) =>
+  `No file fits “${entry}”. Write its whole path, such as ~/Documents/Letters; a * counts only at the end.`;
 
 async function whenDone(work: Promise<void> | undefined): Promise<BridgeResult> {
   if (!work) return notInitialized;

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { defaultSecurityPolicy, mergeSecurityPolicy } from '@/common/bridge/security-defaults.pure';
-import { BridgeSecurity, resolvePath } from './bridge-security';
+import { BridgeSecurity, fitsNoFile, resolvePath } from './bridge-security';
 
 let home: string;
 const policy = () => defaultSecurityPolicy(home, sep);
@@ -81,6 +81,14 @@ test('Brimlet’s own folder is open by either of its names, and closed once its
   expect(open(['~/Brimlet/projects/**'])).toEqual([asked[1]]);
 });
 
+test('an entry that is no whole path fits no file', () => {
+  const idle = ['*.csv', 'letter.md', 'Documents', '~/Documents/*.csv', '/srv/**/keys', '*'];
+  expect(idle.filter((entry) => !fitsNoFile(entry))).toEqual([]);
+  const { allowedPaths, blockedPaths } = policy();
+  const whole = [...allowedPaths, ...blockedPaths, '**', '~', '/', '~/Notes/a*', '~\\Keys\\**'];
+  expect(whole.filter(fitsNoFile)).toEqual([]);
+});
+
 test('names are told where the files behind them may be read', () => {
   const security = new BridgeSecurity({
     ...policy(),
@@ -144,6 +152,7 @@ test('refuses commands by their words and by the protected paths they name', () 
     ['cd ~/.ssh && cat id_rsa', names('~/.ssh')],
     ['const { env } = process; env.HOME + "/x".env', undefined],
     ['sudo SHUTDOWN -h now', blocked('shutdown')],
+    ['dd  \tif=/dev/zero', blocked('dd if=')],
     ['rm -rf /tmp/some-project', blocked('rm -rf /')],
   ];
   expect(cases.map(([command]) => [command, security.validateCommand(command).reason])).toEqual(cases);

@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, readdirSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, dirname, join, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
 import type { OperationRecord } from '@/common/bridge/operations.pure';
 import { isRecent } from '@/common/time-limit';
@@ -69,7 +69,10 @@ export class BridgeSecurity {
   /** For shell command lines and for the source text of scripts. `folder` is where they run. */
   validateCommand(command: string, folder = homedir()): Verdict {
     const text = command.trim().toLowerCase();
-    const blocked = this.policy.blockedCommands.find((entry) => text.includes(entry.toLowerCase()));
+    const words = evenlySpaced(text);
+    const blocked = this.policy.blockedCommands.find((entry) =>
+      words.includes(evenlySpaced(entry.toLowerCase())),
+    );
     if (blocked !== undefined) return refused(`Command contains blocked pattern: ${blocked}`);
     const token = this.findBlockedPathReference(command, folder);
     if (token !== undefined) return refused(`Command references a protected path: ${token}`);
@@ -141,6 +144,9 @@ export class BridgeSecurity {
   }
 }
 
+/** For a shell it makes no difference how far its words stand apart. */
+const evenlySpaced = (text: string) => text.replace(/[ \t]+/g, ' ');
+
 /** Whether the line begins with just these words: `git` is not `gitk`. */
 const opensCommand = (line: string, words: string): boolean =>
   line.startsWith(words) && (/[\s/\\]$/.test(words) || /^(?:[\s;&|<>]|$)/.test(line.slice(words.length)));
@@ -200,6 +206,12 @@ function readPattern(text: string): Pattern {
   const realPrefix = real && prefix.endsWith(sep) && !real.endsWith(sep) ? real + sep : real;
   const stars = path.length - prefix.length;
   return { text, prefix, realPrefix, oneLevel: stars === 1, isPlace: stars === 0 };
+}
+
+/** Whether no file can ever match an entry, such as `*.csv`: it would neither protect nor open anything. */
+export function fitsNoFile(entry: string): boolean {
+  const { prefix } = readPattern(entry);
+  return entry !== '**' && (!isAbsolute(prefix) || prefix.includes('*'));
 }
 
 function matchesPattern(path: string, prefix: string | undefined, { oneLevel }: Pattern): boolean {

@@ -314,6 +314,9 @@ test('the status says what keeps the account away', async () => {
   answers['GET /status'] = { body: { data: { user: null, project: 'p1', latestDeploy: null } } };
   answers['GET /whoami'] = { status: 401, body: { ok: false, error } };
   expect((await runBrimlet(['status'], {})).out).toMatch(/not known: Not signed in to Brimlet\.[\s\S]*p1/);
+  // The folder of a project that somebody else on this computer works in.
+  answers['GET /whoami'] = { body: { data: { user: { id: 'u1', email: 'ada@example.com' } } } };
+  expect((await runBrimlet(['status'], {})).out).toMatch(/ada@example\.com[\s\S]*p1/);
 });
 
 test('a cloud that gives no reason is told in words, wherever that is read', async () => {

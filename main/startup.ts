@@ -108,7 +108,7 @@ export class Services {
         turn: () => untilOwnTurn(daemon.parts.upstream, config.cached?.bridge),
         start: async (due) => {
           await daemon.whenKnown();
-          await startOnSchedule(outbox, due, config.cached?.bridge);
+          return startOnSchedule(outbox, due, config.cached?.bridge);
         },
       }),
     );

@@ -59,14 +59,15 @@ export async function untilOwnTurn(
   if (turns > 0) await sleep(turns * TURN_MS, undefined, { ref: false });
 }
 
-/** Starts a workflow that is due: once, and as soon as its service takes it. */
+/** Starts a workflow that is due: once, and as soon as its service takes it. False when it is refused. */
 export async function startOnSchedule(
   outbox: Outbox,
   start: ScheduledStart,
   { userId, projectId, bridgeDeviceId }: Computer = {},
-): Promise<void> {
+): Promise<boolean> {
   const computer = { userId, projectId, bridgeDeviceId };
-  await handOver(outbox, `workflow ${start.workflowId}`, { ...start, computer }).taken;
+  const { ok } = await handOver(outbox, `workflow ${start.workflowId}`, { ...start, computer }).taken;
+  return ok;
 }
 
 type Errand = ScheduledStart & { computer?: Computer };

@@ -88,7 +88,7 @@ test('the schedules of a project are those that are on, however they are written
 });
 
 test('what is activated begins to run, what goes back to draft stops, and all others go on', async () => {
-  start.mockResolvedValue();
+  start.mockResolvedValue(true);
   const other = workflow('b', [schedule('other', { cron: '* * * * * *' })]);
   const report = (status: string) => [
     other,
@@ -126,8 +126,18 @@ test('the sync asked for last decides, and a service that fails takes no schedul
   expect(registered()).toEqual([]);
 });
 
+test('the schedules of a deleted project end with it, also when no page tells of that', async () => {
+  projects.p = [
+    workflow('a', [schedule('one', { cron: '* * * * * *' }), schedule('two', { cron: '0 9 * * *' })]),
+  ];
+  await scheduler.syncAllTriggers('p');
+  projects.p = 404;
+  start.mockResolvedValue(false);
+  await vi.waitFor(() => expect(scheduler.activeCount).toBe(0), 5_000);
+});
+
 test('a due workflow is started for its owner, and not again while it waits for its service', async () => {
-  let started = () => {};
+  let started = (_isTaken: boolean) => {};
   start.mockImplementation(
     () =>
       new Promise((done) => {
@@ -145,12 +155,12 @@ test('a due workflow is started for its owner, and not again while it waits for 
   register('0 9 * * *');
   scheduler.executeTrigger('a');
   expect(start).toHaveBeenCalledTimes(1);
-  started();
+  started(true);
   await vi.waitFor(() => {
     scheduler.executeTrigger('a');
     expect(start).toHaveBeenCalledTimes(2);
   });
-  started();
+  started(true);
   user = 'joe';
   await new Promise(setImmediate);
   scheduler.executeTrigger('a');
@@ -163,7 +173,7 @@ test('a due workflow is started for its owner, and not again while it waits for 
 test('nothing that is due is lost while other computers have their turn', async () => {
   const turns: (() => void)[] = [];
   turn.mockImplementation(() => new Promise((done) => turns.push(done)));
-  start.mockResolvedValue();
+  start.mockResolvedValue(true);
   scheduler.registerTrigger('a', 'of-a', 'Report', '', '* * * * * *');
   await vi.waitFor(() => expect(turns.length).toBeGreaterThan(1), 5_000);
   expect(start).not.toHaveBeenCalled();

@@ -19,8 +19,8 @@ export interface TriggerPorts {
   account(): string | undefined;
   /** Resolves when this computer may start what is due on each that has the project open. */
   turn(): Promise<void>;
-  /** Resolves when the workflow has been started, or never will be. */
-  start(due: ScheduledStart): Promise<void>;
+  /** Resolves when the workflow has been started, or never will be: then with false. */
+  start(due: ScheduledStart): Promise<boolean>;
   /** Tells every window. */
   tellPages(fired: WorkflowTriggerFired): void;
 }
@@ -170,7 +170,9 @@ export class WorkflowTriggerScheduler {
     await this.ports.turn();
     if (this.starting.has(triggerId) || account !== this.ports.account()) return;
     this.starting.add(triggerId);
-    await this.ports.start(start).finally(() => this.starting.delete(triggerId));
+    const isTaken = await this.ports.start(start).finally(() => this.starting.delete(triggerId));
+    // It was deleted elsewhere, maybe with its project. No page may be open that would notice.
+    if (!isTaken) this.syncSoon();
   }
 
   getStatus(): WorkflowTriggerStatus[] {
@@ -224,6 +226,8 @@ async function readWorkflows(projectId: string, token: string): Promise<Workflow
     headers: { Authorization: `Bearer ${token}`, 'X-Auth-Provider': 'supabase' },
     signal: AbortSignal.timeout(READ_TIMEOUT_MS),
   });
+  // The project was deleted, and its schedules with it.
+  if (answer.status === 404) return [];
   if (!answer.ok) throw new Error(`The workflow service answered ${answer.status}.`);
   const workflows = readAs(listOf(Workflow), await answer.json());
   if (!workflows) throw new Error('The workflow service answered no list of workflows.');

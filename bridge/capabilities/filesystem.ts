@@ -7,7 +7,7 @@ import { searchText } from '@/common/text/search-text.pure';
 import { walkFolder } from '@/system/walk-folder';
 import { writeWholeFile } from '@/system/whole-file';
 import { paramTextOr, requiredText } from './params.pure';
-import type { CapabilityModule } from './types';
+import type { CapabilityModule, ProjectConfiguration } from './types';
 
 const MAX_RESULTS = 100;
 
@@ -86,12 +86,13 @@ export const filesystem = {
     };
   },
 
-  async searchFiles(params) {
+  async searchFiles(params, { isProtected }: ProjectConfiguration = {}) {
     const path = pathIn(params, 'path');
     const pattern = searchText(paramTextOr(params.pattern, ''));
     const maxResults = Number(params.maxResults) || MAX_RESULTS;
     const results: string[] = [];
-    for await (const found of walkFolder(path, { unreadable: ignoreGoneBelow(path) })) {
+    const skips = (_name: string, below: string) => isProtected?.(join(path, below)) ?? false;
+    for await (const found of walkFolder(path, { skips, unreadable: ignoreGoneBelow(path) })) {
       if (results.length >= maxResults) break;
       if (searchText(found.entry.name).includes(pattern)) results.push(join(path, found.path));
     }

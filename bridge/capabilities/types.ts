@@ -5,6 +5,8 @@ import type { VoiceHudContent } from '@/common/records/voice-hud-content';
 /** How the owner wants this computer used in the project that a call comes from. */
 export interface ProjectConfiguration extends DesktopConfiguration {
   projectId?: string;
+  /** Folders whose files are closed: who looks for names finds none there. */
+  isProtected?: (folder: string) => boolean;
 }
 
 /**

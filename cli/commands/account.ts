@@ -43,9 +43,12 @@ export const status: Group = {
       run: async (input, { get }) => {
         const found = await get('/status', { project: input.text('project') });
         if (answerBy(Whereabouts, found).user) return found;
-        // That much is said without the account, too. This names what keeps it away.
-        const unknown = await get('/whoami').then(() => undefined, messageOf);
-        return { ...found, unknown };
+        // That much is said without the account, too. It may be the project alone that can't be read.
+        try {
+          return { ...found, user: answerBy(WhoAmI, await get('/whoami')).user };
+        } catch (error) {
+          return { ...found, unknown: messageOf(error) };
+        }
       },
       print: ({ user, unknown, project, latestDeploy: deploy, scope }) =>
         facts({

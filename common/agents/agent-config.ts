@@ -29,6 +29,8 @@ export interface RoleConfig {
   id: string;
   /** Which part it plays, such as `designer`; `pm` is the manager's own card. */
   role: string;
+  /** What it was called before: work that was planned then still goes to it. */
+  formerRoles?: string[];
   agent: RoleAgent;
   backupAgent: RoleAgent | null;
   /** The teammate's briefing. */

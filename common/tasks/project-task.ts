@@ -7,10 +7,6 @@ export const isOpenAutomaticIncident = ({ category, createdByKind, status }: Inc
 
 type Incident = Pick<ProjectTask, 'category' | 'createdByKind' | 'status'>;
 
-/** The owner put the plan off, and can have it back. */
-export const isParked = ({ approvalState, status, subtasks }: TaskDetail) =>
-  approvalState === 'declined' && subtasks.length > 0 && !isClosed(status);
-
 /** The app a task is mainly about: the one marked so, else the first. */
 export function primaryApp(targets: readonly TaskTarget[]): (TaskTarget & { appId: string }) | undefined {
   const apps = targets.filter(

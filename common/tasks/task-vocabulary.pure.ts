@@ -1,7 +1,7 @@
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import type { ProjectTask, TaskTarget } from '@/common/records/project-task';
-import { isClosed, isInProgress, type TaskStatus } from '@/common/tasks/task-status.pure';
+import { isClosed, isFinished, isInProgress, type TaskStatus } from '@/common/tasks/task-status.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { isOpenAutomaticIncident } from './project-task';
 import { roleLabel } from './roles.pure';
@@ -57,18 +57,20 @@ type Standing = Pick<ProjectTask, 'status' | 'work'> &
 /** It reads as being worked on, and nobody is left who does it. */
 export const isLeftAlone = ({ status, work }: Standing) => isInProgress(status) && work.workers.length === 0;
 
-/** The owner has yet to say whether its plan is carried out. Of a task that they have closed without that, nobody asks it. */
-export const isUndecided = ({
-  status,
-  approvalState,
-}: {
-  status?: string | null;
-  approvalState?: string | null;
-}) => approvalState === 'awaiting' && !isClosed(status);
+type Decided = { status?: string | null; approvalState?: string | null; subtaskTotal?: number };
 
-/** The owner said "Not now" to its plan: it rests until they approve it after all. */
-export const isPutOff = ({ status, approvalState }: Pick<Standing, 'status' | 'approvalState'>) =>
-  approvalState === 'declined' && !isClosed(status);
+/** The owner has put it away, or it was done at once and handed in: no plan is left that would need their word. */
+const isPastDeciding = ({ status, subtaskTotal }: Decided) =>
+  isClosed(status) || (status === 'ready' && subtaskTotal === 0);
+
+/** The owner has yet to say whether its plan is carried out. */
+export const isUndecided = (task: Decided) => task.approvalState === 'awaiting' && !isPastDeciding(task);
+
+/** The owner said "Not now" to its plan: it rests until they approve it after all, or have it done without that. */
+export const isPutOff = ({ approvalState, status }: Decided) =>
+  approvalState === 'declined' && !isFinished(status);
+/** There is a plan that they can have back. */
+export const isParked = (task: Decided & { subtaskTotal: number }) => isPutOff(task) && task.subtaskTotal > 0;
 export const PUT_OFF = 'Parked';
 
 /** The word for where a task or a step of a plan stands. */

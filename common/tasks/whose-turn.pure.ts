@@ -8,7 +8,10 @@ import { isBeingPlanned } from './task-work';
  * Whether a task is its owner's turn or the team's. Every list, figure and notice of what waits or is worked on asks here,
  * or two of them side by side would disagree.
  */
-type Standing = Pick<ProjectTask, 'status' | 'approvalState' | 'category' | 'createdByKind' | 'work'>;
+type Standing = Pick<
+  ProjectTask,
+  'status' | 'approvalState' | 'subtaskTotal' | 'category' | 'createdByKind' | 'work'
+>;
 
 /** What waits for the owner: a plan to approve, a failure to look at, finished work to review. */
 export type AttentionKind = 'task_approval' | 'task_failure' | 'task_review';

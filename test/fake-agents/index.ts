@@ -1,4 +1,14 @@
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -52,8 +62,11 @@ export function fakeAgents({ only = TOOLS }: { only?: readonly FakeTool[] } = {}
         if (value === undefined) delete process.env[name];
         else process.env[name] = value;
       }
-      // An app that still runs may be asking one of them for its version.
-      rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+      // An app that still runs may be asking one of them for its version, and that is written down where the folder was.
+      const gone = `${folder}-gone`;
+      if (!existsSync(folder)) return;
+      renameSync(folder, gone);
+      rmSync(gone, { recursive: true });
     },
   };
 }

@@ -55,6 +55,8 @@ it('tells the owner what waits for them, and why', () => {
       row('d', 'working'),
       // Accepted without ever having had a plan.
       row('e', 'accepted', { approval_state: 'awaiting' }),
+      // Done at once, without one.
+      row('f', 'ready', { approval_state: 'awaiting' }),
       row('', 'ready'),
     ),
   );
@@ -64,6 +66,7 @@ it('tells the owner what waits for them, and why', () => {
     ['task_failure:b', 'Work stopped after a problem', undefined],
     ['task_review:c', 'The work is ready for your review', undefined],
     ['task_failure:i', 'An automatic app incident needs review', true],
+    ['task_review:f', 'The work is ready for your review', undefined],
   ]);
   expect(waiting.some(({ canApprove }) => canApprove)).toBe(false);
 });

@@ -50,7 +50,15 @@ export function withStoredValues(raw: unknown, saved: Record<string, unknown>): 
     backupAgentConfig: backupAgentConfig && renamed(backupAgentConfig),
     roles: Array.isArray(roles) ? roles.map(renamed) : [],
   };
-  return withChanges<Record<string, unknown>>(stored, { ...normalizeConfig(raw) }, saved);
+  const joined = withChanges<Record<string, unknown>>(stored, { ...normalizeConfig(raw) }, saved);
+  if (!Array.isArray(joined.roles)) return joined;
+  const former = new Map(stored.roles.map((card) => [card.id, card]));
+  return { ...joined, roles: joined.roles.map((card) => withFormerRoles(card, former.get(card.id))) };
+}
+
+function withFormerRoles(card: Record<string, unknown>, before: Record<string, unknown> | undefined) {
+  if (isBlank(before?.role) || before?.role === card.role) return card;
+  return { ...card, formerRoles: [...new Set([...(textsIn(before?.formerRoles) ?? []), before?.role])] };
 }
 
 /** A team without what its tools are started with, where keys can stand anywhere. */
@@ -122,6 +130,7 @@ function readRole(raw: unknown): RoleConfig {
   return given<RoleConfig>({
     id: String(stored.id ?? ''),
     role: String(stored.role ?? ''),
+    formerRoles: textsIn(stored.formerRoles),
     agent: offered(agent) ?? toRoleAgent(null),
     backupAgent: offered(backupAgent),
     instructions: anyText(stored.instructions),
@@ -129,7 +138,7 @@ function readRole(raw: unknown): RoleConfig {
     model: foreign ? undefined : model,
     backupModel: isForeign(backupModel, backupAgent) ? undefined : backupModel,
     effort: foreign ? undefined : firstText(stored.effort),
-    apps: Array.isArray(stored.apps) ? stored.apps.map(String).filter(Boolean) : undefined,
+    apps: textsIn(stored.apps),
     mcp: readMcp(stored.mcp),
     skills: readSkills(stored.skills),
     references: readReferences(stored.references),
@@ -137,6 +146,8 @@ function readRole(raw: unknown): RoleConfig {
     avatarUrl: readAvatar(stored.avatarUrl),
   });
 }
+
+const textsIn = (raw: unknown) => (Array.isArray(raw) ? raw.map(String).filter(Boolean) : undefined);
 
 function readMcp(raw: unknown): McpConnection[] | undefined {
   if (!Array.isArray(raw)) return undefined;
@@ -205,13 +216,15 @@ const readAvatar = (raw: unknown) =>
 
 // Who does the work
 
-/** Whom a name means. Steps and messages may have it as their owner wrote it. */
+/** Whom a name means. Steps and messages may have it as their owner wrote it, or as it was when they were written. */
 export const teammateCalled = (
   roles: readonly RoleConfig[],
   name: string | null | undefined,
 ): RoleConfig | undefined =>
   name
-    ? (roles.find(({ role }) => role === name) ?? roles.find(({ role }) => role === roleIdFor(name)))
+    ? (roles.find(({ role }) => role === name) ??
+      roles.find(({ role }) => role === roleIdFor(name)) ??
+      roles.find(({ formerRoles }) => formerRoles?.includes(name)))
     : undefined;
 
 export type IsInstalled = (agent: RoleAgent) => boolean;

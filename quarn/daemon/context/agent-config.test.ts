@@ -7,6 +7,7 @@ import {
   resolveEffectiveMain,
   resolveEffectiveRoleAgent,
   resolvePmRunOn,
+  teammateCalled,
   withStoredValues,
 } from './agent-config.pure';
 
@@ -162,6 +163,20 @@ it('a teammate who is called like one of the catalogue is that one, except the m
     {},
     {},
   ]);
+});
+
+it('what was planned for a teammate still goes to them after they got other names, until somebody else has that name', () => {
+  let team: unknown = { roles: [{ id: 'a', role: 'Translator' }] };
+  const save = (...roles: object[]) => {
+    team = withStoredValues(team, { ...normalizeConfig(team), roles });
+  };
+  const whoIs = (name: string) => teammateCalled(normalizeConfig(team).roles, name)?.id;
+  const called = (role: string) => ({ ...normalizeConfig(team).roles[0], role });
+  save(called('Interpreter'));
+  save(called('Linguist'));
+  expect(['Translator', 'Interpreter', 'Linguist', 'Writer'].map(whoIs)).toEqual(['a', 'a', 'a', undefined]);
+  save(called('Linguist'), { id: 'b', role: 'Translator' });
+  expect(['Translator', 'Interpreter'].map(whoIs)).toEqual(['b', 'a']);
 });
 
 it('everybody reads the same name of a teammate, whoever wrote it', () => {

@@ -17,6 +17,7 @@ import {
   readPage,
   readRows,
 } from './cloud-records';
+import { markdownToBlocks } from './markdown-blocks';
 import { type MirrorFolder, readMirror, removeMirror, writeMirror } from './mirror-files';
 import { reviseBlocks } from './revise-blocks';
 
@@ -174,8 +175,10 @@ export async function markdownOf(
 ): Promise<string> {
   const blocks: unknown = JSON.parse(contentJson);
   const written = filePath && projectDir ? await readMirror(projectDir, filePath) : undefined;
-  const isCurrent = written !== undefined && isDeepStrictEqual(newBlocks(written), blocks);
-  return isCurrent ? written : blocksToMarkdown(blocks);
+  // Older documents are made of plainer blocks: without their file, their sub-items would be lost.
+  const isCurrent = (text: string) =>
+    [newBlocks, markdownToBlocks].some((read) => isDeepStrictEqual(read(text), blocks));
+  return written !== undefined && isCurrent(written) ? written : blocksToMarkdown(blocks);
 }
 
 /** A new document reads as if its text had been added to an old one: with boxes to tick, links and sub-items. */

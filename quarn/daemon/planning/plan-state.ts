@@ -1,6 +1,5 @@
 import type { TaskDetail } from '@/common/records/project-task';
 import { isClosed, isInProgress } from '@/common/tasks/task-status.pure';
-import { readTime } from '@/common/text/relative-time.pure';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { serialQueue } from '@/system/serial-queue';
@@ -21,32 +20,45 @@ export const inTurn = serialQueue();
 
 type Stand = ReturnType<typeof standOf>;
 
-/** Tasks that are to be looked at already. */
+/** What has changed, where that says more than the plan itself. */
+type PlanChange =
+  /** The owner has put the task elsewhere. */
+  | 'moved'
+  /** A step is worded or staffed otherwise. */
+  | 'edited'
+  /** There is more to do. */
+  | 'extended';
+
+/** Looks at a task that are to come already. */
 const due = new Set<string>();
 
-/** Brings the state of a task in line with its plan, after a change of it. Starts nothing. `isMoved`: the task itself was. */
-export function settlePlan(daemon: DaemonParts, taskId: string, isMoved = false): void {
-  if (due.has(taskId)) return;
-  due.add(taskId);
+/** Brings the state of a task in line with its plan, after a change of it. Starts nothing. */
+export function settlePlan(daemon: DaemonParts, taskId: string, change?: PlanChange): void {
+  const look = `${taskId} ${change}`;
+  if (due.has(look)) return;
+  due.add(look);
   void inTurn(taskId, async () => {
-    due.delete(taskId);
-    await settle(daemon, taskId, isMoved);
+    due.delete(look);
+    await settle(daemon, taskId, change);
   }).catch((error) =>
     console.error(`[Brimlet Code] The state of task ${taskId} could not be settled:`, error),
   );
 }
 
-async function settle(daemon: DaemonParts, taskId: string, isMoved: boolean): Promise<void> {
+async function settle(daemon: DaemonParts, taskId: string, change?: PlanChange): Promise<void> {
   const task = await getTask(daemon.upstream, taskId);
   if (!task || isWorkedOn(task)) return;
-  // What waits for its owner's word on the plan has not begun, and nobody can give that where the task is put away.
-  if (['awaiting', 'declined'].includes(task.approvalState ?? '') && !hasMoreThanAccepted(task)) return;
   const { projectId, conversationId } = task;
   const place = { daemon, projectId: projectId ?? '', conversationId: conversationId ?? '' };
   const stand = standOf(task.subtasks);
-  if (isMoved && mayStandThere(task, stand)) return;
-  if (stand.isThrough) await closePlan(task, stand, place, isMoved);
-  else await takeBack(task, stand, place);
+  if ((change === 'moved' || change === 'edited') && mayStandThere(task, stand)) return;
+  // What the owner left undone when they took the work as it is stays so, until there is more to do.
+  const isExtended = change === 'extended';
+  if (!stand.isThrough || (isExtended && isClosed(task.status)))
+    return takeBack(task, stand, place, isExtended ? [...OVER, ...CLOSED] : ['failed']);
+  // What waits for its owner's word on the plan has not begun.
+  const isDecided = !['awaiting', 'declined'].includes(task.approvalState ?? '');
+  if (isDecided) await closePlan(task, stand, place, change === 'moved');
 }
 
 /**
@@ -78,13 +90,16 @@ export async function closePlan(
     await say(place, task.id, planOverMessage(task.subtasks, named(failed), named(stuck)));
 }
 
-/** A plan with work left in it isn't over, whatever its task said before that came. */
-export async function takeBack(task: TaskDetail, { state }: Stand, place: PlanPlace): Promise<void> {
-  const isOver = ['ready', 'failed'].includes(task.status) || hasMoreThanAccepted(task);
-  if (isOver && task.status !== state) await judge(place, { id: task.id, from: [task.status], to: state });
-}
+const OVER = ['ready', 'failed'];
+const CLOSED = ['accepted', 'archived'];
 
-/** What the owner left undone when they accepted a task stays so. What they asked for since then is to be done. */
-const hasMoreThanAccepted = ({ status, acceptedAt, subtasks }: TaskDetail) =>
-  status === 'accepted' &&
-  subtasks.some((step) => step.status === 'todo' && readTime(step.createdAt) > readTime(acceptedAt));
+/** A plan with work left in it isn't over, whatever its task said before that came. */
+export async function takeBack(
+  task: TaskDetail,
+  { state }: Stand,
+  place: PlanPlace,
+  from = OVER,
+): Promise<void> {
+  if (from.includes(task.status) && task.status !== state)
+    await judge(place, { id: task.id, from: [task.status], to: state });
+}

@@ -9,6 +9,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
+import { markdownToBlocks } from '@/quarn/daemon/memory/markdown-blocks';
 import { latestDecisionForConversation } from '@/quarn/daemon/memory/memory-store';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { startComputer } from '@/test/computer';
@@ -50,6 +51,11 @@ test('a document written as markdown opens in the editor and lies in the project
 
   const at = `${own}/documents/${id}`;
   expect((await daemon.get(`${at}?markdown=1`)).body.data.markdown).toBe(markdown);
+  // An older one, whose blocks don't know of its sub-items.
+  const list = '- Cakes\n  - Lemon';
+  const plain = { title: 'Old', markdown: list, contentJson: JSON.stringify(markdownToBlocks(list)) };
+  const { id: old } = (await daemon.post(`${own}/documents`, plain)).body.data;
+  expect((await daemon.get(`${own}/documents/${old}?markdown=1`)).body.data.markdown).toBe(list);
   // What the request doesn't name stays; a kind nobody knows clears it; broken blocks wipe nothing.
   const change = { labels: ['api'], kind: 'plna', contentJson: '[{' };
   expect((await daemon.patch(at, change)).body.data).toMatchObject({

@@ -109,7 +109,7 @@ async function move(call: Call<'taskId'>): Promise<void> {
   const moved = await forwardChange(call);
   const row = moved?.answer.ok ? readAs(ProjectTask, moved.answer.data) : undefined;
   // On the board one can put it where its plan isn't, and from where nothing leads on.
-  if (row && !row.parentTaskId && !run) settlePlan(daemon, row.id, true);
+  if (row && !row.parentTaskId && !run) settlePlan(daemon, row.id, 'moved');
   // Whoever puts a step back into the queue wants it to run, also when the owner had stopped it.
   if (moved?.answer.ok && moved.body.status === 'todo') releaseLocally(idIn(moved.answer) ?? id);
   const accepted = moved?.answer.ok && acceptedParentTaskId(moved.body.status, moved.answer.data);

@@ -256,8 +256,21 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
   const left = await add('Wax the shelf');
   await untilIs('todo');
   await move(parent.id, 'ready');
+  await daemon.patch(`/v1/project-tasks/${left.id}`, { agentModelOverride: 'sonnet' });
   await inTurn(parent.id, async () => {});
   expect((await task(parent.id)).status).toBe('ready');
+  // Put away, and still somebody asks for more.
+  await move(parent.id, 'archived');
+  const late = await add('Oil the shelf');
+  await untilIs('todo');
+  await daemon.remove(`/v1/project-tasks/${late.id}`);
+  await move(left.id, 'failed');
+  await untilIs('failed');
+  // What failed is put off, and gets another agent for then.
+  await move(parent.id, 'backlog');
+  await daemon.patch(`/v1/project-tasks/${left.id}`, { agentModelOverride: 'opus' });
+  await inTurn(parent.id, async () => {});
+  expect((await task(parent.id)).status).toBe('backlog');
   await move(left.id, 'archived');
   expect(turns()).toHaveLength(before);
 
@@ -304,6 +317,19 @@ test('a new task whose answer got lost is there, and not to be made again', asyn
   const { data: tasks } = (await daemon.get('/v1/project-tasks')).body;
   const own = tasks.filter((one: { title: string }) => one.title === title);
   expect([made.status, own.map(({ id }: { id: string }) => id)]).toEqual([201, [made.body.data.id]]);
+});
+
+test('what was done without a plan waits to be accepted; steps that it gets later wait for the owner’s word', async () => {
+  const add = async (fields: object) => (await daemon.post('/v1/project-tasks', fields)).body.data;
+  for (const status of ['ready', 'accepted']) {
+    const { id } = await add({ title: 'Fix the typo' });
+    await daemon.page.post(`/v1/project-tasks/${id}/move`, { status });
+    expect((await task(id)).work.questions).toEqual([]);
+    await add({ title: 'Look for others', parentTaskId: id, role: 'web' });
+    await vi.waitFor(async () =>
+      expect(await task(id)).toMatchObject({ status: 'todo', approval_state: 'awaiting' }),
+    );
+  }
 });
 
 test('a small plan starts as soon as it is filed where its owner wants that, whoever looks on', async () => {

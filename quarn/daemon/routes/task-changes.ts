@@ -72,7 +72,10 @@ export async function forwardChange(
     // One look at the task, and it would seem to wait for its owner, half written.
     notePlanning(run?.id, event.parentTaskId ?? event.taskId);
     emitTaskChanged(event);
-    if (event.parentTaskId) settlePlan(call.daemon, event.parentTaskId);
+    // A step that is new, or back in the queue, is to be done.
+    const isWanted = method === 'POST' && readAs(ProjectTask, answer.data)?.status === 'todo';
+    const change = method === 'PATCH' ? 'edited' : isWanted ? 'extended' : undefined;
+    if (event.parentTaskId) settlePlan(call.daemon, event.parentTaskId, change);
   }
   relayUpstream(response, answer);
   return { body, answer };

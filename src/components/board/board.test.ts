@@ -16,6 +16,9 @@ test('each task stands in one column, the urgent ones on top', () => {
       task('moved', { status: 'working' }),
       task('old', { status: 'archived' }),
       task('unplanned', { status: 'accepted', approval_state: 'awaiting' }),
+      task('done at once', { status: 'ready', approval_state: 'awaiting' }),
+      task('put off, then done', { status: 'ready', approval_state: 'declined' }),
+      task('done, then planned', { status: 'ready', approval_state: 'awaiting', subtaskTotal: 1 }),
     ],
     new Map([['moved', 'ready']]),
   );
@@ -23,9 +26,9 @@ test('each task stands in one column, the urgent ones on top', () => {
     tasks.length > 0 ? [[column, tasks.map(({ id }) => id)]] : [],
   );
   expect(Object.fromEntries(shown)).toEqual({
-    awaiting: ['plan'],
+    awaiting: ['plan', 'done, then planned'],
     todo: ['urgent', 'parked', 'odd', 'low'],
-    ready: ['moved'],
+    ready: ['moved', 'done at once', 'put off, then done'],
     accepted: ['unplanned'],
   });
 });

@@ -2,8 +2,7 @@
 
 import { ArrowRight, ListChecks } from 'lucide-react';
 import Link from 'next/link';
-import { isParked } from '@/common/tasks/project-task';
-import { isUndecided } from '@/common/tasks/task-vocabulary.pure';
+import { isParked, isUndecided } from '@/common/tasks/task-vocabulary.pure';
 import { isBeingPlanned } from '@/common/tasks/task-work';
 import { channelTaskHref } from '@/src/components/common/page-links.pure';
 import { Button, ErrorNote, InlineStatus, Skeleton } from '@/src/components/kit';

@@ -30,7 +30,8 @@ test('a task stands where its next step is, the last changed on top; a blank sea
       summary: null,
     }) as never;
   const tasks = [
-    task('Old', 'ready'),
+    // Its plan was put off, and its owner did it themselves.
+    task('Old', 'ready', '2026-01-01', 'declined'),
     task('Plan', 'todo', '2026-01-02', 'awaiting'),
     task('New', 'todo', '2026-01-01', 'awaiting', [{ stepId: null, role: 'pm' }]),
     task('Broken', 'failed', '2026-01-03'),

@@ -18,6 +18,7 @@ type Row = Pick<
   ProjectTask,
   | 'status'
   | 'approvalState'
+  | 'subtaskTotal'
   | 'title'
   | 'key'
   | 'summary'

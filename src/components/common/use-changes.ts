@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
 import { useEntered, useUnsavedEdits } from './use-entered';
 
@@ -40,16 +40,22 @@ export const useKeptChanges = <T extends object>(key: string, record: T) =>
 /**
  * The same for a dialog. With a `draft` to keep it as, a new record that was left without an answer is there again as a whole,
  * also when the application is. Of a stored one the dialog keeps the texts alone: a choice that somebody thought better of
- * would be saved with their next change.
+ * would be saved with their next change. `clear` is for its end: it takes no change after that.
  */
 export function useDialogChanges<T extends object>(draft: string | null, record: T) {
   const here = useState<Edits<T> | null>(null);
   const kept = useEntered<Edits<T> | null>(draft ?? '', null, draft !== null);
   const [edits, setEdits] = draft === null ? here : kept;
-  return {
-    ...changesOver(record, [edits, setEdits]),
-    clear: draft === null ? undefined : () => setEdits(null),
+  const answered = useRef(false);
+  // What still arrives once it was saved or cancelled, such as a picture, would begin the next one.
+  const edit: typeof setEdits = (next) => {
+    if (!answered.current) setEdits(next);
   };
+  const clear = () => {
+    answered.current = true;
+    setEdits(null);
+  };
+  return { ...changesOver(record, [edits, edit]), clear: draft === null ? undefined : clear };
 }
 
 type Held<T> = [T, (next: (known: T) => T) => void];

@@ -3,6 +3,7 @@ import { act, renderHook } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { belongTo } from '@/src/quarn-client/remembered-person';
 import { keepDraft } from './drafts';
+import { useDialogChanges } from './use-changes';
 import { useEntered, useUnsavedEdits } from './use-entered';
 
 test('what was entered is there again, and what nobody can read of it is as if it weren’t', () => {
@@ -28,4 +29,14 @@ test('who signs in next in the same window finds nothing of what somebody typed'
   expect([message().current[0], name().current[0]]).toEqual(['', null]);
   act(() => belongTo('ada'));
   expect(message().current[0]).toBe('Words of Ada');
+});
+
+test('what arrives for a new record after it was saved or cancelled doesn’t begin the next one', () => {
+  const dialog = () => renderHook(() => useDialogChanges('new cup', { name: '', picture: '' })).result;
+  const cup = dialog();
+  act(() => cup.current.set({ name: 'Mug' }));
+  expect(dialog().current.shown.name).toBe('Mug');
+  act(() => cup.current.clear?.());
+  act(() => cup.current.set({ picture: 'mug.png' }));
+  expect(dialog().current.shown).toEqual({ name: '', picture: '' });
 });

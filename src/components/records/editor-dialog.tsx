@@ -100,7 +100,8 @@ export function EditorDialog({
       <form
         id={form}
         ref={(shown) => {
-          if (shown) stored.current ??= [...addressesIn(shown)].map(({ value }) => value);
+          // Of a new record nothing is stored: what stands there was left half done.
+          if (shown && !onCancel) stored.current ??= [...addressesIn(shown)].map(({ value }) => value);
         }}
         noValidate
         onChange={() => setFilled(true)}

@@ -57,7 +57,7 @@ export function recordBody(
       const on = value === 'true';
       if (!existing || on !== (existing[key] === true)) body[key] = on;
     } else if (value !== textForm(existing?.[key]))
-      body[key] = type === 'number' ? (toNumberText(value) ?? value) : value;
+      body[key] = type === 'number' ? (toNumberText(value) ?? value.trim()) : value;
   }
   return body;
 }

@@ -118,6 +118,11 @@ test('only a whole e-mail address is saved', async () => {
   await press('Add cup');
   await userEvent.type(screen.getByLabelText('Email'), 'ada@shop{Enter}');
   screen.getByText('Please enter a valid email address');
+  // Nor later, when the form is there again.
+  await userEvent.keyboard('{Escape}');
+  await press('Add cup');
+  await press('Create');
+  screen.getByText('Please enter a valid email address');
   await userEvent.keyboard('.test{Enter}');
   expect(sent.mock.calls).toMatchObject([[{ body: { email: 'ada@shop.test' } }]]);
 });

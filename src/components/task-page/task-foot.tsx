@@ -1,4 +1,4 @@
-import { isParked } from '@/common/tasks/project-task';
+import { isParked } from '@/common/tasks/task-vocabulary.pure';
 import { AutonomyPicker } from '@/src/components/composer/autonomy-picker';
 import {
   AtWorkElsewhere,
@@ -42,12 +42,7 @@ export function TaskFoot({
       {task && waiting.length === 0 && !isUnfoughtProblem(task) ? (
         // What lies further right fades out: the row scrolls.
         <div className="-m-1 overflow-x-auto p-1 [mask-image:linear-gradient(to_left,transparent,black_2rem)] [scrollbar-width:none] [&>div]:w-max [&>div]:flex-nowrap [&>div]:pr-8 [&_button]:shrink-0">
-          <TaskSuggestions
-            {...task}
-            subtaskCount={task.subtasks.length}
-            running={talk.running}
-            onPick={(text) => composer.current?.fill(text)}
-          />
+          <TaskSuggestions {...task} running={talk.running} onPick={(text) => composer.current?.fill(text)} />
         </div>
       ) : null}
       <TaskComposer

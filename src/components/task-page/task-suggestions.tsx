@@ -27,15 +27,15 @@ const QUESTIONS = {
 export interface SuggestionInput {
   status?: string | null;
   approvalState?: string | null;
-  subtaskCount: number;
+  subtaskTotal: number;
   running: boolean;
 }
 
 /** What an owner is likely to ask at this point. */
-function suggestionsFor({ subtaskCount, running, ...task }: SuggestionInput): string[] {
-  const { status } = task;
+function suggestionsFor({ running, ...task }: SuggestionInput): string[] {
+  const { status, subtaskTotal } = task;
   if (running) return [];
-  if (isUndecided(task)) return subtaskCount > 0 ? QUESTIONS.plan : QUESTIONS.unplanned;
+  if (isUndecided(task)) return subtaskTotal > 0 ? QUESTIONS.plan : QUESTIONS.unplanned;
   if (status === 'ready') return QUESTIONS.ready;
   return status === 'working' || status === 'checking' ? QUESTIONS.working : [];
 }

@@ -5,9 +5,10 @@ import { useState } from 'react';
 import type { McpConnection } from '@/common/agents/agent-config';
 import { newMcpId } from '@/common/agents/agent-ids.pure';
 import { formatArgs, parseArgs } from '@/common/agents/argument-text.pure';
+import { isSameJson } from '@/common/daemon/json-changes.pure';
 import { Button, IconButton, Input, SegmentedChoice, Switch, ValueInput } from '@/src/components/kit';
 import { EnvEditor } from './env-editor';
-import { mcpPreview } from './teamSettings.pure';
+import { mcpPreview, partedCommand } from './teamSettings.pure';
 
 const TRANSPORTS = [
   { value: 'stdio', label: 'command' },
@@ -119,6 +120,10 @@ function Server({
               className="w-32 font-mono text-xs"
               value={command}
               onChange={({ target }) => onChange({ command: target.value })}
+              onBlur={() => {
+                const parted = partedCommand(server);
+                if (parted) onChange(parted);
+              }}
             />
             <ArgumentsInput
               label="Arguments"
@@ -160,7 +165,8 @@ export function ArgumentsInput({
   label: string;
   placeholder: string;
 }) {
-  const [text, setText] = useState(() => formatArgs(args));
+  const [typed, setTyped] = useState('');
+  const text = isSameJson(parseArgs(typed), args ?? []) ? typed : formatArgs(args);
   return (
     <ValueInput
       aria-label={label}
@@ -168,7 +174,7 @@ export function ArgumentsInput({
       className="font-mono text-xs"
       value={text}
       onChange={({ target }) => {
-        setText(target.value);
+        setTyped(target.value);
         onChange(parseArgs(target.value));
       }}
     />

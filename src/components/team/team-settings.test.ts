@@ -6,6 +6,7 @@ import {
   groupTeam,
   isDirty,
   mcpPreview,
+  partedCommand,
   rowsToEnv,
   settingCount,
   type TeamMember,
@@ -106,4 +107,16 @@ test('shows what a server is started with, never its secrets', () => {
   const rows = [' A ', ' ', 'A'].map((key, index) => ({ id: `${index}`, key, value: `${index}` }));
   expect(rowsToEnv(rows)).toEqual({ A: '2' });
   expect(rowsToEnv([])).toBeUndefined();
+});
+
+test('a whole line pasted as the command of a server becomes its program and its arguments', () => {
+  const parted = (command: string, args?: string[]) =>
+    partedCommand({ id: '1', name: 'files', transport: 'stdio', enabled: true, command, args });
+  expect(parted('npx -y files --in "~/My Files"')).toEqual({
+    command: 'npx',
+    args: ['-y', 'files', '--in', '~/My Files'],
+  });
+  expect(parted(' uvx -q ', ['files'])).toEqual({ command: 'uvx', args: ['-q', 'files'] });
+  const whole = ['npx', '', 'C:\\Program Files\\node.exe', '/Applications/My Files.app/serve'];
+  expect(whole.map((command) => parted(command))).toEqual(whole.map(() => undefined));
 });

@@ -1,5 +1,6 @@
 import type { McpConnection, RoleConfig, RoleReference } from '@/common/agents/agent-config';
 import { type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
+import { parseArgs } from '@/common/agents/argument-text.pure';
 import { agentTool } from '@/common/agents/tools';
 import { isSameJson } from '@/common/daemon/json-changes.pure';
 import type { TaskRunner } from '@/common/records/project-task';
@@ -113,6 +114,16 @@ export function mcpPreview({ name, transport, command, args, url, env }: McpConn
         }
       : { type: transport, url: target };
   return JSON.stringify({ [name.trim() || 'unnamed']: entry }, null, 2);
+}
+
+/**
+ * Guides to a server print the whole line that starts it: program and arguments, which belong into fields of their own.
+ * A path may hold spaces itself, so it stays as it is.
+ */
+export function partedCommand({ command = '', args = [] }: McpConnection) {
+  const [program = '', ...rest] = parseArgs(command);
+  if (rest.length === 0 || /[\\/]/.test(program)) return undefined;
+  return { command: program, args: [...rest, ...args] };
 }
 
 export interface EnvRow {

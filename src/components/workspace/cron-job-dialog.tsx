@@ -55,8 +55,8 @@ export function CronJobDialog({
       onCancel={clear}
       onSubmit={async () => {
         await saveStandingJob(projectId, { ...job, ...draft, model });
-        clear?.();
         await onSaved();
+        clear?.();
       }}
     >
       <Field label="Name">

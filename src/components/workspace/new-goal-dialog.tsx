@@ -47,9 +47,9 @@ export function NewGoalDialog({
       onCancel={clear}
       onSubmit={async () => {
         await createGoal({ ...draft, model }, status?.deviceId);
-        clear?.();
         reloadTasks();
         await onCreated();
+        clear?.();
       }}
     >
       <Field label="Name">

@@ -35,6 +35,24 @@ test('a board that is tried out takes cards as the real one does, and leaves not
   expect([isLocalBoardMode('p'), localStorage.length]).toEqual([false, 0]);
 });
 
+test('a card that was left half done comes to the column where it is added in the end', async () => {
+  window.quarnApi = {
+    fetch: async () => ({ ok: true, status: 200, data: [] }),
+  } as Partial<QuarnApi> as QuarnApi;
+  render(<WorkItemBoard projectId="s" />);
+  const add = async (column: string) =>
+    userEvent.click(await screen.findByRole('button', { name: `Add item to ${column}` }));
+  const status = () => screen.getByLabelText('Status').textContent;
+  await add('Backlog');
+  await userEvent.type(screen.getByRole('textbox', { name: 'Title' }), 'Door');
+  screen.getByLabelText('Status').focus();
+  await userEvent.keyboard('Done');
+  expect(status()).toBe('Done');
+  await userEvent.keyboard('{Escape}');
+  await add('In review');
+  expect([screen.getByDisplayValue('Door').ariaLabel, status()]).toEqual(['Title', 'In review']);
+});
+
 test('the real board stays when there is no room for one to try out', async () => {
   window.quarnApi = {
     fetch: async () => ({ ok: true, status: 200, data: [] }),

@@ -1,6 +1,6 @@
 'use client';
 
-import { type FormEvent, useId, useState } from 'react';
+import { type FormEvent, useId, useLayoutEffect, useState } from 'react';
 import { withChanges } from '@/common/daemon/json-changes.pure';
 import { to } from '@/common/daemon/routes';
 import type { WorkItemRow } from '@/common/records/work-item';
@@ -60,14 +60,14 @@ const changesOf = (item: WorkItemRow, written: object) =>
 export function WorkItemDialog({
   projectId,
   item,
-  status: first = 'backlog',
+  status: column,
   dispatches = false,
   onSaved,
   onClose,
 }: {
   projectId: string;
   item?: WorkItemRow;
-  /** The column of a new card. */
+  /** The column that a new card is added to. */
   status?: WorkItemStatus;
   /** An agent can be put on it. */
   dispatches?: boolean;
@@ -79,12 +79,17 @@ export function WorkItemDialog({
   const { shown, set, clear } = useDialogChanges(item ? null : `new card ${projectId}`, {
     title: item?.title ?? '',
     description: item?.description ?? '',
-    status: (item?.status ?? first) as string,
+    status: (item?.status ?? column ?? 'backlog') as string,
     priority: (item?.priority ?? 'normal') as string,
     labels: item?.labels.join(', ') ?? '',
     owner: item?.ownerHuman ?? '',
     agent: item?.delegateAgentType || DEFAULT,
   });
+  // Whatever was chosen for a card that was left half done: it comes where it is added now.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each opening
+  useLayoutEffect(() => {
+    if (column) set({ status: column });
+  }, []);
   const { title, description, status, priority, labels, owner, agent } = shown;
   const [deleting, setDeleting] = useState(false);
   const names = item && { projectId, cardId: item.id };

@@ -67,16 +67,14 @@ export function DealEditor({
     initialRecordValues([...fieldsWith([], ''), CUSTOMER], existing),
   );
   const { busy, problem, write, refuse } = useWrite();
+  const amount = values.amount?.trim() ?? '';
   const fields = fieldsWith(
     stages,
-    /^\d+$/.test(values.amount ?? '')
-      ? `That is ${formatMoney(values.amount, currencyOf(values.currency))}`
-      : '',
+    /^\d+$/.test(amount) ? `That is ${formatMoney(amount, currencyOf(values.currency))}` : '',
   );
 
   const save = async () => {
-    if (!/^\d*$/.test(values.amount ?? ''))
-      return refuse('The value is a whole number of cents, such as 45000.');
+    if (!/^\d*$/.test(amount)) return refuse('The value is a whole number of cents, such as 45000.');
     const unknown = currencyProblem(values.currency);
     if (unknown) return refuse(unknown);
     if (naming) return refuse('Add the new customer first, or cancel that.');

@@ -1,7 +1,7 @@
 'use client';
 
 import { Plus, Trash2 } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import type { BusinessConfig } from '@/common/records/business';
 import { type Product, ProductVariant } from '@/common/records/commerce';
@@ -71,16 +71,22 @@ export function ProductEditor({
 }) {
   const [uploads, setUploads] = useState(0);
   const { busy, problem, write, refuse } = useWrite();
-  const {
-    shown: draft,
-    change: edit,
-    clear,
-  } = useDialogChanges<ProductDraft>(product ? null : `new product ${projectId}`, {
+  const record: ProductDraft = {
     form: productForm(product, initialProduct(config)),
     id: product?.id ?? null,
     variants: [],
     removed: [],
-  });
+  };
+  const {
+    shown: draft,
+    change: edit,
+    clear,
+  } = useDialogChanges(product ? null : `new product ${projectId}`, record);
+  // One that was left stored, but without all its variants, is no new product: the next would take its place.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each opening
+  useLayoutEffect(() => {
+    if (!product) edit((left) => (left.id ? record : left));
+  }, []);
   const { form } = draft;
   const change = (fields: Partial<ProductForm>) =>
     edit((known) => ({ ...known, form: { ...known.form, ...fields } }));

@@ -36,7 +36,8 @@ const TONES: Record<BridgeActivityEntry['result'], Tone> = {
 const DECISIONS = {
   allowed_once: 'allowed once',
   allowed_always: 'allowed always',
-  denied: 'denied by you',
+  // They said no, or nothing.
+  denied: 'not allowed by you',
 } as const;
 
 /** What agents of the cloud did on this computer, or wanted to. */

@@ -57,6 +57,12 @@ export function SubtaskList({
   const { subtasks } = task;
   const proposed = isUndecided(task);
   if (subtasks.length === 0) {
+    if (!planning && (task.status === 'ready' || task.status === 'accepted'))
+      return (
+        <EmptyState icon={<ListChecks />} title="No subtasks">
+          This was done without a plan.
+        </EmptyState>
+      );
     const manager = asking ? 'The manager waits for your answer' : 'The manager is planning this';
     return (
       <EmptyState
