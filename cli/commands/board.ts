@@ -4,9 +4,9 @@ import { to } from '@/common/daemon/routes';
 import { listOf } from '@/common/records/schema';
 import { WorkItemRow } from '@/common/records/work-item';
 import { WORK_ITEM_PRIORITIES, WORK_ITEM_STATUSES } from '@/common/tasks/work-items.pure';
-import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
 import { inProject } from './project';
+import { tellWritten } from './written';
 
 const FIELDS = {
   '--description <text>': 'what done means',
@@ -80,7 +80,7 @@ cards. File a card only when the owner asks for one.`,
       options: FIELDS,
       run: (input, desk) => {
         const card = { title: input.need('title'), ...fieldsOf(input) };
-        return tellCreated(
+        return tellWritten(
           desk,
           'workItem',
           desk.post(to('/projects/:projectId/work-items', inProject(desk)), card),

@@ -3,10 +3,9 @@ import { listing } from '@/cli/listing';
 import { facts, lines, table } from '@/cli/print';
 import { to } from '@/common/daemon/routes';
 import { ArchitectureDecisionRow } from '@/common/records/project-memory';
-
-import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
 import { inProject } from './project';
+import { tellWritten } from './written';
 
 const one = (input: CommandInput, desk: Desk) =>
   to('/projects/:projectId/architecture-decisions/:decisionId', {
@@ -85,7 +84,7 @@ What a decision says never changes. When it no longer holds, record the new one 
           webAppId: input.text('app'),
           labels: input.has('label') ? input.all('label') : undefined,
         };
-        return tellCreated(
+        return tellWritten(
           desk,
           'decision',
           desk.post(to('/projects/:projectId/architecture-decisions', inProject(desk)), record),

@@ -5,9 +5,9 @@ import { to } from '@/common/daemon/routes';
 import { DOC_KINDS } from '@/common/memory/doc-kinds';
 import { DocumentRow } from '@/common/records/project-memory';
 import { type Read, textOr, withMore } from '@/common/records/schema';
-import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
 import { inProject } from './project';
+import { tellWritten } from './written';
 
 /** Without the blocks, which are for the editor: as text they would drown what the document says. */
 const Written = withMore(DocumentRow, { markdown: textOr('') });
@@ -87,7 +87,7 @@ new one, whole.`,
         '--work-item <id>': 'the card of the board it belongs to; a card has one document at most',
       },
       run: (input, desk) =>
-        tellCreated(
+        tellWritten(
           desk,
           'document',
           desk.post(to('/projects/:projectId/documents', inProject(desk)), {
@@ -113,7 +113,7 @@ new one, whole.`,
         const path = one(input, desk);
         const labels = await changedLabels(input, desk, path);
         const [title, markdown] = [input.text('title'), input.text('markdown')];
-        return desk.patch(path, { title, markdown, ...filed(input), labels });
+        return tellWritten(desk, 'revision', desk.patch(path, { title, markdown, ...filed(input), labels }));
       },
       print: ({ title }) => `Updated "${title}".`,
     }),

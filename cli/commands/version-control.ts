@@ -70,7 +70,7 @@ can't decide, then run \`brimlet sync\`. The other computer gets the result with
       options: { '--list': 'only show what there is to go back to' },
       run: async (input, { place, get, post }) =>
         input.has('list')
-          ? get('/undo', { cwd: place.cwd })
+          ? get('/checkpoints', { cwd: place.cwd })
           : post('/undo', { cwd: place.cwd, ref: input.text('point') }),
       print: (answer) =>
         'points' in answer

@@ -39,7 +39,10 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   const doc = 'brimlet doc create "Before we open" --markdown "- [ ] Print the menu"';
   const note = run(`brimlet board create "Buy leeks" --description "Ten" && ${doc}`);
   agents.turn('claude', [write('menu.md', '# Menu'), note, pause(), say(reply)], { when: 'Write our menu' });
-  agents.turn('claude', [say('Leek soup, every day.')], { when: 'Leek' });
+  const revised = run(
+    'brimlet doc update "$(brimlet doc list | cut -d" " -f1)" --markdown "- [ ] Buy leeks"',
+  );
+  agents.turn('claude', [revised, say('Leek soup, every day.')], { when: 'Leek' });
   // So long that what stands above it goes out of view.
   const bread = '- Bread\n'.repeat(60);
   const ask = run('brimlet ask "When do you open?" --type input > hours.txt');
@@ -73,7 +76,8 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
     `- ${recipes}\n`,
   );
   // What comes in from now on is read aloud.
-  await page.locator('[role=log]:not([aria-live=off])').waitFor();
+  const readAloud = page.locator('[role=log]:not([aria-live=off])');
+  await readAloud.waitFor();
   agents.goOn();
 
   const form = page.getByRole('form', { name: '2 questions for you' });
@@ -98,14 +102,21 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
     .waitFor();
   await page.keyboard.press('Escape');
 
-  // What an agent has written down is read from beside its words.
+  // What an agent has written down, or revised, is read from beside its words.
   const records = log.getByRole('list', { name: 'Records' });
-  await records.getByRole('button', { name: 'Open in Docs' }).click();
-  await page.getByRole('textbox', { name: 'Text' }).getByRole('checkbox').waitFor();
+  await records.filter({ hasText: 'Wrote a document: Before we open' }).waitFor();
+  await records
+    .filter({ hasText: 'Updated document: Before we open' })
+    .getByRole('button', { name: 'Open in Docs' })
+    .click();
+  const text = page.getByRole('textbox', { name: 'Text' });
+  await text.getByText('Buy leeks').waitFor();
+  await text.getByRole('checkbox').waitFor();
   await app.back();
   await records.getByRole('button', { name: 'Open the board' }).click();
   await page.getByRole('article').getByRole('button', { name: 'Buy leeks' }).waitFor();
   await app.back();
+  await readAloud.waitFor();
 
   // What is written while an agent waits for an answer is that answer, and waits for nobody.
   await page.getByRole('textbox', { name: 'Message' }).click();

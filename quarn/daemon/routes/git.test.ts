@@ -65,8 +65,13 @@ test('a folder goes back to a checkpoint, for whoever may work on its project', 
     "There's nothing to undo yet for this app.",
   );
   await daemon.post('/v1/checkpoints', { cwd });
+  const read = async (path: string) => (await daemon.get(`${path}?cwd=${encodeURIComponent(cwd)}`)).body.data;
+  const list = () => read('/v1/checkpoints');
+  // Nothing has changed since: no way leads back yet.
+  expect(await read('/v1/undo')).toEqual({ points: [] });
   writeFileSync(page, 'broken');
-  const list = async () => (await daemon.get(`/v1/checkpoints?cwd=${encodeURIComponent(cwd)}`)).body.data;
+  const kept = { label: 'a manual checkpoint' };
+  expect(await read('/v1/undo')).toMatchObject({ points: [kept], last: kept });
   expect((await list()).points).toMatchObject([{ label: 'a manual checkpoint' }]);
 
   const stranger = join(home, 'elsewhere');

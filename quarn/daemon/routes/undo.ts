@@ -13,6 +13,7 @@ import {
   lastRestorePoint,
   listPoint,
   listRestorePoints,
+  listWaysBack,
   managedFolder,
   type Unkept,
   undoTo,
@@ -20,7 +21,7 @@ import {
 
 /** The restore points of a folder: what one can go back to, and going there. */
 export const undoRoutes = routes({
-  'GET /undo': listPoints,
+  'GET /undo': listWays,
   'GET /checkpoints': listPoints,
   'POST /undo': goBack,
   'POST /checkpoints': markPoint,
@@ -35,12 +36,18 @@ async function passMeant(call: Call, fields: Record<string, unknown> = {}) {
   return { isAllowed, cwd };
 }
 
-async function listPoints(call: Call<'GET /undo' | 'GET /checkpoints'>): Promise<void> {
+async function listPoints(call: Call<'GET /checkpoints'>): Promise<void> {
   const { isAllowed, cwd } = await passMeant(call);
   if (!isAllowed) return;
   const limit = Number(call.query.get('limit')) || undefined;
   const [points, last] = await Promise.all([listRestorePoints(cwd, limit), lastRestorePoint(cwd)]);
   sendData(call.response, { points, last });
+}
+
+async function listWays(call: Call<'GET /undo'>): Promise<void> {
+  const { isAllowed, cwd } = await passMeant(call);
+  if (!isAllowed) return;
+  sendData(call.response, await listWaysBack(cwd, Number(call.query.get('limit')) || undefined));
 }
 
 /** When it gives nothing, the request has been answered. */

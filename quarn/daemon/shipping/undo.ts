@@ -26,7 +26,7 @@ import {
   withOwnIndex,
 } from './repository';
 import { runGit } from './run-git';
-import { changedByHand, filesOf, recordTurn } from './turn-record';
+import { changedByHand, filesNow, filesOf, recordTurn } from './turn-record';
 import { untilTouched } from './untouched';
 
 /**
@@ -166,19 +166,43 @@ export const listRestorePoints = (folder: string | undefined, limit = LISTED): P
 export const lastRestorePoint = async (folder: string | undefined): Promise<RestorePoint | undefined> =>
   (await readPoints(folder, 1, [OWN_POINTS]))[0];
 
+/**
+ * The same without the folder's present state, which a request that changed nothing leaves behind: nobody goes back to where
+ * they are.
+ */
+export async function listWaysBack(
+  folder: string | undefined,
+  limit = LISTED,
+): Promise<{ points: RestorePoint[]; last: RestorePoint | undefined }> {
+  const root = managedFolder(folder);
+  const present = root && (await hasOwnHistory(root)) ? await filesNow(root) : undefined;
+  const [points, [last]] = await Promise.all([
+    readPoints(folder, limit, ALL_POINTS, present),
+    readPoints(folder, 1, [OWN_POINTS], present),
+  ]);
+  return { points, last };
+}
+
+const MOST_LISTED = 50;
+
 async function readPoints(
   folder: string | undefined,
   limit: number,
   besideBranch: readonly string[],
+  /** Points with these files are left out. */
+  present?: string,
 ): Promise<RestorePoint[]> {
   const root = managedFolder(folder);
   if (!root || !(await hasOwnHistory(root))) return [];
-  const count = Math.min(50, Math.max(1, Math.trunc(limit) || 1));
-  const lines = await logPoints(root, count, besideBranch, '%H%x00%aI%x00%s');
-  return lines.flatMap((line) => {
-    const [ref, at = '', subject = ''] = line.split('\0');
-    return ref ? [{ ref, at, label: MARKED.exec(subject)?.[1] ?? 'a change' }] : [];
+  const count = Math.min(MOST_LISTED, Math.max(1, Math.trunc(limit) || 1));
+  const read = present ? MOST_LISTED : count;
+  const lines = await logPoints(root, read, besideBranch, '%H%x00%aI%x00%T%x00%s');
+  const points = lines.flatMap((line) => {
+    const [ref, at = '', files, subject = ''] = line.split('\0');
+    if (!ref || files === present) return [];
+    return [{ ref, at, label: MARKED.exec(subject)?.[1] ?? 'a change' }];
   });
+  return points.slice(0, count);
 }
 
 /** Git would answer for a new app with the history of the project that it lies in. */

@@ -19,14 +19,17 @@ interface TurnRecord {
 
 /** What an agent wrote down or filed, and what it changed in the business, each where its owner finds it. */
 export function TurnRecords({ steps, ...openers }: RecordOpeners & { steps: readonly ConversationStep[] }) {
-  const records = steps.flatMap((step) => {
+  const records = new Map<string, TurnRecord>();
+  for (const step of steps) {
     const record = recordOf(step, openers);
-    return record?.open ? { id: step.id, ...record } : [];
-  });
-  if (records.length === 0) return null;
+    // What was written and then revised is one record.
+    const id = step.ref_id ?? step.id;
+    if (record?.open && !records.has(id)) records.set(id, record);
+  }
+  if (records.size === 0) return null;
   return (
     <ul aria-label="Records" className="mt-2 max-w-[40rem] divide-y rounded-lg border bg-surface">
-      {records.map(({ id, icon: Icon, text, label, open }) => (
+      {[...records].map(([id, { icon: Icon, text, label, open }]) => (
         <li key={id} className="flex min-h-9 items-center gap-2 py-1 pr-1.5 pl-3">
           <Icon aria-hidden="true" className="size-4 shrink-0 text-faint" strokeWidth={1.75} />
           <span className="min-w-0 flex-1 truncate" title={text}>

@@ -7,16 +7,17 @@ const Titled = record({ id: id(), title: textOr('') });
 const TOLD = {
   decision: { refType: 'agent_created_decision', words: 'Recorded a decision' },
   document: { refType: 'agent_created_document', words: 'Wrote a document' },
+  revision: { refType: 'docs', words: 'Updated document' },
   workItem: { refType: 'agent_created_work_item', words: 'Filed a card' },
 };
 
 /** Shows the owner at once, among the steps of the run, what an agent has written down. Outside a run nobody is told. */
-export async function tellCreated(
+export async function tellWritten(
   { post, place }: Desk,
   what: keyof typeof TOLD,
-  creating: Promise<unknown>,
+  writing: Promise<unknown>,
 ): Promise<unknown> {
-  const row = await creating;
+  const row = await writing;
   const { id: refId, title } = answerBy(Titled, row);
   const { refType, words } = TOLD[what];
   const step = { title: `${words}: ${title}`, refType, refId, output: { [what]: { id: refId, title } } };
