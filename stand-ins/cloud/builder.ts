@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { timeLimit } from '@/common/time-limit';
 import type { Site } from './rows';
@@ -95,7 +95,10 @@ async function buildNode(context: BuildContext): Promise<Site> {
   const start = ['start', 'preview'].find((name) => scripts[name]);
   if (start) return { kind: 'program', folder, command: 'npm', args: ['run', start] };
   const built = ['dist', 'build', 'out'].map((name) => join(folder, name)).find((path) => existsSync(path));
-  return { kind: 'files', folder: built ?? folder, isCode: !built };
+  const site = built ?? folder;
+  if (!readdirSync(site, { recursive: Boolean(built) }).some((name) => String(name).endsWith('.html')))
+    throw new Error('There is nothing to show: package.json has no "start" script, and no page was built.');
+  return { kind: 'files', folder: site, isCode: !built };
 }
 
 async function buildPython(context: BuildContext): Promise<Site> {

@@ -119,6 +119,24 @@ test('a run is filed under the project of what it is about, not the one that is 
   expect(await projectOf('channel', { projectId: other })).toBe(other);
 });
 
+test('a task is about an app only as long as there is one', async () => {
+  const { computer, project } = account;
+  const add = (name: string) => computer('POST /quarn/apps', { projectId: project, type: 'web', name });
+  const [shop, blog] = [await add('Shop'), await add('Blog')];
+  const about = ({ id: appId }: { id: string }) => ({ targets: [{ kind: 'app', appId }] });
+  const { id } = await computer('POST /quarn/project-tasks', { title: 'Sell', ...about(shop) });
+  await computer('POST /quarn/project-tasks', { title: 'Write', parentTaskId: id, ...about(blog) });
+  const targets = async () =>
+    (await computer(`GET /quarn/project-tasks/${id}`)).targets.map(
+      (each: { appName: string }) => each.appName,
+    );
+  expect(await targets()).toEqual(['Shop', 'Blog']);
+  await computer(`DELETE /quarn/apps/${shop.id}`);
+  expect(await targets()).toEqual(['Blog']);
+  await computer(`DELETE /quarn/apps/${blog.id}`);
+  expect(await targets()).toEqual([]);
+});
+
 test('a goal moves through its phases as their tasks finish', async () => {
   const { computer, project } = account;
   const goal = await computer('POST /quarn/project-goals', {

@@ -47,12 +47,14 @@ function shown(store: Store, target: StoredTarget, inherited: boolean): StoredTa
 
 const nameOf = (target: StoredTarget) => `${target.kind}:${target.appId ?? target.ref}`;
 
-/** A task works on its own targets and on those of its steps. */
+/** A task works on its own targets and on those of its steps, as long as there are these apps. */
 function targetsOf(store: Store, task: ProjectTaskRow, steps: ProjectTaskRow[]): StoredTarget[] {
-  const own = task.targets.map((target) => shown(store, target, false));
+  const isThere = ({ appId }: StoredTarget) => !appId || Boolean(store.get('app', appId));
+  const own = task.targets.filter(isThere).map((target) => shown(store, target, false));
   const seen = new Set(own.map(nameOf));
   const inherited = steps
     .flatMap((step) => step.targets)
+    .filter(isThere)
     .filter((target) => {
       const fresh = !seen.has(nameOf(target));
       seen.add(nameOf(target));

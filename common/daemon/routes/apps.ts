@@ -28,10 +28,10 @@ export const appsLines = {
   'POST /apps': changes('apps')
     .takes<AppWish & { projectId?: string; description?: string }>({ manifestId: null })
     .relays<AppRecord>(),
-  'PATCH /apps/:appId': changes('apps', 'deployments')
+  'PATCH /apps/:appId': changes('apps', 'deployments', 'tasks')
     .takes<{ name?: string; description?: string }>()
     .relays<AppRecord>(),
-  'DELETE /apps/:appId': changes('apps', 'app-folders', 'deployments').relays<DeletedApp | null>(),
+  'DELETE /apps/:appId': changes('apps', 'app-folders', 'deployments', 'tasks').relays<DeletedApp | null>(),
   'POST /apps/:appId/primary': changes('apps').takes<{ projectId?: string | null }>().relays<AppRecord>(),
   'GET /apps/:appId': shows('apps').relays<AppRecord>(),
 

@@ -11,6 +11,7 @@ import {
   isLeftAlone,
   isPutOff,
   isUndecided,
+  PUT_OFF,
 } from '@/common/tasks/task-vocabulary.pure';
 import { canBeApproved, isBeingPlanned, proposalState } from '@/common/tasks/task-work';
 import { readTime } from '@/common/text/relative-time.pure';
@@ -189,9 +190,9 @@ function Progress({ task }: { task: ProjectTask }) {
   const { state, statusText } = presentTask(task);
   const hasStopped = isLeftAlone(task) || (state === 'stopped' && task.status !== 'failed');
   const asks = state === 'needs_attention' && task.work.questions.length > 0;
-  // What its plan waits for stands there already.
-  if (hasStopped || asks)
-    return isUndecided(task) ? null : <Line className="text-warning">{statusText}</Line>;
+  // What its plan waits for, or that it rests, stands there already.
+  const isSaid = isUndecided(task) || statusText === PUT_OFF;
+  if (hasStopped || asks) return isSaid ? null : <Line className="text-warning">{statusText}</Line>;
   const who = task.status === 'working' ? agentLine(task) : null;
   if (who) {
     return (

@@ -92,10 +92,10 @@ function Suggested({
   );
 }
 
-/** Those that the node has, and those that its action takes. */
+/** Those that its action takes, in that order whatever is filled in first, and what else the node has. */
 function Arguments({ action, ...props }: NodePanelProps & { action: ComposioTool | undefined }) {
   const { properties = {}, required = [] } = action?.parameters ?? {};
-  const keys = new Set([...Object.keys(props.parameters), ...Object.keys(properties)]);
+  const keys = new Set([...Object.keys(properties), ...Object.keys(props.parameters)]);
   const fields = [...keys]
     .filter((key) => !OWN.includes(key))
     .map((key): TextField => {

@@ -2,13 +2,25 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { type ComponentType, type ReactNode, useState } from 'react';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
 import { SchemaBuilder } from '@/src/components/workflow/schema-builder';
 import { SwitchNodePanel } from './condition';
 import { HttpRequestNodePanel } from './http-request';
+import { IntegrationNodePanel } from './integration';
 import { MessagesEditor, type PromptMessage, readMessages } from './messages-editor';
 import { PostgresNodePanel } from './postgres';
+
+vi.mock('@/src/actions/composio', () => ({
+  getAllComposioToolsForToolkit: async () => [
+    {
+      slug: 'MAIL_SEND',
+      name: 'Send',
+      parameters: { properties: { to: {}, subject: {} }, required: ['to'] },
+    },
+  ],
+}));
+vi.mock('@/src/components/connections/use-accounts-in', () => ({ useAccountsIn: () => ({ accounts: [] }) }));
 
 afterEach(cleanup);
 
@@ -144,4 +156,13 @@ test('a field of a request can be named anew, and keeps what was written by hand
   const schema = JSON.parse(String(stored));
   expect(schema).toMatchObject({ customer: buyer, field_2: { type: 'string', required: false } });
   expect(Object.keys(schema)).toEqual(['customer', 'field_2']);
+});
+
+test('what an action takes stays in its place, whatever is filled in first', async () => {
+  open(IntegrationNodePanel, { action: 'MAIL_SEND', note: 'mine' });
+  const shown = () =>
+    screen.getAllByPlaceholderText(/^Enter/).map((each) => each.getAttribute('placeholder'));
+  await screen.findByLabelText('Subject');
+  await type('Subject', 'Hello');
+  expect(shown()).toEqual(['Enter to', 'Enter subject', 'Enter note']);
 });
