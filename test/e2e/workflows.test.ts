@@ -90,6 +90,8 @@ test('a workflow is drawn, kept, run by hand, and once it is active started by i
   await button('Add').click();
   // As it is copied for whoever calls it.
   const address = page.getByRole('region', { name: 'Webhook URL' }).locator('code').last();
+  // Where the service is found out a moment later.
+  await address.filter({ hasText: 'http' }).waitFor();
   const called = await fetch((await address.textContent())!, { method: 'POST', body: '{"n": 4}' });
   expect(await called.json()).toHaveProperty('execution_id');
   await app.quit();
