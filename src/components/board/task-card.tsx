@@ -189,9 +189,9 @@ function Progress({ task }: { task: ProjectTask }) {
   const { state, statusText } = presentTask(task);
   const hasStopped = isLeftAlone(task) || (state === 'stopped' && task.status !== 'failed');
   const asks = state === 'needs_attention' && task.work.questions.length > 0;
-  // What its plan waits for stands there already.
-  if (hasStopped || asks)
-    return isUndecided(task) ? null : <Line className="text-warning">{statusText}</Line>;
+  // What its plan waits for stands there already, and so does that it was put off.
+  const isSaid = isUndecided(task) || (isPutOff(task) && !asks);
+  if (hasStopped || asks) return isSaid ? null : <Line className="text-warning">{statusText}</Line>;
   const who = task.status === 'working' ? agentLine(task) : null;
   if (who) {
     return (
