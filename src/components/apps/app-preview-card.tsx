@@ -27,7 +27,7 @@ export function AppPreviewCard({
   return (
     <div className={cn('min-w-0 overflow-hidden rounded-lg border bg-raised', className)}>
       <AppThumbnail app={app} allowLive={allowLive} className="aspect-16/10 w-full rounded-none border-0" />
-      <div className="flex h-10 items-center gap-2 border-t px-2.5">
+      <div className="@container flex h-10 items-center gap-2 border-t px-2.5">
         <span
           title={label}
           className="grid size-5 shrink-0 place-items-center rounded-sm"
@@ -36,7 +36,8 @@ export function AppPreviewCard({
           <AppTypeIcon type={type} framework={framework} size={12} />
         </span>
         <span className="min-w-0 flex-1 truncate font-medium">{nameOf(app)}</span>
-        <span className="shrink-0 text-faint text-xs">
+        {/* Where there is little room, it is the name's. */}
+        <span className="@max-[14rem]:hidden shrink-0 text-faint text-xs">
           <Ago at={updatedAt} />
         </span>
         {children}

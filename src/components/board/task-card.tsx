@@ -11,7 +11,6 @@ import {
   isLeftAlone,
   isPutOff,
   isUndecided,
-  PUT_OFF,
 } from '@/common/tasks/task-vocabulary.pure';
 import { canBeApproved, isBeingPlanned, proposalState } from '@/common/tasks/task-work';
 import { readTime } from '@/common/text/relative-time.pure';
@@ -190,8 +189,8 @@ function Progress({ task }: { task: ProjectTask }) {
   const { state, statusText } = presentTask(task);
   const hasStopped = isLeftAlone(task) || (state === 'stopped' && task.status !== 'failed');
   const asks = state === 'needs_attention' && task.work.questions.length > 0;
-  // What its plan waits for, or that it rests, stands there already.
-  const isSaid = isUndecided(task) || statusText === PUT_OFF;
+  // What its plan waits for stands there already, and so does that it was put off.
+  const isSaid = isUndecided(task) || (isPutOff(task) && !asks);
   if (hasStopped || asks) return isSaid ? null : <Line className="text-warning">{statusText}</Line>;
   const who = task.status === 'working' ? agentLine(task) : null;
   if (who) {

@@ -62,13 +62,14 @@ export function StudioHeader({
   const project = useProjectStore(({ name }) => name);
   return (
     <header className="flex h-12 shrink-0 items-center gap-2 border-b px-4 max-[760px]:h-auto max-[760px]:flex-wrap max-[760px]:py-2">
+      {/* The project's name stands in the bar above, too: it gives way first. */}
       <Link
         href={projectHref(projectId)}
-        className="bm-focus max-w-48 shrink-0 truncate rounded-sm text-muted-foreground hover:text-foreground max-[1000px]:hidden"
+        className="bm-focus max-w-48 shrink-0 truncate rounded-sm text-muted-foreground hover:text-foreground max-[1200px]:hidden"
       >
         {project || 'Project'}
       </Link>
-      <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint max-[1000px]:hidden" />
+      <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint max-[1200px]:hidden" />
       {/* A long name gives way before the app's state does. */}
       <h1 className="flex min-w-40 shrink-[99]">
         <Menu>
