@@ -274,7 +274,7 @@ function DeliverableRow({ artifact, cwd, ...openers }: PartProps & { artifact: C
           {chip}
         </span>
       ))}
-      {card.href ? (
+      {card.href || card.documentId ? (
         <ArtifactActions
           open={open}
           onOpenChange={setOpen}
