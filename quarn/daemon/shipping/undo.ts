@@ -188,12 +188,9 @@ export async function listWaysBack(
  * one would take longer than a list may.
  */
 async function filesAsCommitted(root: string): Promise<string | undefined> {
-  const { ok, stdout } = await git(root, [
-    'status',
-    '--porcelain',
-    '--ignore-submodules=dirty',
-    ...ownFiles(root),
-  ]);
+  // A turn may begin to keep the folder just now: this look must not stand in its way.
+  const status = ['--no-optional-locks', 'status', '--porcelain', '--ignore-submodules=dirty'];
+  const { ok, stdout } = await git(root, [...status, ...ownFiles(root)]);
   return ok && !stdout ? (await git(root, ['log', '-1', '--format=%T'])).stdout.trim() : undefined;
 }
 
