@@ -40,6 +40,16 @@ test('a document keeps what two windows write in it, also while the cloud can’
   await page.keyboard.press('Enter');
   await page.keyboard.type('Soup');
   await page.keyboard.press('Enter');
+  await page.keyboard.type('/image');
+  await page.getByRole('option', { name: /^Image/ }).click();
+  const picture = { name: 'soup.svg', mimeType: 'image/svg+xml', buffer: Buffer.from('<svg/>') };
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    page.getByRole('button', { name: 'Upload image' }).click(),
+  ]);
+  await chooser.setFiles(picture);
+  // One writes on below the picture.
+  await page.locator('.bn-editor:focus').getByRole('img', { name: 'soup.svg' }).waitFor();
   // What is typed on goes into the code.
   await page.keyboard.type('```js 2 ** 3 * x');
   await page.locator('[data-content-type=codeBlock]').getByText('2 ** 3 * x').waitFor();
