@@ -6,6 +6,7 @@ import {
   PROTECTED_TABLES,
 } from '@/common/apps/project-database.pure';
 import type { TableColumn, TableSummary } from '@/common/records/database';
+import { yearFirst } from '@/common/text/year-first.pure';
 import { inWords, textForm } from '@/src/components/records/cell-format.pure';
 
 /** What the pages know about a project's tables: their columns, and what is sent to change them. */
@@ -62,11 +63,20 @@ export const typedValues = (columns: readonly TableColumn[], row: TableRow | nul
   Object.fromEntries(columns.map(({ column_name: name }) => [name, textForm(row?.[name])]));
 
 /** What is sent of a form: of a new row all that was filled in, of another what differs now. */
-export function typedChanges(values: TypedValues, row: TableRow | null): Record<string, string> {
-  const changed = Object.entries(values).filter(
-    ([name, value = '']) => value !== (row ? textForm(row[name]) : ''),
-  );
-  return Object.fromEntries(changed) as Record<string, string>;
+export function typedChanges(
+  columns: readonly TableColumn[],
+  values: TypedValues,
+  row: TableRow | null,
+): Record<string, string> {
+  const holdsTimes = columns.filter(({ data_type }) => IS_TIME.test(data_type ?? ''));
+  const changed = Object.entries(values)
+    .filter(([name, value = '']) => value !== (row ? textForm(row[name]) : ''))
+    .map(([name, value = '']) => {
+      const isTime = holdsTimes.some(({ column_name }) => column_name === name);
+      // The database would take the first of February for the second of January.
+      return [name, isTime ? yearFirst(value.trim()) : value];
+    });
+  return Object.fromEntries(changed);
 }
 
 const TYPE_LABELS: Record<ColumnType, string> = {

@@ -42,7 +42,7 @@ export function RowEditorDialog({
   const id = existing ? rowIdOf(existing) : undefined;
   const isLost = existing !== null && id === undefined;
   const save = async () => {
-    const body = { data: typedChanges(values, existing) };
+    const body = { data: typedChanges(shown, values, existing) };
     const add = () =>
       call({
         path: to('/projects/:projectId/db/tables/:table/record', { projectId, table }),
