@@ -9,6 +9,7 @@ import {
   type ReactNode,
   useCallback,
   useContext,
+  useEffect,
   useId,
   useLayoutEffect,
   useMemo,
@@ -29,6 +30,7 @@ export interface GridColumn {
 }
 
 const ROW_HEIGHT = 33;
+const HEADER_HEIGHT = 36;
 /** Rows that are drawn, and read, together. */
 export const BLOCK = 50;
 const BLOCK_HEIGHT = BLOCK * ROW_HEIGHT;
@@ -51,12 +53,15 @@ export function DataGrid({
   label,
   columns,
   total,
+  added = 0,
   block,
   className,
 }: {
   label: string;
   columns: readonly GridColumn[];
   total: number;
+  /** How many rows were added from here. Each comes into view. */
+  added?: number;
   /** Draws the rows from this one on, as many as a block has. */
   block: (from: number) => ReactNode;
   className?: string;
@@ -96,10 +101,17 @@ export function DataGrid({
     setCurrent(next);
     if (!box) return;
     const top = next * ROW_HEIGHT;
-    const room = box.clientHeight - 2 * ROW_HEIGHT;
+    const room = box.clientHeight - HEADER_HEIGHT - ROW_HEIGHT;
     if (top < box.scrollTop) box.scrollTop = top;
     else if (top > box.scrollTop + room) box.scrollTop = top - room;
   };
+  const known = useRef({ total, added });
+  useEffect(() => {
+    if (total === known.current.total) return;
+    const isSorted = columns.some(({ sorted = 'none' }) => sorted !== 'none');
+    if (added !== known.current.added && !isSorted) goTo(total - 1);
+    known.current = { total, added };
+  });
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget || total === 0) return;
     const page = Math.max(1, Math.floor(event.currentTarget.clientHeight / ROW_HEIGHT) - 2);
@@ -139,7 +151,11 @@ export function DataGrid({
       )}
     >
       <div className="w-max min-w-full">
-        <div role="row" className="sticky top-0 z-10 flex h-9 border-b bg-surface">
+        <div
+          role="row"
+          style={{ height: HEADER_HEIGHT }}
+          className="sticky top-0 z-10 flex border-b bg-surface"
+        >
           {columns.map((column, at) => (
             <Header
               key={column.key}
