@@ -3,6 +3,7 @@
 'use client';
 
 import {
+  type ClipboardEvent,
   createContext,
   type KeyboardEvent,
   type PointerEvent,
@@ -145,6 +146,7 @@ export function DataGrid({
       tabIndex={0}
       onScroll={look}
       onKeyDown={onKeyDown}
+      onCopy={copyCells}
       className={cn(
         'group/grid min-h-0 overflow-auto rounded-lg border bg-surface text-sm outline-none focus-visible:border-primary focus-visible:ring-3 focus-visible:ring-primary/20',
         className,
@@ -177,6 +179,24 @@ export function DataGrid({
       </div>
     </div>
   );
+}
+
+/** Cells are copied as from any table, so that a spreadsheet takes them as such. Of several rows all cells count. */
+function copyCells(event: ClipboardEvent<HTMLElement>) {
+  const selection = getSelection();
+  if (!selection?.rangeCount) return;
+  const range = selection.getRangeAt(0);
+  const isChosen = (part: Element) => range.intersectsNode(part);
+  const rows = [...event.currentTarget.querySelectorAll('[role=row]')].filter(isChosen);
+  const cells = rows.map((row) =>
+    [...row.querySelectorAll('[role=columnheader], [role=gridcell]')].filter(
+      (cell) => rows.length > 1 || isChosen(cell),
+    ),
+  );
+  if (cells.flat().length < 2) return;
+  const lines = cells.map((row) => row.map((cell) => cell.textContent.replace(/\s+/g, ' ')).join('\t'));
+  event.clipboardData.setData('text/plain', lines.join('\n'));
+  event.preventDefault();
 }
 
 function Header({
