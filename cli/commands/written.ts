@@ -1,12 +1,13 @@
 import { answerBy, type Desk } from '@/cli/command';
 import { to } from '@/common/daemon/routes';
 import { id, record, textOr } from '@/common/records/schema';
+import { WRITTEN_DOCUMENT } from '@/common/steps/run-records';
 
 const Titled = record({ id: id(), title: textOr('') });
 
 const TOLD = {
   decision: { refType: 'agent_created_decision', words: 'Recorded a decision' },
-  document: { refType: 'agent_created_document', words: 'Wrote a document' },
+  document: { refType: WRITTEN_DOCUMENT, words: 'Wrote a document' },
   revision: { refType: 'docs', words: 'Updated document' },
   workItem: { refType: 'agent_created_work_item', words: 'Filed a card' },
 };

@@ -113,11 +113,16 @@ export const ComposioTool = record(
   {
     /** The app's name comes first: "GMAIL_SEND_EMAIL". */
     slug: id(),
+    /** Told where actions of several apps are found together. */
+    toolkit: optionalText(),
     description: optionalText(),
     parameters: parameters(),
   },
   { slug: 'name', parameters: 'input_parameters' },
 );
+
+/** What is found in all apps at once. */
+export const FoundActions = record({ tools: listOf(ComposioTool) });
 
 /** Of which app an action is, and in which versions. */
 export const ActionVersions = record({ toolkit: toolkitSlug(), availableVersions: texts() });

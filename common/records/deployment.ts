@@ -81,7 +81,7 @@ const BuildLogLine = record({
 export const AppLog = record({ entries: listIn(BuildLogLine) });
 
 /** Where an app is published. */
-export const AppAddresses = record({ hostname: text(), production_url: text() });
+export const AppAddresses = record({ hostname: text(), preview_url: text(), production_url: text() });
 
 /** The name that an app was given under Brimlet's domain. */
 export const GivenAddress = record({ hostname: text(), full_hostname: text() });

@@ -37,6 +37,9 @@ type RunRefType =
   | 'verify'
   | (string & {});
 
+/** Where a document comes from that an agent wrote: it has a page of its own, and no file stands for it. */
+export const WRITTEN_DOCUMENT = 'agent_created_document';
+
 /** In place of an agent, for what the owner did by hand while no agent was at work. */
 export const BY_OWNER = 'owner';
 

@@ -131,6 +131,11 @@ test('a version is published for trying out, then for everybody, and keeps its a
   await ready(live.id);
   const name = `POST /quarn/projects/${project}/web-apps/${web.id}/deployments/publish`;
   await computer(name, { environment: 'production', hostname: 'hello', exactHostname: true });
+  const named = await computer(`GET /quarn/projects/${project}/web-apps/${web.id}/web-info`);
+  expect(named).toMatchObject({
+    hostname: 'hello',
+    production_url: `http://hello.${new URL(cloud.url).host}`,
+  });
   expect(await computer(`GET /quarn/projects/${project}/versions?webAppId=${web.id}`)).toMatchObject([
     { deployed: true },
   ]);

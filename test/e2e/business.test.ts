@@ -112,6 +112,16 @@ test('an owner sets the business up, sells something and settles what is open', 
   expect(await records('business-config')).toMatchObject({ has_bookings: true, timezone: 'Europe/Riga' });
 
   await tab('Sales');
+  // What was begun is there again, with the customer who was half entered on the way.
+  await press('Add deal');
+  await page.getByRole('combobox', { name: 'Customer' }).click();
+  await page.getByRole('option', { name: '+ New customer…' }).click();
+  await page.keyboard.type('Mia Berger');
+  await page.keyboard.press('Escape');
+  await press('Add deal');
+  const customer = page.getByRole('group', { name: 'New customer' });
+  await expect.poll(() => customer.getByLabel('Name').inputValue()).toBe('Mia Berger');
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).last().click();
   await press('Win');
   await row('cups for a café').getByText('won').waitFor();
   await tab('Support');

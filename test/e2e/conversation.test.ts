@@ -178,7 +178,11 @@ test('a plan is filed in a channel, approved with one press, stopped, resumed an
   ];
   agents.turn('claude', [say('I bake a page.'), hang()], { when: 'Build the page' });
   agents.turn('claude', builds, { when: 'Build the page' });
-  agents.turn('claude', [run('brimlet task done "A cake was bought."')], { when: 'Try the page' });
+  const tries = [
+    run('brimlet doc create "How to order" --markdown "Press the cake."'),
+    run('brimlet task done "A cake was bought."'),
+  ];
+  agents.turn('claude', tries, { when: 'Try the page' });
 
   const app = await launchApp({ path: [agents.bin] });
   const { page } = app;
@@ -217,6 +221,20 @@ test('a plan is filed in a channel, approved with one press, stopped, resumed an
   await news.getByText('Brimlet', { exact: true }).waitFor();
   await page.getByRole('button', { name: 'Accept' }).click();
   await state.getByText('Completed').waitFor();
+
+  // A text is as much of a result as a file is, and is read where documents are.
+  await page.getByRole('tab', { name: 'Delivered' }).click();
+  const delivered = page.getByRole('tabpanel', { name: 'Delivered' });
+  await delivered.getByRole('button', { name: 'index.html' }).waitFor();
+  await delivered.getByRole('button', { name: 'How to order' }).click();
+  const text = page.getByRole('textbox', { name: 'Text' });
+  await text.getByText('Press the cake.').waitFor();
+  await page.getByRole('link', { name: 'Home', exact: true }).click();
+  await page.getByRole('button', { name: 'Online shop 2 items' }).click();
+  await page.getByRole('button', { name: 'Open How to order' }).click();
+  await text.getByText('Press the cake.').waitFor();
+  await app.back();
+  await app.back();
 
   // What the cloud refuses goes back to its writer, with the reason.
   const error = { code: 'bad_request', message: 'This message is too long. Shorten it.' };

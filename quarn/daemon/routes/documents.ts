@@ -1,4 +1,6 @@
 import { anyText } from '@/common/daemon/json.pure';
+import type { DocumentRow } from '@/common/records/project-memory';
+import { WRITTEN_DOCUMENT } from '@/common/steps/run-records';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import {
   createDocument,
@@ -29,6 +31,14 @@ function seenBy({ run }: Call): Map<string, string> {
   const documents = (active && seen.get(active)) ?? new Map<string, string>();
   if (active) seen.set(active, documents);
   return documents;
+}
+
+/** What an agent writes is a result of its work, which its task hands over. The document stands in any case. */
+async function handOver({ run }: Call, { id, title }: DocumentRow): Promise<void> {
+  const sink = run && getActiveRun(run.id)?.sink;
+  const data = { documentId: id };
+  const artifact = { kind: 'document', location: 'cloud', title, refType: WRITTEN_DOCUMENT, data } as const;
+  await sink?.createArtifact(artifact).catch(() => {});
 }
 
 /** The pages written about a project. Their markdown copies lie in the project's own folder, never in an app's. */
@@ -66,6 +76,7 @@ async function create(call: Call<'POST /projects/:projectId/documents'>): Promis
   const document = { ...documentFields(fields), projectId, title, workItemId, cwd };
   const created = await createDocument(call.upstream, document);
   seenBy(call).set(created.id, created.updatedAt);
+  await handOver(call, created);
   sendData(response, created, 201);
 }
 
@@ -109,6 +120,7 @@ async function change(call: Call<'PATCH /projects/:projectId/documents/:document
     const changed = await updateDocument(call.upstream, id, changes, basedOn);
     if (!changed) throw noDocument(id);
     if (rewrites || known.get(id) === document.updatedAt) known.set(id, changed.updatedAt);
+    if (rewrites) await handOver(call, changed);
     sendData(response, changed);
   } catch (error) {
     if (!(error instanceof DocumentMovedOn)) throw error;

@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
 import type { Change } from '@/common/daemon/kinds';
-import type { RunArtifactKind, RunStepStatus } from '@/common/steps/run-records';
+import { type RunArtifactKind, type RunStepStatus, WRITTEN_DOCUMENT } from '@/common/steps/run-records';
 import { type Handed, idOf, writeToCloud } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
@@ -75,8 +75,8 @@ export function makeAiAgentTaskSink(
     },
 
     async createArtifact({ kind, location, title, localPath, url, description, refType }) {
-      // There is no such file: the step of the same name tells what changed.
-      if (refType === 'change_summary') return;
+      // There is no such file: a step tells what changed, or leads to what was written.
+      if (refType === 'change_summary' || refType === WRITTEN_DOCUMENT) return;
       grantArtifactRead(localPath);
       const path = usableArtifactPath(localPath);
       const name = redact(title);

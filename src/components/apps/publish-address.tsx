@@ -6,10 +6,11 @@ import { isFailedStatus, isReadyStatus } from '@/common/apps/deploy-status.pure'
 import type { ShipEnvironment } from '@/common/apps/ship-status';
 import { to } from '@/common/daemon/routes';
 import { AppAddresses, GivenAddress } from '@/common/records/deployment';
-import { Button, Input, SegmentedChoice, StatusPill, useBusy } from '@/src/components/kit';
+import { Button, CopyButton, Input, SegmentedChoice, StatusPill, useBusy } from '@/src/components/kit';
 import { useDeployments } from '@/src/quarn-client/use-publishing';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { NoticeLine, refusalNotice, useNotice } from './notice-line';
+import { AddressLink } from './ship-ladder';
 
 const ENVIRONMENTS = [
   { value: 'preview', label: 'Preview' },
@@ -27,6 +28,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
   const [typed, setTyped] = useState<string | null>(null);
   const [notice, setNotice] = useNotice('Publishing');
   const hostname = typed ?? (environment === 'production' ? info.data?.hostname : '') ?? '';
+  const address = environment === 'production' ? info.data?.production_url : info.data?.preview_url;
   const own = data?.deployments.filter((row) => row.environment === environment) ?? [];
   const online = own.find(({ status }) => isReadyStatus(status));
   const isOnline = !data || online !== undefined;
@@ -93,6 +95,12 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
           Publish
         </Button>
       </form>
+      {address ? (
+        <p className="mt-2 flex items-center gap-1">
+          <AddressLink url={address} />
+          <CopyButton iconOnly label="Copy address" text={address} />
+        </p>
+      ) : null}
       <NoticeLine notice={notice} />
     </section>
   );

@@ -77,7 +77,7 @@ const MARKETING: Record<string, FieldsAlone> = {
       { key: 'code', placeholder: 'WELCOME10' },
       { key: 'type', type: 'select', options: words('percentage', 'fixed_amount', 'free_shipping') },
       { key: 'value', type: 'number', hint: 'Percent, or an amount in cents' },
-      { key: 'currency', placeholder: 'usd' },
+      { key: 'currency', type: 'currency', placeholder: 'usd' },
       active,
       { key: 'ends_at', label: 'Ends', type: 'datetime' },
     ],

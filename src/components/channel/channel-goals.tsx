@@ -3,7 +3,7 @@
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import type { Goal } from '@/common/records/goal';
-import { channelTaskHref } from '@/src/components/common/page-links.pure';
+import { channelTaskHref, entityHref } from '@/src/components/common/page-links.pure';
 import { GoalCard } from '@/src/components/tasks/goals/goal-card';
 import { ProgressRing } from '@/src/components/tasks/goals/goal-line';
 import { goalSentence, goalsOfChannel } from '@/src/components/tasks/goals/goal-sentences.pure';
@@ -60,6 +60,7 @@ export function ChannelGoals({
           goal={goal}
           cwd={cwd}
           onStartPart={onAsk && ((part) => onAsk(`Go on with “${goal.title}”: start the part “${part}”.`))}
+          onOpenEntity={(type, id) => router.push(entityHref(projectId, type, id))}
           onOpenTask={(taskId) => router.push(channelTaskHref(projectId, channelId, taskId))}
         />
       ))}

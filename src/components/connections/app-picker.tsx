@@ -4,7 +4,7 @@ import { Check } from 'lucide-react';
 import { useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { to } from '@/common/daemon/routes';
-import { Toolkit } from '@/common/records/connection';
+import { FoundActions, Toolkit } from '@/common/records/connection';
 import { listOf } from '@/common/records/schema';
 import { searchText } from '@/common/text/search-text.pure';
 import { cn, ErrorNote, SearchField, Skeleton, Spinner } from '@/src/components/kit';
@@ -43,9 +43,17 @@ export function AppPicker({
   const { toolkits, find, loading, error, reload } = useToolkits(projectId);
   const [search, setSearch] = useState('');
   const wanted = searchText(search.trim());
-  const shown = toolkits
+  const isCalled = ({ slug, name }: Toolkit) => searchText(`${name} ${slug}`).includes(wanted);
+  const named = toolkits.map(({ slug }) => find(slug)).filter(isCalled);
+  // Whoever looks for “email” means an app that sends some, whatever it is called.
+  const isUncalled = wanted !== '' && toolkits.length > 0 && named.length === 0;
+  const actions = useQuarnFetch(isUncalled && to('/projects/:projectId/integrations/search', { projectId }), {
+    reads: FoundActions,
+    query: { q: search.trim() },
+  });
+  const able = new Set(actions.data?.tools.map(({ toolkit }) => toolkit?.toLowerCase()));
+  const shown = (isUncalled ? toolkits.filter(({ slug }) => able.has(slug.toLowerCase())) : named)
     .map(({ slug }) => find(slug))
-    .filter(({ slug, name }) => searchText(`${name} ${slug}`).includes(wanted))
     .sort((a, b) => a.name.localeCompare(b.name));
 
   if (error && toolkits.length === 0)
@@ -86,7 +94,7 @@ export function AppPicker({
           </li>
         ))}
       </ul>
-      {!loading && shown.length === 0 ? (
+      {!loading && !actions.loading && shown.length === 0 ? (
         <p className="text-muted-foreground text-sm">
           {wanted ? `No app is called “${search.trim()}”.` : 'No apps can be connected here yet.'}
         </p>

@@ -1,5 +1,6 @@
 import { parseExactly } from '@/common/daemon/json.pure';
 import type { ComposioTool, ToolkitParameter } from '@/common/records/connection';
+import { toNumberText } from '@/common/text/number-text.pure';
 
 /** What an action is called without its app's name in front: "GOOGLE_SHEETS_ADD_ROW" is "Add Row". */
 export function formatComposioActionName(action: string, toolkit: string): string {
@@ -36,7 +37,7 @@ export function argumentsOf(
 function argumentOf({ type, default: initial }: ToolkitParameter, text: string): unknown {
   if (type === 'number' || type === 'integer') {
     if (!text.trim()) return initial;
-    const number = Number(text);
+    const number = Number(toNumberText(text) ?? text);
     // The app says better than a null what it wants, and an id too long for a number is another one when it is rounded.
     return Number.isNaN(number) || Math.abs(number) > Number.MAX_SAFE_INTEGER ? text : number;
   }

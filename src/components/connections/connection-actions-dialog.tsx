@@ -337,8 +337,7 @@ function ParameterField({
         ) : (
           <Input
             {...control}
-            type={type === 'number' || type === 'integer' ? 'number' : 'text'}
-            step={type === 'number' ? 'any' : undefined}
+            inputMode={type === 'number' || type === 'integer' ? 'decimal' : undefined}
             placeholder={placeholder}
             value={value}
             onChange={(event) => onChange(event.target.value)}

@@ -12,7 +12,7 @@ import { Button, ConfirmDialog, EmptyState, ErrorNote, PageHeading, Skeleton } f
 import { useProjectStore } from '@/src/stores/project';
 import { CARD_GRID } from './account-card';
 import { ConnectAppDialog } from './connect-app-dialog';
-import { accountsRefreshMs } from './connections.pure';
+import { accountsRefreshMs, accountsToShow, isWaiting, waitingIn } from './connections.pure';
 import { CredentialCard } from './credential-card';
 
 /** The accounts at other companies that the open project works with. */
@@ -36,9 +36,13 @@ function Connections({ projectId }: { projectId: string }) {
       Connect an app
     </Button>
   );
-  const remove = async ({ id }: ConnectedAccount) => {
+  const remove = async ({ id, toolkit }: ConnectedAccount) => {
+    const left = data?.filter((account) => account.id !== id) ?? [];
+    const isLast = left.every((account) => account.toolkit !== toolkit || isWaiting(account.status));
     try {
-      await deleteComposioConnectedAccount({ connectionId: id });
+      // What stood behind its card would take its place.
+      for (const connectionId of [id, ...(isLast ? waitingIn(toolkit, left) : [])])
+        await deleteComposioConnectedAccount({ connectionId });
     } catch (failure) {
       return messageOf(failure) || 'Could not remove this connection.';
     }
@@ -70,7 +74,7 @@ function Connections({ projectId }: { projectId: string }) {
             </div>
           ) : data?.length ? (
             <div className={CARD_GRID}>
-              {data.map((account) => (
+              {accountsToShow(data).map((account) => (
                 <CredentialCard
                   key={account.id}
                   projectId={projectId}
@@ -91,7 +95,7 @@ function Connections({ projectId }: { projectId: string }) {
         <ConnectAppDialog
           projectId={projectId}
           {...connecting}
-          connected={data?.filter(({ status }) => status === 'ACTIVE').map(({ toolkit }) => toolkit)}
+          accounts={data ?? undefined}
           onClose={() => {
             setConnecting(null);
             reload();

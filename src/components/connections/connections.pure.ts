@@ -15,6 +15,23 @@ export const isWaiting = (status: string | null | undefined) =>
 export const accountsRefreshMs = (accounts: readonly { status?: string | null }[] | null) =>
   accounts?.some(({ status }) => isWaiting(status)) ? 4_000 : undefined;
 
+type Account = Pick<ConnectedAccount, 'id' | 'toolkit' | 'status'>;
+
+/** Sign-ins to an app that were begun and not answered. They are over once another one was. */
+export const waitingIn = (toolkit: string, accounts: readonly Account[]): string[] => {
+  const slug = word(authConfigKey(toolkit));
+  return accounts.flatMap(({ id, ...one }) =>
+    word(one.toolkit) === slug && isWaiting(one.status) ? id : [],
+  );
+};
+
+/** Those to show: an unanswered sign-in only where its app has nothing else, and then the newest. */
+export const accountsToShow = <T extends Account>(accounts: readonly T[]): T[] =>
+  accounts.filter((account) => {
+    const own = accounts.filter(({ toolkit }) => toolkit === account.toolkit);
+    return !isWaiting(account.status) || account === (own.find(({ status }) => !isWaiting(status)) ?? own[0]);
+  });
+
 /** "EXPIRED" as a person would write it. */
 export function connectionStatusWord(status: string | null | undefined): string {
   const text = word(status).replace(/[_-]+/g, ' ');
@@ -37,10 +54,7 @@ export function connectedApps(connections: readonly Connection[]): { slug: strin
 }
 
 /** The accounts in one app, and why nothing can be done there now; null while something can. */
-export function accountsIn(
-  toolkit: string,
-  all: readonly Pick<ConnectedAccount, 'id' | 'toolkit' | 'status'>[],
-) {
+export function accountsIn(toolkit: string, all: readonly Account[]) {
   const slug = word(authConfigKey(toolkit));
   const accounts = all.filter((account) => word(account.toolkit) === slug);
   const has = (fits: (status: string) => boolean) => accounts.some(({ status }) => fits(status));

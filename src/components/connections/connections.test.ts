@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { argumentsOf, formatComposioActionName, parameterLine } from './composio-action.pure';
-import { accountsIn, connectedApps } from './connections.pure';
+import { accountsIn, accountsToShow, connectedApps, waitingIn } from './connections.pure';
 import { followSignIn } from './follow-sign-in';
 
 const cloud = vi.hoisted(() => ({
@@ -30,6 +30,7 @@ test('sends what was filled in, each value as what it is', () => {
   const properties = {
     count: { type: 'integer', default: 10 },
     max: { type: 'number' },
+    weight: { type: 'number' },
     page: { type: 'integer' },
     html: { type: 'boolean' },
     quiet: { type: 'boolean' },
@@ -39,11 +40,20 @@ test('sends what was filled in, each value as what it is', () => {
     text: { type: 'string' },
     note: {},
   };
-  const form = { page: '2', html: 'true', filter: '{broken', ids: `[1, ${LONG}]`, account: LONG, note: '' };
+  const form = {
+    page: '2',
+    weight: '12,5',
+    html: 'true',
+    filter: '{broken',
+    ids: `[1, ${LONG}]`,
+    account: LONG,
+    note: '',
+  };
   const required = ['count', 'max', 'quiet', 'text'];
   expect(argumentsOf({ properties, required }, form)).toEqual({
     count: 10,
     page: 2,
+    weight: 12.5,
     html: true,
     quiet: false,
     filter: '{broken',
@@ -52,6 +62,20 @@ test('sends what was filled in, each value as what it is', () => {
     account: LONG,
     text: '',
   });
+});
+
+test('a sign-in that nobody answered stands behind the account that its app has', () => {
+  const account = (id: string, toolkit: string, status: string) => ({ id, toolkit, status });
+  const all = [
+    account('begun', 'notion', 'INITIATED'),
+    account('old', 'notion', 'EXPIRED'),
+    account('second', 'gmail', 'INITIATED'),
+    account('first', 'gmail', 'INITIATED'),
+    account('mine', 'slack', 'ACTIVE'),
+    account('ours', 'slack', 'ACTIVE'),
+  ];
+  expect(accountsToShow(all).map(({ id }) => id)).toEqual(['old', 'second', 'mine', 'ours']);
+  expect(waitingIn('NOTION', all)).toEqual(['begun']);
 });
 
 test('lists each app that can be used once, by the name people know', () => {

@@ -74,7 +74,8 @@ export function hudSummary(sessions: ConsoleSession[], waiting: number, apps = 0
   if (first) {
     return { kind: 'many', label: `${sessions.length} agents working`, attention: waiting, sessions };
   }
-  if (waiting > 0) return { kind: 'attention', label: attentionTitle(waiting), attention: waiting };
+  // How much it is stands beside it.
+  if (waiting > 0) return { kind: 'attention', label: 'Waiting for you', attention: waiting };
   const label = apps > 0 ? `${plural(apps, 'app')} running` : 'Nothing running';
   return { kind: 'idle', label, attention: 0 };
 }

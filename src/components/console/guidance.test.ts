@@ -45,7 +45,7 @@ test('the strip tells runs, then what waits, then what goes on in the background
   expect(said({})).toEqual(['idle', 'Nothing running', 0]);
   expect(said({ apps: [{ server: { port: 1 } }] as never })).toEqual(['idle', '1 app running', 0]);
   expect(said({ unattached: [run('1')], asks: [ask] })).toEqual(['one', 'Task 1', 1]);
-  expect(said({ asks: [ask] })).toEqual(['attention', '1 thing needs you', 1]);
+  expect(said({ asks: [ask] })).toEqual(['attention', 'Waiting for you', 1]);
   expect(said({ activities: [deploy] })).toEqual(['many', 'Deploying', 0]);
   expect(said({}, { error: true, loading: false })).toEqual(['attention', 'Your team can’t be reached', 1]);
   expect(hudSummary([run('1'), run('2')], 0).label).toBe('2 agents working');

@@ -2,6 +2,7 @@
 
 import { Square } from 'lucide-react';
 import Link from 'next/link';
+import { useRouter } from 'next/navigation';
 import { useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import type { ConsoleApp, ConsoleAsk } from '@/common/daemon/console';
@@ -11,6 +12,7 @@ import { ConversationArtifact, ConversationStep } from '@/common/records/convers
 import { listOf } from '@/common/records/schema';
 import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
+import { entityHref } from '@/src/components/common/page-links.pure';
 import { brimletAreaOf } from '@/src/components/conversation/steps/brimlet-steps.pure';
 import { stepFilePaths } from '@/src/components/conversation/steps/step-files.pure';
 import { readStep } from '@/src/components/conversation/steps/step-reading.pure';
@@ -63,6 +65,7 @@ export function WatchedAgentPanel({
   const { traceRunId, taskTitle, startedAt } = run;
   const { steps, artifacts } = useAttempt(traceRunId);
   const talk = talkHref(projectId, run);
+  const router = useRouter();
   const panel = useRef<HTMLElement>(null);
   // Whoever opened it to answer can begin to.
   useEffect(() => {
@@ -127,7 +130,11 @@ export function WatchedAgentPanel({
               </Button>
             ) : null}
           </section>
-          <SubtaskArtifacts artifacts={artifacts} heading="Produced in this session" />
+          <SubtaskArtifacts
+            artifacts={artifacts}
+            heading="Produced in this session"
+            onOpenEntity={(type, id) => router.push(entityHref(projectId, type, id))}
+          />
         </div>
       </div>
       <footer className="flex shrink-0 flex-wrap gap-2 border-t px-4 py-3">

@@ -32,17 +32,21 @@ export async function revealArtifact({ href, local }: Place, cwd?: string | null
   if (path) await tellFailure(desktopApi()?.collabOpenInFinder(path));
 }
 
-export type ArtifactOpeners = Pick<Openers, 'onOpenTab' | 'onOpenPage' | 'onOpenArtifactSet'>;
+export type ArtifactOpeners = Pick<
+  Openers,
+  'onOpenTab' | 'onOpenPage' | 'onOpenArtifactSet' | 'onOpenEntity'
+>;
 
 /** What shows a thing inside Brimlet, and where. A tab that the panel beside the conversation doesn't have is no place. */
 export function placeOfArtifact(
-  card: Pick<Deliverable, 'kind' | 'href' | 'title'>,
+  card: Pick<Deliverable, 'kind' | 'href' | 'title' | 'documentId'>,
   hasAppTab: boolean,
 ): {
   viewer: ArtifactViewer;
   place: OpeningPlace;
 } {
   const { kind, href } = card;
+  if (card.documentId) return { viewer: 'text', place: { where: 'tab', tab: 'docs' } };
   const told = artifactViewer(kind, href);
   // Its name says more: what a Word document or a presentation says can be read here.
   const shown = previewKindOf({ name: fileNameFor(card) });
@@ -59,8 +63,9 @@ export function placeOfArtifact(
 /** The tab of reports shows an app's own; what else is called a report, such as a PDF, is looked at by itself. */
 const isReport = (href: string | null | undefined) => /[\\/]reports[\\/][^\\/]+\.json$/.test(href ?? '');
 
-/** Files are shown in the folder that was pressed, or in the one in which a file lies. */
-function tabAt(tab: string, { kind, href, local }: Deliverable, cwd?: string | null): string {
+/** A document is shown itself, files in the folder that was pressed or in the one in which a file lies. */
+function tabAt(tab: string, { kind, href, local, documentId }: Deliverable, cwd?: string | null): string {
+  if (documentId) return `${tab}/${documentId}`;
   if (tab !== 'files' || !local || !href) return tab;
   const folder = localArtifactPath(isFolderKind(kind) ? href : parentPathOf(href), cwd);
   const nameOf = (path: string) => toSlashes(path).replace(/\/+$/, '');
@@ -79,9 +84,10 @@ export function openArtifactRow(
     onDialog: (deliverable: Deliverable) => void;
   },
 ): void {
-  const { id, cwd, onOpenTab, onOpenPage, onOpenArtifactSet, onDialog } = handlers;
-  const { href, local, title } = deliverable;
-  if (place.where === 'tab' && onOpenTab) onOpenTab(tabAt(place.tab, deliverable, cwd));
+  const { id, cwd, onOpenTab, onOpenPage, onOpenArtifactSet, onOpenEntity, onDialog } = handlers;
+  const { href, local, title, documentId } = deliverable;
+  if (documentId && onOpenEntity) onOpenEntity('docs', documentId);
+  else if (place.where === 'tab' && onOpenTab) onOpenTab(tabAt(place.tab, deliverable, cwd));
   else if (onOpenPage && viewer === 'page' && local && href) onOpenPage(href, title);
   else if (onOpenArtifactSet && local && href && viewerRenders(viewer)) {
     onOpenArtifactSet(id, title, [{ id, title, path: href }]);

@@ -22,6 +22,8 @@ export interface Deliverable {
   path: string | null;
   mime_type?: string | null;
   action: 'open' | 'download' | null;
+  /** It is a document of the project, which has a page of its own. */
+  documentId?: string | null;
   created_at: string;
   /** What it says itself, for the dialog that shows it. */
   summary?: string;
@@ -34,6 +36,7 @@ const ResultFacts = record({
   href: text(),
   localPath: text(),
   path: text(),
+  documentId: text(),
   summary: text(),
   description: text(),
   whatChanged: text(),
@@ -97,6 +100,7 @@ export function toDeliverable(row: ConversationArtifact): Deliverable {
     path: local,
     mime_type: row.mime_type,
     action: remote ? 'open' : local ? 'download' : null,
+    documentId: facts.documentId,
     created_at: row.created_at ?? '',
     ...(words && { summary: words }),
   };
@@ -172,8 +176,8 @@ export const isResult = ({ ref_type }: ConversationArtifact) => ref_type !== 'ch
 export function dedupeArtifacts<R extends ConversationArtifact>(rows: readonly R[]): R[] {
   const newest = new Map<string, R>();
   for (const row of rows) {
-    const { localPath, path, cloudUrl, url, href } = factsOf(row);
-    const place = firstText(localPath, path, cloudUrl, url, href);
+    const { localPath, path, cloudUrl, url, href, documentId } = factsOf(row);
+    const place = firstText(localPath, path, cloudUrl, url, href, documentId);
     const key = place ?? (row.title?.trim().toLowerCase() || row.id);
     const held = newest.get(key);
     if (!held || (row.created_at ?? '') > (held.created_at ?? '')) newest.set(key, row);

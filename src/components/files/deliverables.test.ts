@@ -59,8 +59,10 @@ it('keeps the newest of what was recorded twice, and puts the app before its che
     row({ id: 'b' }),
     row({ id: 'new', data: { path: 'a' }, created_at: '2026-01-02' }),
     row({ id: 'c' }),
+    row({ id: 'draft', title: 'Draft', data: { documentId: 'd' }, created_at: '2026-01-01' }),
+    row({ id: 'renamed', title: 'Invitation', data: { documentId: 'd' }, created_at: '2026-01-02' }),
   ];
-  expect(dedupeArtifacts(rows).map(({ id }) => id)).toEqual(['b', 'new', 'c']);
+  expect(dedupeArtifacts(rows).map(({ id }) => id)).toEqual(['b', 'new', 'c', 'renamed']);
   const kinds = ['poem', 'checks', 'web_app'].map((kind) => toDeliverable(row({ kind })));
   expect(orderDeliverables(kinds).map(({ kind }) => kind)).toEqual(['web_app', 'checks', 'poem']);
 });

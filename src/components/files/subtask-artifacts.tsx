@@ -1,6 +1,15 @@
 'use client';
 
-import { ExternalLink, File, FileDiff, Globe, type LucideIcon, Rocket, ShieldCheck } from 'lucide-react';
+import {
+  ExternalLink,
+  File,
+  FileDiff,
+  Globe,
+  type LucideIcon,
+  Rocket,
+  ScrollText,
+  ShieldCheck,
+} from 'lucide-react';
 import type { ReactNode } from 'react';
 import { fileNameOf, localArtifactPath, parentPathOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
@@ -142,17 +151,18 @@ const KIND_ICONS: Readonly<Record<string, [icon: LucideIcon, colour: string]>> =
   change_summary: [FileDiff, 'text-link'],
   changes: [FileDiff, 'text-link'],
   deployment: [Rocket, 'text-link'],
+  docs: [ScrollText, 'text-faint'],
   link: [Globe, 'text-link'],
 };
 
 /** Files and folders look as they do everywhere; other results have a mark for their kind. */
 export const deliverableIcon = (card: Deliverable): ReactNode =>
-  isFileBackedKind(card.kind) && !isSite(card)
+  isFileBackedKind(card.kind) && !isSite(card) && !card.documentId
     ? getFileIcon(fileNameFor(card), isFolderKind(card.kind))
     : artifactKindIcon(card);
 
 function artifactKindIcon(card: Deliverable): ReactNode {
-  const kind = card.kind.trim().toLowerCase();
+  const kind = card.documentId ? 'docs' : card.kind.trim().toLowerCase();
   const key = isSite(card) && !Object.hasOwn(KIND_ICONS, kind) ? 'link' : kind;
   const [Icon, colour] = (Object.hasOwn(KIND_ICONS, key) && KIND_ICONS[key]) || [File, 'text-faint'];
   return <Icon aria-hidden="true" className={cn('size-4 shrink-0', colour)} />;

@@ -72,7 +72,10 @@ export function useArtifactChoice({
     if (onPreview) onPreview();
     else setChosen(artifact);
   };
-  return { choose: setChosen, open, dialogs };
+  // A document has one place.
+  const choose = (artifact: ConversationArtifact) =>
+    toDeliverable(artifact).documentId ? open(artifact) : setChosen(artifact);
+  return { choose, open, dialogs };
 }
 
 /** The choices that one artifact has on this screen. */
@@ -98,7 +101,7 @@ export function openingOf(
     // A page of the cloud has no folder to run in; a dialog shows how it looks.
     (viewer === 'page' && !local && href !== null) ||
     hasBrimletArtifactDestination(place, viewer, {
-      tab: Boolean(openers.onOpenTab),
+      tab: Boolean(openers.onOpenTab || (card.documentId && openers.onOpenEntity)),
       page: Boolean(openers.onOpenPage),
       artifactSet: Boolean(openers.onOpenArtifactSet),
       source: href !== null,

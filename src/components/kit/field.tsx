@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react';
 import { flushSync } from 'react-dom';
+import { toNumberText } from '@/common/text/number-text.pure';
 import { cn } from './cn';
 import { ErrorNote } from './error-note';
 
@@ -32,28 +33,64 @@ export function Input({ className, type = 'text', onKeyDown, ...rest }: Componen
 
 /** The first field that holds half a date or no number: it reads as empty, and would be sent so. */
 export const unreadableField = (form: HTMLFormElement) =>
-  [...form.querySelectorAll('input')].find(({ validity }) => validity.badInput);
+  [...form.querySelectorAll('input')].find(({ validity }) => validity.badInput || validity.customError);
 
 type NumberProps<T> = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'onBlur' | 'type'> & {
   value: T;
   onChange: (value: T) => void;
 };
 
-/** A number as it is typed: on the way to 1.05 stands 1.0, which would lose its end as a number. An empty box is none. */
-export function OptionalNumberInput({ value, onChange, ...rest }: NumberProps<number | undefined>) {
+/** Between a number and its fraction, as this computer writes it. */
+const decimalMark = () => (0.5).toLocaleString().charAt(1);
+
+/** A number as it is typed; null for what can't be read. Where only whole ones are meant, "1,000" is a thousand. */
+function numberIn(typed: string, isWhole: boolean): number | null {
+  // On the way to 12,5 stands 12 and a comma.
+  const text = typed.trim().replace(/(?<=\d)[.,]$/, '');
+  const thousands = isWhole && /^-?\d{1,3}[.,]\d{3}$/.test(text);
+  const number = toNumberText(thousands ? text.replace(/[.,]/, '') : text, decimalMark());
+  return number === null ? null : Number(number);
+}
+
+/**
+ * A number as it is typed: on the way to 1.05 stands 1.0, which would lose its end as a number. An empty box is none. The
+ * browser's own field for numbers leaves out a comma where the computer writes points: 12,5 would be 125.
+ */
+export function OptionalNumberInput({
+  value,
+  onChange,
+  min = Number.NEGATIVE_INFINITY,
+  max = Number.POSITIVE_INFINITY,
+  step,
+  ...rest
+}: NumberProps<number | undefined>) {
   const [typed, setTyped] = useState<string | null>(null);
+  const read = (text: string) => (text.trim() ? numberIn(text, Number(step) === 1) : undefined);
+  const isUnread = typed !== null && read(typed) === null;
+  const take = (text: string) => {
+    setTyped(text);
+    const number = read(text) ?? undefined;
+    // What lies beyond its limits changes nothing, and is gone once the box is left.
+    if (number === undefined || (number >= Number(min) && number <= Number(max))) onChange(number);
+  };
   return (
     <Input
+      inputMode="decimal"
+      autoComplete="off"
       {...rest}
-      type="number"
+      {...(isUnread && { 'aria-invalid': true })}
+      ref={(box) => box?.setCustomValidity(isUnread ? 'Write it like 1000 or 12.5' : '')}
       value={typed ?? value ?? ''}
-      onChange={({ target }) => {
-        setTyped(target.value);
-        // What lies beyond its limits changes nothing, and is gone once the box is left.
-        if (target.validity.rangeUnderflow || target.validity.rangeOverflow) return;
-        onChange(target.value === '' ? undefined : Number(target.value));
+      onChange={({ target }) => take(target.value)}
+      onKeyDown={(event) => {
+        const way = event.key === 'ArrowUp' ? 1 : event.key === 'ArrowDown' ? -1 : 0;
+        if (!way) return;
+        event.preventDefault();
+        const next = (value ?? 0) + way * (Number(step) || 1);
+        take(String(Number(Math.min(Number(max), Math.max(Number(min), next)).toFixed(6))));
       }}
-      onBlur={() => setTyped(null)}
+      // What can't be read stays where nothing else holds, so that it can be put right.
+      onBlur={() => setTyped(isUnread && value === undefined ? typed : null)}
     />
   );
 }

@@ -9,7 +9,7 @@ import { APP_TYPE_META } from '@/common/apps/app-kinds';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { CATEGORY_META, INFRA_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
 import { Button } from './button';
-import { Input, NumberInput, OptionalNumberInput, ValueInput } from './field';
+import { Input, NumberInput, OptionalNumberInput, unreadableField, ValueInput } from './field';
 import { IconRenderer } from './icon-renderer';
 import { Modal } from './modal';
 import { OverlayDrawer } from './overlay-drawer';
@@ -329,6 +329,28 @@ test('a fraction arrives as it was typed', async () => {
   expect([box.value, changed.mock.lastCall]).toEqual(['1.05', [1.05]]);
   await userEvent.clear(box);
   expect(changed.mock.lastCall).toEqual([undefined]);
+});
+
+test.each([
+  ['12,5', 12.5],
+  ['103.851', 103.851],
+  ['1,250.5', 1250.5],
+  // A thousand to some and one to others: it has to be said.
+  ['1,250', undefined],
+  ['12 cups', undefined],
+])('“%s” in a number box is %j', async (typed, number) => {
+  const changed = vi.fn();
+  const { container } = render(
+    <form>
+      <Warmth onChange={changed} />
+    </form>,
+  );
+  const box = screen.getByLabelText<HTMLInputElement>('Warmth');
+  await userEvent.type(box, typed);
+  expect(changed.mock.lastCall).toEqual([number]);
+  await userEvent.tab();
+  expect(box.value).toBe(String(number ?? typed));
+  expect(unreadableField(container.querySelector('form')!)).toBe(number === undefined ? box : undefined);
 });
 
 test('an emptied number box changes nothing, and takes the next number as it is typed', async () => {

@@ -23,19 +23,9 @@ export function toMinorUnits(typed: string): number | null {
 /** "1,000", "1.000" and "1.5" are no whole number of things. Read as one, each would be 1. */
 export const isCutCount = (typed: string) => /^-?\d+(?!\.0{0,2}$)\D/.test(typed.trim());
 
-/**
- * A number as it is sent, with a point: "12,5" is 12.5. Null for what is none, and for "1.250", which is a thousand to some
- * and one to others.
- */
-export function toNumberText(typed: string): string | null {
-  const text = typed.trim();
-  const isUnclear = /^-?[1-9]\d{0,2}[.,]\d{3}$/.test(text);
-  return /^-?(\d+|\d*[.,]\d+)$/.test(text) && !isUnclear ? text.replace(',', '.') : null;
-}
-
 /** Why a currency can't be kept: only by their code can amounts be written as money, and added up. */
 export const currencyProblem = (typed = ''): string | null =>
-  /^([a-z]{3})?$/i.test(typed.trim()) ? null : `“${typed}” is no currency. Write its code, like eur.`;
+  /^([a-z]{3})?$/i.test(typed.trim()) ? null : `“${typed}” is no currency. Write its code, like EUR.`;
 
 /** The amount as it is typed: "12.50", and nothing for a missing one. */
 export function amountText(amount: unknown): string {

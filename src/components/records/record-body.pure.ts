@@ -1,14 +1,14 @@
 import { isRecord, parseExactly } from '@/common/daemon/json.pure';
+import { toNumberText } from '@/common/text/number-text.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { inWords, textForm } from './cell-format.pure';
-import { toNumberText } from './money.pure';
 
 /** One field of the editor that every kind of business record shares. */
 export interface FieldSpec {
   key: string;
   /** Made from the key when left out. */
   label?: string;
-  type?: 'text' | 'email' | 'number' | 'textarea' | 'select' | 'boolean' | 'date' | 'datetime';
+  type?: 'text' | 'email' | 'number' | 'currency' | 'textarea' | 'select' | 'boolean' | 'date' | 'datetime';
   options?: readonly { value: string; label: string }[];
   placeholder?: string;
   hint?: string;

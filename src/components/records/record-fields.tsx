@@ -114,6 +114,9 @@ function RecordControl({
     case 'number':
       // A field of that type leaves out a comma where the computer writes points: 12,5 would be 125.
       return <Input inputMode="decimal" {...typed} />;
+    case 'currency':
+      // Stored in small letters, and read in capitals everywhere.
+      return <Input className="uppercase" {...typed} />;
     case 'date':
       return <Input type="date" {...typed} />;
     case 'email':

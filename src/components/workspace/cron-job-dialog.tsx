@@ -1,7 +1,7 @@
 import type { WorkspaceCronJob } from '@/common/records/workspace-agent';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { useDialogChanges } from '@/src/components/common/use-changes';
-import { Field, Input, Select, Textarea } from '@/src/components/kit';
+import { Field, Input, OptionalNumberInput, Select, Textarea } from '@/src/components/kit';
 import { ModelField } from './model-field';
 import { type CronJobDraft, nextTurnOf, saveStandingJob, turnLabel } from './standing-work';
 import { WorkDialog } from './work-dialog';
@@ -89,13 +89,13 @@ export function CronJobDialog({
       >
         {(control) => (
           <div className="flex flex-wrap items-center gap-2">
-            <Input
+            <OptionalNumberInput
               {...control}
-              type="number"
               min={1}
+              step={1}
               className="w-24"
-              value={intervalValue || ''}
-              onChange={(event) => set({ intervalValue: Math.round(event.target.valueAsNumber || 0) })}
+              value={intervalValue || undefined}
+              onChange={(next = 0) => set({ intervalValue: Math.round(next) })}
             />
             <Select
               aria-label="Unit"

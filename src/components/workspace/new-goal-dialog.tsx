@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { useDialogChanges } from '@/src/components/common/use-changes';
-import { Field, Input, Textarea } from '@/src/components/kit';
+import { Field, Input, OptionalNumberInput, Textarea } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { ModelField } from './model-field';
 import { type GoalDraft, newGoal, SHORTEST_HEARTBEAT } from './standing-work';
@@ -80,15 +80,13 @@ export function NewGoalDialog({
         hint="Each reminder is a task of its own. 30 minutes at least."
       >
         {(control) => (
-          <Input
+          <OptionalNumberInput
             {...control}
-            type="number"
             min={1}
+            step={1}
             className="w-28"
-            value={draft.heartbeatIntervalMinutes || ''}
-            onChange={(event) =>
-              set({ heartbeatIntervalMinutes: Math.round(event.target.valueAsNumber || 0) })
-            }
+            value={draft.heartbeatIntervalMinutes || undefined}
+            onChange={(minutes = 0) => set({ heartbeatIntervalMinutes: Math.round(minutes) })}
           />
         )}
       </Field>

@@ -104,12 +104,23 @@ function versions(call: CloudCall) {
     });
 }
 
-const hostnameOf = (call: CloudCall, app: string) =>
-  call.store.first('hostname', { under: app, where: { environment: 'production' } });
+/** A name that an app was given here, as a host of this server. */
+const fullHostname = (call: CloudCall, hostname: string) => `${hostname}.${new URL(call.cloud.url).host}`;
 
+/** Where an app is found: by its name, once it has one and something is online there. */
 function webInfo(call: CloudCall) {
   const { id, preview_url, production_url } = appOf(call);
-  return { web_app_id: id, preview_url, production_url, hostname: hostnameOf(call, id)?.hostname ?? null };
+  const nameIn = (environment: 'preview' | 'production') =>
+    call.store.first('hostname', { under: id, where: { environment } })?.hostname ?? null;
+  const addressOf = (url: string | null, hostname: string | null) =>
+    url && hostname ? `http://${fullHostname(call, hostname)}` : url;
+  const hostname = nameIn('production');
+  return {
+    web_app_id: id,
+    preview_url: addressOf(preview_url, nameIn('preview')),
+    production_url: addressOf(production_url, hostname),
+    hostname,
+  };
 }
 
 function publishName(call: CloudCall) {
@@ -124,7 +135,7 @@ function publishName(call: CloudCall) {
   if (holder && holder.id !== known?.id) throw conflict('This address is already taken. Choose another one.');
   if (known) call.store.change('hostname', known.id, { hostname });
   else call.store.insert('hostname', app.id, { environment, hostname });
-  return { hostname, full_hostname: `${hostname}.${new URL(call.cloud.url).host}` };
+  return { hostname, full_hostname: fullHostname(call, hostname) };
 }
 
 /** The records that a person sets where the domain was bought. */

@@ -30,13 +30,14 @@ const fieldsWith = (stages: readonly PipelineStage[], worth: string): FieldSpec[
   },
   { key: 'expected_close_at', label: 'Expected close', type: 'date', placeholder: 'YYYY-MM-DD' },
   { key: 'amount', label: 'Value (cents)', type: 'number', placeholder: '0', hint: worth },
-  { key: 'currency', placeholder: 'usd' },
+  { key: 'currency', type: 'currency', placeholder: 'usd' },
   { key: 'source', placeholder: 'Where it came from' },
   { key: 'assigned_to', label: 'Assigned to' },
 ];
 
 const CUSTOMER: FieldSpec = { key: 'customer_id' };
 const NEW = 'new customer';
+const NOBODY = { name: '', email: '', company_name: '' };
 
 export function DealEditor({
   projectId,
@@ -55,7 +56,9 @@ export function DealEditor({
 }) {
   const { all, reading } = useRecords(to('/projects/:projectId/customers', { projectId }), Customer);
   const [created, setCreated] = useState<Customer[]>([]);
-  const [naming, setNaming] = useState(false);
+  const [asked, setAsked] = useState(false);
+  const added = useDialogChanges(deal ? null : `new customer of a deal ${projectId}`, NOBODY);
+  const naming = asked || added.edits !== null;
   // The day is what is edited; it is stored with a time.
   const existing = deal && { ...deal, expected_close_at: textForm(deal.expected_close_at).slice(0, 10) };
   const {
@@ -92,6 +95,10 @@ export function DealEditor({
     onSaved();
     onClose();
   };
+  const endNaming = () => {
+    setAsked(false);
+    added.set(NOBODY);
+  };
   const known = [...all, ...created.filter(({ id }) => !all.some((other) => other.id === id))];
   return (
     <EditorDialog
@@ -102,18 +109,26 @@ export function DealEditor({
       submitLabel={deal ? 'Save changes' : 'Create deal'}
       onSubmit={save}
       onClose={onClose}
-      onCancel={clear}
+      onCancel={
+        clear &&
+        (() => {
+          clear();
+          added.clear?.();
+        })
+      }
     >
       <RecordFields fields={fields} values={values} onChange={(key, value) => set({ [key]: value })} />
       <div className="mt-3.5">
         {naming ? (
           <NewCustomer
             projectId={projectId}
-            onClose={() => setNaming(false)}
-            onCreated={(added) => {
-              setCreated([...created, added]);
-              set({ customer_id: added.id });
-              setNaming(false);
+            values={added.shown}
+            onChange={added.set}
+            onClose={endNaming}
+            onCreated={(customer) => {
+              setCreated([...created, customer]);
+              set({ customer_id: customer.id });
+              endNaming();
             }}
           />
         ) : (
@@ -122,7 +137,7 @@ export function DealEditor({
               <ChoiceField
                 {...control}
                 value={values.customer_id ?? ''}
-                onChange={(next) => (next === NEW ? setNaming(true) : set({ customer_id: next }))}
+                onChange={(next) => (next === NEW ? setAsked(true) : set({ customer_id: next }))}
                 options={[
                   { value: '', label: '— none —' },
                   ...customerChoices(known, values.customer_id, reading.loading),
@@ -140,15 +155,18 @@ export function DealEditor({
 /** A customer made on the way, without leaving the deal. */
 function NewCustomer({
   projectId,
+  values,
+  onChange,
   onClose,
   onCreated,
 }: {
   projectId: string;
+  values: typeof NOBODY;
+  onChange: (fields: Partial<typeof NOBODY>) => void;
   onClose: () => void;
   onCreated: (customer: Customer) => void;
 }) {
   const call = useQuarnAction();
-  const [values, setValues] = useState({ name: '', email: '', company_name: '' });
   const { busy, problem, write, refuse } = useWrite();
   const add = async () => {
     const [first_name, ...others] = values.name.trim().split(/\s+/);
@@ -182,7 +200,7 @@ function NewCustomer({
       placeholder={label}
       value={values[key]}
       onKeyDown={onKeyDown}
-      onChange={({ target }) => setValues({ ...values, [key]: target.value })}
+      onChange={({ target }) => onChange({ [key]: target.value })}
     />
   );
   return (

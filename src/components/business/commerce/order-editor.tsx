@@ -46,7 +46,7 @@ const detailsWith = (customers: FieldSpec['options']): FieldSpec[] => [
     options: asChoices(PAYMENT_STATUSES),
   },
   { key: 'order_type', label: 'Type', type: 'select', required: true, options: asChoices(ORDER_TYPES) },
-  { key: 'currency', placeholder: 'usd' },
+  { key: 'currency', type: 'currency', placeholder: 'usd' },
 ];
 
 const MORE: FieldSpec[] = [

@@ -33,7 +33,7 @@ const FIELDS: FieldSpec[] = [
   { key: 'name', wide: true, placeholder: 'Ceramic cup' },
   { key: 'description', type: 'textarea', placeholder: 'What makes it worth having?' },
   { key: 'price', placeholder: '12.50' },
-  { key: 'currency', placeholder: 'usd' },
+  { key: 'currency', type: 'currency', placeholder: 'usd' },
   { key: 'status', type: 'select', required: true, options: choices('draft', 'active', 'archived') },
   {
     key: 'product_type',

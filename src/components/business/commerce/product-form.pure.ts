@@ -1,12 +1,7 @@
 import type { Product, ProductVariant } from '@/common/records/commerce';
+import { toNumberText } from '@/common/text/number-text.pure';
 import { textForm } from '@/src/components/records/cell-format.pure';
-import {
-  amountText,
-  currencyProblem,
-  isCutCount,
-  toMinorUnits,
-  toNumberText,
-} from '@/src/components/records/money.pure';
+import { amountText, currencyProblem, isCutCount, toMinorUnits } from '@/src/components/records/money.pure';
 import type { BusinessRecord } from '@/src/components/records/record-body.pure';
 
 /** What both a product and each of its variants are sold by. Numbers are held as they are typed. */

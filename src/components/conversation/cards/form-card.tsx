@@ -76,9 +76,12 @@ export function GenUIFormCard({ data, state, stepStatus, onAction }: GenUICardPr
     event.preventDefault();
     if (!usable || pending) return;
     const form = event.currentTarget;
-    const unread = unreadableField(form)?.dataset.name;
+    const unread = unreadableField(form);
     const found = await formProblems(fields, values, testPattern);
-    if (unread) found[unread] = 'Fill it in completely, or clear it';
+    if (unread?.dataset.name)
+      found[unread.dataset.name] = unread.validity.customError
+        ? unread.validationMessage
+        : 'Fill it in completely, or clear it';
     setProblems(found);
     if (Object.keys(found).length > 0) {
       // The fields know of it once they are drawn.

@@ -11,7 +11,7 @@ import {
   ShieldCheck,
   Wrench,
 } from 'lucide-react';
-import { memo, type ReactNode, useMemo } from 'react';
+import { memo, type ReactNode, useId, useMemo, useState } from 'react';
 import type { ConversationStep } from '@/common/records/conversation';
 import { useKeptState } from '@/src/components/common/kept-state';
 import { MarkdownView } from '@/src/components/common/markdown-view';
@@ -56,7 +56,15 @@ export const TaskWorkLog = memo(function TaskWorkLog({
   wording?: Wording;
 }) {
   const [chosen, setChosen] = useKeptState<boolean | null>(`log:${all[0]?.id ?? notes[0]?.id}`, null);
-  const open = chosen ?? running;
+  const id = useId();
+  const [wasRunning, setWasRunning] = useState(running);
+  const [isMarked, setIsMarked] = useState(false);
+  if (running !== wasRunning) {
+    setWasRunning(running);
+    // Where somebody has marked what they are about to copy, nothing folds away.
+    setIsMarked(!running && isBesideMark(id));
+  }
+  const open = chosen ?? (running || isMarked);
   // While the work goes on, a line of its own says what is under way.
   const current = running ? stepUnderWay(all) : undefined;
   const steps = useMemo(() => (current ? all.filter((step) => step !== current) : all), [all, current]);
@@ -71,7 +79,7 @@ export const TaskWorkLog = memo(function TaskWorkLog({
   const sole = redundantSoleGroup(entries, summary);
   return (
     // What is under way is told by the line below it.
-    <section aria-live="off" className="mt-1.5 max-w-[40rem]">
+    <section id={id} aria-live="off" className="mt-1.5 max-w-[40rem]">
       <Fold
         open={open}
         onToggle={() => setChosen(!open)}
@@ -99,6 +107,13 @@ export const TaskWorkLog = memo(function TaskWorkLog({
     </section>
   );
 });
+
+/** What was said on the way may only now come here from the answer above. */
+function isBesideMark(id: string): boolean {
+  const selection = getSelection();
+  const row = document.getElementById(id)?.closest('article, section[aria-label]');
+  return selection?.isCollapsed === false && !!row?.contains(selection.anchorNode);
+}
 
 function Entry({ entry, ...passedOn }: PassedOn & { entry: WorkLogEntry }) {
   if (entry.kind === 'step') return <StepLine step={entry.step} {...passedOn} />;

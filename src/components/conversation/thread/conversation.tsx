@@ -21,6 +21,7 @@ import {
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import { Button, cn, EmptyState, Spinner, useBusy } from '@/src/components/kit';
 import { isFocusFree } from '@/src/components/kit/use-return-focus';
+import { useKeptMark } from './use-kept-mark';
 
 interface Log {
   scroller: RefObject<HTMLDivElement | null>;
@@ -86,6 +87,7 @@ export function TalkLog({
   const [atBottom, setAtBottom] = useState(true);
   const [isOpen, setIsOpen] = useState(false);
 
+  useKeptMark(scroller);
   const follow = useCallback((follows: boolean) => {
     following.current = follows;
     setAtBottom(follows);

@@ -4,6 +4,8 @@ import { Trash2 } from 'lucide-react';
 import { memo, useEffect, useMemo, useState } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { readAgentText } from '@/common/cards/agent-text.pure';
+import type { ConversationArtifact } from '@/common/records/conversation';
+import { WRITTEN_DOCUMENT } from '@/common/steps/run-records';
 import { messageParts } from '@/common/steps/talk.pure';
 import { roleLabel } from '@/common/tasks/roles.pure';
 import { isFinished } from '@/common/tasks/task-status.pure';
@@ -29,6 +31,10 @@ import { canRemoveSubtask, subtaskSay } from './timeline.pure';
 import { TurnRecords } from './turn-records';
 import { brokenOff, cardsOf, unclearIn } from './turns.pure';
 import type { ThreadSubtask } from './types';
+
+/** Documents stand among the records of the step. */
+const isShownAsFile = (artifact: ConversationArtifact) =>
+  artifact.kind !== 'summary' && artifact.ref_type !== WRITTEN_DOCUMENT && isResult(artifact);
 
 /** A step of the plan, from its start to what it left. */
 export const SubtaskRow = memo(function SubtaskRow({
@@ -136,7 +142,7 @@ export const SubtaskRow = memo(function SubtaskRow({
         <div className="mt-2 empty:hidden">
           <SubtaskArtifacts
             variant="cards"
-            artifacts={artifacts.filter((artifact) => artifact.kind !== 'summary' && isResult(artifact))}
+            artifacts={artifacts.filter(isShownAsFile)}
             cwd={thread.cwd}
             onOpenTab={thread.onOpenTab}
             onOpenPage={thread.onOpenPage}

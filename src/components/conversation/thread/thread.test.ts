@@ -295,6 +295,20 @@ it('puts the steps of a plan where they began', () => {
   ]);
   expect(timeline.find(({ key }) => key === 'subtask:b')).toMatchObject({ index: 2 });
 
+  const together = buildTimeline(
+    [turn('t1', at(10))],
+    [
+      task('one', 'working', '2030-01-01T10:00:20.130Z'),
+      task('two', 'working', '2030-01-01T10:00:20.118Z'),
+      task('three', 'working', '2030-01-01T10:00:15.000Z'),
+    ],
+  );
+  expect(together.map((entry) => entry.key).slice(-3)).toEqual([
+    'subtask:three',
+    'subtask:one',
+    'subtask:two',
+  ]);
+
   const states: [
     status: string,
     startedAt: string | null,

@@ -10,6 +10,9 @@ export type TimelineEntry =
   /** `index`: its place in the whole plan, from 1. */
   | { kind: 'subtask'; key: string; at: number; subtask: ThreadSubtask; index: number };
 
+/** Steps that are started together are written down one after the other, in any order. */
+const TOGETHER_MS = 1_000;
+
 export function buildTimeline(
   turns: readonly Turn[],
   subtasks: readonly ThreadSubtask[] = [],
@@ -21,6 +24,7 @@ export function buildTimeline(
     if (!Number.isNaN(time)) clock = time;
     return { kind: 'turn', key: `turn:${turn.id}`, at: clock, turn };
   });
+  const begun: TimelineEntry[] = [];
   for (const [index, subtask] of subtasks.entries()) {
     const status = subtask.status.trim();
     const joins = subtask.startedAt || (status && status !== 'todo') || activeSubtaskIds?.has(subtask.id);
@@ -28,8 +32,14 @@ export function buildTimeline(
     // What is done again stands below the wish for it.
     const time = readTime(subtask.resumedAt) || readTime(subtask.startedAt);
     const at = Number.isNaN(time) ? Number.POSITIVE_INFINITY : time;
-    entries.push({ kind: 'subtask', key: `subtask:${subtask.id}`, at, subtask, index: index + 1 });
+    begun.push({ kind: 'subtask', key: `subtask:${subtask.id}`, at, subtask, index: index + 1 });
   }
+  let last = Number.POSITIVE_INFINITY;
+  for (const step of begun.toSorted((a, b) => (a.at === b.at ? 0 : b.at - a.at))) {
+    if (last - step.at < TOGETHER_MS) step.at = last;
+    last = step.at;
+  }
+  entries.push(...begun);
   return entries.sort((a, b) => (a.at === b.at ? 0 : a.at - b.at));
 }
 

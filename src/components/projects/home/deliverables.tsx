@@ -1,11 +1,13 @@
 'use client';
 
-import { Download, ExternalLink, FolderOpen } from 'lucide-react';
+import { ArrowRight, Download, ExternalLink, FolderOpen } from 'lucide-react';
+import { useRouter } from 'next/navigation';
 import { useMemo } from 'react';
 import { toast } from 'sonner';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { messageOf } from '@/common/text/error-message.pure';
 import { openExternalUrl, saveAsFile } from '@/src/components/common/open-links';
+import { entityHref } from '@/src/components/common/page-links.pure';
 import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { openArtifact, previewedFile, revealArtifact } from '@/src/components/files/artifact-open';
 import {
@@ -23,14 +25,20 @@ import { Button, Chip, Mono, useBusy } from '@/src/components/kit';
 
 /** What was handed over for one task, the most important first. */
 export function DeliverablesOfTask({
+  projectId,
   artifacts,
   cwd,
 }: {
+  projectId: string;
   artifacts: readonly ConversationArtifact[];
   cwd: string | null;
 }) {
   const cards = useMemo(() => orderDeliverables(artifacts.map(toDeliverable)), [artifacts]);
-  const { open, dialogs } = useArtifactChoice({ cwd });
+  const router = useRouter();
+  const { open, dialogs } = useArtifactChoice({
+    cwd,
+    onOpenEntity: (type, id) => router.push(entityHref(projectId, type, id)),
+  });
   return (
     <ul className="divide-y border-t pl-9">
       {cards.map((card) => (
@@ -47,7 +55,7 @@ export function DeliverablesOfTask({
 }
 
 function Row({ card, cwd, onOpen }: { card: Deliverable; cwd: string | null; onOpen: () => void }) {
-  const { title, note, chips, kind, href, local, action } = card;
+  const { title, note, chips, kind, href, local, action, documentId } = card;
   return (
     <li className="flex items-start gap-3 py-2.5 pr-3">
       <span className="grid size-5 shrink-0 place-items-center">{deliverableIcon(card)}</span>
@@ -76,6 +84,12 @@ function Row({ card, cwd, onOpen }: { card: Deliverable; cwd: string | null; onO
       </div>
       {kind === 'image' && local && href ? (
         <LocalThumbnail path={href} alt={title} className="h-12 w-20" onOpen={onOpen} />
+      ) : null}
+      {documentId ? (
+        <Button variant="ghost" size="xs" aria-label={`Open ${title}`} onClick={onOpen}>
+          Open
+          <ArrowRight aria-hidden="true" />
+        </Button>
       ) : null}
       {action === 'open' ? (
         <Button variant="ghost" size="xs" aria-label={`Open ${title}`} onClick={() => openExternalUrl(href)}>

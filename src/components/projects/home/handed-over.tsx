@@ -38,8 +38,8 @@ export function HandedOver({ projectId }: { projectId: string }) {
     if (earlier !== 0 && shown + PAGE > all.length) readEarlier();
   };
   const reading = loading || visible.some(({ id }) => isBare[id] === undefined);
-  const bare = visible.filter(({ id }) => isBare[id]).length;
-  const isEmpty = !error && !reading && bare === visible.length;
+  const bare = visible.filter(({ id }) => isBare[id]);
+  const isEmpty = !error && !reading && bare.length === visible.length;
   return (
     <div className="space-y-2.5">
       {error ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
@@ -47,7 +47,9 @@ export function HandedOver({ projectId }: { projectId: string }) {
         <DeliverablesCard key={task.id} task={task} projectId={projectId} cwd={cwd} onRead={onRead} />
       ))}
       {reading && !error ? <Skeleton className="h-12" /> : null}
-      {isEmpty && visible.length > 0 ? <Finished tasks={visible} projectId={projectId} /> : null}
+      {bare.length > 0 && !reading ? (
+        <Finished tasks={bare} projectId={projectId} beside={bare.length < visible.length} />
+      ) : null}
       {isEmpty && visible.length === 0 ? (
         <div>
           <p className="font-medium">Nothing handed over yet.</p>
@@ -56,9 +58,6 @@ export function HandedOver({ projectId }: { projectId: string }) {
             produced stays on the step that made it.
           </p>
         </div>
-      ) : null}
-      {bare > 0 && !isEmpty && !reading ? (
-        <p className="text-muted-foreground text-xs">{plural(bare, 'other task')} handed nothing over.</p>
       ) : null}
       {left > 0 ? (
         <Button variant="outline" size="sm" className="w-full" onClick={showMore}>
@@ -70,11 +69,23 @@ export function HandedOver({ projectId }: { projectId: string }) {
 }
 
 /** Done, and counted as such, though no file or page came of it: their owner looks for them here. */
-function Finished({ tasks, projectId }: { tasks: readonly ProjectTask[]; projectId: string }) {
+function Finished({
+  tasks,
+  projectId,
+  beside,
+}: {
+  tasks: readonly ProjectTask[];
+  projectId: string;
+  /** Others did hand something over. */
+  beside: boolean;
+}) {
   return (
     <>
       <p className="max-w-xl text-muted-foreground">
-        No files or pages were handed over. What was done is told in the task.
+        {beside
+          ? `${plural(tasks.length, 'other task')} handed over no files or pages.`
+          : 'No files or pages were handed over.'}{' '}
+        What was done is told in the task.
       </p>
       <ul className="divide-y overflow-hidden rounded-lg border bg-raised">
         {tasks.map((task) => (
@@ -134,7 +145,7 @@ function DeliverablesCard({
           <Link href={taskHref(task, projectId)}>Open</Link>
         </Button>
       </header>
-      {open ? <DeliverablesOfTask artifacts={handed} cwd={cwd} /> : null}
+      {open ? <DeliverablesOfTask projectId={projectId} artifacts={handed} cwd={cwd} /> : null}
     </section>
   );
 }

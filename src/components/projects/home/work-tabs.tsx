@@ -1,9 +1,10 @@
 'use client';
 
 import Link from 'next/link';
+import { useRouter } from 'next/navigation';
 import { useMemo, useState } from 'react';
 import type { ConsoleActiveTask, ConsolePayload } from '@/common/daemon/console';
-import { channelTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
+import { channelTaskHref, entityHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
 import { SectionLink } from '@/src/components/common/section';
 import { needsYouCount } from '@/src/components/console/guidance.pure';
 import { ErrorNote, SegmentedTabs, Skeleton, StatusDot, useScrolledTo } from '@/src/components/kit';
@@ -101,6 +102,7 @@ function TaskRow({
 }) {
   const { taskId: id, title, status, key, subtaskDone, subtaskTotal, channelId } = task;
   const { state, statusText } = presentTask(task);
+  const router = useRouter();
   return (
     <TaskOutputs
       task={{ id, status }}
@@ -108,6 +110,7 @@ function TaskRow({
         channelId ? channelTaskHref(projectId, channelId, id, title) : taskHref({ id }, projectId)
       }
       cwd={cwd}
+      onOpenEntity={(type, id) => router.push(entityHref(projectId, type, id))}
     >
       <Link
         href={taskHref({ id }, projectId)}

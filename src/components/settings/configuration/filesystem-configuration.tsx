@@ -6,7 +6,7 @@ import type { FolderCheck } from '@/common/records/desktop-configuration';
 import { addAllowedFolder, checkFolders, saveFilesystemConfig } from '@/src/actions/desktop-configuration';
 import { withoutSent } from '@/src/components/common/drafts';
 import { useKeptChanges } from '@/src/components/common/use-changes';
-import { Button, IconButton, Input, PathText, StatusPill } from '@/src/components/kit';
+import { Button, IconButton, Input, OptionalNumberInput, PathText, StatusPill } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
@@ -183,14 +183,14 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
           />
         </SettingsRow>
         <SettingsRow label="Largest file in MB" hint="That agents read or write as a whole" htmlFor="largest">
-          <Input
+          <OptionalNumberInput
             id="largest"
-            type="number"
             min={1}
+            step={1}
             className="w-24"
             placeholder="50"
-            value={storage.maxFileSizeMb}
-            onChange={({ target }) => set({ storage: { ...storage, maxFileSizeMb: target.value } })}
+            value={Number(storage.maxFileSizeMb) || undefined}
+            onChange={(size) => set({ storage: { ...storage, maxFileSizeMb: String(size ?? '') } })}
           />
         </SettingsRow>
       </SettingsGroup>

@@ -10,7 +10,7 @@ import {
 } from '@/src/actions/desktop-configuration';
 import { withoutSent } from '@/src/components/common/drafts';
 import { useKeptChanges } from '@/src/components/common/use-changes';
-import { Button, IconButton, Input, Mono, Switch } from '@/src/components/kit';
+import { Button, IconButton, Input, Mono, OptionalNumberInput, Switch } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { useSecurityPolicy } from '@/src/quarn-client/use-desktop-read';
 import {
@@ -111,14 +111,14 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
     />
   );
   const number = (key: 'commandTimeoutSeconds' | 'maxConcurrentCommands', placeholder: string) => (
-    <Input
+    <OptionalNumberInput
       id={key}
-      type="number"
       min={1}
+      step={1}
       className="w-24"
       placeholder={placeholder}
-      value={shell[key]}
-      onChange={({ target }) => setShell({ [key]: target.value })}
+      value={Number(shell[key]) || undefined}
+      onChange={(next) => setShell({ [key]: String(next ?? '') })}
     />
   );
 

@@ -1,6 +1,6 @@
 'use client';
 
-import { Check } from 'lucide-react';
+import { ArrowRight, Check } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import type { Goal, GoalCriterion } from '@/common/records/goal';
@@ -251,6 +251,8 @@ function DeliverableRow({ artifact, cwd, ...openers }: PartProps & { artifact: C
   const [shown, setShown] = useState<Deliverable | null>(null);
   const [open, setOpen] = useState(false);
   const card = toDeliverable(artifact);
+  const { documentId } = card;
+  const { onOpenEntity } = openers;
   const picture = card.kind === 'image' && card.local && card.href;
   if (missing) return null;
   return (
@@ -274,6 +276,17 @@ function DeliverableRow({ artifact, cwd, ...openers }: PartProps & { artifact: C
           {chip}
         </span>
       ))}
+      {documentId && onOpenEntity ? (
+        <Button
+          variant="ghost"
+          size="xs"
+          aria-label={`Open ${card.title}`}
+          onClick={() => onOpenEntity('docs', documentId)}
+        >
+          Open
+          <ArrowRight aria-hidden="true" />
+        </Button>
+      ) : null}
       {card.href ? (
         <ArtifactActions
           open={open}

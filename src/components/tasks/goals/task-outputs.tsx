@@ -2,6 +2,7 @@
 
 import Link from 'next/link';
 import { type ReactNode, useState } from 'react';
+import type { ArtifactOpeners } from '@/src/components/files/artifact-open';
 import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
 import { Button, FoldMark, Skeleton } from '@/src/components/kit';
 import { useTaskArtifacts } from '@/src/components/tasks/use-task-records';
@@ -16,8 +17,9 @@ export function TaskOutputs({
   task,
   conversation,
   cwd,
+  onOpenEntity,
   children,
-}: {
+}: Pick<ArtifactOpeners, 'onOpenEntity'> & {
   task: RecordedTask;
   /** The page where the task is talked about. */
   conversation: string;
@@ -40,16 +42,19 @@ export function TaskOutputs({
       </div>
       {open ? (
         <div className="px-4 pt-1 pb-3.5 pl-9">
-          <Outputs task={task} cwd={cwd} />
+          <Outputs task={task} cwd={cwd} onOpenEntity={onOpenEntity} />
         </div>
       ) : null}
     </>
   );
 }
 
-function Outputs({ task: { id }, cwd }: { task: RecordedTask; cwd?: string | null }) {
+function Outputs({
+  task: { id },
+  ...places
+}: Pick<ArtifactOpeners, 'onOpenEntity'> & { task: RecordedTask; cwd?: string | null }) {
   const { artifacts, error, loading } = useTaskArtifacts(id);
-  if (artifacts.length > 0) return <SubtaskArtifacts variant="cards" artifacts={artifacts} cwd={cwd} />;
+  if (artifacts.length > 0) return <SubtaskArtifacts variant="cards" artifacts={artifacts} {...places} />;
   if (loading) {
     return (
       <>
