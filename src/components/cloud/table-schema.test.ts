@@ -8,6 +8,7 @@ import {
   resultColumns,
   rowsOf,
   typedChanges,
+  typedProblem,
   typedValues,
 } from './table-schema.pure';
 
@@ -38,8 +39,10 @@ test('only what was changed is sent, and clearing a field counts', () => {
   });
   expect(typedChanges(COLUMNS, { ...typedValues(COLUMNS, null), name: 'Bo' }, null)).toEqual({ name: 'Bo' });
   // As it is written in much of Europe; a text stays as it is.
-  const typed = { name: '1.2.1990', born: '1.2.1990' };
-  expect(typedChanges(COLUMNS, typed, null)).toEqual({ name: '1.2.1990', born: '1990-2-1' });
+  const typed = { name: '1.2.1990', born: '1.2.1990', made_at: '12,5' };
+  expect(typedProblem(COLUMNS, typed, null)).toBeNull();
+  expect(typedChanges(COLUMNS, typed, null)).toEqual({ name: '1.2.1990', born: '1990-2-1', made_at: '12.5' });
+  expect(typedProblem(COLUMNS, { name: '1,250', made_at: '1,250' }, null)).toContain('is no number');
 });
 
 test('a new table needs names of its own for all it has', () => {
