@@ -104,9 +104,10 @@ export function AiTaskComposer({
         const most = LONGEST.toLocaleString('en-US');
         throw new Error(`Your message is too long. Please reduce it to ${most} characters or less.`);
       }
-      // Files and what is pointed at need an agent that begins anew.
-      const isAnswer = question && files.length === 0 && tags.length === 0;
-      if (isAnswer && (await question.onAnswer(wordsOfPrompt(prompt)))) return;
+      // What is pointed at needs an agent that begins anew.
+      const isAnswer = question && tags.length === 0;
+      const sent = files.map(({ path, url, note }) => ({ path: path ?? url, note }));
+      if (isAnswer && (await question.onAnswer(wordsOfPrompt(prompt), sent))) return;
       const given = files.map(({ url, path, filename, note }) => ({
         url,
         path,

@@ -3,6 +3,7 @@
 import { useMemo } from 'react';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { isLocalAskId, toAgentAsks } from '@/common/cards/ai-request';
+import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import type { AiRequest } from '@/common/records/ai-request';
 import { NeedsYou } from '@/src/components/composer/composer-notices';
 import { takesWords } from '@/src/components/conversation/questions/ask-questions.pure';
@@ -12,8 +13,13 @@ import { respondToRequest } from '@/src/components/conversation/questions/reques
 
 export interface ThreadQuestion {
   ask: AgentAsk;
-  /** False: nobody waits for it any more. */
-  onAnswer: (text: string) => Promise<boolean>;
+  /** Files come along by their places. False: nobody waits for it any more. */
+  onAnswer: (text: string, files: readonly AnswerFile[]) => Promise<boolean>;
+}
+
+interface AnswerFile {
+  path: string;
+  note?: string;
 }
 
 /**
@@ -30,8 +36,9 @@ export function useThreadQuestion(
     if (!ask || others.length > 0 || !takesWords(ask)) return undefined;
     return {
       ask,
-      onAnswer: async (text) => {
-        const outcome = await respondToRequest(ask.id, text);
+      onAnswer: async (text, files) => {
+        const mentions = files.map(({ path: value, note }) => ({ type: 'file', value, note }));
+        const outcome = await respondToRequest(ask.id, [text, ...fileMentionLines(mentions)].join('\n'));
         onAnswered?.();
         if (!outcome.ok && !outcome.gone) throw new Error(outcome.message);
         return outcome.ok;

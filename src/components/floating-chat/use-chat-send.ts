@@ -83,6 +83,16 @@ export function useChatSend(options: ChatSendOptions) {
     onHandedOver?.(started.href);
   };
 
+  /** What is pointed at needs an agent that begins anew. */
+  const answer = async (text: string): Promise<boolean> => {
+    if (!question || tags.length > 0) return false;
+    const files = await attachedFiles();
+    return question.onAnswer(
+      wordsOfPrompt(text),
+      files.map(({ path, description: note }) => ({ path, note })),
+    );
+  };
+
   const startTask = async (text: string, project: string) => {
     const request = {
       ...promptOf(text, tags),
@@ -112,10 +122,9 @@ export function useChatSend(options: ChatSendOptions) {
         throw new Error('No project selected. Please select a project in the main window first.');
       }
       if (files.length > 0) throw new Error('Say what the files are for and attach them, then send.');
-      const isAnswer = question && attached.length === 0 && tags.length === 0;
-      if (isAnswer && (await question.onAnswer(wordsOfPrompt(text)))) return;
-      if (isLocalAgentModel(model) && onWatch) await handOver(text, projectId, onWatch);
-      else await startTask(text, projectId);
+      const isAnswered = await answer(text);
+      if (!isAnswered && isLocalAgentModel(model) && onWatch) await handOver(text, projectId, onWatch);
+      else if (!isAnswered) await startTask(text, projectId);
       for (const { id } of attached) uploads.remove(id);
     } catch (failure) {
       setProblem({ reason: messageOf(failure) || undefined });
