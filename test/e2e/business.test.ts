@@ -27,8 +27,10 @@ test('an owner sets the business up, sells something and settles what is open', 
   await press('Review');
   await press('Finish setup');
   // It says what is wrong, where that can be mended.
-  await page.getByRole('contentinfo').getByText('“c0392b” is no colour.').waitFor();
+  const refusal = page.getByRole('contentinfo').getByText('“c0392b” is no colour.');
+  await refusal.waitFor();
   await primary.fill('#c0392b');
+  await refusal.waitFor({ state: 'detached' });
   await press('Review');
   await press('Finish setup');
   await page.getByRole('region', { name: 'Brand & contact' }).getByText('Cups for life').waitFor();

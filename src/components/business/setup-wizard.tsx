@@ -142,7 +142,11 @@ export function BusinessSetupWizard({
         <Step
           projectId={projectId}
           form={form}
-          onChange={(change) => setEntered((known) => change({ ...EMPTY_SETUP, ...known }))}
+          onChange={(change) => {
+            // What was wrong is mended, or will be found again at the end.
+            refuse(null);
+            setEntered((known) => change({ ...EMPTY_SETUP, ...known }));
+          }}
           onUploads={(more) => setUploads((count) => count + more)}
         />
       </section>
