@@ -126,6 +126,14 @@ test('news for the owner show over other applications and lead into the command 
   const next = await account.computer('POST /quarn/project-tasks', { title: 'Send letters' });
   await account.computer('POST /quarn/project-tasks', { title: 'Write one', parentTaskId: next.id });
   await app.page.evaluate(() => quarnApi.console.refresh());
+  await card.hover();
+  // It leads to the project that it is about, wherever its owner has gone meanwhile.
+  await app.page.getByRole('button', { name: 'Skip for now' }).click();
+  await app.page.getByRole('button', { name: 'My first project', exact: true }).press('Enter');
+  await app.page.getByRole('menuitem', { name: 'New project' }).press('Enter');
+  await app.page.getByRole('textbox', { name: 'Project name' }).fill('Cookbook');
+  await app.page.keyboard.press('Enter');
+  await app.page.getByRole('heading', { name: 'Cookbook', level: 1 }).waitFor();
   await card.getByRole('button', { name: 'Review update' }).click();
   const center = app.page.getByRole('dialog', { name: 'Command center' });
   await center.getByText('Sell gift cards').first().waitFor();

@@ -9,12 +9,14 @@ import { BRAND_COLORS } from './business-catalogue';
 /** Whether a browser can paint with it. */
 const isColor = (text: string) => !text.trim() || CSS.supports('color', text.trim());
 
-/** Apps are built with these: a word that is no colour would leave them without one. */
-export const hasOnlyColors = (colors?: Readonly<Record<string, unknown>> | null) =>
-  BRAND_COLORS.every(({ key }) => {
+/** What to say of the first that is none. Apps are built with these: a word would leave them without a colour. */
+export function colorProblem(colors?: Readonly<Record<string, unknown>> | null): string | undefined {
+  for (const { key, fallback } of BRAND_COLORS) {
     const color = colors?.[key];
-    return typeof color !== 'string' || isColor(color);
-  });
+    if (typeof color === 'string' && !isColor(color))
+      return `“${color}” is no colour. Write it like ${fallback}.`;
+  }
+}
 
 /** The colours of a brand by their role, picked or typed. Roles that came with an imported design are kept. */
 export function BrandColorFields({
@@ -37,11 +39,7 @@ export function BrandColorFields({
         <Field
           key={key}
           label={label}
-          error={
-            key !== typed && !hasOnlyColors({ [key]: colors[key] })
-              ? `“${colors[key]}” is no colour. Write it like ${fallback}.`
-              : undefined
-          }
+          error={key === typed ? undefined : colorProblem({ [key]: colors[key] })}
         >
           {(control) => (
             <div className="flex items-center gap-2">

@@ -11,7 +11,7 @@ import type { FieldSpec } from '@/src/components/records/record-body.pure';
 import { RecordFields } from '@/src/components/records/record-fields';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { BrandColorFields, hasOnlyColors } from './brand-colors';
+import { BrandColorFields, colorProblem } from './brand-colors';
 import { DESCRIPTION_FIELD, IDENTITY_FIELDS, NETWORKS, networkName } from './business-catalogue';
 import { ADDRESS_FIELDS } from './commerce/order-form.pure';
 import { ImageUploadField } from './image-upload-field';
@@ -58,7 +58,7 @@ export function BusinessSettingsForm({
   const call = useQuarnAction();
   const { shown: profile, edits, set } = useChanges<BusinessSettings>(existing ?? {});
   const [uploads, setUploads] = useState(0);
-  const { busy, problem, write } = useWrite();
+  const { busy, problem, write, refuse } = useWrite();
   const { address, brand_colors, social_media_links } = profile;
   const change = (key: string, value: unknown) => set({ [key]: value });
   const fields = (specs: readonly FieldSpec[], className?: string) => (
@@ -86,6 +86,8 @@ export function BusinessSettingsForm({
   );
 
   const save = async () => {
+    const wrong = colorProblem(brand_colors);
+    if (wrong) return refuse(wrong);
     const path = to('/projects/:projectId/business-settings', { projectId });
     const done = await write(async () => {
       // Colours, addresses and links are stored as one: what others added to them since stays.
@@ -105,7 +107,7 @@ export function BusinessSettingsForm({
       title="Brand & contact"
       width="wide"
       busy={busy}
-      incomplete={uploads > 0 || !hasOnlyColors(brand_colors)}
+      incomplete={uploads > 0}
       problem={problem}
       submitLabel="Save changes"
       onSubmit={save}

@@ -11,7 +11,7 @@ import { Button, cn, Modal } from '@/src/components/kit';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { hasOnlyColors } from './brand-colors';
+import { colorProblem } from './brand-colors';
 import { firstProfile, hasColors } from './profile-body.pure';
 import { configBody, EMPTY_SETUP, type SetupForm } from './setup-form.pure';
 import { BasicsStep, BrandStep, CapabilitiesStep, ReviewStep } from './setup-steps';
@@ -65,7 +65,7 @@ export function BusinessSetupWizard({
       return setAt(0);
     }
     const { business_email } = form.profile;
-    const wrong = business_email?.trim() && emailProblem(business_email);
+    const wrong = (business_email?.trim() && emailProblem(business_email)) || colorProblem(form.colors);
     if (wrong) {
       refuse(wrong);
       return setAt(STEPS.findIndex(({ Step }) => Step === BrandStep));
@@ -127,7 +127,7 @@ export function BusinessSetupWizard({
             <Button
               key={`on from ${at}`}
               size="sm"
-              disabled={!form.business_type || uploads > 0 || !hasOnlyColors(form.colors)}
+              disabled={!form.business_type || uploads > 0}
               onClick={() => setAt(at + 1)}
             >
               {at === STEPS.length - 2 ? 'Review' : 'Continue'}
@@ -142,7 +142,11 @@ export function BusinessSetupWizard({
         <Step
           projectId={projectId}
           form={form}
-          onChange={(change) => setEntered((known) => change({ ...EMPTY_SETUP, ...known }))}
+          onChange={(change) => {
+            // What was wrong is mended, or will be found again at the end.
+            refuse(null);
+            setEntered((known) => change({ ...EMPTY_SETUP, ...known }));
+          }}
           onUploads={(more) => setUploads((count) => count + more)}
         />
       </section>

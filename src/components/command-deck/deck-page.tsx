@@ -33,10 +33,11 @@ export function CommandDeckPage() {
     if (!reveal) return null;
     const isOfOpenProject = !reveal.projectId || reveal.projectId === projectId;
     const review = async () => {
-      // A request of one agent has a page of its own; everything else is in the panel.
-      const opened = reveal.href ? undefined : await desktopApi()?.deckSetMode('deck');
+      // A request of one agent has a page of its own. Everything else is in the panel, which shows the open project.
+      const opened = reveal.href || !isOfOpenProject ? undefined : await desktopApi()?.deckSetMode('deck');
       if (opened?.ok) return setView('overview');
-      const home = projectId ? projectHref(projectId) : '/home';
+      const about = reveal.projectId || projectId;
+      const home = about ? projectHref(about) : '/home';
       await desktopApi()?.deckNavigate(reveal.href ?? home + COMMAND_CENTER);
       await desktopApi()?.deckHide();
     };

@@ -57,6 +57,7 @@ export function useWrite(note?: string) {
       }
     },
   );
-  const refuse = (reason: string) => setProblem({ reason });
+  /** Null takes it back. */
+  const refuse = (reason: string | null) => setProblem(reason === null ? null : { reason });
   return { busy, problem, write, refuse };
 }
