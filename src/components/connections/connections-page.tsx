@@ -41,9 +41,11 @@ function Connections({ projectId }: { projectId: string }) {
     const isLast = left.every((account) => account.toolkit !== toolkit || isWaiting(account.status));
     try {
       await deleteComposioConnectedAccount({ connectionId: id });
-      // What stood behind its card would take its place. What is left of it shows there.
+      // What stood behind its card would take its place, as does what can’t be removed.
       const behind = isLast ? waitingIn(toolkit, left) : [];
-      await Promise.allSettled(behind.map((connectionId) => deleteComposioConnectedAccount({ connectionId })));
+      await Promise.allSettled(
+        behind.map((connectionId) => deleteComposioConnectedAccount({ connectionId })),
+      );
     } catch (failure) {
       return messageOf(failure) || 'Could not remove this connection.';
     }

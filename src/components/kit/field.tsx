@@ -57,11 +57,8 @@ function numberProblem(number: number | null | undefined, min: number, max: numb
   if (number === undefined) return '';
   if (number === null) return 'Write it like 1000 or 12.5';
   if (number >= min && number <= max) return '';
-  return max === Number.POSITIVE_INFINITY
-    ? `${min} at least`
-    : min === Number.NEGATIVE_INFINITY
-      ? `${max} at most`
-      : `From ${min} to ${max}`;
+  if (max === Number.POSITIVE_INFINITY) return `${min} at least`;
+  return min === Number.NEGATIVE_INFINITY ? `${max} at most` : `From ${min} to ${max}`;
 }
 
 /**

@@ -356,7 +356,9 @@ test.each([
 });
 
 test('a number box shows no words, and what stood there in vain goes once another number holds', async () => {
-  const box = (value?: number) => <OptionalNumberInput aria-label="Warmth" value={value} onChange={() => {}} />;
+  const box = (value?: number) => (
+    <OptionalNumberInput aria-label="Warmth" value={value} onChange={() => {}} />
+  );
   const { rerender } = render(box(Number('{{ warmth }}')));
   const field = screen.getByLabelText<HTMLInputElement>('Warmth');
   expect(field.value).toBe('');
