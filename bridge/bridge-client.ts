@@ -312,7 +312,7 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     const { userId } = this.config;
     const projectId =
       wanted ?? this.config.projectId ?? this.services.openProject?.getActiveScope().projectId;
-    const isProtected = (folder: string) => this.security.isProtected(folder);
+    const isProtected = this.security.protection();
     return { ...this.services.configurations?.of({ userId, projectId }), projectId, isProtected };
   }
 

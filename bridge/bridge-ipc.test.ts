@@ -47,7 +47,9 @@ afterAll(async () => {
 });
 
 test('a page signs this computer in, the cloud reaches it, and losing the sign-in is told to the page', async () => {
-  let bridge: BridgeConfig = { ...getDefaultBridgeConfig(), coreApiUrl: cloud.url };
+  const defaults = getDefaultBridgeConfig();
+  const security = { ...defaults.security, blockedPaths: ['*.old'] };
+  let bridge: BridgeConfig = { ...defaults, coreApiUrl: cloud.url, security };
   const configManager = {
     getConfig: () => ({ bridge }),
     updateConfig: async (updates: { bridge: BridgeConfig }) => {
@@ -69,7 +71,11 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
   expect(answered.size).toBe(11);
   // Its owner would take these files for protected.
   expect(await ask('bridge:updateSecurity', { blockedPaths: ['*.csv'] })).toMatchObject({ success: false });
-  expect(ask('bridge:getSecurity')).toEqual(bridge.security);
+  expect(ask('bridge:getSecurity')).toEqual(security);
+  // One from before that was said holds up no other change.
+  const slower = { ...security, rateLimitPerMinute: 30 };
+  expect(await ask('bridge:updateSecurity', slower)).toEqual({ success: true });
+  expect(bridge.security).toEqual(slower);
   expect(ask('bridge:connect')).toEqual({ success: true });
   expect(status()).toMatchObject({ state: 'disconnected', isLoggedIn: false });
 
@@ -118,6 +124,7 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
   await sender(cloud.url)('POST /__dev/bridge/close', { code: 4001 });
   await vi.waitFor(() => expect(status().isLoggedIn).toBe(false));
   expect(pushed.filter(([channel]) => channel !== 'bridge:activity')).toEqual([
+    ['quarn:changed', { kind: 'bridge' }],
     ['bridge:stateChanged', 'connecting'],
     ['bridge:stateChanged', 'connected'],
     ['bridge:stateChanged', 'disconnected'],

@@ -1,4 +1,4 @@
-import type { BridgeConfig, BridgeResult } from '@/common/bridge/bridge-types';
+import type { BridgeConfig, BridgeResult, SecurityPolicy } from '@/common/bridge/bridge-types';
 import type { BridgeRequests } from '@/common/channels/bridge';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { announceChange } from '@/system/changes';
@@ -62,7 +62,9 @@ function registerChannels(): void {
       return done;
     },
     'bridge:updateSecurity': async (_page, policy) => {
-      const idle = [...(policy.allowedPaths ?? []), ...(policy.blockedPaths ?? [])].find(fitsNoFile);
+      // What an older list holds comes along with every other change.
+      const known = pathsIn(client?.getSecurity());
+      const idle = pathsIn(policy).find((entry) => fitsNoFile(entry) && !known.includes(entry));
       if (idle !== undefined) return { success: false, error: wholePathMissing(idle) };
       const outcome = await whenDone(client?.updateSecurity(policy));
       announceChange({ kind: 'bridge' });
@@ -72,6 +74,11 @@ function registerChannels(): void {
     'bridge:setEnabled': (_page, enabled) => whenDone(client?.setEnabled(enabled)),
   });
 }
+
+const pathsIn = ({ allowedPaths = [], blockedPaths = [] }: Partial<SecurityPolicy> = {}) => [
+  ...allowedPaths,
+  ...blockedPaths,
+];
 
 const wholePathMissing = (entry: string) =>
   `No file fits “${entry}”. Write its whole path, such as ~/Documents/Letters; a * counts only at the end.`;

@@ -52,7 +52,13 @@ export class BridgeSecurity {
 
   /** Whether a folder is protected, and with it all that a command finds there without a path. */
   isProtected(folder: string): boolean {
-    return this.blockingPattern(folder) !== undefined;
+    return this.protection()(folder);
+  }
+
+  /** The same for whoever looks at many folders: the list is read once. */
+  protection(): (folder: string) => boolean {
+    const patterns = this.policy.blockedPaths.map(readPattern);
+    return (folder) => this.blockingPattern(folder, patterns) !== undefined;
   }
 
   /** What lies in a folder, however deep, and is protected. */

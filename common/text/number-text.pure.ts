@@ -1,3 +1,6 @@
+/** Between a number and its fraction, as this computer writes it. */
+export const decimalMark = () => (0.5).toLocaleString().charAt(1);
+
 /** Thousands behind marks that can't be anything else: "1,000,000" and "1.250,50". */
 const GROUPED = /^-?\d{1,3}([.,])\d{3}(?:(?:\1\d{3})+(?:(?!\1)[.,]\d+)?|(?!\1)[.,]\d+)$/;
 

@@ -18,6 +18,10 @@ test.each([
     { 'package.json': DEV, 'out/en/index.html': '' },
     { kind: 'files', isCode: false },
   ],
+  [
+    { 'package.json': DEV, 'menu.pdf': '' },
+    { kind: 'files', isCode: true },
+  ],
   // Started only here, or compiled and never started: its address would show nothing.
   [{ 'package.json': DEV, 'server.js': '' }, NOTHING],
   [{ 'package.json': DEV, 'dist/server.js': '' }, NOTHING],

@@ -96,7 +96,7 @@ async function buildNode(context: BuildContext): Promise<Site> {
   if (start) return { kind: 'program', folder, command: 'npm', args: ['run', start] };
   const built = ['dist', 'build', 'out'].map((name) => join(folder, name)).find((path) => existsSync(path));
   const site = built ?? folder;
-  if (!readdirSync(site, { recursive: Boolean(built) }).some((name) => String(name).endsWith('.html')))
+  if (!readdirSync(site, { recursive: Boolean(built) }).some((name) => /\.(html|pdf)$/i.test(String(name))))
     throw new Error('There is nothing to show: package.json has no "start" script, and no page was built.');
   return { kind: 'files', folder: site, isCode: !built };
 }

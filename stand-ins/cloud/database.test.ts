@@ -81,6 +81,10 @@ test('a changed row keeps its place, and only what a statement did itself is cou
   expect(await ids('limit=2&offset=2&sort=size')).toEqual([4, 5]);
   await sql("CREATE TABLE names AS SELECT * FROM (VALUES (1, 'Zoe'), (2, 'bea'), (3, 'Änne')) t(id, name)");
   expect(await ids('sort=name', 'names')).toEqual([3, 2, 1]);
+  await sql(
+    "CREATE TABLE made AS SELECT n AS id, now() - n * interval '1 h' AS created_at FROM generate_series(1, 3) n",
+  );
+  expect(await ids('', 'made')).toEqual([3, 2, 1]);
   const last = 'DELETE FROM cups WHERE id > 3; SELECT * FROM cups WHERE id > 3';
   expect((await sql(last)).rows).toEqual([]);
   await expect(sql('SELECT sise FROM cups')).rejects.toThrow('Perhaps you meant');

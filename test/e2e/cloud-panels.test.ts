@@ -92,6 +92,11 @@ test('an owner goes through ten thousand rows by keyboard, changes one exactly, 
   expect(await sql('SELECT data FROM orders WHERE id = 10000')).toEqual([
     { data: '{"total": 12345678901234567890}' },
   ]);
+  await rows.press('Home');
+  await page.getByRole('button', { name: 'Add row' }).click();
+  await page.getByRole('textbox', { name: 'Customer' }).fill('Greta');
+  await page.keyboard.press('Control+Enter');
+  await rows.getByText('Greta').waitFor();
   await page.getByRole('button', { name: 'Run SQL' }).click();
   await page.getByRole('textbox', { name: 'SQL' }).fill('select custmer from orders');
   await page.keyboard.press('Control+Enter');

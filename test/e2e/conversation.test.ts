@@ -203,6 +203,8 @@ test('a plan is filed in a channel, approved with one press, stopped, resumed an
 
   const state = page.getByRole('status');
   await page.getByRole('log').getByText('I bake a page.').waitFor();
+  // What is wanted still stands above.
+  await page.getByRole('log').getByText('A page that sells cakes').waitFor();
   await page.getByRole('button', { name: 'Stop this subtask' }).click();
   await page.getByText('Stopped by you', { exact: true }).waitFor();
   // Whoever comes back can go on, in one place.

@@ -40,9 +40,26 @@ test('a document keeps what two windows write in it, also while the cloud can’
   await page.keyboard.press('Enter');
   await page.keyboard.type('Soup');
   await page.keyboard.press('Enter');
+  await page.keyboard.type('/image');
+  await page.getByRole('option', { name: /^Image/ }).click();
+  const picture = { name: 'soup.svg', mimeType: 'image/svg+xml', buffer: Buffer.from('<svg/>') };
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    page.getByRole('button', { name: 'Upload image' }).click(),
+  ]);
+  await chooser.setFiles(picture);
+  // One writes on below the picture.
+  await page.locator('.bn-editor:focus').getByRole('img', { name: 'soup.svg' }).waitFor();
   // What is typed on goes into the code.
   await page.keyboard.type('```js 2 ** 3 * x');
   await page.locator('[data-content-type=codeBlock]').getByText('2 ** 3 * x').waitFor();
+  await page.getByText('Starters').dblclick();
+  await page.getByRole('button', { name: 'Create link' }).waitFor();
+  // Elsewhere this key searches.
+  await page.keyboard.press('Control+k');
+  await page.locator('input[placeholder="Edit URL"]:focus').fill('https://example.com');
+  await page.keyboard.press('Enter');
+  await page.getByRole('link', { name: 'Starters' }).waitFor();
   await saved(page);
   // The page follows its address.
   await page.getByRole('link', { name: 'Memory' }).click();
@@ -72,7 +89,7 @@ test('a document keeps what two windows write in it, also while the cloud can’
   await saved(page);
   const { computer } = account;
   const [document] = await computer(`GET /quarn/documents?project=${account.project}`);
-  expect(JSON.stringify(document.content_json)).toMatch(/Starters and salads.*Soup of the day/);
+  expect(JSON.stringify(document.content_json)).toMatch(/Starters.* and salads.*Soup of the day/);
   await app.quit();
 });
 

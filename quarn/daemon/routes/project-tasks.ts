@@ -212,6 +212,8 @@ async function requeue(call: Call, id: string): Promise<UpstreamResult> {
   releaseLocally(idIn(answer) ?? id);
   const event = taskMutationEvent(id, answer.data, ownProject(call));
   if (event) emitTaskChanged(event);
+  // Also where its owner had taken the work as it was: what comes of it is theirs to look at again.
+  if (event?.parentTaskId) settlePlan(call.daemon, event.parentTaskId, 'extended');
   return answer;
 }
 

@@ -266,6 +266,12 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
   await daemon.remove(`/v1/project-tasks/${late.id}`);
   await move(left.id, 'failed');
   await untilIs('failed');
+  // Taken as it is, and then tried once more.
+  await move(parent.id, 'accepted');
+  await daemon.page.post(`/v1/project-tasks/${left.id}/retry`);
+  await untilIs('todo');
+  await move(left.id, 'failed');
+  await untilIs('failed');
   // What failed is put off, and gets another agent for then.
   await move(parent.id, 'backlog');
   await daemon.patch(`/v1/project-tasks/${left.id}`, { agentModelOverride: 'opus' });

@@ -26,7 +26,7 @@ import {
   withOwnIndex,
 } from './repository';
 import { runGit } from './run-git';
-import { changedByHand, filesNow, filesOf, recordTurn } from './turn-record';
+import { changedByHand, filesOf, recordTurn } from './turn-record';
 import { untilTouched } from './untouched';
 
 /**
@@ -175,12 +175,23 @@ export async function listWaysBack(
   limit = LISTED,
 ): Promise<{ points: RestorePoint[]; last: RestorePoint | undefined }> {
   const root = managedFolder(folder);
-  const present = root && (await hasOwnHistory(root)) ? await filesNow(root) : undefined;
+  const present = root && (await hasOwnHistory(root)) ? await filesAsCommitted(root) : undefined;
   const [points, [last]] = await Promise.all([
     readPoints(folder, limit, ALL_POINTS, present),
     readPoints(folder, 1, [OWN_POINTS], present),
   ]);
   return { points, last };
+}
+
+/**
+ * The folder's files, if they are those of its last commit. To say so git reads none that it doesn't know yet, and a large
+ * one would take longer than a list may.
+ */
+async function filesAsCommitted(root: string): Promise<string | undefined> {
+  // A turn may begin to keep the folder just now: this look must not stand in its way.
+  const status = ['--no-optional-locks', 'status', '--porcelain', '--ignore-submodules=dirty'];
+  const { ok, stdout } = await git(root, [...status, ...ownFiles(root)]);
+  return ok && !stdout ? (await git(root, ['log', '-1', '--format=%T'])).stdout.trim() : undefined;
 }
 
 const MOST_LISTED = 50;

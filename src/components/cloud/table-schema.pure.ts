@@ -6,7 +6,10 @@ import {
   PROTECTED_TABLES,
 } from '@/common/apps/project-database.pure';
 import type { TableColumn, TableSummary } from '@/common/records/database';
+import { decimalMark, toNumberText } from '@/common/text/number-text.pure';
+import { yearFirst } from '@/common/text/year-first.pure';
 import { inWords, textForm } from '@/src/components/records/cell-format.pure';
+import { valuesProblem } from '@/src/components/records/record-body.pure';
 
 /** What the pages know about a project's tables: their columns, and what is sent to change them. */
 
@@ -37,6 +40,7 @@ export const ownFirst = (tables: readonly TableSummary[]) => [
 ];
 
 const IS_TIME = /timestamp|date/i;
+const IS_NUMBER = /^(?:(?:small|big)int|integer|numeric.*|real|double precision)$/;
 const NAMES_A_TIME = /_at$/i;
 
 /**
@@ -62,12 +66,34 @@ export const typedValues = (columns: readonly TableColumn[], row: TableRow | nul
   Object.fromEntries(columns.map(({ column_name: name }) => [name, textForm(row?.[name])]));
 
 /** What is sent of a form: of a new row all that was filled in, of another what differs now. */
-export function typedChanges(values: TypedValues, row: TableRow | null): Record<string, string> {
-  const changed = Object.entries(values).filter(
-    ([name, value = '']) => value !== (row ? textForm(row[name]) : ''),
-  );
-  return Object.fromEntries(changed) as Record<string, string>;
+export function typedChanges(
+  columns: readonly TableColumn[],
+  values: TypedValues,
+  row: TableRow | null,
+): Record<string, string> {
+  const types = new Map(columns.map(({ column_name, data_type }) => [column_name, data_type ?? '']));
+  const changed = Object.entries(values)
+    .filter(([name, value = '']) => value !== (row ? textForm(row[name]) : ''))
+    .map(([name, value = '']) => [name, asStored(value, types.get(name) ?? '')]);
+  return Object.fromEntries(changed);
 }
+
+/** As the database reads it: for it "1.2.2026" would be the second of January, and "12,5" nothing. */
+function asStored(typed: string, type: string): string {
+  if (IS_TIME.test(type)) return yearFirst(typed.trim());
+  return IS_NUMBER.test(type) ? (toNumberText(typed, decimalMark()) ?? typed) : typed;
+}
+
+/** Why a row can't be sent as it stands. */
+export const typedProblem = (columns: readonly TableColumn[], values: TypedValues, row: TableRow | null) =>
+  valuesProblem(
+    columns
+      .filter(({ data_type }) => IS_NUMBER.test(data_type ?? ''))
+      .map(({ column_name }) => ({ key: column_name, type: 'number' })),
+    values as Record<string, string>,
+    row,
+    decimalMark(),
+  );
 
 const TYPE_LABELS: Record<ColumnType, string> = {
   text: 'Text',

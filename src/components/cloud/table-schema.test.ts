@@ -8,6 +8,7 @@ import {
   resultColumns,
   rowsOf,
   typedChanges,
+  typedProblem,
   typedValues,
 } from './table-schema.pure';
 
@@ -31,12 +32,17 @@ test.each([
 test('only what was changed is sent, and clearing a field counts', () => {
   const row = { id: 1, name: 'Ada', born: null, data: '{"n": 12345678901234567890}' };
   const values = typedValues(COLUMNS.slice(1), row);
-  expect(typedChanges(values, row)).toEqual({});
-  expect(typedChanges({ ...values, name: '', born: '1815-12-10' }, row)).toEqual({
+  expect(typedChanges(COLUMNS, values, row)).toEqual({});
+  expect(typedChanges(COLUMNS, { ...values, name: '', born: '1815-12-10' }, row)).toEqual({
     name: '',
     born: '1815-12-10',
   });
-  expect(typedChanges({ ...typedValues(COLUMNS, null), name: 'Bo' }, null)).toEqual({ name: 'Bo' });
+  expect(typedChanges(COLUMNS, { ...typedValues(COLUMNS, null), name: 'Bo' }, null)).toEqual({ name: 'Bo' });
+  // As it is written in much of Europe; a text stays as it is.
+  const typed = { name: '1.2.1990', born: '1.2.1990', made_at: '12,5' };
+  expect(typedProblem(COLUMNS, typed, null)).toBeNull();
+  expect(typedChanges(COLUMNS, typed, null)).toEqual({ name: '1.2.1990', born: '1990-2-1', made_at: '12.5' });
+  expect(typedProblem(COLUMNS, { name: '1,250', made_at: '1,250' }, null)).toContain('is no number');
 });
 
 test('a new table needs names of its own for all it has', () => {

@@ -1,6 +1,7 @@
 'use client';
 
 import { ExternalLink, X } from 'lucide-react';
+import { KeepsState } from '@/src/components/common/kept-state';
 import { openArtifact } from '@/src/components/files/artifact-open';
 import { activeFile, useCollabStore } from '@/src/components/folders/collab-store';
 import { CollabFileTabs } from '@/src/components/folders/file-tabs';
@@ -35,7 +36,9 @@ export function CollabRightPanel() {
           <X aria-hidden="true" />
         </ToolButton>
       </header>
-      <div className="min-h-0 flex-1">{mode === 'file' ? <CollabFileViewer /> : <PreviewSummaryPanel />}</div>
+      <div className="min-h-0 flex-1">
+        <KeepsState>{mode === 'file' ? <CollabFileViewer /> : <PreviewSummaryPanel />}</KeepsState>
+      </div>
     </section>
   );
 }

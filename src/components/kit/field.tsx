@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react';
 import { flushSync } from 'react-dom';
-import { toNumberText } from '@/common/text/number-text.pure';
+import { decimalMark, toNumberText } from '@/common/text/number-text.pure';
 import { cn } from './cn';
 import { ErrorNote } from './error-note';
 
@@ -39,9 +39,6 @@ type NumberProps<T> = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'onBl
   value: T;
   onChange: (value: T) => void;
 };
-
-/** Between a number and its fraction, as this computer writes it. */
-const decimalMark = () => (0.5).toLocaleString().charAt(1);
 
 /** A number as it is typed; null for what can't be read. Where only whole ones are meant, "1,000" is a thousand. */
 function numberIn(typed: string, isWhole: boolean): number | null {

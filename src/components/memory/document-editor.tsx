@@ -25,7 +25,14 @@ import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { dropFiles } from './document-files';
-import { copiesText, keepPastedLines, pasteIntoDocument, TEXT_RULES } from './document-input';
+import {
+  copiesText,
+  keepPastedLines,
+  pasteIntoDocument,
+  prepareKey,
+  returnToText,
+  TEXT_RULES,
+} from './document-input';
 import { DocumentSaveStatus } from './document-save-status';
 import { createDocumentSaver, type DocumentSavePhase, recoverDrafts } from './document-saver';
 import type { DocumentText } from './document-text.pure';
@@ -63,6 +70,7 @@ export function DocumentEditor({
     domAttributes: { editor: { 'aria-label': 'Text', 'aria-describedby': wayOut } },
   });
   useEffect(() => keepPastedLines(editor), [editor]);
+  useEffect(() => returnToText(editor), [editor]);
   const copying = useMemo(() => copiesText(editor), [editor]);
   const blockMenu = useCallback(
     async (query: string) => {
@@ -87,9 +95,10 @@ export function DocumentEditor({
     title.current?.select();
   }, []);
   const leaves = useRef(false);
-  /** After Escape the key is the browser's, as in editors of code. */
-  const keepTab = (event: KeyboardEvent) => {
+  /** After Escape Tab is the browser's, as in editors of code. */
+  const onKey = (event: KeyboardEvent) => {
     if (event.key === 'Tab' && leaves.current) event.stopPropagation();
+    else prepareKey(editor, event);
     leaves.current = event.key === 'Escape' || (leaves.current && event.key === 'Shift');
   };
   const saver = useRef<ReturnType<typeof createDocumentSaver>>(null);
@@ -183,7 +192,7 @@ export function DocumentEditor({
         Tab indents. Esc, then Tab leaves the editor.
       </p>
       <div
-        onKeyDownCapture={keepTab}
+        onKeyDownCapture={onKey}
         onDropCapture={({ nativeEvent }) => dropFiles(editor, nativeEvent)}
         {...copying}
       >

@@ -53,6 +53,64 @@ export const TEXT_RULES = {
   },
 };
 
+/** What the editor leaves undone for a key that is about to be pressed in its text. */
+export function prepareKey(
+  editor: BlockNoteEditor,
+  {
+    target,
+    key,
+    shiftKey,
+    ctrlKey,
+    metaKey,
+  }: Pick<KeyboardEvent, 'target' | 'key' | 'shiftKey' | 'ctrlKey' | 'metaKey'>,
+): void {
+  if (target !== editor.domElement || ctrlKey || metaKey) return;
+  if (key === 'Tab' && !shiftKey) addRow(editor);
+  else if (key.length === 1) writeBelowFile(editor);
+}
+
+/** In the last cell of a table Tab would move the whole table in. It leads on, into a new row. */
+const addRow = (editor: BlockNoteEditor): void =>
+  editor.transact((transaction) => {
+    const { $to } = transaction.selection;
+    if ($to.parent.type.name !== 'tableParagraph') return;
+    const row = $to.node(-2);
+    if ($to.indexAfter(-2) < row.childCount || $to.indexAfter(-3) < $to.node(-3).childCount) return;
+    const cells = row.children.map(({ type, attrs }) => type.createAndFill({ ...attrs, rowspan: 1 })!);
+    transaction.insert($to.after(-2), row.type.create(row.attrs, cells));
+  });
+
+/** A picture that was just put in is selected, and would swallow what one writes on. */
+function writeBelowFile(editor: BlockNoteEditor): void {
+  if (!('node' in editor.prosemirrorState.selection)) return;
+  const { block, nextBlock } = editor.getTextCursorPosition();
+  const isFree = nextBlock?.type === 'paragraph' && nextBlock.content.length === 0;
+  const [line] = isFree ? [nextBlock] : editor.insertBlocks([{ type: 'paragraph' }], block, 'after');
+  editor.setTextCursorPosition(line!);
+}
+
+const USES = ['keydown', 'pointerdown'] as const;
+
+/** The editor's small windows lie beside the page. One that goes after it was used leaves the keyboard to the text. */
+export function returnToText(editor: BlockNoteEditor): () => void {
+  const windows = editor.portalElement;
+  let at: EventTarget | null = null;
+  const onUse = ({ target }: Event) => {
+    at = target;
+  };
+  const observer = new MutationObserver(() => {
+    if (!(at instanceof Element) || at.isConnected) return;
+    at = null;
+    if (document.activeElement === document.body) editor.focus();
+  });
+  for (const use of USES) windows.addEventListener(use, onUse);
+  observer.observe(windows, { childList: true, subtree: true });
+  return () => {
+    observer.disconnect();
+    for (const use of USES) windows.removeEventListener(use, onUse);
+  };
+}
+
 const FORMATTED = 'p, h1, h2, h3, h4, h5, h6, ul, ol, table, a[href], img, b, strong, i, em';
 /** Richer than the page beside them. */
 const OWN_FORMATS = ['vscode-editor-data', 'blocknote/html', 'text/markdown'];

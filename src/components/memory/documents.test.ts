@@ -6,7 +6,7 @@ import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
 import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { insertFiles } from './document-files';
-import { keepPastedLines, readablePage } from './document-input';
+import { keepPastedLines, prepareKey, readablePage } from './document-input';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
 import { type DocumentText, mergeTexts } from './document-text.pure';
 
@@ -280,4 +280,27 @@ test('files arrive together and in their order, but for one that can’t be kept
       'End',
     ]),
   );
+});
+
+test('Tab goes on from the last cell of a table in a new row, and only from there', () => {
+  const rows = [{ cells: ['Hut', 'Beds'] }, { cells: ['Lake', '32'] }];
+  const editor = BlockNoteEditor.create({
+    initialContent: [{ type: 'table', content: { type: 'tableContent', rows } }, { type: 'paragraph' }],
+  });
+  editor.mount(document.createElement('div'));
+  const press = (shiftKey = false) =>
+    prepareKey(editor, { target: editor.domElement!, key: 'Tab', shiftKey, ctrlKey: false, metaKey: false });
+  const [table, below] = editor.document;
+  for (const [block, place] of [
+    [table, 'start'],
+    [below, 'end'],
+  ] as const) {
+    editor.setTextCursorPosition(block!, place);
+    press();
+  }
+  editor.setTextCursorPosition(table!, 'end');
+  press(true);
+  expect(linesOf({ blocks: editor.document })[0]!.split('\n')).toHaveLength(3);
+  press();
+  expect(linesOf({ blocks: editor.document })[0]!.split('\n').slice(2)).toEqual(['| Lake | 32 |', '|  |  |']);
 });

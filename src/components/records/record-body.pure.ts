@@ -36,10 +36,12 @@ export function valuesProblem(
   fields: readonly FieldSpec[],
   values: Values,
   existing: BusinessRecord | null,
+  ownMark?: string,
 ): string | null {
   const wrong = fields.find(({ key, type }) => {
     const value = values[key] ?? '';
-    return type === 'number' && value.trim() && value !== textForm(existing?.[key]) && !toNumberText(value);
+    if (type !== 'number' || !value.trim() || value === textForm(existing?.[key])) return false;
+    return !toNumberText(value, ownMark);
   });
   return wrong ? `“${values[wrong.key]}” is no number. Write it like 1000 or 12.5.` : null;
 }

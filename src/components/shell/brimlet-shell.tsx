@@ -203,6 +203,8 @@ function useShellKeys(setPalette: Dispatch<SetStateAction<PaletteTab | null>>): 
   const projectId = useProjectStore(({ id }) => id);
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
+      // Whoever has the keyboard may know the key, as documents do that make a link of what is selected.
+      if (event.defaultPrevented) return;
       if (!(event.metaKey || event.ctrlKey) || event.altKey || event.shiftKey) return;
       const toggle = (tab: PaletteTab) => setPalette((shown) => (shown === tab ? null : tab));
       const go = (href: string) => {

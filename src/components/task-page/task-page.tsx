@@ -20,7 +20,7 @@ import { TaskDecisionCard } from './plan-decision-card';
 import { SeeItActions } from './see-it-actions';
 import { TaskFoot } from './task-foot';
 import { TaskHeader, type TaskHeaderProps } from './task-header';
-import { TaskOpening } from './task-opening';
+import { TaskOpening, WhatIsWanted } from './task-opening';
 import { type TaskPageState, useTaskPage } from './use-task-page';
 
 export interface TaskPageProps extends TaskHeaderProps {
@@ -184,6 +184,13 @@ function Thread({ page }: { page: TaskPageState }) {
         <SeeItActions projectId={projectId} targets={stepOf(subtask)?.targets ?? []} />
       )}
       decision={decision}
+      opening={
+        task ? (
+          <div className="pb-3 pl-10 empty:hidden">
+            <WhatIsWanted task={task} onOpen={panel.openAttachment} />
+          </div>
+        ) : null
+      }
       empty={
         talk.error ? (
           <ErrorNote reason={talk.error} onRetry={talk.reload} />

@@ -89,7 +89,7 @@ export function ExecutionHistory({
     .sort((a, b) => b.started_at.localeCompare(a.started_at))
     .slice(0, MOST);
   return (
-    <div className="h-full overflow-auto">
+    <div className="@container h-full overflow-auto">
       <h2 className="border-b px-4 py-3 font-medium text-sm">Executions</h2>
       {error && !data ? <ErrorNote className="m-4" reason={error.message} onRetry={reload} /> : null}
       {loading ? <Spinner className="w-full justify-center py-10" /> : null}
@@ -101,9 +101,9 @@ export function ExecutionHistory({
       {executions.length > 0 ? (
         <table className="w-full text-left text-xs">
           <thead className="text-faint">
-            <tr className="border-b [&>th]:px-2 [&>th]:py-2 [&>th]:font-normal [&>th:first-child]:pl-4">
+            <tr className="border-b @max-md:[&>th]:px-1 [&>th]:px-2 [&>th]:py-2 [&>th]:font-normal [&>th:first-child]:pl-4">
               <th>Status</th>
-              <th>ID</th>
+              <th className="@max-md:hidden">ID</th>
               <th>Mode</th>
               <th>Started</th>
               <th>Duration</th>
@@ -114,7 +114,7 @@ export function ExecutionHistory({
               <tr
                 key={execution.id}
                 onClick={() => onOpen(execution.id)}
-                className="border-b hover:bg-accent [&>td]:px-2 [&>td]:py-2 [&>td:first-child]:pl-4"
+                className="border-b hover:bg-accent @max-md:[&>td]:px-1 [&>td]:px-2 [&>td]:py-2 [&>td:first-child]:pl-4"
               >
                 <td>
                   <button type="button" className="bm-focus flex items-center gap-1.5 rounded-sm">
@@ -122,7 +122,7 @@ export function ExecutionHistory({
                     {titleCase(execution.status)}
                   </button>
                 </td>
-                <td className="font-mono text-muted-foreground">{shortId(execution.id)}</td>
+                <td className="@max-md:hidden font-mono text-muted-foreground">{shortId(execution.id)}</td>
                 <td>{titleCase(execution.trigger_type || execution.mode || '')}</td>
                 <td className="text-muted-foreground">
                   {new Date(readTime(execution.started_at)).toLocaleString([], {

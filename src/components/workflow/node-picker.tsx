@@ -79,7 +79,18 @@ function Picker({ onClose, onPick }: { onClose: () => void; onPick: (type: NodeT
       }
       onClose={onClose}
     >
-      <SearchField label="Search nodes" placeholder="Search nodes..." value={search} onChange={setSearch} />
+      <SearchField
+        label="Search nodes"
+        placeholder="Search nodes..."
+        value={search}
+        onChange={setSearch}
+        onKeyDown={(event) => {
+          const first = words ? shown[0] : undefined;
+          if (event.key !== 'Enter' || !first) return;
+          event.preventDefault();
+          onPick(first);
+        }}
+      />
       <div className="mt-3 h-[min(26rem,55vh)] overflow-y-auto">
         {loading ? (
           <Spinner className="w-full justify-center py-10" />

@@ -52,18 +52,22 @@ export function nodeReference(name: string): string {
 }
 
 const NODE_IN_REFERENCE = /\$node(?:\.([^.[\]{}]+)|\[\s*(?:'([^']*)'|"([^"]*)")\s*\])/g;
+/** The nodes that come before one with code are handed to it as `nodes`. */
+const NODE_IN_CODE = /(?<![\w$.])nodes(?:\.([\p{L}\p{N}_$]+)|\[\s*(?:'([^']*)'|"([^"]*)")\s*\])/gu;
 
 /** Parameters in which all references to a node lead to its new name. The same object when there is none. */
 export function renameReferences<T>(value: T, from: string, to: string): T {
-  const text = JSON.stringify(value, (_, part: unknown) =>
-    typeof part === 'string'
-      ? part.replace(/\{\{[^{}]*\}\}/g, (reference) =>
-          reference.replace(NODE_IN_REFERENCE, (whole, plain?: string, single?: string, double?: string) =>
-            (plain?.trim() ?? single ?? double) === from ? nodeReference(to) : whole,
-          ),
-        )
-      : part,
-  );
+  const follow = (text: string, pattern: RegExp, renamed: string) =>
+    text.replace(pattern, (whole, plain?: string, single?: string, double?: string) =>
+      (plain?.trim() ?? single ?? double) === from ? renamed : whole,
+    );
+  const text = JSON.stringify(value, (key, part: unknown) => {
+    if (typeof part !== 'string') return part;
+    const followed = part.replace(/\{\{[^{}]*\}\}/g, (reference) =>
+      follow(reference, NODE_IN_REFERENCE, nodeReference(to)),
+    );
+    return key === 'code' ? follow(followed, NODE_IN_CODE, `nodes[${JSON.stringify(to)}]`) : followed;
+  });
   return text === JSON.stringify(value) ? value : (JSON.parse(text) as T);
 }
 

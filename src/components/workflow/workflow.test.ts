@@ -47,6 +47,10 @@ test('references follow a node that is renamed, and leave all other text alone',
   });
   for (const written of ['.Fetch', "['Fetch']", '["Fetch"]'])
     expect(renameReferences(parameters(written), 'Fetch', 'Get mail')).toEqual(parameters("['Get mail']"));
+  const code = `return nodes['Fetch'].a + nodes.Fetch.b + nodes["Fetch it"].c + my.nodes.Fetch`;
+  expect(renameReferences({ code }, 'Fetch', 'Get mail')).toEqual({
+    code: `return nodes["Get mail"].a + nodes["Get mail"].b + nodes["Fetch it"].c + my.nodes.Fetch`,
+  });
   const others = parameters('.Other');
   expect(renameReferences(others, 'Fetch', 'Get mail')).toBe(others);
 });

@@ -148,9 +148,14 @@ async function records(call: CloudCall) {
     const column = known(column_name);
     return /^json|\[\]$/.test(data_type) ? `${column}::text AS ${column}` : column;
   });
+  // Most ids are random: rows stand as they were added.
+  const made = all.find(
+    ({ column_name, data_type }) => /^created_?at$/i.test(column_name) && data_type.startsWith('timestamp'),
+  );
   // Without an order a row that was changed would move to another page.
   const order = [
     sorted && `t.${known(sorted.column_name)}${comparedAs(sorted.data_type)} ${direction}`,
+    made && `t.${known(made.column_name)}`,
     all.some(({ column_name }) => column_name === 'id') ? 't."id"' : 't.ctid',
   ];
   const { rows } = await query(

@@ -107,6 +107,7 @@ export function FileEditor({
           className="flex-1"
           label={name}
           filename={name}
+          keptAs={path}
           value={text}
           reveal={place}
           onChange={(next) => keepCodeDraft(path, next, draft?.read ?? onDisk ?? '')}

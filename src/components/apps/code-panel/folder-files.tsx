@@ -9,6 +9,7 @@ import { fileNameOf, joinPath } from '@/common/files/path-text.pure';
 import { isBinaryPreviewFile, previewKindOf } from '@/common/files/preview-kind.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { fileAsDataUrl } from '@/src/components/common/file-upload';
+import { KeepsState } from '@/src/components/common/kept-state';
 import { ArtifactDialog } from '@/src/components/files/artifact-dialog';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { moveEntry } from '@/src/components/folders/disk-files';
@@ -131,20 +132,22 @@ export function FolderFiles({ folder }: { folder: string }) {
             </>
           )}
         </div>
-        {opened ? (
-          <FileEditor
-            key={opened.path}
-            folder={folder}
-            relativePath={opened.path}
-            place={opened.place}
-            onOpen={open}
-            onClose={() => setOpened(null)}
-          />
-        ) : (
-          <div className="hidden min-w-0 flex-1 place-items-center @2xl:grid">
-            <EmptyState icon={<File />} title="Select a file to view" />
-          </div>
-        )}
+        <KeepsState>
+          {opened ? (
+            <FileEditor
+              key={opened.path}
+              folder={folder}
+              relativePath={opened.path}
+              place={opened.place}
+              onOpen={open}
+              onClose={() => setOpened(null)}
+            />
+          ) : (
+            <div className="hidden min-w-0 flex-1 place-items-center @2xl:grid">
+              <EmptyState icon={<File />} title="Select a file to view" />
+            </div>
+          )}
+        </KeepsState>
       </div>
       {upload.field}
       {going ? (

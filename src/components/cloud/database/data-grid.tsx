@@ -3,12 +3,14 @@
 'use client';
 
 import {
+  type ClipboardEvent,
   createContext,
   type KeyboardEvent,
   type PointerEvent,
   type ReactNode,
   useCallback,
   useContext,
+  useEffect,
   useId,
   useLayoutEffect,
   useMemo,
@@ -29,6 +31,7 @@ export interface GridColumn {
 }
 
 const ROW_HEIGHT = 33;
+const HEADER_HEIGHT = 36;
 /** Rows that are drawn, and read, together. */
 export const BLOCK = 50;
 const BLOCK_HEIGHT = BLOCK * ROW_HEIGHT;
@@ -51,12 +54,15 @@ export function DataGrid({
   label,
   columns,
   total,
+  added = 0,
   block,
   className,
 }: {
   label: string;
   columns: readonly GridColumn[];
   total: number;
+  /** How many rows were added from here. Each comes into view. */
+  added?: number;
   /** Draws the rows from this one on, as many as a block has. */
   block: (from: number) => ReactNode;
   className?: string;
@@ -96,10 +102,17 @@ export function DataGrid({
     setCurrent(next);
     if (!box) return;
     const top = next * ROW_HEIGHT;
-    const room = box.clientHeight - 2 * ROW_HEIGHT;
+    const room = box.clientHeight - HEADER_HEIGHT - ROW_HEIGHT;
     if (top < box.scrollTop) box.scrollTop = top;
     else if (top > box.scrollTop + room) box.scrollTop = top - room;
   };
+  const known = useRef({ total, added });
+  useEffect(() => {
+    if (total === known.current.total) return;
+    const isSorted = columns.some(({ sorted = 'none' }) => sorted !== 'none');
+    if (added !== known.current.added && !isSorted) goTo(total - 1);
+    known.current = { total, added };
+  });
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget || total === 0) return;
     const page = Math.max(1, Math.floor(event.currentTarget.clientHeight / ROW_HEIGHT) - 2);
@@ -133,13 +146,18 @@ export function DataGrid({
       tabIndex={0}
       onScroll={look}
       onKeyDown={onKeyDown}
+      onCopy={copyCells}
       className={cn(
         'group/grid min-h-0 overflow-auto rounded-lg border bg-surface text-sm outline-none focus-visible:border-primary focus-visible:ring-3 focus-visible:ring-primary/20',
         className,
       )}
     >
       <div className="w-max min-w-full">
-        <div role="row" className="sticky top-0 z-10 flex h-9 border-b bg-surface">
+        <div
+          role="row"
+          style={{ height: HEADER_HEIGHT }}
+          className="sticky top-0 z-10 flex border-b bg-surface"
+        >
           {columns.map((column, at) => (
             <Header
               key={column.key}
@@ -161,6 +179,24 @@ export function DataGrid({
       </div>
     </div>
   );
+}
+
+/** Cells are copied as from any table, so that a spreadsheet takes them as such. Of several rows all cells count. */
+function copyCells(event: ClipboardEvent<HTMLElement>) {
+  const selection = getSelection();
+  if (!selection?.rangeCount) return;
+  const range = selection.getRangeAt(0);
+  const isChosen = (part: Element) => range.intersectsNode(part);
+  const rows = [...event.currentTarget.querySelectorAll('[role=row]')].filter(isChosen);
+  const cells = rows.map((row) =>
+    [...row.querySelectorAll('[role=columnheader], [role=gridcell]')].filter(
+      (cell) => rows.length > 1 || isChosen(cell),
+    ),
+  );
+  if (cells.flat().length < 2) return;
+  const lines = cells.map((row) => row.map((cell) => cell.textContent.replace(/\s+/g, ' ')).join('\t'));
+  event.clipboardData.setData('text/plain', lines.join('\n'));
+  event.preventDefault();
 }
 
 function Header({

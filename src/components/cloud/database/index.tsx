@@ -272,6 +272,7 @@ function OneTable({
   });
   useReloadOn(changes, reload);
   const [edited, edit] = useState<TableRow | 'new' | null>(null);
+  const [added, setAdded] = useState(0);
   const [showsSchema, showSchema] = useState(false);
   const remove = async (row: TableRow) => {
     const id = rowIdOf(row);
@@ -302,6 +303,7 @@ function OneTable({
           columns={columns}
           mode={mode}
           changes={changes}
+          added={added}
           onEdit={edit}
           onDelete={remove}
         />
@@ -318,7 +320,10 @@ function OneTable({
           mode={mode}
           existing={edited === 'new' ? null : edited}
           onClose={() => edit(null)}
-          onDone={onChanged}
+          onDone={() => {
+            if (edited === 'new') setAdded((known) => known + 1);
+            onChanged();
+          }}
         />
       ) : null}
       {columns && showsSchema ? (

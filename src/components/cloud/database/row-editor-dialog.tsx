@@ -10,6 +10,7 @@ import {
   type TableViewMode,
   tableColumnLabel,
   typedChanges,
+  typedProblem,
   typedValues,
 } from '@/src/components/cloud/table-schema.pure';
 import { ErrorNote, Field, Input, Textarea } from '@/src/components/kit';
@@ -36,13 +37,15 @@ export function RowEditorDialog({
   onDone: () => void;
 }) {
   const call = useQuarnAction();
-  const { busy, problem, write } = useWrite();
+  const { busy, problem, write, refuse } = useWrite();
   const shown = formColumns(columns, mode, existing === null);
   const [values, setValues] = useState(() => typedValues(shown, existing));
   const id = existing ? rowIdOf(existing) : undefined;
   const isLost = existing !== null && id === undefined;
   const save = async () => {
-    const body = { data: typedChanges(values, existing) };
+    const wrong = typedProblem(shown, values, existing);
+    if (wrong) return refuse(wrong);
+    const body = { data: typedChanges(shown, values, existing) };
     const add = () =>
       call({
         path: to('/projects/:projectId/db/tables/:table/record', { projectId, table }),

@@ -29,6 +29,8 @@ interface RowsProps {
   mode: TableViewMode;
   /** How often the database was changed from here. */
   changes: number;
+  /** How many rows were added from here. */
+  added: number;
   onEdit: (row: TableRow) => void;
   onDelete: (row: TableRow) => void;
 }
@@ -87,6 +89,7 @@ export function TableDataGrid(props: RowsProps) {
           label={table}
           columns={shown}
           total={data.total}
+          added={props.added}
           className="flex-1"
           block={(from) => (
             <Block {...props} sort={sort} from={from} count={Math.min(BLOCK, data.total - from)} />

@@ -3,6 +3,8 @@ export interface CodeEditorProps {
   /** Wins over what the file's name says. */
   language?: string;
   filename?: string;
+  /** Where another text is shown in between, undoing goes on under this name; see `KeepsState`. */
+  keptAs?: string;
   onChange?: (text: string) => void;
   readOnly?: boolean;
   /** Names it for people who listen to the page; else the file's name does. */

@@ -3,6 +3,7 @@ import { undo } from '@codemirror/commands';
 import { EditorView } from '@codemirror/view';
 import { render } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
+import { KeepsState } from '@/src/components/common/kept-state';
 import { Editor } from './editor';
 import { editorLanguage } from './languages.pure';
 import { resolveImport } from './resolve-import.pure';
@@ -51,4 +52,26 @@ test('Text keeps its line ends, and undoing never brings back another file', () 
   rerender(show('mixed\r\nends\n'));
   editor.dispatch({ changes: { from: 0, insert: '>' } });
   expect(onChange).toHaveBeenLastCalledWith('>mixed\r\nends\n');
+});
+
+test('Whoever looks at another file can still undo in the first, unless somebody else wrote there', () => {
+  const onChange = vi.fn();
+  const show = (name: string, value: string) => (
+    <KeepsState>
+      <Editor key={name} keptAs={name} value={value} onChange={onChange} />
+    </KeepsState>
+  );
+  const { container, rerender } = render(show('a', 'one\r\n'));
+  const editor = () => EditorView.findFromDOM(container.querySelector<HTMLElement>('.cm-editor')!)!;
+  editor().dispatch({ changes: { from: 0, insert: 'new ' } });
+  rerender(show('b', 'other'));
+  expect(undo(editor())).toBe(false);
+  rerender(show('a', 'new one\r\n'));
+  expect(undo(editor())).toBe(true);
+  expect(onChange).toHaveBeenLastCalledWith('one\r\n');
+
+  rerender(show('b', 'other'));
+  rerender(show('a', 'theirs'));
+  expect(undo(editor())).toBe(false);
+  expect(editor().state.doc.toString()).toBe('theirs');
 });

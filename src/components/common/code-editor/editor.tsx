@@ -1,6 +1,6 @@
 'use client';
 
-import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
+import { defaultKeymap, history, historyField, historyKeymap, indentWithTab } from '@codemirror/commands';
 import {
   bracketMatching,
   HighlightStyle,
@@ -21,6 +21,7 @@ import {
 } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
 import { useEffect, useId, useLayoutEffect, useRef } from 'react';
+import { useKeptState } from '@/src/components/common/kept-state';
 import { cn } from '@/src/components/kit';
 import type { CodeEditorProps } from './code-editor-props';
 import { loadLanguage } from './language-support';
@@ -29,6 +30,8 @@ import { importedPath, resolveImport } from './resolve-import.pure';
 
 const languagePart = new Compartment();
 const readOnlyPart = new Compartment();
+/** What can be undone. */
+const PAST = { history: historyField };
 
 export function Editor(props: CodeEditorProps) {
   const { value, filename, readOnly = false, height = '100%', className, reveal } = props;
@@ -39,15 +42,19 @@ export function Editor(props: CodeEditorProps) {
   // The editor lives longer than the functions it was given.
   const latest = useRef(props);
   latest.current = props;
+  const [kept] = useKeptState<{ state?: unknown }>(props.keptAs, {});
 
   useLayoutEffect(() => {
     const editor = new EditorView({
       parent: place.current!,
-      state: stateOf(latest.current.value, latest, wayOut),
+      state: stateOf(latest.current.value, latest, wayOut, [], kept.state),
     });
     view.current = editor;
-    return () => editor.destroy();
-  }, [wayOut]);
+    return () => {
+      kept.state = editor.state.toJSON(PAST);
+      editor.destroy();
+    };
+  }, [wayOut, kept]);
 
   // A text from outside starts anew: undoing must not bring back what belongs to another file. At once, because after the
   // next letter the page's own echo of this one would count as such a text.
@@ -123,8 +130,9 @@ function stateOf(
   latest: { current: CodeEditorProps },
   wayOut: string,
   language: Extension = [],
+  before?: unknown,
 ): EditorState {
-  return EditorState.create({
+  const config = {
     doc: text,
     extensions: [
       lineEnds(text),
@@ -153,7 +161,9 @@ function stateOf(
       readOnlyPart.of(EditorState.readOnly.of(latest.current.readOnly ?? false)),
       BASICS,
     ],
-  });
+  };
+  const again = before ? EditorState.fromJSON(before, config, PAST) : null;
+  return again && textOf(again) === text ? again : EditorState.create(config);
 }
 
 function openImport(event: MouseEvent, view: EditorView, props: CodeEditorProps): boolean {

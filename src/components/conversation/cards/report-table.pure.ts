@@ -1,5 +1,6 @@
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { searchText } from '@/common/text/search-text.pure';
+import { yearFirst } from '@/common/text/year-first.pure';
 import { cardAnything, cardFlag, cardNumber, type cardRecord, cardRecords, cardText } from './card-data.pure';
 
 /** How the tables of a report are searched and sorted. */
@@ -47,9 +48,6 @@ const withPoints = (texts: readonly string[]) =>
   texts.some((text) => COMMA_FIRST.test(text))
     ? texts.map((text) => text.replace(/[.,]/g, (mark) => (mark === ',' ? '.' : ',')))
     : texts;
-
-/** Dates with dots name the day first: "31.01.2026" comes before "01.02.2026". "1.10.1021" is a version. */
-const yearFirst = (text: string) => text.replace(/^(\d{1,2})\.(\d{1,2})\.((?:19|20)\d\d)\b/, '$3-$2-$1');
 
 /** What each text amounts to. Null where one is no figure, or in another unit than the rest. */
 function figuresOf(texts: readonly string[]): number[] | null {

@@ -37,6 +37,7 @@ export function TaskThread({
   activeSubtaskIds,
   pendingAsks = NO_ASKS,
   decision,
+  opening,
   empty,
   ...handlers
 }: TaskThreadProps & { ref?: Ref<TaskThreadHandle> }) {
@@ -95,6 +96,7 @@ export function TaskThread({
           messages={messages}
           loading={loading}
           earlier={earlier}
+          opening={opening}
           empty={empty}
         >
           {draw}

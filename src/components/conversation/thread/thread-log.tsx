@@ -24,9 +24,10 @@ export function ThreadLog<Row extends { key: string }>({
   messages,
   loading,
   earlier,
+  opening,
   empty,
   children,
-}: Pick<TaskThreadProps, 'messages' | 'loading' | 'earlier' | 'empty'> & {
+}: Pick<TaskThreadProps, 'messages' | 'loading' | 'earlier' | 'opening' | 'empty'> & {
   ref?: Ref<TaskThreadHandle>;
   label?: string;
   rows: readonly Row[];
@@ -55,7 +56,12 @@ export function ThreadLog<Row extends { key: string }>({
             keyOf={(row) => row.key}
             top={earlier ? <ConversationScrollback {...earlier} /> : null}
           >
-            {children}
+            {(row) => (
+              <>
+                {row === rows[0] && !earlier?.hasMore ? opening : null}
+                {children(row)}
+              </>
+            )}
           </ConversationRows>
         </ConversationContent>
       ) : loading ? (

@@ -105,6 +105,8 @@ export interface TaskThreadProps extends Openers {
   renderSeeIt?: (subtask: ThreadSubtask) => ReactNode;
   /** What some steps of an answer add up to; without it they are counted by kind. */
   wording?: Wording;
+  /** Stands above the first message. */
+  opening?: ReactNode;
   /** In place of the list while nothing was said. */
   empty?: ReactNode;
 }

@@ -28,6 +28,7 @@ export function CodeViewer({ file }: { file: CollabOpenFile }) {
         className="flex-1"
         value={file.content}
         filename={fileNameOf(file.relativePath)}
+        keptAs={file.id}
         readOnly={file.isUnreadable}
         reveal={goneTo?.path === file.relativePath ? goneTo.place : undefined}
         onChange={(text) => updateFileContent(file.id, text)}
@@ -59,6 +60,7 @@ export function MarkdownViewer({ file }: { file: CollabOpenFile }) {
           className="flex-1"
           value={file.content}
           filename={fileNameOf(file.relativePath) || 'file.md'}
+          keptAs={file.id}
           onChange={(text) => updateFileContent(file.id, text)}
         />
       ) : (
