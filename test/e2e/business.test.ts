@@ -128,8 +128,10 @@ test('an owner sets the business up, sells something and settles what is open', 
   await page.keyboard.type('Mia Berger');
   await page.keyboard.press('Escape');
   await press('Add deal');
-  const customer = page.getByRole('group', { name: 'New customer' });
-  await expect.poll(() => customer.getByLabel('Name').inputValue()).toBe('Mia Berger');
+  const customer = page.getByRole('group', { name: 'New customer' }).getByLabel('Name');
+  await expect.poll(() => customer.inputValue()).toBe('Mia Berger');
+  await customer.clear();
+  await customer.fill('Mia Berg');
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).last().click();
   await press('Win');
   await row('cups for a café').getByText('won').waitFor();

@@ -4,7 +4,7 @@ import { ExternalLink } from 'lucide-react';
 import { useEffectEvent, useLayoutEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { authConfigKey, connectionName, normalizeToolkitName } from '@/common/connections/toolkits.pure';
-import type { ConnectedAccount, CredentialField } from '@/common/records/connection';
+import type { CredentialField } from '@/common/records/connection';
 import { messageOf } from '@/common/text/error-message.pure';
 import {
   authorizeComposioToolkit,
@@ -15,7 +15,6 @@ import {
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Modal, Spinner, useBusyWith, useFailure, useIsHere } from '@/src/components/kit';
 import { AppPicker } from './app-picker';
-import { waitingIn } from './connections.pure';
 import { CredentialInputForm } from './credential-input-form';
 import { followSignIn } from './follow-sign-in';
 
@@ -32,7 +31,7 @@ export function ConnectAppDialog({
   projectId,
   toolkit: wanted,
   renews,
-  accounts = [],
+  connected = [],
   onClose,
   onConnected,
 }: {
@@ -41,8 +40,7 @@ export function ConnectAppDialog({
   toolkit?: string;
   /** The account that goes once the new one can be used. */
   renews?: string;
-  /** Those that the project has. */
-  accounts?: readonly ConnectedAccount[];
+  connected?: readonly string[];
   onClose: () => void;
   /** Also called when the dialog was closed meanwhile. */
   onConnected: () => void;
@@ -68,7 +66,7 @@ export function ConnectAppDialog({
       setStage({ at: 'sign-in', toolkit, url: redirectUrl });
     }
     const end = await followSignIn(connectionId, {
-      replaces: [...(renews ? [renews] : []), ...waitingIn(toolkit, accounts)],
+      replaces: renews ? [renews] : [],
       patience: redirectUrl ? undefined : NOBODY_MS,
     });
     if (end === 'connected') {
@@ -149,7 +147,7 @@ export function ConnectAppDialog({
         <div className="min-h-[27rem]">
           <AppPicker
             projectId={projectId}
-            connected={accounts.filter(({ status }) => status === 'ACTIVE').map((one) => one.toolkit)}
+            connected={connected}
             busy={busy}
             onPick={({ slug }) => authorize(slug)}
           />

@@ -40,9 +40,12 @@ function Connections({ projectId }: { projectId: string }) {
     const left = data?.filter((account) => account.id !== id) ?? [];
     const isLast = left.every((account) => account.toolkit !== toolkit || isWaiting(account.status));
     try {
-      // What stood behind its card would take its place.
-      for (const connectionId of [id, ...(isLast ? waitingIn(toolkit, left) : [])])
-        await deleteComposioConnectedAccount({ connectionId });
+      await deleteComposioConnectedAccount({ connectionId: id });
+      // What stood behind its card would take its place, as does what can’t be removed.
+      const behind = isLast ? waitingIn(toolkit, left) : [];
+      await Promise.allSettled(
+        behind.map((connectionId) => deleteComposioConnectedAccount({ connectionId })),
+      );
     } catch (failure) {
       return messageOf(failure) || 'Could not remove this connection.';
     }
@@ -95,7 +98,7 @@ function Connections({ projectId }: { projectId: string }) {
         <ConnectAppDialog
           projectId={projectId}
           {...connecting}
-          accounts={data ?? undefined}
+          connected={data?.filter(({ status }) => status === 'ACTIVE').map(({ toolkit }) => toolkit)}
           onClose={() => {
             setConnecting(null);
             reload();

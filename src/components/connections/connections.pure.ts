@@ -17,7 +17,7 @@ export const accountsRefreshMs = (accounts: readonly { status?: string | null }[
 
 type Account = Pick<ConnectedAccount, 'id' | 'toolkit' | 'status'>;
 
-/** Sign-ins to an app that were begun and not answered. They are over once another one was. */
+/** Sign-ins to an app that were begun and not answered. Each may still be, also after another one was. */
 export const waitingIn = (toolkit: string, accounts: readonly Account[]): string[] => {
   const slug = word(authConfigKey(toolkit));
   return accounts.flatMap(({ id, ...one }) =>

@@ -49,53 +49,76 @@ function numberIn(typed: string, isWhole: boolean): number | null {
   return number === null ? null : Number(number);
 }
 
+/** Why a number can't be taken, in a few words. */
+function numberProblem(number: number | null | undefined, min: number, max: number): string {
+  if (number === undefined) return '';
+  if (number === null) return 'Write it like 1000 or 12.5';
+  if (number >= min && number <= max) return '';
+  if (max === Number.POSITIVE_INFINITY) return `${min} at least`;
+  return min === Number.NEGATIVE_INFINITY ? `${max} at most` : `From ${min} to ${max}`;
+}
+
 /**
  * A number as it is typed: on the way to 1.05 stands 1.0, which would lose its end as a number. An empty box is none. The
  * browser's own field for numbers leaves out a comma where the computer writes points: 12,5 would be 125.
  */
 export function OptionalNumberInput({
-  value,
+  value: given,
   onChange,
   min = Number.NEGATIVE_INFINITY,
   max = Number.POSITIVE_INFINITY,
   step,
   ...rest
 }: NumberProps<number | undefined>) {
-  const [typed, setTyped] = useState<string | null>(null);
+  const [typed, setTyped] = useState<{ text: string; isLeft?: boolean } | null>(null);
+  const [least, most] = [Number(min), Number(max)];
+  // Where a number belongs, agents also write words.
+  const value = Number.isNaN(given) ? undefined : given;
   const read = (text: string) => (text.trim() ? numberIn(text, Number(step) === 1) : undefined);
-  const isUnread = typed !== null && read(typed) === null;
+  const problem = typed ? numberProblem(read(typed.text), least, most) : '';
+  // What can't be taken stays where nothing else holds, so that it can be put right.
+  if (typed?.isLeft && (!problem || value !== undefined)) setTyped(null);
   const take = (text: string) => {
-    setTyped(text);
-    const number = read(text) ?? undefined;
-    // What lies beyond its limits changes nothing, and is gone once the box is left.
-    if (number === undefined || (number >= Number(min) && number <= Number(max))) onChange(number);
+    setTyped({ text });
+    const number = read(text);
+    // Of 150 where 100 is the most, 15 was never meant.
+    onChange(numberProblem(number, least, most) ? undefined : (number ?? undefined));
   };
   return (
     <Input
       inputMode="decimal"
       autoComplete="off"
       {...rest}
-      {...(isUnread && { 'aria-invalid': true })}
-      ref={(box) => box?.setCustomValidity(isUnread ? 'Write it like 1000 or 12.5' : '')}
-      value={typed ?? value ?? ''}
+      {...(problem && { 'aria-invalid': true })}
+      ref={(box) => box?.setCustomValidity(problem)}
+      value={typed?.text ?? value ?? ''}
       onChange={({ target }) => take(target.value)}
       onKeyDown={(event) => {
         const way = event.key === 'ArrowUp' ? 1 : event.key === 'ArrowDown' ? -1 : 0;
         if (!way) return;
         event.preventDefault();
         const next = (value ?? 0) + way * (Number(step) || 1);
-        take(String(Number(Math.min(Number(max), Math.max(Number(min), next)).toFixed(6))));
+        take(String(Number(Math.min(most, Math.max(least, next)).toFixed(6))));
       }}
-      // What can't be read stays where nothing else holds, so that it can be put right.
-      onBlur={() => setTyped(isUnread && value === undefined ? typed : null)}
+      onBlur={() => setTyped(typed && { ...typed, isLeft: true })}
     />
   );
 }
 
-/** The same where there is always one. An emptied box changes nothing, and shows what holds again once it is left. */
-export const NumberInput = ({ onChange, ...rest }: NumberProps<number>) => (
-  <OptionalNumberInput {...rest} onChange={(value) => value !== undefined && onChange(value)} />
-);
+/** The same where there is always one. Once a box is left that is empty or can't be taken, what held before holds again. */
+export function NumberInput({ value, onChange, ...rest }: NumberProps<number>) {
+  const before = useRef(value);
+  return (
+    <OptionalNumberInput
+      {...rest}
+      value={value}
+      onFocus={() => {
+        before.current = value;
+      }}
+      onChange={(next = before.current) => next !== value && onChange(next)}
+    />
+  );
+}
 
 export function Textarea({ className, ...rest }: ComponentProps<'textarea'>) {
   return (

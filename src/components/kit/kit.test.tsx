@@ -318,7 +318,7 @@ function Warmth({ onChange }: { onChange: (value: number | undefined) => void })
     onChange(next);
     setValue(next);
   };
-  return <OptionalNumberInput aria-label="Warmth" value={value} onChange={change} />;
+  return <OptionalNumberInput aria-label="Warmth" max={2_000} value={value} onChange={change} />;
 }
 
 test('a fraction arrives as it was typed', async () => {
@@ -338,6 +338,8 @@ test.each([
   // A thousand to some and one to others: it has to be said.
   ['1,250', undefined],
   ['12 cups', undefined],
+  // Its beginning would do.
+  ['2500', undefined],
 ])('“%s” in a number box is %j', async (typed, number) => {
   const changed = vi.fn();
   const { container } = render(
@@ -353,6 +355,20 @@ test.each([
   expect(unreadableField(container.querySelector('form')!)).toBe(number === undefined ? box : undefined);
 });
 
+test('a number box shows no words, and what stood there in vain goes once another number holds', async () => {
+  const box = (value?: number) => (
+    <OptionalNumberInput aria-label="Warmth" value={value} onChange={() => {}} />
+  );
+  const { rerender } = render(box(Number('{{ warmth }}')));
+  const field = screen.getByLabelText<HTMLInputElement>('Warmth');
+  expect(field.value).toBe('');
+  await userEvent.type(field, 'warm');
+  await userEvent.tab();
+  expect(field.value).toBe('warm');
+  rerender(box(120));
+  expect([field.value, field.validity.valid]).toEqual(['120', true]);
+});
+
 test('an emptied number box changes nothing, and takes the next number as it is typed', async () => {
   const changed = vi.fn();
   render(<Limit onChange={changed} />);
@@ -361,8 +377,9 @@ test('an emptied number box changes nothing, and takes the next number as it is 
   expect([box.value, changed.mock.calls]).toEqual(['', []]);
   await userEvent.type(box, '80');
   expect([box.value, changed.mock.lastCall]).toEqual(['80', [80]]);
+  await userEvent.tab();
   await userEvent.clear(box);
-  await userEvent.type(box, '-5');
+  await userEvent.type(box, '150');
   await userEvent.tab();
   expect([box.value, changed.mock.lastCall]).toEqual(['80', [80]]);
 });

@@ -123,7 +123,11 @@ export function DealEditor({
           <NewCustomer
             projectId={projectId}
             values={added.shown}
-            onChange={added.set}
+            onChange={(fields) => {
+              // Also while a name that was kept is written over.
+              setAsked(true);
+              added.set(fields);
+            }}
             onClose={endNaming}
             onCreated={(customer) => {
               setCreated([...created, customer]);

@@ -25,11 +25,12 @@ test('what somebody has marked stays marked when the words move, and goes with t
   const words = '<p>The <b>soup</b> is ready.</p>';
   const { rerender } = render(<Talk answer={words} />);
   const marked = screen.getByText('soup').firstChild!;
-  getSelection()!.setBaseAndExtent(marked, 1, marked.parentNode!.nextSibling!, 3);
+  // Drawn from its end, which holds while one goes on.
+  getSelection()!.setBaseAndExtent(marked.parentNode!.nextSibling!, 3, marked, 1);
   document.dispatchEvent(new Event('selectionchange'));
   rerender(<Talk answer="<p>All is done.</p>" note={words} />);
   await waitFor(() => expect(String(getSelection())).toBe('oup is'));
-  expect(screen.getByText('soup').closest('section')?.contains(getSelection()!.anchorNode)).toBe(true);
+  expect(getSelection()!.anchorNode).toBe(screen.getByText('soup').nextSibling);
   rerender(<Talk answer="<p>All is done.</p>" />);
   expect(String(getSelection())).toBe('');
 });

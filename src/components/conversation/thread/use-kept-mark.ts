@@ -9,6 +9,8 @@ interface Mark {
   /** The text up to the end of the mark. */
   upTo: string;
   length: number;
+  /** From its end to its beginning, where whoever still draws it goes on. */
+  isBackward: boolean;
 }
 
 const TEXT = '.markdown-body';
@@ -16,7 +18,7 @@ const TEXT = '.markdown-body';
 function markNow(log: Element | null): Mark | null {
   const selection = getSelection();
   if (!selection || selection.isCollapsed) return null;
-  const { startContainer: node, endContainer: end, endOffset } = selection.getRangeAt(0);
+  const { startContainer: node, startOffset, endContainer: end, endOffset } = selection.getRangeAt(0);
   const text = node.parentElement?.closest(TEXT);
   const row = text?.closest('article, section[aria-label]');
   if (!text || !row || !log?.contains(row)) return null;
@@ -25,8 +27,9 @@ function markNow(log: Element | null): Mark | null {
   // Three clicks mark a paragraph up to the beginning of the next one.
   if (text.contains(end)) before.setEnd(end, endOffset);
   const upTo = before.toString();
-  before.setStart(node, selection.getRangeAt(0).startOffset);
-  return { node, row, upTo, length: before.toString().length };
+  before.setStart(node, startOffset);
+  const isBackward = selection.anchorNode !== node || selection.anchorOffset !== startOffset;
+  return { node, row, upTo, length: before.toString().length, isBackward };
 }
 
 /** The place behind so many letters of a text. */
@@ -41,11 +44,13 @@ function placeIn(text: Element, letters: number): [Node, number] {
   return [text, text.childNodes.length];
 }
 
-function markAgain({ row, upTo, length }: Mark): void {
+function markAgain({ row, upTo, length, isBackward }: Mark): void {
   const texts = [...row.querySelectorAll(TEXT)];
   const text = texts.findLast(({ textContent }) => textContent.startsWith(upTo));
-  if (text)
-    getSelection()?.setBaseAndExtent(...placeIn(text, upTo.length - length), ...placeIn(text, upTo.length));
+  if (!text) return;
+  const ends = [placeIn(text, upTo.length - length), placeIn(text, upTo.length)] as const;
+  const [from, to] = isBackward ? ends.toReversed() : ends;
+  getSelection()?.setBaseAndExtent(...from!, ...to!);
 }
 
 /**

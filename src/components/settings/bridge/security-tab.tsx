@@ -94,6 +94,7 @@ function PolicyForm({
               {...control}
               min={1}
               max={500}
+              step={1}
               value={Math.round(policy.maxFileSizeBytes / MEBIBYTE)}
               onChange={(size) => change({ maxFileSizeBytes: size * MEBIBYTE })}
             />
@@ -105,6 +106,7 @@ function PolicyForm({
               {...control}
               min={1}
               max={1000}
+              step={1}
               value={policy.rateLimitPerMinute}
               onChange={(rateLimitPerMinute) => change({ rateLimitPerMinute })}
             />
