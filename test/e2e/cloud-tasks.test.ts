@@ -176,7 +176,10 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
   await page.getByLabel('Attach files').setInputFiles(signature);
   await more.fill('Grace signs');
   await more.press('Enter');
-  await page.getByRole('log').getByText(/Grace signs.*signature/s).waitFor();
+  await page
+    .getByRole('log')
+    .getByText(/Grace signs.*signature/s)
+    .waitFor();
   const question = page.getByRole('region', { name: 'Send them, too?' });
   await question.waitFor();
   await page.getByRole('button', { name: 'Open command center' }).click();
