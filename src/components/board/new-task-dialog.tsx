@@ -1,12 +1,13 @@
 'use client';
 
 import { Boxes, Plus, Tag } from 'lucide-react';
-import { type FormEvent, useId, useState } from 'react';
+import { type FormEvent, useId, useLayoutEffect } from 'react';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
 import type { ProjectTask } from '@/common/records/project-task';
 import { categoryMeta, INFRA_OPTIONS, TASK_CATEGORY_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { useRecentWork } from '@/src/components/common/recent-work';
+import { useDialogChanges } from '@/src/components/common/use-changes';
 import {
   Badge,
   Button,
@@ -29,6 +30,14 @@ const FIELD = 'w-full resize-none bg-transparent outline-none';
 const toggled = (list: readonly string[], entry: string) =>
   list.includes(entry) ? list.filter((other) => other !== entry) : [...list, entry];
 
+const BLANK = {
+  title: '',
+  context: '',
+  category: null as string | null,
+  /** In the order in which they were ticked: the first app is what the task is mainly about. */
+  picked: { apps: [] as string[], infra: [] as string[] },
+};
+
 /** Files a task: what should change, not how. */
 export function NewTaskDialog({
   projectId,
@@ -44,11 +53,13 @@ export function NewTaskDialog({
   const form = useId();
   const { createTask } = useTaskActions();
   const { apps } = useRecentWork();
-  const [title, setTitle] = useState(initialTitle);
-  const [context, setContext] = useState('');
-  const [category, setCategory] = useState<string | null>(null);
-  /** In the order in which they were ticked: the first app is what the task is mainly about. */
-  const [picked, setPicked] = useState<{ apps: string[]; infra: string[] }>({ apps: [], infra: [] });
+  const { shown, set, clear } = useDialogChanges(`new task ${projectId}`, BLANK);
+  const { title, context, category, picked } = shown;
+  // Whatever was left half done: whoever has just named a task means this one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each opening
+  useLayoutEffect(() => {
+    if (initialTitle) set({ title: initialTitle });
+  }, []);
 
   const kind = categoryMeta(category);
   const targetCount = picked.apps.length + picked.infra.length;
@@ -69,6 +80,7 @@ export function NewTaskDialog({
       ...(targets.length > 0 && { targets }),
     });
     if (!reply.ok) return reply.error.message || 'Could not create the task.';
+    clear?.();
     onCreated?.(reply.data);
     onClose();
   });
@@ -84,11 +96,20 @@ export function NewTaskDialog({
       }
       onClose={onClose}
       busy={creating}
-      filled={title !== initialTitle || context !== '' || category !== null || targetCount > 0}
+      forgets
+      lasts
       footer={
         <>
           {error ? <ErrorNote compact className="mr-auto" reason={error} /> : null}
-          <Button size="sm" variant="ghost" disabled={creating} onClick={onClose}>
+          <Button
+            size="sm"
+            variant="ghost"
+            disabled={creating}
+            onClick={() => {
+              clear?.();
+              onClose();
+            }}
+          >
             Cancel
           </Button>
           <Button size="sm" type="submit" form={form} disabled={!title.trim()} loading={creating}>
@@ -106,7 +127,7 @@ export function NewTaskDialog({
           // biome-ignore lint/a11y/noAutofocus: whoever opens the dialog wants to write this
           autoFocus
           value={title}
-          onChange={({ target }) => setTitle(target.value)}
+          onChange={({ target }) => set({ title: target.value })}
           aria-label="What should change?"
           placeholder="What should change?"
           className={cn(FIELD, 'font-medium text-lg')}
@@ -114,7 +135,7 @@ export function NewTaskDialog({
         <textarea
           rows={2}
           value={context}
-          onChange={({ target }) => setContext(target.value)}
+          onChange={({ target }) => set({ context: target.value })}
           aria-label="Context"
           placeholder="Add context — constraints, the month you care about…"
           className={cn(FIELD, 'field-sizing-content mt-2 max-h-60 min-h-11 text-base')}
@@ -132,7 +153,7 @@ export function NewTaskDialog({
                 <MenuCheckboxItem
                   key={value}
                   checked={value === category}
-                  onCheckedChange={(checked) => setCategory(checked ? value : null)}
+                  onCheckedChange={(checked) => set({ category: checked ? value : null })}
                 >
                   <IconRenderer icon={categoryMeta(value)!.icon} size={15} />
                   {label}
@@ -159,7 +180,7 @@ export function NewTaskDialog({
                     <MenuCheckboxItem
                       key={id}
                       checked={picked.apps.includes(id)}
-                      onCheckedChange={() => setPicked({ ...picked, apps: toggled(picked.apps, id) })}
+                      onCheckedChange={() => set({ picked: { ...picked, apps: toggled(picked.apps, id) } })}
                       onSelect={(event) => event.preventDefault()}
                     >
                       <IconRenderer icon={appTypeMeta(type, framework).icon} size={15} />
@@ -174,7 +195,7 @@ export function NewTaskDialog({
                 <MenuCheckboxItem
                   key={ref}
                   checked={picked.infra.includes(ref)}
-                  onCheckedChange={() => setPicked({ ...picked, infra: toggled(picked.infra, ref) })}
+                  onCheckedChange={() => set({ picked: { ...picked, infra: toggled(picked.infra, ref) } })}
                   onSelect={(event) => event.preventDefault()}
                 >
                   <IconRenderer icon={icon} size={15} />

@@ -4,6 +4,7 @@ import { ArrowUpRight, ChevronRight, LoaderCircle, X } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
 import { textOf } from '@/common/daemon/json.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
+import { readFileMentions } from '@/common/mentions/file-mentions.pure';
 import type { ConversationStep } from '@/common/records/conversation';
 import { isSettledStep } from '@/common/steps/conversation-records';
 import { RESOURCE_LABEL, stepResource } from '@/common/steps/step-resource.pure';
@@ -12,6 +13,7 @@ import { useKeptState } from '@/src/components/common/kept-state';
 import { isPanelTab } from '@/src/components/common/panel-tabs.pure';
 import { ConnectionMark } from '@/src/components/connections/connection-mark';
 import { stepConnection } from '@/src/components/connections/step-connection.pure';
+import { MessageAttachments } from '@/src/components/conversation/thread/message-attachments';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { cn } from '@/src/components/kit';
 import { entityOf } from './brimlet-steps.pure';
@@ -142,7 +144,14 @@ const answerIn = ({ output }: ConversationStep) => textOf(output?.output) ?? nul
 
 function Answer({ step, onLoadStepDetail }: Pick<StepRowProps, 'step' | 'onLoadStepDetail'>) {
   const answer = useStepRecord('answer', step, onLoadStepDetail, answerIn);
-  return answer ? <p className="whitespace-pre-wrap break-words pb-1 pl-6">{answer}</p> : null;
+  if (!answer) return null;
+  const { words, files } = readFileMentions(answer);
+  return (
+    <div className="pb-1 pl-6">
+      {words ? <p className="whitespace-pre-wrap break-words">{words}</p> : null}
+      <MessageAttachments mentions={files} />
+    </div>
+  );
 }
 
 function hasDetail(step: ConversationStep, loads: boolean): boolean {
