@@ -36,6 +36,8 @@ test('a document keeps what two windows write in it, also while the cloud can’
   await page.locator('input[aria-label=Title]:focus').waitFor();
   await page.keyboard.type('Menu for June');
   await page.keyboard.press('Enter');
+  // The first line can't be moved in, and one stays in it.
+  await page.keyboard.press('Tab');
   await page.keyboard.type('# Starters');
   await page.keyboard.press('Enter');
   await page.keyboard.type('Soup');

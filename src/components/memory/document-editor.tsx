@@ -191,8 +191,13 @@ export function DocumentEditor({
       <p id={wayOut} className="sr-only">
         Tab indents. Esc, then Tab leaves the editor.
       </p>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the text in it */}
       <div
         onKeyDownCapture={onKey}
+        // Where a line can go no further in, the key would leave the document, and with it what is typed next.
+        onKeyDown={(event) => {
+          if (event.key === 'Tab' && event.target === editor.domElement) event.preventDefault();
+        }}
         onDropCapture={({ nativeEvent }) => dropFiles(editor, nativeEvent)}
         {...copying}
       >
