@@ -44,6 +44,10 @@ test('a document keeps what two windows write in it, also while the cloud can’
   await page.keyboard.press('Enter');
   await page.keyboard.type('/image');
   await page.getByRole('option', { name: /^Image/ }).click();
+  await page.getByRole('button', { name: 'Upload image' }).waitFor();
+  // The keyboard gets there, too.
+  await page.keyboard.press('Tab');
+  await page.locator('.bn-panel :focus').waitFor();
   const picture = { name: 'soup.svg', mimeType: 'image/svg+xml', buffer: Buffer.from('<svg/>') };
   const [chooser] = await Promise.all([
     page.waitForEvent('filechooser'),

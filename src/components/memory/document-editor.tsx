@@ -27,6 +27,7 @@ import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './documen
 import { dropFiles } from './document-files';
 import {
   copiesText,
+  goToButtons,
   keepPastedLines,
   pasteIntoDocument,
   prepareKey,
@@ -196,7 +197,9 @@ export function DocumentEditor({
         onKeyDownCapture={onKey}
         // Where a line can go no further in, the key would leave the document, and with it what is typed next.
         onKeyDown={(event) => {
-          if (event.key === 'Tab' && event.target === editor.domElement) event.preventDefault();
+          if (event.key !== 'Tab' || event.target !== editor.domElement || event.defaultPrevented) return;
+          event.preventDefault();
+          if (!event.shiftKey) goToButtons(editor);
         }}
         onDropCapture={({ nativeEvent }) => dropFiles(editor, nativeEvent)}
         {...copying}

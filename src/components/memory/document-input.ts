@@ -89,6 +89,15 @@ function writeBelowFile(editor: BlockNoteEditor): void {
   editor.setTextCursorPosition(line!);
 }
 
+/** Tab leads to the buttons for what is selected, or for a picture that is still to be chosen. */
+export function goToButtons(editor: BlockNoteEditor): void {
+  // Those for a selection that is gone are still fading.
+  const shown = editor.prosemirrorState.selection.empty
+    ? '.bn-panel'
+    : ':is(.bn-panel, .bn-formatting-toolbar)';
+  editor.portalElement.querySelector<HTMLElement>(`${shown} button:enabled`)?.focus();
+}
+
 const USES = ['keydown', 'pointerdown'] as const;
 
 /** The editor's small windows lie beside the page. One that goes after it was used leaves the keyboard to the text. */

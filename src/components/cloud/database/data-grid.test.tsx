@@ -19,8 +19,8 @@ test('rows are copied as a spreadsheet takes them, a word as it is', () => {
   const columns = ['address', 'rent'].map((key) => ({ key, header: key }));
   const block = () => flats.map((cells, at) => <GridRow key={cells[0]} index={at} cells={cells} />);
   render(<DataGrid label="flats" columns={columns} total={2} block={block} />);
-  const copied = (from: string, to: string) => {
-    getSelection()?.setBaseAndExtent(screen.getByText(from), 0, screen.getByText(to), 1);
+  const copied = (from: string, to: string | RegExp, end = 1) => {
+    getSelection()?.setBaseAndExtent(screen.getByText(from), 0, screen.getByText(to), end);
     const grid = screen.getByRole('grid');
     const copied = new Map<string, string>();
     fireEvent(grid, createEvent.copy(grid, { clipboardData: { setData: copied.set.bind(copied) } }));
@@ -29,4 +29,7 @@ test('rows are copied as a spreadsheet takes them, a word as it is', () => {
   expect(copied('Linden Road 4', '1200')).toBe('Linden Road 4\t850\nRing 12, 2nd floor\t1200');
   expect(copied('Linden Road 4', '850')).toBe('Linden Road 4\t850');
   expect(copied('850', '850')).toBeUndefined();
+  // Three clicks mark a cell up to the beginning of the next one, also in the next row.
+  expect(copied('Linden Road 4', '850', 0)).toBeUndefined();
+  expect(copied('850', /^Ring/, 0)).toBeUndefined();
 });

@@ -186,7 +186,15 @@ function copyCells(event: ClipboardEvent<HTMLElement>) {
   const selection = getSelection();
   if (!selection?.rangeCount) return;
   const range = selection.getRangeAt(0);
-  const isChosen = (part: Element) => range.intersectsNode(part);
+  const isChosen = (part: Element) => {
+    if (!range.intersectsNode(part)) return false;
+    const [begins, ends] = [part.contains(range.startContainer), part.contains(range.endContainer)];
+    const inside = range.cloneRange();
+    if (!begins) inside.setStart(part, 0);
+    if (!ends) inside.setEnd(part, part.childNodes.length);
+    // Three clicks mark a cell up to the beginning of the next one, which isn't meant.
+    return (!begins && !ends) || inside.toString() !== '';
+  };
   const rows = [...event.currentTarget.querySelectorAll('[role=row]')].filter(isChosen);
   const cells = rows.map((row) =>
     [...row.querySelectorAll('[role=columnheader], [role=gridcell]')].filter(

@@ -74,4 +74,11 @@ test('Whoever looks at another file can still undo in the first, unless somebody
   rerender(show('a', 'theirs'));
   expect(undo(editor())).toBe(false);
   expect(editor().state.doc.toString()).toBe('theirs');
+
+  // A formatter made its mixed line ends the same meanwhile, which leaves no place for the cursor at its old end.
+  rerender(show('mixed', 'one\r\ntwo\n'));
+  editor().dispatch({ selection: { anchor: editor().state.doc.length } });
+  rerender(show('b', 'other'));
+  rerender(show('mixed', 'one\r\ntwo\r\n'));
+  expect(editor().state.doc.toString()).toBe('one\ntwo\n');
 });

@@ -42,7 +42,7 @@ export function Editor(props: CodeEditorProps) {
   // The editor lives longer than the functions it was given.
   const latest = useRef(props);
   latest.current = props;
-  const [kept] = useKeptState<{ state?: unknown }>(props.keptAs, {});
+  const [kept] = useKeptState<{ state?: { doc: string } }>(props.keptAs, {});
 
   useLayoutEffect(() => {
     const editor = new EditorView({
@@ -130,7 +130,7 @@ function stateOf(
   latest: { current: CodeEditorProps },
   wayOut: string,
   language: Extension = [],
-  before?: unknown,
+  before?: { doc: string },
 ): EditorState {
   const config = {
     doc: text,
@@ -162,8 +162,9 @@ function stateOf(
       BASICS,
     ],
   };
-  const again = before ? EditorState.fromJSON(before, config, PAST) : null;
-  return again && textOf(again) === text ? again : EditorState.create(config);
+  const fresh = EditorState.create(config);
+  // In any other text, also one with other line ends, the places that were kept would be wrong, or none at all.
+  return before?.doc === fresh.sliceDoc() ? EditorState.fromJSON(before, config, PAST) : fresh;
 }
 
 function openImport(event: MouseEvent, view: EditorView, props: CodeEditorProps): boolean {
