@@ -32,7 +32,8 @@ export function fileMentionLines(mentions: unknown): string[] {
   });
 }
 
-const ATTACHED = /^- ((?:\/|[a-z]:[\\/]|https?:\/\/).+?)(?: \((image|folder)\))?(?: — (.*))?$/i;
+/** Pages such as "/prices" are no files. */
+const ATTACHED = /^- ((?:\/[^/]+\/|[a-z]:[\\/]).+?)(?: \((image|folder)\))?(?: — (.*))?$/i;
 
 /** The words of a text that ends in such lines, and the files that they name. */
 export function readFileMentions(text: string): { words: string; files: MessageMention[] } {

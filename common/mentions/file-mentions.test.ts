@@ -28,7 +28,7 @@ it('finds them again below the words of an answer', () => {
   const words = 'These:\n- /not/this one\nand';
   const answer = [words, ...fileMentionLines(files)].join('\n');
   expect(readFileMentions(answer)).toEqual({ words, files });
-  expect(readFileMentions('- red\n- blue')).toEqual({ words: '- red\n- blue', files: [] });
+  expect(readFileMentions('- red\n- /blue')).toEqual({ words: '- red\n- /blue', files: [] });
 });
 
 it('leaves a prompt alone when nothing usable is attached', () => {
