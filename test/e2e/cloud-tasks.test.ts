@@ -174,6 +174,8 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
   await more.and(page.locator(':focus')).waitFor();
   const signature = { name: 'signature.txt', mimeType: 'text/plain', buffer: Buffer.from('Grace') };
   await page.getByLabel('Attach files').setInputFiles(signature);
+  // Until it is uploaded, a wheel turns in its place, and nothing can be sent.
+  await page.getByTitle('signature.txt').locator('.lucide-file-text').waitFor();
   await more.fill('Grace signs');
   await more.press('Enter');
   await page
