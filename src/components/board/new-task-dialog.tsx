@@ -96,8 +96,8 @@ export function NewTaskDialog({
       }
       onClose={onClose}
       busy={creating}
-      filled={title !== '' || context !== '' || category !== null || targetCount > 0}
       forgets
+      lasts
       footer={
         <>
           {error ? <ErrorNote compact className="mr-auto" reason={error} /> : null}
