@@ -9,7 +9,8 @@ const GROUPED = /^-?\d{1,3}([.,])\d{3}(?:(?:\1\d{3})+(?:(?!\1)[.,]\d+)?|(?!\1)[.
  * and one to others, unless `ownMark` says that this computer writes its fractions so.
  */
 export function toNumberText(typed: string, ownMark?: string): string | null {
-  const text = typed.trim();
+  // Before three digits a space or an apostrophe can only part thousands.
+  const text = typed.trim().replace(/(?<=\d)[\s'’](?=\d{3}(?!\d))/g, '');
   const group = GROUPED.exec(text)?.[1];
   const plain = group ? text.replaceAll(group, '') : text;
   const isUnclear = /^-?[1-9]\d{0,2}[.,]\d{3}$/.test(text) && !(ownMark && text.includes(ownMark));
