@@ -58,7 +58,7 @@ export function NewTaskDialog({
   // Whatever was left half done: whoever has just named a task means this one.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each opening
   useLayoutEffect(() => {
-    if (initialTitle) set({ title: initialTitle });
+    if (initialTitle) set({ ...BLANK, title: initialTitle });
   }, []);
 
   const kind = categoryMeta(category);
