@@ -12,7 +12,7 @@ import {
   useCreateBlockNote,
 } from '@blocknote/react';
 import { ArrowLeft, X } from 'lucide-react';
-import { type KeyboardEvent, useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useId, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { DOC_KIND_OPTIONS } from '@/common/memory/doc-kinds';
 import type { DocumentRow } from '@/common/records/project-memory';
@@ -23,7 +23,7 @@ import { useIsDark } from '@/src/components/kit/theme';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
-import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
+import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { dropFiles } from './document-files';
 import {
   copiesText,
@@ -70,6 +70,7 @@ export function DocumentEditor({
     _tiptapOptions: TEXT_RULES,
     domAttributes: { editor: { 'aria-label': 'Text', 'aria-describedby': wayOut } },
   });
+  useLayoutEffect(() => numberLists(editor), [editor]);
   useEffect(() => keepPastedLines(editor), [editor]);
   useEffect(() => returnToText(editor), [editor]);
   const copying = useMemo(() => copiesText(editor), [editor]);
@@ -95,13 +96,6 @@ export function DocumentEditor({
     title.current?.focus();
     title.current?.select();
   }, []);
-  const leaves = useRef(false);
-  /** After Escape Tab is the browser's, as in editors of code. */
-  const onKey = (event: KeyboardEvent) => {
-    if (event.key === 'Tab' && leaves.current) event.stopPropagation();
-    else prepareKey(editor, event);
-    leaves.current = event.key === 'Escape' || (leaves.current && event.key === 'Shift');
-  };
   const saver = useRef<ReturnType<typeof createDocumentSaver>>(null);
 
   const change = (next: Partial<Fields>) => {
@@ -194,7 +188,7 @@ export function DocumentEditor({
       </p>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the text in it */}
       <div
-        onKeyDownCapture={onKey}
+        onKeyDownCapture={(event) => prepareKey(editor, event)}
         // Where a line can go no further in, the key would leave the document, and with it what is typed next.
         onKeyDown={(event) => {
           if (event.key !== 'Tab' || event.target !== editor.domElement || event.defaultPrevented) return;

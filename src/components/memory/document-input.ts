@@ -80,7 +80,7 @@ const addRow = (editor: BlockNoteEditor): void =>
     transaction.insert($to.after(-2), row.type.create(row.attrs, cells));
   });
 
-/** A picture that was just put in is selected, and would swallow what one writes on. */
+/** A picture that was just put in is selected, and would swallow what one writes or pastes next. */
 function writeBelowFile(editor: BlockNoteEditor): void {
   if (!('node' in editor.prosemirrorState.selection)) return;
   const { block, nextBlock } = editor.getTextCursorPosition();
@@ -139,6 +139,7 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
     insertFiles(editor, files, editor.getTextCursorPosition().block.id);
     return true;
   }
+  writeBelowFile(editor);
   const page = new DOMParser().parseFromString(pasted?.getData('text/html') ?? '', 'text/html');
   const isCode = editor.transact(({ selection }) => selection.$from.parent.type.spec.code);
   if (isCode || !page.querySelector(FORMATTED) || OWN_FORMATS.some((type) => pasted?.types.includes(type)))

@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
-import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
+import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { insertFiles } from './document-files';
 import { keepPastedLines, prepareKey, readablePage } from './document-input';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
@@ -303,4 +303,18 @@ test('Tab goes on from the last cell of a table in a new row, and only from ther
   expect(linesOf({ blocks: editor.document })[0]!.split('\n')).toHaveLength(3);
   press();
   expect(linesOf({ blocks: editor.document })[0]!.split('\n').slice(2)).toEqual(['| Lake | 32 |', '|  |  |']);
+});
+
+test('a list that was opened begins with its own number, and nothing was changed that could be undone', () => {
+  const editor = BlockNoteEditor.create({
+    initialContent: [
+      { type: 'numberedListItem', props: { start: 3 }, content: 'March: the boiler' },
+      { type: 'numberedListItem', content: 'The stairs' },
+    ],
+  });
+  const page = document.createElement('div');
+  editor.mount(page);
+  numberLists(editor);
+  const numbers = [...page.querySelectorAll<HTMLElement>('[data-index]')].map(({ dataset }) => dataset.index);
+  expect([numbers, editor.undo()]).toEqual([['3', '4'], false]);
 });

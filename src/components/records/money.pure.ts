@@ -1,17 +1,19 @@
+import { withoutGaps } from '@/common/text/number-text.pure';
+
 /**
  * Amounts are whole hundredths of their currency wherever they are kept, sent or added up. Only here do they become
  * text, or come from it, and then digit by digit: a fraction of a number would lose a cent now and then.
  */
 const AMOUNT = /^([+-]?)(\d*)(?:[.,](\d{0,2}))?$/;
 /** Thousands and hundredths behind marks of their own, as this app writes them, too: "1.234,56" and "1,234.56". */
-const GROUPED = /^[+-]?\d{1,3}([.,'’\s])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{2}$/;
+const GROUPED = /^[+-]?\d{1,3}([.,])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{2}$/;
 
 /**
  * Whole hundredths of an amount as people type it; null for what is no amount. "1.250" and "1,250" are a thousand to some and
  * one to others: such an amount is asked for again, and none is rounded.
  */
 export function toMinorUnits(typed: string): number | null {
-  const text = typed.trim();
+  const text = withoutGaps(typed);
   const plain = GROUPED.test(text) ? text.replace(/(?<=\d)\D(?=\d{3})/g, '') : text;
   const [, sign, whole = '', fraction = ''] = plain.match(AMOUNT) ?? [];
   if (sign === undefined || whole + fraction === '') return null;
