@@ -39,7 +39,7 @@ export function VariableTextInput({
       {multiline ? (
         <Textarea rows={6} {...field} className={cn('field-sizing-fixed min-h-0', look)} />
       ) : grows ? (
-        <Textarea rows={1} {...field} className={cn('block max-h-60 min-h-8', look)} />
+        <Textarea rows={1} {...field} className={cn('block max-h-60 min-h-8 py-1.75', look)} />
       ) : (
         <Input {...field} className={look} />
       )}
