@@ -212,6 +212,8 @@ function copyCells(event: ClipboardEvent<HTMLElement>) {
 
 /** Of a long value a cell shows the beginning, and has the rest as its tooltip. */
 function wholeText(cell: Element): string {
+  const copied = cell.querySelector<HTMLElement>('[data-copied]')?.dataset.copied;
+  if (copied !== undefined) return copied;
   const shown = cell.textContent;
   const whole = cell.querySelector<HTMLElement>('[title]')?.title ?? '';
   return shown.endsWith('…') && whole.startsWith(shown.slice(0, -1)) ? whole : shown;
