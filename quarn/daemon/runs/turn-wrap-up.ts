@@ -29,7 +29,7 @@ import { isHalted } from './active-runs';
 import { changedFiles, recordChangeSummary, toCardPageCheck } from './change-summary';
 import { autoSyncFolder } from './folder-sync';
 import { type LiveTurn, type Restorable, tell } from './live-turn';
-import { markAgain } from './lost-markers';
+import { markAgain, putMarkersBack } from './lost-markers';
 import { warningCardBlock } from './run-errors.pure';
 import { runHeadline } from './run-identity.pure';
 import type { TurnAgent } from './turn-attempts';
@@ -144,7 +144,9 @@ export async function closeTurnFolders(
 
 /** Takes what is in the folders for the agent's work: previews show it, and what changes while nobody works is the work of people. */
 export async function takeStock({ before, control }: LiveTurn): Promise<void> {
-  if (!control.left) await Promise.all(before.map(takeAsWork));
+  if (control.left) return;
+  await putMarkersBack(before);
+  await Promise.all(before.map(takeAsWork));
 }
 
 /** The same at the next start for turns whose agents ended with the app, before anything else begins in their folders. */

@@ -4,8 +4,9 @@ import { CircleSlash, CircleX, ExternalLink } from 'lucide-react';
 import Link from 'next/link';
 import { type ReactNode, useState } from 'react';
 import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
-import { readFileMentions } from '@/common/mentions/file-mentions.pure';
 import type { TaskStep } from '@/common/records/ai-agent-task';
+import { MessageMention } from '@/common/records/mention';
+import { listOf, readAs } from '@/common/records/schema';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { entityHref, quarnAppHref } from '@/src/components/common/page-links.pure';
 import { cardOf, GenUIRenderer } from '@/src/components/conversation/cards/genui-renderer';
@@ -126,8 +127,10 @@ function answerGiven({ metadata, results }: TaskStep): string | undefined {
   if (metadata?.ref_type !== 'local_ask' || !isRecord(results)) return undefined;
   if (results.resolution === 'timeout') return 'This request timed out.';
   if (results.resolution === 'cancelled') return 'This request was cancelled.';
-  const { words, files } = readFileMentions(firstText(results.output) ?? '');
-  return [words, ...files.map(({ label }) => label)].filter(Boolean).join(' · ') || undefined;
+  const files = readAs(listOf(MessageMention), results.mentions) ?? [];
+  return (
+    [firstText(results.output), ...files.map(({ label }) => label)].filter(Boolean).join(' · ') || undefined
+  );
 }
 
 /** What an agent wrote down is read in the project's memory. */
