@@ -67,6 +67,10 @@ const NOT_SOURCE = new RegExp(
 
 const NEVER_BUNDLED = new RegExp(`(^|/)(${asExpression(NEVER_BUNDLE)})$`);
 
+const SECRET = new RegExp(`(^|/)(${asExpression(SECRETS)})$`);
+
+export const isSecretFile = (path: string): boolean => SECRET.test(path.replaceAll('\\', '/'));
+
 /** Whether a path below an app's folder is none of its code, as git has it by the same patterns. That of a folder ends in "/". */
 export const isNeverBundled = (path: string): boolean => NEVER_BUNDLED.test(path);
 
