@@ -134,7 +134,10 @@ function Danger({ project }: { project: ProjectState }) {
             Reset project
           </Button>
         </SettingsRow>
-        <SettingsRow label="Delete" hint="Removes the project with its apps and everything they store.">
+        <SettingsRow
+          label="Delete"
+          hint="Removes the project with its apps and everything they store. Folders on this computer stay."
+        >
           <Button size="sm" variant="destructive" onClick={() => setAsking('delete')}>
             Delete project
           </Button>
