@@ -191,9 +191,8 @@ export function readablePage(page: Document): string {
   for (const lowered of page.querySelectorAll('sub, [style*="vertical-align:sub"]'))
     writeInSigns(lowered, LOWERED);
   readWordLists(page);
-  // A cell holds one paragraph.
-  for (const line of page.querySelectorAll(':is(td, th) :is(p, div, li)'))
-    if (line.nextElementSibling) line.after(page.createElement('br'));
+  readQuotes(page);
+  joinLines(page);
   return page.body.innerHTML;
 }
 
@@ -204,6 +203,35 @@ function writeInSigns(element: Element, signs: readonly string[]): void {
     const text = texts.currentNode as Text;
     const written = [...text.data.replaceAll('−', '-')].map((sign) => signs[SIGNS.indexOf(sign)]);
     if (written.every(Boolean)) text.data = written.join('');
+  }
+}
+
+/** The lists, tables and pictures of a quoted letter stand between its words: in a quotation they would be lost. */
+function readQuotes(page: Document): void {
+  for (const quote of page.querySelectorAll('blockquote:not(:is(td, th) *)'))
+    for (const part of quote.querySelectorAll('ul, ol, table, img, pre')) {
+      // One in another has gone with it.
+      if (!quote.contains(part)) continue;
+      const above = page.createRange();
+      above.setStartBefore(quote);
+      above.setEndBefore(part);
+      quote.before(above.extractContents(), part);
+    }
+  for (const quote of page.querySelectorAll('blockquote')) if (!quote.textContent?.trim()) quote.remove();
+}
+
+const LINE = ':is(td, th, blockquote) :is(p, div, li, h1, h2, h3, h4, h5, h6, blockquote)';
+
+/** A cell holds one paragraph, and so does a quotation: breaks keep its lines apart. */
+function joinLines(page: Document): void {
+  const goesOn = (node: Node | null) => node && node.nodeName !== 'BR';
+  for (const line of page.querySelectorAll(LINE)) {
+    for (const side of [line.previousSibling, line.nextSibling])
+      if (side?.nodeName === '#text' && !side.textContent?.trim()) side.remove();
+    const isEmpty = !line.textContent?.trim() && !line.querySelector('br, img');
+    if (!isEmpty && goesOn(line.previousSibling)) line.before(page.createElement('br'));
+    if (!isEmpty && goesOn(line.nextSibling) && goesOn(line.lastChild)) line.after(page.createElement('br'));
+    line.replaceWith(...line.childNodes);
   }
 }
 

@@ -256,6 +256,27 @@ Then
 | A B | x y |
 | --- | --- |`,
   );
+  expect(
+    read(
+      `<blockquote><div>Kate wrote:<br></div><div><br></div> <div><div>Two offers</div>
+      <ul><li>hall</li><li>tent</li></ul></div><blockquote><p>Is it free?</p> <p>In May</p></blockquote>Yes</blockquote>
+      <table><tr><td>A<div>B</div></td></tr></table>`,
+    ),
+  ).toBe(
+    `> Kate wrote:
+>${' '}
+> Two offers
+
+- hall
+- tent
+
+> Is it free?
+> In May
+> Yes
+
+| A B |
+| --- |`,
+  );
 });
 
 test('files arrive together and in their order, but for one that can’t be kept', async () => {
