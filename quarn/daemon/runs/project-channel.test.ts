@@ -150,6 +150,15 @@ it('speaks in the channel as who really answers, and keeps a session for each', 
   expect(sent.at(-2)).toMatchObject({ path: '/project-channels/c%2F1/steps', body: { messageId: 'm1' } });
   expect(sent.at(-1)).toMatchObject({ path: '/project-channels/c%2F1/steps/s%2F1', method: 'PATCH' });
 
+  // Who was stopped without a word has answered, too: else the next request's answer would seem to be this one's.
+  const count = sent.length;
+  await sink.onRunEnd?.('cancelled');
+  const silent = makeProjectChannelSink(outbox, options);
+  await silent.onRunEnd?.('completed');
+  expect(sent).toHaveLength(count);
+  await silent.onRunEnd?.('cancelled');
+  expect(sent.slice(count)).toMatchObject([{ body: { content: 'Stopped.' } }]);
+
   vi.stubEnv('HOME', mkdtempSync(join(tmpdir(), 'channels-')));
   await sink.setSession('codex', 'manager');
   await makeProjectChannelSink(outbox, { ...(options as object), role: 'designer' } as never).setSession(
