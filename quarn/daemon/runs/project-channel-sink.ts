@@ -90,13 +90,9 @@ export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptio
 
     // A channel doesn't say which request an answer is for: one without any would be given a part of the next one's.
     async onRunEnd(outcome) {
-      if (outcome !== 'cancelled' || hasSpoken) return;
-      await sink.createMessage({
-        role: 'system',
-        sender: 'brimlet',
-        content: STOPPED,
-        messageType: 'status',
-      });
+      if (hasSpoken || outcome === 'failed') return;
+      const content = outcome === 'cancelled' ? STOPPED : 'Done.';
+      await sink.createMessage({ role: 'assistant', sender: 'brimlet', content });
     },
 
     async setSession(agent, sessionId) {
