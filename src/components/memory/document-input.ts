@@ -191,7 +191,11 @@ export function readablePage(page: Document): string {
   for (const lowered of page.querySelectorAll('sub, [style*="vertical-align:sub"]'))
     writeInSigns(lowered, LOWERED);
   readWordLists(page);
-  readQuotes(page);
+  // They only count who reads a letter.
+  for (const pixel of page.querySelectorAll('img:is([width="1"], [height="1"])')) pixel.remove();
+  readTables(page);
+  standApart(page, 'blockquote:not(:is(td, th) *)', `ul, ol, table, pre, ${PICTURE}`);
+  standApart(page, 'p, h1, h2, h3, h4, h5, h6', PICTURE);
   joinLines(page);
   return page.body.innerHTML;
 }
@@ -206,18 +210,45 @@ function writeInSigns(element: Element, signs: readonly string[]): void {
   }
 }
 
-/** The lists, tables and pictures of a quoted letter stand between its words: in a quotation they would be lost. */
-function readQuotes(page: Document): void {
-  for (const quote of page.querySelectorAll('blockquote:not(:is(td, th) *)'))
-    for (const part of quote.querySelectorAll('ul, ol, table, img, pre')) {
-      // One in another has gone with it.
-      if (!quote.contains(part)) continue;
-      const above = page.createRange();
-      above.setStartBefore(quote);
-      above.setEndBefore(part);
-      quote.before(above.extractContents(), part);
+/** What a letter brings along in its own parts has no address here. */
+const PICTURE = 'img:is([src^="http"], [src^="data:"])';
+
+/**
+ * Letters are laid out with tables in tables, or of one cell. In those that hold data a cell takes words alone: pictures
+ * stand above.
+ */
+function readTables(page: Document): void {
+  for (const table of page.querySelectorAll('table')) {
+    const cells = [...table.rows].flatMap((row) => [...row.cells]);
+    if (cells.length > 1 && !table.querySelector('table')) {
+      table.before(...table.querySelectorAll(PICTURE));
+      continue;
     }
-  for (const quote of page.querySelectorAll('blockquote')) if (!quote.textContent?.trim()) quote.remove();
+    const parts = cells.map((cell) => {
+      const part = page.createElement('div');
+      part.append(...cell.childNodes);
+      return part;
+    });
+    table.replaceWith(...parts);
+  }
+}
+
+/** Quotations and paragraphs take words alone, too: what else is in them stands between these, or it would be lost. */
+function standApart(page: Document, holders: string, others: string): void {
+  for (const holder of page.querySelectorAll(holders)) {
+    const parts = holder.querySelectorAll(others);
+    for (const part of parts) {
+      // One in another has gone with it.
+      if (!holder.contains(part)) continue;
+      const above = page.createRange();
+      above.setStartBefore(holder);
+      above.setEndBefore(part);
+      const words = above.extractContents();
+      if (words.textContent?.trim()) holder.before(words);
+      holder.before(part);
+    }
+    if (parts.length > 0 && !holder.textContent?.trim()) holder.remove();
+  }
 }
 
 const LINE = ':is(td, th, blockquote) :is(p, div, li, h1, h2, h3, h4, h5, h6, blockquote)';
