@@ -102,7 +102,9 @@ test('the owner calls the command center over their work, answers, approves, sto
   await button('Deny', needs).click();
   expect((await removed).status).toBe(423);
 
-  agents.turn('claude', [say('Nothing waits for you. **Checkout** is under way: [the plan](plan.md)')], { when: 'attention' });
+  agents.turn('claude', [say('Nothing waits for you. **Checkout** is under way: [the plan](plan.md)')], {
+    when: 'attention',
+  });
   await button('What needs my attention?').click();
   // What is written waits while the owner looks something up elsewhere.
   await deck.keyboard.press('Escape');

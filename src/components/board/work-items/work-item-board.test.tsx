@@ -155,7 +155,9 @@ test('a card has its files, and tells what its own agent said', async () => {
   await userEvent.click(await screen.findByRole('button', { name: /Paint the door/ }));
   const report = await screen.findByRole('region', { name: 'What the agent says' });
   // What draws markdown comes after the page.
-  await expect.poll(() => report.textContent).toMatch(/It is blue now: the door\s*The code couldn’t be sent\.$/);
+  await expect
+    .poll(() => report.textContent)
+    .toMatch(/It is blue now: the door\s*The code couldn’t be sent\.$/);
 
   await userEvent.click(screen.getByRole('link', { name: 'the door' }));
   await screen.findByRole('dialog', { name: 'Open door.md' });
