@@ -67,6 +67,8 @@ export function DocumentEditor({
     initialContent,
     uploadFile: upload,
     pasteHandler: pasteIntoDocument,
+    // It would take the cursor out of the text, and what one types on would be lost.
+    disableExtensions: ['OverrideEscape'],
     _tiptapOptions: TEXT_RULES,
     domAttributes: { editor: { 'aria-label': 'Text', 'aria-describedby': wayOut } },
   });

@@ -256,6 +256,47 @@ Then
 | A B | x y |
 | --- | --- |`,
   );
+  expect(
+    read(
+      `<blockquote><div>Kate wrote:<br></div><div><br></div> <div><div>Two offers</div>
+      <ul><li>hall</li><li>tent</li></ul></div><blockquote><p>Is it free?</p> <p>In May</p></blockquote>Yes</blockquote>
+      <table><tr><td>A<div>B</div></td><td>C</td></tr></table>`,
+    ),
+  ).toBe(
+    `> Kate wrote:
+>${' '}
+> Two offers
+
+- hall
+- tent
+
+> Is it free?
+> In May
+> Yes
+
+| A B | C |
+| --- | --- |`,
+  );
+  const picture = (name: string) =>
+    `<a href="https://x.test"><img src="https://x.test/${name}.png" alt="${name}"></a>`;
+  expect(
+    read(
+      `<table><tr><td><p>See ${picture('hall')} here</p><img src="https://x.test/read" width="1"></td></tr>
+      <tr><td><table><tr><td>${picture('logo')}</td><td>Hall</td></tr><tr><td>1</td><td>2</td></tr></table></td></tr></table>`,
+    ),
+  ).toBe(
+    `See${' '}
+
+![hall](https://x.test/hall.png)
+
+ here
+
+![logo](https://x.test/logo.png)
+
+|  | Hall |
+| --- | --- |
+| 1 | 2 |`,
+  );
 });
 
 test('files arrive together and in their order, but for one that can’t be kept', async () => {
