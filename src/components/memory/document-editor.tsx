@@ -12,7 +12,16 @@ import {
   useCreateBlockNote,
 } from '@blocknote/react';
 import { ArrowLeft, X } from 'lucide-react';
-import { useCallback, useEffect, useId, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  useCallback,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { to } from '@/common/daemon/routes';
 import { DOC_KIND_OPTIONS } from '@/common/memory/doc-kinds';
 import type { DocumentRow } from '@/common/records/project-memory';
@@ -98,6 +107,13 @@ export function DocumentEditor({
     title.current?.focus();
     title.current?.select();
   }, []);
+  const leaves = useRef(false);
+  /** After Escape Tab is the browser's, as in editors of code. */
+  const onKey = (event: KeyboardEvent) => {
+    if (event.key === 'Tab' && leaves.current) event.stopPropagation();
+    else prepareKey(editor, event);
+    leaves.current = event.key === 'Escape' || (leaves.current && event.key === 'Shift');
+  };
   const saver = useRef<ReturnType<typeof createDocumentSaver>>(null);
 
   const change = (next: Partial<Fields>) => {
@@ -190,7 +206,10 @@ export function DocumentEditor({
       </p>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the text in it */}
       <div
-        onKeyDownCapture={(event) => prepareKey(editor, event)}
+        onKeyDownCapture={onKey}
+        onPointerDownCapture={() => {
+          leaves.current = false;
+        }}
         // Where a line can go no further in, the key would leave the document, and with it what is typed next.
         onKeyDown={(event) => {
           if (event.key !== 'Tab' || event.target !== editor.domElement || event.defaultPrevented) return;
