@@ -245,6 +245,15 @@ export function askTitle(ask: Pick<AgentAsk, 'kind' | 'title' | 'key' | 'path'>)
   }
 }
 
+/** Its title, and what it says beside that. A title that is only how the text begins, cut or not, is said once and whole. */
+export function askWords(ask: AgentAsk): { title: string; text?: string } {
+  const title = askTitle(ask);
+  const [line = '', ...rest] = (ask.why ?? '').trim().split('\n');
+  const first = plainTitle(line);
+  const isBeginning = title === first || (title.endsWith('…') && first.startsWith(title.slice(0, -1)));
+  return isBeginning ? { title: first, text: rest.join('\n').trim() || undefined } : { title, text: ask.why };
+}
+
 const ACTIONABLE: ReadonlySet<AskKind> = new Set([
   'command',
   'open_file',

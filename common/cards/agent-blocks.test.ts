@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import {
+  askWords,
   dropAnsweredWaits,
   parseAgentAsks,
   parseAgentCards,
@@ -93,5 +94,17 @@ describe('asks', () => {
     const text = `Which?\n${ask({ kind: 'secret' })}`;
     expect(parseAgentAsks(text)).toEqual([]);
     expect(stripAgentAsks(text)).toBe('Which?');
+  });
+
+  it.each([
+    ['When do you ope…', 'When **do** you open on Sundays?', 'When do you open on Sundays?', undefined],
+    ['Which day?', 'Which day?\n\nSunday is free.', 'Which day?', 'Sunday is free.'],
+    ['Delete', 'Delete the old prices?', 'Delete', 'Delete the old prices?'],
+    ['Wait…', undefined, 'Wait…', undefined],
+  ])('says "%s" above "%s" once', (title, why, heading, text) => {
+    expect(askWords({ id: 'a', kind: 'question', multiple: false, title, why })).toEqual({
+      title: heading,
+      text,
+    });
   });
 });

@@ -86,7 +86,7 @@ WHEN IT IS WORK
 - Two or more deliveries that the owner would notice are a goal: \`brimlet goal create "<title>" --outcome "<what will be different>" --phase "<name>" --criterion "<what is true then>"\`, with 2 to 6 phases that each end in an outcome. File the task of the present phase only and let the goal keep track of the rest. A goal is nothing the owner has to approve before you can plan; never present it that way.
 
 HOW WORK IS FILED
-- First the task: \`brimlet task create "<title>" --detail "<what is wanted>"\`, with \`--goal <id> --phase "<name>"\` when it belongs to a goal. It prints the id of the task.
+- First the task: \`brimlet task create "<title>" --detail "<what is wanted>"\`, with \`--goal <id> --phase "<name>"\` when it belongs to a goal. It prints the id of the task. When the work changes an app of the project, name that app with \`--app <id>\`, so that the owner finds it beside the work; \`brimlet urls --json\` prints the ids.
 - Then each subtask: \`brimlet task subtask add "<title>" --task <returned-task-id> --role <role> --kind <kind> --detail "<brief>" --scope <path> --estimate <size>\`. The kind is one of ${allOf(Object.keys(CATEGORY_META))}. Whoever does it has not read this channel: the detail says everything they need.
 
 HOW A PLAN LOOKS

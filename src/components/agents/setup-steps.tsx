@@ -117,7 +117,9 @@ export function AgentSetupSteps({
           <AgentMark agent={agent} size={32} />
           <div className="min-w-0 flex-1">
             <p className="font-medium">
-              {name} <span className="font-normal text-faint text-xs">{found?.version}</span>
+              {/* Some print their name with it, which stands here already. */}
+              {name}{' '}
+              <span className="font-normal text-faint text-xs">{found?.version?.match(/\d+\.\S+/)?.[0]}</span>
             </p>
             <p className="text-muted-foreground">
               {found?.authed === true

@@ -47,7 +47,7 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
   // The floating window goes away with every look into another application.
   const [text, setText] = useEntered(`answer ${ask.id}`, '');
   const [error, setError] = useFailure('Your answer');
-  const { choices } = questionFromAsk(toAgentAsk(ask)!);
+  const { prompt, description, choices } = questionFromAsk(toAgentAsk(ask)!);
   useEffect(() => {
     if (takesFocus) card.current?.querySelector<HTMLElement>('input, button')?.focus();
   }, [takesFocus]);
@@ -75,10 +75,10 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
         <CircleQuestionMark aria-hidden="true" className="size-3.5" />
         Agent is asking
       </h3>
-      {ask.title ? <p className="font-medium">{ask.title}</p> : null}
-      {ask.message && ask.message !== ask.title ? (
+      <p className="font-medium">{prompt}</p>
+      {description ? (
         <p className="max-h-40 overflow-y-auto text-muted-foreground">
-          <InlineMarkdown text={ask.message} />
+          <InlineMarkdown text={description} />
         </p>
       ) : null}
       {choices.length > 0 ? (

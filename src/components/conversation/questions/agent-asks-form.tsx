@@ -154,7 +154,7 @@ export function AgentAsksForm({
         <QuestionnaireQuestion key={question.name} name={question.name} className="space-y-2.5">
           <legend className="font-medium text-base">{question.prompt}</legend>
           {question.description ? (
-            <p className="text-muted-foreground text-sm">{question.description}</p>
+            <p className="whitespace-pre-line text-muted-foreground text-sm">{question.description}</p>
           ) : null}
           {question.subject ? (
             <pre className="max-h-64 overflow-y-auto whitespace-pre-wrap rounded-md border bg-sunken px-3 py-2 text-xs [overflow-wrap:anywhere]">

@@ -1,4 +1,4 @@
-import { type AgentAsk, askTitle, isActionableAsk } from '@/common/cards/agent-blocks.pure';
+import { type AgentAsk, askWords, isActionableAsk } from '@/common/cards/agent-blocks.pure';
 import { YES_OR_NO } from '@/common/cards/ai-request';
 import { visibleText } from '@/common/text/visible-text.pure';
 import { type Answers, answerOf, answerStatus, type QuestionnaireAnswer } from './questionnaire-state.pure';
@@ -24,10 +24,11 @@ export function questionFromAsk(ask: AgentAsk): AskQuestion {
   const note = isActionableAsk(ask.kind)
     ? 'This one needs something done on your computer. Answer in words here, or open the app tab to do it.'
     : undefined;
+  const { title, text } = askWords(ask);
   const question = {
     name: ask.id,
-    prompt: ask.title || ask.why || askTitle(ask),
-    description: ask.title ? ask.why : undefined,
+    prompt: ask.title ? title : ask.why || title,
+    description: ask.title ? text : undefined,
     subject: subjectOf(ask),
     note,
     choices: [],

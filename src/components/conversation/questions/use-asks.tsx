@@ -2,7 +2,7 @@
 
 import { useCallback, useEffect, useMemo } from 'react';
 import { toast } from 'sonner';
-import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
 import { isLocalAskId, toAgentAsks } from '@/common/cards/ai-request';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
@@ -16,7 +16,6 @@ import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AgentAsksForm } from './agent-asks-form';
 import {
-  questionFromAsk,
   SECRET_PLACES,
   type SecretPlace,
   secretFailure,
@@ -94,7 +93,7 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
   const question: OpenQuestion | undefined =
     only && others.length === 0 && takesWords(only)
       ? {
-          text: questionFromAsk(only).prompt,
+          text: askTitle(only),
           onAnswer: async ({ text, mentions }) => {
             const outcome = await respondToRequest(only.id, text, mentions);
             reload();

@@ -2,8 +2,7 @@
 
 import { useId, useState } from 'react';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
-import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
-import { askTitle } from '@/common/cards/agent-blocks.pure';
+import { type AgentAsk, askWords } from '@/common/cards/agent-blocks.pure';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { useKeptState } from '@/src/components/common/kept-state';
 import { Button, ErrorNote, Input, useFailure } from '@/src/components/kit';
@@ -26,8 +25,8 @@ export function AskCreateAppCard({
   onCreateApp?: (app: ProposedApp) => Promise<unknown>;
 }) {
   const id = useId();
-  const { appType = '', appFramework, appName, why } = ask;
-  const title = askTitle(ask);
+  const { appType = '', appFramework, appName } = ask;
+  const { title, text } = askWords(ask);
   const { label } = appTypeMeta(appType, appFramework);
   const [name, setName] = useKeptState(`new app:${ask.id}`, appName ?? '');
   const [state, setState] = useState<'open' | 'busy' | 'answered'>('open');
@@ -64,7 +63,7 @@ export function AskCreateAppCard({
         </span>
         <div className="min-w-0 flex-1">
           <h2 className="font-semibold">{title}</h2>
-          <p className="text-muted-foreground">{why && why !== title ? why : label}</p>
+          <p className="text-muted-foreground">{text ?? label}</p>
         </div>
       </div>
       <form

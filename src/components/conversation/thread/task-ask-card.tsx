@@ -2,7 +2,7 @@
 
 import { MessageCircleQuestionMark } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useId, useState } from 'react';
-import { type AgentAsk, askTitle, isActionableAsk } from '@/common/cards/agent-blocks.pure';
+import { type AgentAsk, askTitle, askWords, isActionableAsk } from '@/common/cards/agent-blocks.pure';
 import { Button, cn, Field, Input, useFailure, ValueInput } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { AskCreateAppCard } from './ask-create-app-card';
@@ -25,7 +25,7 @@ export function TaskAskCard(props: TaskAskCardProps) {
 }
 
 function AskFrame({ ask, children }: TaskAskCardProps & { children: ReactNode }) {
-  const title = askTitle(ask);
+  const { title, text } = askWords(ask);
   return (
     <section
       aria-label={title}
@@ -35,9 +35,7 @@ function AskFrame({ ask, children }: TaskAskCardProps & { children: ReactNode })
         <MessageCircleQuestionMark aria-hidden="true" className="mt-0.5 size-4 shrink-0 text-warning" />
         <div className="min-w-0 flex-1">
           <h2 className="break-words font-semibold">{title}</h2>
-          {ask.why && ask.why !== title ? (
-            <p className="break-words text-muted-foreground">{ask.why}</p>
-          ) : null}
+          {text ? <p className="whitespace-pre-line break-words text-muted-foreground">{text}</p> : null}
           {isActionableAsk(ask.kind) ? (
             <p className="mt-1 text-muted-foreground text-xs">
               This one needs something done on your computer. Answer in words here, or open the app tab to do

@@ -84,7 +84,11 @@ function WhatNext({ goal, onStartPart }: Required<Pick<GoalCardProps, 'goal' | '
     setFinished(phaseJustFinished(before, goal)?.name ?? finished);
   }
   const nudge = goalNudge(goal);
-  if (!nudge) return null;
+  // Work that is filed for a part waits in its list, mostly for an approval. Started once more, it is planned twice.
+  const isPlanned =
+    nudge?.kind === 'start' &&
+    goal.progress?.some(({ name, total, done }) => name === nudge.phase && done < total);
+  if (!nudge || isPlanned) return null;
   return (
     <p role="status" className="mt-2 flex flex-wrap items-center gap-x-2 gap-y-1 text-muted-foreground">
       <span>

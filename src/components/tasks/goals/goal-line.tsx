@@ -34,9 +34,11 @@ export function GoalLine({
 const RADIUS = 7;
 const ROUND = 2 * Math.PI * RADIUS;
 
-/** How much of the work on a goal or a plan is done. */
-export function ProgressRing({ goal }: { goal: Pick<Goal, 'taskDone' | 'taskTotal'> }) {
-  const fraction = goalFraction(goal) ?? 0;
+/** How much of the work on a goal or a plan is done. Parts are planned one by one: one without any work yet is still ahead. */
+export function ProgressRing({ goal }: { goal: Pick<Goal, 'taskDone' | 'taskTotal' | 'progress'> }) {
+  const { taskDone, taskTotal, progress } = goal;
+  const ahead = progress?.filter(({ state, total }) => state !== 'done' && total === 0).length ?? 0;
+  const fraction = goalFraction({ taskDone, taskTotal: (taskTotal ?? 0) + ahead }) ?? 0;
   const circle = { cx: 9, cy: 9, r: RADIUS, fill: 'none', strokeWidth: 2.5 };
   return (
     <svg aria-hidden="true" width={18} height={18} className="-rotate-90 shrink-0">

@@ -14,6 +14,8 @@ import {
   Upload,
 } from 'lucide-react';
 import { type ComponentType, type ReactNode, useEffect, useRef, useState } from 'react';
+import { askWords } from '@/common/cards/agent-blocks.pure';
+import { toAgentAsk } from '@/common/cards/ai-request';
 import type { AiRequest, AiRequestType } from '@/common/records/ai-request';
 import {
   CardId,
@@ -97,7 +99,8 @@ export const requestCardId = (id: string) => `request:${id}`;
 
 /** What an agent waits for, with the controls to answer it. */
 export function AiRequestCard({ request, variant, onRespond }: AiRequestCardProps) {
-  const { id, type, status, title, message, priority, metadata } = request;
+  const { id, type, status, priority, metadata } = request;
+  const { title, text } = askWords(toAgentAsk(request)!);
   const card = useRef<HTMLElement>(null);
   const own = requestCardId(id);
   const reply = useReply(request, async (of, answer) => {
@@ -129,8 +132,7 @@ export function AiRequestCard({ request, variant, onRespond }: AiRequestCardProp
         <GenUICardHeader
           icon={richOptions(request)?.icon || (Icon ? <Icon /> : null)}
           title={title}
-          // An agent that asks in one line has nothing to add to it.
-          description={message === title ? undefined : message}
+          description={text}
           badge={
             <>
               {priority === 'urgent' ? <StatusPill tone="danger" label="URGENT" /> : null}
