@@ -190,15 +190,13 @@ export function TaskArtifactContent({
     }
     case 'design': {
       const appId = screenOf(task.targets);
-      // A task that names no app may well have drawn the screens of one: they show below.
-      const hasOtherTargets = !appId && task.targets.length > 0;
       return (
         <div className="flex h-full flex-col">
-          {hasOtherTargets ? (
+          {appId ? null : (
             <Nothing>
               This task is not about an app with a screen, so there is nothing to design options for.
             </Nothing>
-          ) : null}
+          )}
           <div className="min-h-0 flex-1">
             <TaskDesign projectId={projectId} conversationId={task.conversationId} appId={appId} />
           </div>
