@@ -15,6 +15,7 @@ import type {
 import { isToldByBrimlet, unwrapShell } from '@/quarn/daemon/agents/command-titles.pure';
 import { rememberObservedModels } from '@/quarn/daemon/agents/observed-models';
 import { ASKS_OWNER } from '@/quarn/daemon/agents/step-language.pure';
+import { keepContent } from '@/quarn/daemon/shipping/lost-files';
 import { readVerifyToolResult } from '@/quarn/daemon/workbench/verify-tool-result';
 import { liesInPassing } from './artifact-location';
 import type { LiveTurn } from './live-turn';
@@ -262,7 +263,7 @@ export class EventPump {
     if (this.turn.delivered.has(localPath) || !existsSync(localPath)) return;
     // What was written there served the work, not its owner.
     if (liesInPassing(localPath, this.turn.run.cwd)) return;
-    this.turn.delivered.add(localPath);
+    this.turn.delivered.set(localPath, keepContent(localPath));
     const title = basename(localPath.replaceAll('\\', '/'));
     const kind = classifyArtifactKind(localPath);
     this.queue(() =>

@@ -12,6 +12,8 @@ import { projectApps, type WithUpstream } from '@/quarn/daemon/apps/resolve-app'
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
 import { redact } from '@/quarn/daemon/server/redact.pure';
+import { notePassing } from '@/quarn/daemon/shipping/lost-files';
+import { isMissing } from '@/quarn/daemon/shipping/repository';
 import { changedCode, filesNow, filesOf, isWork, recordTurn } from '@/quarn/daemon/shipping/turn-record';
 import {
   keepPresent,
@@ -143,8 +145,20 @@ export async function closeTurnFolders(
 }
 
 /** Takes what is in the folders for the agent's work: previews show it, and what changes while nobody works is the work of people. */
-export async function takeStock({ before, control }: LiveTurn): Promise<void> {
-  if (!control.left) await Promise.all(before.map(takeAsWork));
+export async function takeStock({ before, delivered, control }: LiveTurn): Promise<void> {
+  if (control.left) return;
+  await Promise.all(before.map(takeAsWork));
+  const gone = new Map<string, string | undefined>();
+  for (const [path, content] of delivered) {
+    if (!(await isMissing(path))) continue;
+    delivered.delete(path);
+    gone.set(path, await content);
+  }
+  if (gone.size === 0) return;
+  for (const { folder, point, files } of before) {
+    const turn = { start: point.ref, end: files ?? `${point.ref}^{tree}` };
+    await notePassing(folder, turn, gone).catch(() => {});
+  }
 }
 
 /** The same at the next start for turns whose agents ended with the app, before anything else begins in their folders. */

@@ -42,7 +42,7 @@ export async function recordTurn(folder: string, from: string, to: string): Prom
   await (start === end ? untilTouched(folder, 'turn without a change', write) : write());
 }
 
-interface Turn {
+export interface RecordedTurn {
   at: number;
   /** The files that it began with, and those that it ended with. */
   start: string;
@@ -50,9 +50,9 @@ interface Turn {
 }
 
 /** Oldest first. */
-export async function turnsIn(folder: string): Promise<Turn[]> {
+export async function turnsIn(folder: string, refs = TURNS): Promise<RecordedTurn[]> {
   const format = '--format=%(contents:subject) %(refname:lstrip=3) %(tree)';
-  const { stdout } = await git(folder, ['for-each-ref', format, TURNS]);
+  const { stdout } = await git(folder, ['for-each-ref', format, refs]);
   return stdout
     .split('\n')
     .flatMap((line) => {
