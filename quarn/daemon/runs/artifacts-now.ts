@@ -15,17 +15,25 @@ export async function artifactsNow(rows: unknown): Promise<unknown> {
 /** New names, which pages may read since this start. */
 const granted = new Set<string>();
 
+/** Where a file lies now, so that pages may show it; null when it was removed. */
+export async function placeNow(path: string): Promise<string | null> {
+  const now = await whereIsNow(path).catch(() => path);
+  if (now && now !== path && !granted.has(now)) {
+    grantArtifactRead(now);
+    granted.add(now);
+  }
+  return now;
+}
+
 async function artifactNow(row: unknown): Promise<unknown[]> {
   if (!isRecord(row)) return [row];
   const data = recordOf(row.data);
   const path = firstText(row.local_path, data.localPath);
   if (!path || !isAbsolute(path) || firstText(row.cloud_url, data.cloudUrl, data.url, data.href))
     return [row];
-  const now = await whereIsNow(path).catch(() => path);
+  const now = await placeNow(path);
   if (now === path) return [row];
   if (now === null) return [];
-  if (!granted.has(now)) grantArtifactRead(now);
-  granted.add(now);
   const title = row.title === basename(path) ? basename(now) : row.title;
   return [
     {
