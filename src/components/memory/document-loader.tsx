@@ -56,10 +56,14 @@ export function DocumentLoader({
   }
   return (
     <div className="mx-auto max-w-md space-y-3 py-8">
-      <ErrorNote
-        reason={answer.error.message || 'Couldn’t load this document.'}
-        onRetry={() => setAttempt(attempt + 1)}
-      />
+      {answer.status === 404 ? (
+        <p className="text-muted-foreground">This document was deleted.</p>
+      ) : (
+        <ErrorNote
+          reason={answer.error.message || 'Couldn’t load this document.'}
+          onRetry={() => setAttempt(attempt + 1)}
+        />
+      )}
       <Button size="sm" variant="outline" onClick={onBack}>
         Back to the documents
       </Button>
