@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { toSlashes } from '@/common/files/path-text.pure';
+import { atMost } from '@/system/at-most';
 import { git, gitDo, isMissing, namesIn, withOwnIndex } from './repository';
 import { type RecordedTurn, turnsIn } from './turn-record';
 import { managedFolder } from './undo';
@@ -65,10 +66,13 @@ async function newName(
   return undefined;
 }
 
+/** Agents can write many files in one go. */
+const inPart = atMost(4);
+
 /** Has git keep what a file holds that may be gone before the turn ends. */
 export async function keepContent(path: string): Promise<string | undefined> {
   const place = placeOf(path);
-  const kept = place && (await git(place.root, ['hash-object', '-w', '--', path]));
+  const kept = place && (await inPart(() => git(place.root, ['hash-object', '-w', '--', path])));
   return kept?.ok ? kept.stdout.trim() : undefined;
 }
 
