@@ -4,7 +4,7 @@ import { isAbsolute, relative } from 'node:path';
 import { messageOf } from '@/common/text/error-message.pure';
 import { refusedByPreview } from '@/quarn/daemon/design/preview-files.pure';
 import { previewAddressOf, shownChangedAt } from '@/quarn/daemon/design/preview-server';
-import { placeNow } from '@/quarn/daemon/runs/artifacts-now';
+import { placesNow } from '@/quarn/daemon/runs/artifacts-now';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
@@ -19,10 +19,8 @@ export const previewRoutes = routes({
 
 async function findMade(call: Call<'POST /made-files'>): Promise<void> {
   const { paths } = await sentFields(call);
-  const sent: unknown[] = Array.isArray(paths) ? paths : [];
-  const placeOf = async (path: unknown) =>
-    typeof path === 'string' && isAbsolute(path) ? placeNow(path) : null;
-  sendData(call.response, { places: await Promise.all(sent.map(placeOf)) });
+  const sent = Array.isArray(paths) ? paths.map(String) : [];
+  sendData(call.response, { places: await placesNow(sent) });
 }
 
 async function openPreview({ response, query }: Call<'GET /preview'>): Promise<void> {

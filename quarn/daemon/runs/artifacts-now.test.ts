@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { RunArtifact } from '@/common/steps/run-records';
 import { listRestorePoints, undoTo } from '@/quarn/daemon/shipping/undo';
@@ -12,6 +12,7 @@ import { runStructuredTurn } from './structured-turn';
 
 let home: string;
 let folder: string;
+let shop: string;
 let agents: FakeAgents;
 let made: RunArtifact[];
 let turns: number;
@@ -21,8 +22,11 @@ beforeEach(() => {
   vi.stubEnv('HOME', home);
   vi.stubEnv('BRIMLET_TEMPORARY', join(home, 'scratch'));
   folder = join(home, 'Brimlet/apps/studio');
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, '.brimlet-app'), '{"appId":"a1"}');
+  shop = join(home, 'Brimlet/apps/shop');
+  for (const app of [folder, shop]) {
+    mkdirSync(app, { recursive: true });
+    writeFileSync(join(app, '.brimlet-app'), '{"appId":"a1"}');
+  }
   agents = fakeAgents();
   made = [];
   turns = 0;
@@ -39,11 +43,22 @@ async function turn(...steps: FakeStep[]) {
     createMessage: async () => {},
     createStep: async () => null,
     patchStep: async () => {},
-    createArtifact: async (artifact: RunArtifact) => void made.push(artifact),
+    createArtifact: async (artifact: RunArtifact) => {
+      made.push(artifact);
+      writeFileSync(join(home, `has ${artifact.title}`), '');
+    },
     setSession: async () => {},
   };
   const cloud = answeringCloud(() => ({ ok: true, status: 200, data: { id: 'row' } }));
-  const opts = { conversationId: 'c', agentType: 'claude_code', prompt, cwd: folder, sink } as const;
+  const otherFolders = [{ folder: shop }];
+  const opts = {
+    conversationId: 'c',
+    agentType: 'claude_code',
+    prompt,
+    cwd: folder,
+    otherFolders,
+    sink,
+  } as const;
   expect((await runStructuredTurn(partsWith(cloud), opts, {}))?.outcome).toBe('completed');
 }
 
@@ -53,7 +68,7 @@ async function listed() {
   const rows = files.map(({ title, localPath }) => ({ title, local_path: localPath, data: { localPath } }));
   const now = (await artifactsNow(rows)) as typeof rows;
   for (const { local_path, data } of now) expect(data.localPath).toBe(local_path);
-  return now.map(({ title, local_path }) => [title, local_path?.replace(`${folder}/`, '')]);
+  return now.map(({ title, local_path }) => [title, relative(folder, local_path!)]);
 }
 
 const same = (...names: string[]) => names.map((name) => [name.split('/').at(-1), name]);
@@ -64,18 +79,18 @@ it('offers what agents made as it lies now, and nothing that they have taken awa
     write('prices.html', page('Prices')),
     write('contract.md', 'We agree\n'),
     write('mails/thanks.md', 'Thank you\n'),
-    // Renamed or gone within the turn, though not before git has read it: agents think in between.
+    // Renamed or gone within the turn, though not before they were handed over: agents think in between.
     write('try.md', 'x'),
     write('draft.html', page('Gallery')),
-    run('for i in $(seq 200); do git cat-file -e $(git hash-object draft.html) && break; sleep 0.05; done'),
-    run('mv draft.html gallery.html; rm try.md'),
+    run(`until [ -e "${home}/has draft.html" ]; do sleep 0.05; done`),
+    run('rm try.md; mv draft.html gallery.html; echo "<p>Spring</p>" >> gallery.html'),
   );
   const first = same('prices.html', 'contract.md', 'mails/thanks.md', 'gallery.html');
   expect(await listed()).toEqual(first);
 
   await turn(run('mv prices.html price-list.html; echo "<p>2027</p>" >> price-list.html; rm contract.md'));
-  await turn(run('mv price-list.html prices-2027.html; mv mails letters'));
-  expect(await listed()).toEqual(same('prices-2027.html', 'letters/thanks.md', 'gallery.html'));
+  await turn(run('mv price-list.html prices-2027.html; mv mails letters; mv gallery.html ../shop'));
+  expect(await listed()).toEqual(same('prices-2027.html', 'letters/thanks.md', '../shop/gallery.html'));
 
   // Undone, everything is there again; so is what was made since not.
   const back = (await listRestorePoints(folder)).find(({ label }) => label === 'Turn 2');

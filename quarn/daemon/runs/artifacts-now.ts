@@ -1,6 +1,6 @@
 import { basename, isAbsolute } from 'node:path';
 import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
-import { whereIsNow } from '@/quarn/daemon/shipping/lost-files';
+import { findMoved } from '@/quarn/daemon/shipping/moved-files';
 import { grantArtifactRead } from './artifact-location';
 
 /**
@@ -9,38 +9,36 @@ import { grantArtifactRead } from './artifact-location';
  */
 export async function artifactsNow(rows: unknown): Promise<unknown> {
   if (!Array.isArray(rows)) return rows;
-  return (await Promise.all(rows.map(artifactNow))).flat();
+  const paths = rows.flatMap((row) => pathIn(row) ?? []);
+  const places = new Map((await placesNow(paths)).map((place, at) => [paths[at], place]));
+  return rows.flatMap((row) => {
+    const path = pathIn(row);
+    const now = places.get(path);
+    if (!path || now === path) return [row];
+    if (!now) return [];
+    const title = row.title === basename(path) ? basename(now) : row.title;
+    const { localPath, ...data } = recordOf(row.data);
+    return [{ ...row, title, local_path: now, data: localPath ? { ...data, localPath: now } : row.data }];
+  });
+}
+
+function pathIn(row: unknown): string | undefined {
+  if (!isRecord(row)) return undefined;
+  const { localPath, cloudUrl, url, href } = recordOf(row.data);
+  const path = firstText(row.local_path, localPath);
+  return path && isAbsolute(path) && !firstText(row.cloud_url, cloudUrl, url, href) ? path : undefined;
 }
 
 /** New names, which pages may read since this start. */
 const granted = new Set<string>();
 
-/** Where a file lies now, so that pages may show it; null when it was removed. */
-export async function placeNow(path: string): Promise<string | null> {
-  const now = await whereIsNow(path).catch(() => path);
-  if (now && now !== path && !granted.has(now)) {
-    grantArtifactRead(now);
-    granted.add(now);
+/** Where files lie now, so that pages may show them; null for those that were removed. */
+export async function placesNow(paths: readonly string[]): Promise<(string | null)[]> {
+  const places = await findMoved(paths);
+  for (const [at, place] of places.entries()) {
+    if (!place || place === paths[at] || granted.has(place)) continue;
+    grantArtifactRead(place);
+    granted.add(place);
   }
-  return now;
-}
-
-async function artifactNow(row: unknown): Promise<unknown[]> {
-  if (!isRecord(row)) return [row];
-  const data = recordOf(row.data);
-  const path = firstText(row.local_path, data.localPath);
-  if (!path || !isAbsolute(path) || firstText(row.cloud_url, data.cloudUrl, data.url, data.href))
-    return [row];
-  const now = await placeNow(path);
-  if (now === path) return [row];
-  if (now === null) return [];
-  const title = row.title === basename(path) ? basename(now) : row.title;
-  return [
-    {
-      ...row,
-      title,
-      local_path: now,
-      ...(data.localPath !== undefined && { data: { ...data, localPath: now } }),
-    },
-  ];
+  return places;
 }

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import { printsNo } from '@/common/cards/ai-request';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
@@ -15,7 +14,7 @@ import type {
 import { isToldByBrimlet, unwrapShell } from '@/quarn/daemon/agents/command-titles.pure';
 import { rememberObservedModels } from '@/quarn/daemon/agents/observed-models';
 import { ASKS_OWNER } from '@/quarn/daemon/agents/step-language.pure';
-import { keepContent } from '@/quarn/daemon/shipping/lost-files';
+import { markOf } from '@/quarn/daemon/shipping/moved-files';
 import { readVerifyToolResult } from '@/quarn/daemon/workbench/verify-tool-result';
 import { liesInPassing } from './artifact-location';
 import type { LiveTurn } from './live-turn';
@@ -259,11 +258,16 @@ export class EventPump {
 
   /** A file that the owner can look at is handed over once, however often it is changed. */
   private handOver(localPath: string): void {
+    const { delivered } = this.turn;
+    const mark = markOf(localPath);
     // To delete a file is a change to it, too.
-    if (this.turn.delivered.has(localPath) || !existsSync(localPath)) return;
+    if (!mark) return;
     // What was written there served the work, not its owner.
     if (liesInPassing(localPath, this.turn.run.cwd)) return;
-    this.turn.delivered.set(localPath, keepContent(localPath));
+    const isKnown = delivered.has(localPath);
+    // Many programs write a file anew to change it.
+    delivered.set(localPath, mark);
+    if (isKnown) return;
     const title = basename(localPath.replaceAll('\\', '/'));
     const kind = classifyArtifactKind(localPath);
     this.queue(() =>

@@ -12,8 +12,7 @@ import { projectApps, type WithUpstream } from '@/quarn/daemon/apps/resolve-app'
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
 import { redact } from '@/quarn/daemon/server/redact.pure';
-import { notePassing } from '@/quarn/daemon/shipping/lost-files';
-import { isMissing } from '@/quarn/daemon/shipping/repository';
+import { noteMoves } from '@/quarn/daemon/shipping/moved-files';
 import { changedCode, filesNow, filesOf, isWork, recordTurn } from '@/quarn/daemon/shipping/turn-record';
 import {
   keepPresent,
@@ -146,19 +145,7 @@ export async function closeTurnFolders(
 
 /** Takes what is in the folders for the agent's work: previews show it, and what changes while nobody works is the work of people. */
 export async function takeStock({ before, delivered, control }: LiveTurn): Promise<void> {
-  if (control.left) return;
-  await Promise.all(before.map(takeAsWork));
-  const gone = new Map<string, string | undefined>();
-  for (const [path, content] of delivered) {
-    if (!(await isMissing(path))) continue;
-    delivered.delete(path);
-    gone.set(path, await content);
-  }
-  if (gone.size === 0) return;
-  for (const { folder, point, files } of before) {
-    const turn = { start: point.ref, end: files ?? `${point.ref}^{tree}` };
-    await notePassing(folder, turn, gone).catch(() => {});
-  }
+  if (!control.left) await takeAsWork(before, delivered);
 }
 
 /** The same at the next start for turns whose agents ended with the app, before anything else begins in their folders. */
@@ -167,14 +154,25 @@ export async function takeStockOfLeft(from: WithUpstream, jobs: readonly JobRun[
     const turn: Partial<TurnSnapshot> = recordOf(optsSnapshot);
     const places = (await foldersOf(from, turn)).map(async (folder) => {
       const point = await lastRestorePoint(folder);
-      if (point)
-        await takeAsWork({ folder, point: { ...point, at: updatedAt || point.at, label: labelOf(turn) } });
+      return point ? [{ folder, point: { ...point, at: updatedAt || point.at, label: labelOf(turn) } }] : [];
     });
-    await Promise.all(places);
+    await takeAsWork((await Promise.all(places)).flat());
   }
 }
 
-async function takeAsWork(place: Restorable): Promise<void> {
+async function takeAsWork(places: readonly Restorable[], made?: LiveTurn['delivered']): Promise<void> {
+  await Promise.all(places.map(takeFolderAsWork));
+  const works = places.flatMap(({ folder, point, files }) =>
+    files ? [{ folder, start: point.ref, end: files }] : [],
+  );
+  // What one folder lost may have come into another.
+  if (works.length < places.length) return;
+  await noteMoves(works, made).catch((error) => {
+    console.warn('[Brimlet Code] Could not note which files a turn moved:', error);
+  });
+}
+
+async function takeFolderAsWork(place: Restorable): Promise<void> {
   const { folder, point } = place;
   try {
     const now = await filesNow(folder);

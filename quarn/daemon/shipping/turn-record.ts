@@ -42,7 +42,7 @@ export async function recordTurn(folder: string, from: string, to: string): Prom
   await (start === end ? untilTouched(folder, 'turn without a change', write) : write());
 }
 
-export interface RecordedTurn {
+interface Turn {
   at: number;
   /** The files that it began with, and those that it ended with. */
   start: string;
@@ -50,9 +50,9 @@ export interface RecordedTurn {
 }
 
 /** Oldest first. */
-export async function turnsIn(folder: string, refs = TURNS): Promise<RecordedTurn[]> {
+export async function turnsIn(folder: string): Promise<Turn[]> {
   const format = '--format=%(contents:subject) %(refname:lstrip=3) %(tree)';
-  const { stdout } = await git(folder, ['for-each-ref', format, refs]);
+  const { stdout } = await git(folder, ['for-each-ref', format, TURNS]);
   return stdout
     .split('\n')
     .flatMap((line) => {
