@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import { printsNo } from '@/common/cards/ai-request';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
@@ -258,15 +259,14 @@ export class EventPump {
 
   /** A file that the owner can look at is handed over once, however often it is changed. */
   private handOver(localPath: string): void {
-    const { delivered } = this.turn;
-    const mark = markOf(localPath);
     // To delete a file is a change to it, too.
-    if (!mark) return;
+    if (!existsSync(localPath)) return;
     // What was written there served the work, not its owner.
     if (liesInPassing(localPath, this.turn.run.cwd)) return;
+    const { delivered } = this.turn;
     const isKnown = delivered.has(localPath);
     // Many programs write a file anew to change it.
-    delivered.set(localPath, mark);
+    delivered.set(localPath, markOf(localPath));
     if (isKnown) return;
     const title = basename(localPath.replaceAll('\\', '/'));
     const kind = classifyArtifactKind(localPath);

@@ -145,7 +145,16 @@ export async function closeTurnFolders(
 
 /** Takes what is in the folders for the agent's work: previews show it, and what changes while nobody works is the work of people. */
 export async function takeStock({ before, delivered, control }: LiveTurn): Promise<void> {
-  if (!control.left) await takeAsWork(before, delivered);
+  if (control.left) return;
+  await Promise.all(before.map(takeAsWork));
+  const works = before.flatMap(({ folder, point, files }) =>
+    files ? [{ folder, start: point.ref, end: files }] : [],
+  );
+  // What one folder lost may have come into another.
+  if (works.length < before.length) return;
+  await noteMoves(works, delivered).catch((error) => {
+    console.warn('[Brimlet Code] Could not note which files a turn has moved:', error);
+  });
 }
 
 /** The same at the next start for turns whose agents ended with the app, before anything else begins in their folders. */
@@ -154,25 +163,14 @@ export async function takeStockOfLeft(from: WithUpstream, jobs: readonly JobRun[
     const turn: Partial<TurnSnapshot> = recordOf(optsSnapshot);
     const places = (await foldersOf(from, turn)).map(async (folder) => {
       const point = await lastRestorePoint(folder);
-      return point ? [{ folder, point: { ...point, at: updatedAt || point.at, label: labelOf(turn) } }] : [];
+      if (point)
+        await takeAsWork({ folder, point: { ...point, at: updatedAt || point.at, label: labelOf(turn) } });
     });
-    await takeAsWork((await Promise.all(places)).flat());
+    await Promise.all(places);
   }
 }
 
-async function takeAsWork(places: readonly Restorable[], made?: LiveTurn['delivered']): Promise<void> {
-  await Promise.all(places.map(takeFolderAsWork));
-  const works = places.flatMap(({ folder, point, files }) =>
-    files ? [{ folder, start: point.ref, end: files }] : [],
-  );
-  // What one folder lost may have come into another.
-  if (works.length < places.length) return;
-  await noteMoves(works, made).catch((error) => {
-    console.warn('[Brimlet Code] Could not note which files a turn moved:', error);
-  });
-}
-
-async function takeFolderAsWork(place: Restorable): Promise<void> {
+async function takeAsWork(place: Restorable): Promise<void> {
   const { folder, point } = place;
   try {
     const now = await filesNow(folder);

@@ -31,12 +31,12 @@ const MOST = 5_000;
 /** With what was `made` on the way, by its mark: of what is gone again, neither state tells. */
 export async function noteMoves(
   works: readonly Work[],
-  made: ReadonlyMap<string, string> = new Map(),
+  made: ReadonlyMap<string, string | undefined> = new Map(),
 ): Promise<void> {
   const moves: Moves = {};
   /** Both with what tells a file under any name: its content, or its mark. */
   const gone = new Map<string, string>();
-  const came = new Map<string, string>();
+  const came = new Map<string | undefined, string>();
   for (const { path, to, before, after } of (await Promise.all(works.map(changesIn))).flat()) {
     moves[path] = to;
     if (to) moves[to] = undefined;
@@ -46,7 +46,7 @@ export async function noteMoves(
   const isIn = (path: string) => works.some(({ folder }) => isInside(folder, path));
   const passing = [...made].filter(([path]) => !moves[path] && !markOf(path) && isIn(path));
   if (passing.length > 0) {
-    for (const path of [...came.values()]) if (!made.has(path)) came.set(`${markOf(path)}`, path);
+    for (const path of [...came.values()]) if (!made.has(path)) came.set(markOf(path), path);
   }
   for (const [path, mark] of [...gone, ...passing]) moves[path] = came.get(mark) ?? null;
   if (Object.keys(moves).length === 0) return;
@@ -83,18 +83,11 @@ export function markOf(path: string): string | undefined {
 /** Answers for many files at once: the path itself, or its new one; null for what was removed. */
 export async function findMoved(paths: readonly string[]): Promise<(string | null)[]> {
   const moves = recordOf(await readJsonFile(file()));
-  return Promise.all(
-    paths.map(async (path) => {
-      let place = path;
-      // What has a new name may have got another one since.
-      const seen = new Set<string>();
-      while (!seen.has(place) && (await isMissing(place))) {
-        seen.add(place);
-        const to = moves[place];
-        if (to === null) return null;
-        if (typeof to === 'string') place = to;
-      }
-      return place;
-    }),
-  );
+  // What has a new name may have got another one since.
+  const findOne = async (path: string): Promise<string | null> => {
+    const to = moves[path];
+    if ((typeof to !== 'string' && to !== null) || !(await isMissing(path))) return path;
+    return to === null ? null : findOne(to);
+  };
+  return Promise.all(paths.map(findOne));
 }
