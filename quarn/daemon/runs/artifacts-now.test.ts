@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { Restored } from '@/common/apps/restore-point';
 import type { RunArtifact } from '@/common/steps/run-records';
 import { listRestorePoints, undoTo } from '@/quarn/daemon/shipping/undo';
 import { answeringCloud } from '@/test/answering-cloud';
@@ -95,8 +96,11 @@ it('offers what agents made as it lies now, and nothing that they have taken awa
   // Undone, everything is there again; so is what was made since not.
   const back = (await listRestorePoints(folder)).find(({ label }) => label === 'Turn 2');
   await turn(write('offer.html', page('Offer')));
-  expect((await undoTo(folder, back!.ref)).ok).toBe(true);
+  const undone = await undoTo(folder, back!.ref);
   expect(await listed()).toEqual(first);
+  await undoTo(folder, (undone as Restored).savedAs!);
+  const last = ['prices-2027.html', 'letters/thanks.md', '../shop/gallery.html', 'offer.html'];
+  expect(await listed()).toEqual(same(...last));
 });
 
 it('goes on naming what can’t be found for another reason', async () => {

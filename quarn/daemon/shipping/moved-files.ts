@@ -13,20 +13,24 @@ import { filesOf } from './turn-record';
  */
 
 /** The new path by the old one; null for what was removed, undefined for what came. */
-type Moves = Record<string, string | null | undefined>;
+type Moves = Record<string, unknown>;
 
 /** What somebody's work made of a folder, as two states of it. */
 interface Work {
   folder: string;
   start: string;
   end: string;
-  /** What is much like something that comes back isn't the same. */
-  isUndo?: boolean;
 }
 
 const file = () => join(brimletDir(), 'moved-files.json');
 /** The oldest are forgotten. */
 const MOST = 5_000;
+
+const change = (next: (known: Moves) => Moves) =>
+  updateJsonFile(file(), (stored) => {
+    const moves = Object.entries(next(recordOf(stored)));
+    return Object.fromEntries(moves.filter(([, to]) => to !== undefined).slice(-MOST));
+  });
 
 /** With what was `made` on the way, by its mark: of what is gone again, neither state tells. */
 export async function noteMoves(
@@ -49,21 +53,24 @@ export async function noteMoves(
     for (const path of [...came.values()]) if (!made.has(path)) came.set(markOf(path), path);
   }
   for (const [path, mark] of [...gone, ...passing]) moves[path] = came.get(mark) ?? null;
-  if (Object.keys(moves).length === 0) return;
-  await updateJsonFile(file(), (stored) => {
-    const all = Object.entries({ ...recordOf(stored), ...moves });
-    return Object.fromEntries(all.filter(([, to]) => to !== undefined).slice(-MOST));
+  if (Object.keys(moves).length > 0) await change((known) => ({ ...known, ...moves }));
+}
+
+/** The same for going back. New names that are known hold on: their owner may change their mind again. */
+export async function noteUndone(work: Work): Promise<void> {
+  const paths = (await changesIn(work)).flatMap(({ path, to }) => (to ? [path, to] : [path]));
+  await change((known) => {
+    const moves = paths.map((path) => [path, known[path] ?? (markOf(path) ? undefined : null)]);
+    return { ...known, ...Object.fromEntries(moves) };
   });
 }
 
 /** Each file that changed, with what it held. */
-async function changesIn({ folder, start, end, isUndo }: Work) {
+async function changesIn({ folder, start, end }: Work) {
   if ((await filesOf(folder, start)) === (await filesOf(folder, end))) return [];
   // Pages of one design are much alike. To compare each of thousands with all others takes longer than a turn may wait.
-  const renames = isUndo ? ['--no-renames'] : ['--find-renames=70%', '-l200'];
-  const words = namesIn(
-    await gitDo(folder, ['diff', '--raw', '--no-abbrev', '--relative', '-z', ...renames, start, end]),
-  );
+  const options = ['--raw', '--no-abbrev', '--relative', '-z', '--find-renames=70%', '-l200'];
+  const words = namesIn(await gitDo(folder, ['diff', ...options, start, end]));
   const changes: { path: string; to?: string; before: string; after: string }[] = [];
   for (let at = 0; at < words.length; at += 2) {
     const [, , before = '', after = '', kind = ''] = words[at]!.split(' ');

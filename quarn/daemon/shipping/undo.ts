@@ -8,7 +8,7 @@ import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
 import type { RunResult } from '@/system/run-process';
 import { isInside } from '@/system/safe-path';
-import { noteMoves } from './moved-files';
+import { noteUndone } from './moved-files';
 import { foreignFiles, ownFiles, stageAll, teachGit } from './own-files';
 import {
   commitAt,
@@ -271,7 +271,7 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     const byHand = changed.filter((name) => written.includes(name));
     if (now) {
       await recordTurn(root, saved.ref, now.ref).catch(() => {});
-      await noteMoves([{ folder: root, start: saved.ref, end: now.ref, isUndo: true }]).catch(() => {});
+      await noteUndone({ folder: root, start: saved.ref, end: now.ref }).catch(() => {});
     }
     return {
       ok: true,
