@@ -1,5 +1,3 @@
-import { fileNameOf } from '@/common/files/path-text.pure';
-import type { MessageMention } from '@/common/records/mention';
 import { beginningOf, inOneLine } from '@/common/text/text-clamp.pure';
 import { mentionValueProper } from './mention-tokens.pure';
 
@@ -30,21 +28,6 @@ export function fileMentionLines(mentions: unknown): string[] {
         : '';
     return [`- ${value}${kind}${note ? ` — ${note}` : ''}`];
   });
-}
-
-/** Pages such as "/prices" are no files. */
-const ATTACHED = /^- ((?:\/[^/]+\/|[a-z]:[\\/]).+?)(?: \((image|folder)\))?(?: — (.*))?$/i;
-
-/** The words of a text that ends in such lines, and the files that they name. */
-export function readFileMentions(text: string): { words: string; files: MessageMention[] } {
-  const lines = text.split('\n');
-  const files: MessageMention[] = [];
-  for (let line = ATTACHED.exec(lines.at(-1)!); line; line = ATTACHED.exec(lines.at(-1) ?? '')) {
-    const [, value = '', type = 'file', note] = line;
-    files.unshift({ type, label: fileNameOf(value), value, ...(note && { note }) });
-    lines.pop();
-  }
-  return { words: lines.join('\n'), files };
 }
 
 /** The prompt with what the sender attached; unchanged when nothing usable is. */

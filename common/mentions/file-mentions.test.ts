@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { appendFileMentions, fileMentionLines, readFileMentions } from './file-mentions.pure';
+import { appendFileMentions, fileMentionLines } from './file-mentions.pure';
 
 it('lists what an agent can open, with the sender’s words on it', () => {
   expect(
@@ -18,17 +18,6 @@ it('lists what an agent can open, with the sender’s words on it', () => {
     '- /src (folder)',
     `- /i (image) — ${'n'.repeat(500)}`,
   ]);
-});
-
-it('finds them again below the words of an answer', () => {
-  const files = [
-    { type: 'file', label: 'a b.png', value: '/home/ada/a b.png', note: 'the cover' },
-    { type: 'folder', label: 'src', value: 'C:\\src' },
-  ];
-  const words = 'These:\n- /not/this one\nand';
-  const answer = [words, ...fileMentionLines(files)].join('\n');
-  expect(readFileMentions(answer)).toEqual({ words, files });
-  expect(readFileMentions('- red\n- /blue')).toEqual({ words: '- red\n- /blue', files: [] });
 });
 
 it('leaves a prompt alone when nothing usable is attached', () => {

@@ -1,6 +1,9 @@
 /** Between a number and its fraction, as this computer writes it. */
 export const decimalMark = () => (0.5).toLocaleString().charAt(1);
 
+/** "20 000" and "20'000" in one: before three digits a space or an apostrophe can only part thousands. */
+export const withoutGaps = (typed: string) => typed.trim().replace(/(?<=\d)[\s'’](?=\d{3}(?!\d))/g, '');
+
 /** Thousands behind marks that can't be anything else: "1,000,000" and "1.250,50". */
 const GROUPED = /^-?\d{1,3}([.,])\d{3}(?:(?:\1\d{3})+(?:(?!\1)[.,]\d+)?|(?!\1)[.,]\d+)$/;
 
@@ -9,7 +12,7 @@ const GROUPED = /^-?\d{1,3}([.,])\d{3}(?:(?:\1\d{3})+(?:(?!\1)[.,]\d+)?|(?!\1)[.
  * and one to others, unless `ownMark` says that this computer writes its fractions so.
  */
 export function toNumberText(typed: string, ownMark?: string): string | null {
-  const text = typed.trim();
+  const text = withoutGaps(typed);
   const group = GROUPED.exec(text)?.[1];
   const plain = group ? text.replaceAll(group, '') : text;
   const isUnclear = /^-?[1-9]\d{0,2}[.,]\d{3}$/.test(text) && !(ownMark && text.includes(ownMark));

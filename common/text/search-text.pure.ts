@@ -38,3 +38,9 @@ const LEFT_OUT_IN_WORDS = /['‘’ʼ]|\s\p{Pd}+(?=\s|$)|\p{Pd}(?!\p{N})/gu;
 
 /** A text as a search compares it: "email" finds "e-mail", and "e-mail" finds "email". */
 export const searchText = (text: string) => plainLetters(text).replace(LEFT_OUT_IN_WORDS, '');
+
+/** What is left of a name that has any letters; one that has none is compared as it stands. */
+const spelling = (name: string) => plainLetters(name).replace(/[^\p{L}\p{M}\p{N}]+/gu, '') || name.trim();
+
+/** Whether somebody typed a name that they read: few have a key for its dash, its quotation marks or its emoji. */
+export const isTypedAs = (typed: string, name: string) => spelling(typed) === spelling(name);

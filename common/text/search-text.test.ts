@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { searchText } from './search-text.pure';
+import { isTypedAs, searchText } from './search-text.pure';
 
 test.each([
   ['übersicht', 'Übersicht 2027'],
@@ -35,4 +35,16 @@ test.each([
   ['-5', '15'],
 ])('"%s" is another word than "%s"', (typed, text) => {
   expect(searchText(text)).not.toContain(searchText(typed));
+});
+
+test.each([
+  ['Skoleåret 2027 - 7B', 'Skoleåret 2027 – 7B', true],
+  ['"Ørnen" skole', '«Ørnen»  skole 🎒', true],
+  ['कल', 'कल', true],
+  ['🚀', '🚀', true],
+  ['Shop 1', 'Shop 2', false],
+  ['', '🚀', false],
+  [' ', '–', false],
+])('"%s" is typed for "%s": %s', (typed, name, isIt) => {
+  expect(isTypedAs(typed, name)).toBe(isIt);
 });

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { createReadStream, realpathSync, statSync } from 'node:fs';
+import { createReadStream, readdirSync, realpathSync, statSync } from 'node:fs';
 import { createServer, type IncomingMessage, request, type Server, type ServerResponse } from 'node:http';
 import { connect } from 'node:net';
 import { join, relative, sep } from 'node:path';
@@ -7,7 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { appEnvironment, endTree } from './builder';
 import { typeOf } from './file-store';
 import { listenOn } from './listen';
-import { notePage } from './pages/notes';
+import { documentsPage, notePage } from './pages/notes';
 import type { DeploymentRow, Site } from './rows';
 
 /**
@@ -49,6 +49,12 @@ function fileFor({ folder, isCode = false }: Site & { kind: 'files' }, url: stri
   const inside = found && realpathSync(found).startsWith(realpathSync(folder) + sep);
   return inside ? found : null;
 }
+
+/** What an app of documents shows at its address, where no page of its own leads to them. */
+const documentsAt = (url: string, { folder }: Site & { kind: 'files' }): string[] =>
+  new URL(url, 'http://site').pathname === '/'
+    ? readdirSync(folder).filter((name) => /^[^.].*\.(html|pdf)$/i.test(name))
+    : [];
 
 async function untilOpen(port: number, child: ChildProcess): Promise<void> {
   const until = Date.now() + START_MS;
@@ -125,10 +131,15 @@ export class Hosting {
     if (site?.kind === 'page') {
       response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(site.html);
     } else if (site?.kind === 'files') {
-      const file = fileFor(site, incoming.url ?? '/');
-      if (!file) return say(response, 404, 'Page not found', 'This app has no page at this address.');
-      response.writeHead(200, { 'content-type': typeOf(file) });
-      createReadStream(file).pipe(response);
+      const { url = '/' } = incoming;
+      const file = fileFor(site, url);
+      const documents = file ? [] : documentsAt(url, site);
+      if (file) {
+        response.writeHead(200, { 'content-type': typeOf(file) });
+        createReadStream(file).pipe(response);
+      } else if (documents.length > 0) {
+        response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(documentsPage(documents));
+      } else say(response, 404, 'Page not found', 'This app has no page at this address.');
     } else if (site?.kind === 'program') {
       await this.forward(await this.program(deployment, site), incoming, response);
     } else say(response, 404, 'Nothing to show', 'This app has no pages.');

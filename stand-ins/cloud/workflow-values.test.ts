@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { bindSql, resolveBody, resolveUrl } from './workflow-values';
+import { bindSql, holds, resolveBody, resolveUrl } from './workflow-values';
 
 const data = {
   input: { body: { id: 7, name: 'Ada", "role": "admin', order: { sum: 3 } } },
@@ -50,4 +50,21 @@ test('the values of a statement are sent beside it', () => {
     params: ['one', 2, data.input.body.name],
   });
   expect(() => bindSql(sql, { x: 'one' }, data)).toThrow('$2 has no value');
+});
+
+test.each([
+  [1249.9, 'greaterThan', '1.000,00', true],
+  ['1.249,90', 'greaterThan', '1249.5', true],
+  ['1.125', 'lessThan', '2', true],
+  [3, 'lessThan', '{{$input.body.id}}', true],
+  [undefined, 'greaterThan', '', false],
+])('%s %s %s is %s', (sum, operator, value, expected) => {
+  expect(holds({ field: 'sum', operator, value }, { sum }, data)).toBe(expected);
+});
+
+test('a limit that is no number, or one of two, ends the run instead of leading it the wrong way', () => {
+  for (const value of ['1.000', '3.2.2027', 'hundert'])
+    expect(() => holds({ field: 'sum', operator: 'lessThan', value }, { sum: 5 }, data)).toThrow(
+      `"${value}" is no number.`,
+    );
 });

@@ -1,4 +1,5 @@
 import { parseExactly } from '@/common/daemon/json.pure';
+import { toNumberText } from '@/common/text/number-text.pure';
 
 /** References to data of a running workflow, and the comparisons that decide its way. */
 
@@ -113,12 +114,20 @@ const isEmpty = (value: unknown) =>
   value === '' ||
   (typeof value === 'object' && Object.keys(value).length === 0);
 
+/** Also of a text that people have written: "1.249,90". */
+function numberIn(value: unknown): number {
+  const number = Number(value);
+  return Number.isNaN(number) && typeof value === 'string' ? Number(toNumberText(value) ?? number) : number;
+}
+
+const BY_SIZE = ['greaterThan', 'lessThan'];
+
 const OPERATORS: Record<string, (value: unknown, other: string) => boolean> = {
   equals: (value, other) => valueAsText(value) === other,
   notEquals: (value, other) => valueAsText(value) !== other,
   contains: (value, other) => valueAsText(value).includes(other),
-  greaterThan: (value, other) => Number(value) > Number(other),
-  lessThan: (value, other) => Number(value) < Number(other),
+  greaterThan: (value, other) => numberIn(value) > numberIn(other),
+  lessThan: (value, other) => numberIn(value) < numberIn(other),
   isEmpty: (value) => isEmpty(value),
   isNotEmpty: (value) => !isEmpty(value),
 };
@@ -137,6 +146,10 @@ export function holds(
 ): boolean {
   const compare = OPERATORS[operator];
   if (!compare) throw new Error(`"${operator}" is no comparison.`);
+  // Nothing is greater than a word, and "1.000" is one to some: the workflow would go the wrong way and say nothing.
+  const typed = valueAsText(value).trim();
+  if (BY_SIZE.includes(operator) && typed && !typed.includes('{{') && !toNumberText(typed))
+    throw new Error(`"${typed}" is no number. Write it like 1000 or 12.5.`);
   const left = field.includes('{{')
     ? resolve(field, data)
     : (follow(incoming, steps(field)) ?? follow(data.input, steps(field)));

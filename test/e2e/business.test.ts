@@ -53,7 +53,9 @@ test('an owner sets the business up, sells something and settles what is open', 
   await press('New order');
   await page.getByLabel('Order number').fill('M-1');
   await page.getByLabel('Item', { exact: true }).pressSequentially('mug');
-  await page.getByLabel('Quantity').fill('3');
+  // Enter leads on from an item: an order keeps what it holds once it is placed.
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('3');
   await page.keyboard.press('Enter');
   await row('M-1').getByText('$3.45').waitFor();
   await row('M-1').getByRole('button', { name: 'Edit' }).press('Enter');

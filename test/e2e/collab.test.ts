@@ -71,7 +71,21 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await editor.getByText('cake.ts').waitFor();
   await rename('list.txt');
   // The keyboard goes on from what it has named.
-  await page.getByRole('treeitem', { name: 'list.txt' }).and(page.locator(':focus')).waitFor();
+  const list = page.getByRole('treeitem', { name: 'list.txt' }).and(page.locator(':focus'));
+  await list.waitFor();
+  // Also from what was thought better of.
+  await page.keyboard.press('Shift+F10');
+  await page.getByRole('menuitem', { name: 'Delete' }).press('Enter');
+  await page.getByRole('button', { name: 'Cancel' }).press('Enter');
+  await list.waitFor();
+  await page.keyboard.press('Shift+F10');
+  await page.getByRole('menuitem', { name: 'New Folder' }).press('Enter');
+  await page
+    .getByRole('textbox', { name: 'New folder name...' })
+    .and(page.locator(':focus'))
+    .fill('old/cakes');
+  await page.keyboard.press('Enter');
+  await page.getByRole('treeitem', { name: 'old' }).and(page.locator(':focus')).waitFor();
 
   await page.getByRole('textbox', { name: 'Message' }).fill('What is in here?');
   await page.getByRole('button', { name: 'Submit' }).click();

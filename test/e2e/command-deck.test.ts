@@ -102,7 +102,9 @@ test('the owner calls the command center over their work, answers, approves, sto
   await button('Deny', needs).click();
   expect((await removed).status).toBe(423);
 
-  agents.turn('claude', [say('Nothing waits for you. **Checkout** is under way.')], { when: 'attention' });
+  agents.turn('claude', [say('Nothing waits for you. **Checkout** is under way: [the plan](plan.md)')], {
+    when: 'attention',
+  });
   await button('What needs my attention?').click();
   // What is written waits while the owner looks something up elsewhere.
   await deck.keyboard.press('Escape');
@@ -132,6 +134,11 @@ test('the owner calls the command center over their work, answers, approves, sto
   await deck.getByRole('tab', { name: 'Overview' }).click();
   await button('Open Checkout in its channel').click();
   await app.page.getByRole('heading', { name: 'Checkout', level: 1 }).waitFor();
+  await expect.poll(() => shown(app)).toBeUndefined();
+  await app.shortcut(SHORTCUT);
+  await deck.getByRole('tab', { name: 'Channels' }).click();
+  await deck.getByRole('link', { name: 'the plan' }).click();
+  await app.page.getByRole('link', { name: 'the plan' }).waitFor();
   await expect.poll(() => shown(app)).toBeUndefined();
 
   site.close();

@@ -40,6 +40,7 @@ test('a document keeps what two windows write in it, also while the cloud can’
   await page.keyboard.press('Tab');
   await page.keyboard.type('# Starters');
   await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
   await page.keyboard.type('Soup');
   await page.keyboard.press('Enter');
   await page.keyboard.type('/image');

@@ -79,13 +79,14 @@ test('a wish goes from the home screen to where it belongs, and comes back when 
   cloud.faults.add({ method: 'POST', path: '*/nodes', status: 400, body: {}, times: 1 });
   // The focus comes back a moment after the menu has gone.
   await field.and(page.locator(':focus')).waitFor();
-  await keyboard.type(' what was sold. Keep it short.');
-  await field.filter({ hasText: 'Tell me what was sold' }).waitFor();
+  await keyboard.type(' at 6 p.m. what was sold. Keep it short.');
+  await field.filter({ hasText: 'Tell me at 6 p.m. what was sold' }).waitFor();
   await keyboard.press('Enter');
   await page.getByRole('heading', { name: 'This couldn’t be started' }).waitFor();
   await app.screenshot('home-not-started');
   await page.getByRole('button', { name: 'Try again' }).press('Enter');
   await page.waitForURL(/\/workflow\/editor/);
+  await page.getByRole('heading', { name: 'Tell me at 6 p.m. what was sold.' }).waitFor();
   await page.getByText('AI agent').first().waitFor();
   await page.getByRole('button', { name: 'Choose how it starts' }).waitFor();
   await app.quit();

@@ -67,16 +67,21 @@ test('whoever leaves is asked about what isn’t saved, and only about that', as
   await app.page.getByRole('switch', { name: 'Add Data Analyst' }).click();
 
   await app.page.getByRole('link', { name: 'Board', exact: true }).click();
-  await button('New task').click();
-  const field = app.page.getByRole('textbox', { name: 'What should change?' });
-  await field.fill('Show the opening hours');
+  await button('New channel').click();
+  const field = app.page.getByRole('textbox', { name: 'Channel name' });
+  await field.fill('opening hours');
   await app.page.mouse.click(5, 5);
   expect(await heldBack(app)).toBe('Something you entered isn’t saved.');
   await app.menu('View', 'Reload');
   await app.desktop.answerDialog({ button: 'Cancel' });
   await expect.poll(async () => (await app.desktop.dialogs()).length).toBe(4);
-  expect(await field.inputValue()).toBe('Show the opening hours');
+  expect(await field.inputValue()).toBe('opening hours');
   await app.screenshot('unsaved');
   await field.fill('');
+  await app.page.keyboard.press('Escape');
+
+  // This is there again when the application is.
+  await button('New task').click();
+  await app.page.getByRole('textbox', { name: 'What should change?' }).fill('Show the opening hours');
   await app.quit();
 });

@@ -202,7 +202,7 @@ export const conversationsLines = {
     })
     .gives<{ asks: AiRequest[] }>(),
   'POST /asks/:askId/respond': changes('asks', 'tasks')
-    .takes<{ response: unknown }>()
+    .takes<{ response: unknown; mentions?: readonly MessageMention[] }>()
     .gives<{ answered: boolean }>(),
   'POST /asks/:askId/cancel': changes('asks', 'tasks').gives<{ cancelled: boolean }>(),
 };

@@ -25,11 +25,8 @@ export const SECRETS: readonly string[] = [
   '.dev.vars*',
 ];
 
-/**
- * What lies in an app's folder without being its code, as git names it: what is installed or built from it, and the
- * secrets of this computer. None of it is ever committed, sent, or touched when other code comes in.
- */
-export const NEVER_BUNDLE: readonly string[] = [
+/** What leaves the code even where somebody has committed it: what is installed or built from it, and secrets. */
+export const NEVER_TRACKED: readonly string[] = [
   'node_modules/',
   '.pnpm-store/',
   '.venv/',
@@ -43,12 +40,17 @@ export const NEVER_BUNDLE: readonly string[] = [
   '.turbo/',
   'dist/',
   ...SECRETS,
-  '*.log',
   '.DS_Store',
   // Other branches that an agent works on at the same time, and what it may do on this computer without asking.
   '.claude/worktrees/',
   '.claude/settings.local.json',
 ];
+
+/**
+ * What lies in an app's folder without being its code, as git names it. None of it is ever committed, sent, or touched when
+ * other code comes in. Only a log that somebody has committed, such as one that tests read, stays in the code as it is.
+ */
+export const NEVER_BUNDLE: readonly string[] = [...NEVER_TRACKED, '*.log'];
 
 /** What getting an app's folder ready leaves in it, also when its code could not be fetched, and each version renews. */
 export const BESIDE_CODE: readonly string[] = [APP_MARKER, AGENT_MARKER, '.brimlet', 'AGENTS.md', '.claude'];
@@ -64,6 +66,10 @@ const NOT_SOURCE = new RegExp(
 );
 
 const NEVER_BUNDLED = new RegExp(`(^|/)(${asExpression(NEVER_BUNDLE)})$`);
+
+const SECRET = new RegExp(`(^|/)(${asExpression(SECRETS)})$`);
+
+export const isSecretFile = (path: string): boolean => SECRET.test(path.replaceAll('\\', '/'));
 
 /** Whether a path below an app's folder is none of its code, as git has it by the same patterns. That of a folder ends in "/". */
 export const isNeverBundled = (path: string): boolean => NEVER_BUNDLED.test(path);

@@ -165,9 +165,16 @@ export function defaultAppFolder(home: Home, names: FolderNames): string {
   );
 }
 
-/** The same beside it, under the app's whole id. */
-export const spareAppFolder = (home: Home, names: FolderNames): string =>
-  join(resolveProjectFolder(home, names), namedSegment(names.appName, segment(names.appId, 'app')));
+/** The same beside it, under the app's whole id; with a number where that was the app's once, too. */
+export function spareAppFolder(home: Home, names: FolderNames): string {
+  const spare = join(
+    resolveProjectFolder(home, names),
+    namedSegment(names.appName, segment(names.appId, 'app')),
+  );
+  let path = spare;
+  for (let number = 2; appFolderState(path).state === 'occupied'; number++) path = `${spare}-${number}`;
+  return path;
+}
 
 function findAppFolder(projectFolder: string, appId: string | null | undefined): string | undefined {
   if (!projectFolder || !appId) return undefined;

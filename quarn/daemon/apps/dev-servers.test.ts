@@ -281,6 +281,23 @@ test('an app runs as it was changed while it started, and lives on while its ser
   await stopDevServer(webAppId);
 });
 
+test('an app that is up at a port of its own is not said to have failed', async () => {
+  const webAppId = await appWithOwnPort();
+  const dev = `node -e "require('node:net').createServer().listen(0, () => console.log('It is up'))" --`;
+  const starting = startDevServer({
+    webAppId,
+    kind: 'web',
+    cwd: appFolder({ 'package.json': { scripts: { dev } } }),
+  });
+  await vi.waitFor(() => expect(devServerOutput(webAppId)).toMatch(/^It is up/m));
+  const soon = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => soon + 200_000);
+  const { error } = (await starting) as { error: string };
+  clock.mockRestore();
+  expect(error).toContain(`didn’t answer at port ${await resolveAppPort(webAppId)}`);
+  expect([listDevServers(), await listRecords()]).toEqual([[], []]);
+});
+
 test('a start that is given up leaves nothing behind', async () => {
   const webAppId = await appWithOwnPort();
   const dev = `node -e "console.log('building'); setTimeout(() => {}, 1e6)" --`;

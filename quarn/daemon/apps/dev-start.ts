@@ -272,8 +272,12 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   }
 
   if (!isStarting(entry)) return STOPPED;
+  // Many have a port of their own written in their code, and say that they are up.
+  const elsewhere = isOver(proc)
+    ? undefined
+    : `This app was started, but didn’t answer at port ${port}, which it was given as PORT.`;
   await stopDevServer(webAppId);
-  const problem = lackedNetwork(installed) ? notDownloaded('The packages of this app') : undefined;
+  const problem = lackedNetwork(installed) ? notDownloaded('The packages of this app') : elsewhere;
   return { ok: false, error: notStarted(entry, problem) };
 }
 
@@ -333,11 +337,13 @@ function entryFor(options: DevStartOptions, plan: DevServerPlan | null, port: nu
 async function waitForPort(port: number, proc: DevProcess, deadline: number): Promise<boolean> {
   while (Date.now() < deadline) {
     if (await serverAnswers(port)) return true;
-    if (proc.ended() || proc.exitCode()) return false;
+    if (isOver(proc)) return false;
     await sleep(POLL_INTERVAL_MS);
   }
   return false;
 }
+
+const isOver = (proc: DevProcess) => proc.ended() || Boolean(proc.exitCode());
 
 function addOutput(entry: DevServerEntry, text: string): void {
   entry.output = (entry.output + text).slice(-MAX_OUTPUT);

@@ -4,6 +4,7 @@ import { isEnvKey, parseEnvText, removeEnvKey, setEnvLine } from '@/common/apps/
 import type { LocalVariable } from '@/common/apps/local-env';
 import { protectSettings } from '@/quarn/daemon/server/redact.pure';
 import { writeWholeFileSync } from '@/system/whole-file';
+import { isSecretFile } from './app-source';
 import { listAppsAround } from './app-workspace';
 
 /**
@@ -58,6 +59,38 @@ export function readAppEnv(folder: string): LocalVariable[] {
 export function keepSettingsSecret(folder: string): void {
   for (const path of new Set([folder, ...listAppsAround(folder).map((app) => app.path)])) readAppEnv(path);
 }
+
+interface WritingCall {
+  /** What it runs in a shell; all others say which files they change. */
+  command?: string;
+  files: readonly string[];
+  input?: unknown;
+}
+
+const BETWEEN_WORDS = /[\s"'`<>;&|()=]+/;
+const ASSIGNMENT = /(?<![\w.])([A-Z_][A-Z0-9_]*)=(?:"([^"]*)"|'([^']*)'|([^\s"'\\;&|$]+))/g;
+
+/**
+ * The same for what an agent is about to write there: it is told before there is anything to read. Answers whether the call is
+ * about settings.
+ */
+export function keepWrittenSecret({ command, files, input }: WritingCall): boolean {
+  const named = command === undefined ? files : command.split(BETWEEN_WORDS);
+  if (!named.some(isSecretFile)) return false;
+  if (command === undefined) protectSettings(textsIn(input).flatMap(parseEnvText));
+  else {
+    const assigned = [...command.matchAll(ASSIGNMENT)];
+    protectSettings(assigned.map(([, key = '', ...values]) => ({ key, value: values.find(Boolean) })));
+  }
+  return true;
+}
+
+const textsIn = (value: unknown): string[] =>
+  typeof value === 'string'
+    ? [value]
+    : value && typeof value === 'object'
+      ? Object.values(value).flatMap(textsIn)
+      : [];
 
 export interface EnvUpdate {
   key: string;

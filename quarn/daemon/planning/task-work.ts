@@ -13,7 +13,12 @@ import { type Finding, readTalks, TalkFindings } from '@/quarn/daemon/cloud/talk
 import { CloudRefusal, type UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks } from '@/quarn/daemon/runs/agent-asks';
-import { ENDED_AFTER_MS, runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
+import {
+  ENDED_AFTER_MS,
+  LOST_AFTER_MS,
+  runsElsewhere,
+  type WorkingRun,
+} from '@/quarn/daemon/runs/runs-elsewhere';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { announceChange } from '@/system/changes';
 import { isMovingOn, isOnTheWay, stepsOnTheWay } from './step-liveness';
@@ -49,7 +54,8 @@ type Row = Pick<
   | 'status'
   | 'subtaskTotal'
   | 'createdAt'
-> & { subtasks?: readonly Pick<ProjectTask, 'id' | 'status' | 'stoppedAt'>[] };
+  | 'updatedAt'
+> & { subtasks?: readonly Pick<ProjectTask, 'id' | 'status' | 'stoppedAt' | 'updatedAt'>[] };
 
 const NO_RECORDS: WorkRecords = { elsewhere: [], talks: new Map() };
 
@@ -104,7 +110,9 @@ async function recordsOf(
   tasks: readonly Row[],
   reading: Promise<LastSaid>,
 ): Promise<WorkRecords> {
-  const [lastSaid, elsewhere] = await Promise.all([reading, readElsewhere(upstream, tasks)]);
+  const own = runsElsewhere.get(upstream).catch((): WorkingRun[] => []);
+  const lastSaid = await reading;
+  const elsewhere = await withOthers(upstream, tasks, lastSaid, await own);
   // The steps of a plan share their task's talk.
   const owners = new Map(tasks.map((task) => [task.conversationId ?? '', task]));
   const said = [...owners]
@@ -125,12 +133,24 @@ async function recordsOf(
   return { elsewhere, talks: new Map(talks) };
 }
 
-/** Of a plan that seems to be left alone, it is also asked whether other people's computers are at it. */
-async function readElsewhere(upstream: UpstreamLike, tasks: readonly Row[]): Promise<WorkingRun[]> {
-  const own: WorkingRun[] = await runsElsewhere.get(upstream).catch(() => []);
+/**
+ * Of a plan that the user's own computers seem to have left alone, it is also asked whether other people's are at it. They can
+ * be where something was changed or said lately.
+ */
+async function withOthers(
+  upstream: UpstreamLike,
+  tasks: readonly Row[],
+  lastSaid: LastSaid,
+  own: readonly WorkingRun[],
+): Promise<WorkingRun[]> {
+  const hasNews = ({ subtasks = [], ...task }: Row) =>
+    [task.updatedAt, lastSaid(task.conversationId ?? ''), ...subtasks.map(({ updatedAt }) => updatedAt)].some(
+      (at) => Date.now() - readTime(at) < LOST_AFTER_MS,
+    );
   const isUnclear = ({ subtasks = [], ...task }: Row) =>
-    (isInProgress(task.status) && !hasWorker(task, own)) ||
-    subtasks.some((step) => (isInProgress(step.status) || isEnding(step)) && !hasWorker(step, own));
+    hasNews({ subtasks, ...task }) &&
+    ((isInProgress(task.status) && !hasWorker(task, own)) ||
+      subtasks.some((step) => (isInProgress(step.status) || isEnding(step)) && !hasWorker(step, own)));
   const plans = new Set(tasks.filter(isUnclear).map(({ id, parentTaskId }) => parentTaskId ?? id));
   const found = await Promise.all([...plans].map((id) => stepsElsewhere(upstream, id).catch(() => [])));
   const isNews = ({ subtaskId }: WorkingRun) => !own.some((run) => run.subtaskId === subtaskId);

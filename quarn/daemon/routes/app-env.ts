@@ -69,7 +69,7 @@ async function pull(call: Call<'POST /app-env/pull'>): Promise<void> {
   const allowed = await passGate(call, {
     action: 'env.get',
     projectId,
-    summary: `Copy the values of all variables that the app has online into "${localPath}"`,
+    summary: `Copy the values of all variables that the app has online into "${localPath}", over those with the same names`,
     where: placeOfQuestion(call, projectId, webAppId),
   });
   if (!allowed) return;

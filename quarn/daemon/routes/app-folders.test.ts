@@ -97,6 +97,11 @@ test('the code that an app had before its owner chose another folder is never ta
   expect([data.created, readdirSync(data.localPath).includes('old.html')]).toEqual([true, false]);
   expect(readdirSync(usual)).toContain('old.html');
   expect((await prepare(id)).body.data).toMatchObject({ localPath: data.localPath, created: false });
+  // Chosen again and moved again.
+  writeFileSync(join(data.localPath, 'old.html'), '');
+  expect((await prepare(id, { localPath: join(home, 'code', 'moved') })).status).toBe(200);
+  renameSync(join(home, 'code', 'moved'), localPath);
+  expect((await prepare(id)).body.data).toMatchObject({ localPath: `${data.localPath}-2`, created: true });
 });
 
 test("an agent's workspace is to be filled until something lies in it", async () => {

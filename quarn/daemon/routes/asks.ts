@@ -1,4 +1,6 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import { MessageMention } from '@/common/records/mention';
+import { listOf, readAs } from '@/common/records/schema';
 import { leaveRequest } from '@/quarn/daemon/console/written-questions';
 import { answerAsk, cancelAsk, listAsks, toAiRequestShape } from '@/quarn/daemon/runs/agent-asks';
 import { ownRows } from '@/quarn/daemon/server/record-scope';
@@ -36,5 +38,6 @@ async function respond(call: Call<'POST /asks/:askId/respond'>): Promise<void> {
   // A broken body is no answer: the agent would go on with whatever that reads as.
   const body = await sentBody(call);
   const answer = isRecord(body) ? (body.response ?? body) : body;
-  sendData(response, { answered: answerAsk(askId, answer) });
+  const mentions = isRecord(body) ? readAs(listOf(MessageMention), body.mentions) : undefined;
+  sendData(response, { answered: answerAsk(askId, answer, mentions) });
 }

@@ -216,6 +216,12 @@ test('a request that broke off waits for its owner, but not one that they stoppe
   await computer(inApp, { role: 'user', content: 'Paint it green' });
   await computer(inApp, { ...end, content: 'Stopped.' });
   await vi.waitFor(async () => expect(await titles()).toEqual([]));
+  // With its app goes what waited there.
+  await computer(inApp, { role: 'user', content: 'Hang it up' });
+  await computer(inApp, { ...end, content: 'The agent broke off.' });
+  await vi.waitFor(async () => expect(await titles()).toEqual(['Hang it up']));
+  await computer(`DELETE /quarn/apps/${app.id}`);
+  expect(await titles()).toEqual([]);
 });
 
 test('work on another computer ends with a pause or with its app, also where its talk is from long ago', async () => {

@@ -56,6 +56,22 @@ describe('a question', () => {
     );
   });
 
+  it('hands its agent the places of files, and keeps them beside the words of the answer', async () => {
+    const timeline = recorder();
+    const { ask, answered } = createAsk({ ...question, runKey: 'r', recorder: timeline });
+    const cover = { type: 'file', label: 'cover.png', value: '/home/ada/cover.png', note: 'the cover' };
+    const words = 'For these pages:\n- /shop/cakes';
+    answerAsk(ask.id, words, [{ type: 'task', label: 'Shop', value: 't' }, cover]);
+    const response = `${words}\n- /home/ada/cover.png — the cover`;
+    expect(await answered).toEqual({ status: 'answered', response });
+    await vi.waitFor(() =>
+      expect(timeline.patchStep).toHaveBeenCalledWith('step-1', {
+        status: 'completed',
+        output: expect.objectContaining({ output: words, mentions: [cover] }),
+      }),
+    );
+  });
+
   it('renews what windows tell of its task as it comes and as it goes', () => {
     const changes: unknown[] = [];
     const broadcast = (_: string, change: unknown) => changes.push(change);

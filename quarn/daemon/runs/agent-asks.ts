@@ -7,7 +7,9 @@ import {
   summarizeAnswer,
 } from '@/common/cards/ai-request';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
+import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import type { AiRequest } from '@/common/records/ai-request';
+import type { MessageMention } from '@/common/records/mention';
 import { plainTitle } from '@/common/text/words-only.pure';
 import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { announceChange } from '@/system/changes';
@@ -47,7 +49,13 @@ export interface AskInput extends Omit<PendingAsk, 'id' | 'createdAt' | 'priorit
 
 export const ASK_STEP_TYPE = 'bridge:requestHumanInput';
 
-const pending = new Map<string, { ask: PendingAsk; settle: (outcome: AskOutcome) => void }>();
+/** An answer as its owner gave it: the agent gets the places of its files among the words. */
+interface Said {
+  output: string;
+  mentions: readonly MessageMention[];
+}
+
+const pending = new Map<string, { ask: PendingAsk; settle: (outcome: AskOutcome, said?: Said) => void }>();
 
 export function createAsk({ recorder, href, ...input }: AskInput): {
   ask: PendingAsk;
@@ -65,13 +73,15 @@ export function createAsk({ recorder, href, ...input }: AskInput): {
   const recorded = recorder ? recordQuestion(recorder, ask) : undefined;
 
   const answered = new Promise<AskOutcome>((answer) => {
-    const settle = (outcome: AskOutcome) => {
+    const settle = (outcome: AskOutcome, said?: Said) => {
       if (!pending.delete(ask.id)) return; // The first to settle it wins.
       clearTimeout(timer);
       tellWindows(ask);
       answer(outcome);
       if (recorder) {
-        void recorded?.then((stepId) => (stepId ? recordOutcome(recorder, stepId, outcome) : undefined));
+        void recorded?.then((stepId) =>
+          stepId ? recordOutcome(recorder, stepId, outcome, said) : undefined,
+        );
       }
     };
     const timer = setTimeout(
@@ -151,7 +161,12 @@ async function recordQuestion(recorder: NonNullable<AskInput['recorder']>, ask: 
 const wordsOfAnswer = (response: unknown) =>
   textOf(recordOf(response).file_name) ?? summarizeAnswer(response);
 
-function recordOutcome(recorder: NonNullable<AskInput['recorder']>, stepId: string, outcome: AskOutcome) {
+function recordOutcome(
+  recorder: NonNullable<AskInput['recorder']>,
+  stepId: string,
+  outcome: AskOutcome,
+  said?: Said,
+) {
   const answered = outcome.status === 'answered';
   return recorder
     .patchStep(stepId, {
@@ -160,6 +175,7 @@ function recordOutcome(recorder: NonNullable<AskInput['recorder']>, stepId: stri
         output: answered ? wordsOfAnswer(outcome.response) : outcome.reason || outcome.status,
         resolution: outcome.status,
         resolvedAt: new Date().toISOString(),
+        ...said,
       },
     })
     .catch(() => {});
@@ -183,15 +199,22 @@ export function listAsks(filter: AskFilter): PendingAsk[] {
 export const getAsk = (id: string) => pending.get(id)?.ask;
 
 /** False when the question is gone: answered elsewhere, timed out, or its run has ended. */
-export const answerAsk = (id: string, response: unknown) =>
-  settle(id, { status: 'answered', response: readDecision(getAsk(id)?.type ?? '', response) });
+export function answerAsk(id: string, response: unknown, mentions: readonly MessageMention[] = []): boolean {
+  const lines = fileMentionLines(mentions);
+  if (lines.length > 0 && typeof response === 'string') {
+    const files = mentions.filter((mention) => fileMentionLines([mention]).length > 0);
+    const whole = [response, ...lines].filter(Boolean).join('\n');
+    return settle(id, { status: 'answered', response: whole }, { output: response, mentions: files });
+  }
+  return settle(id, { status: 'answered', response: readDecision(getAsk(id)?.type ?? '', response) });
+}
 
 export const cancelAsk = (id: string, reason = 'The user dismissed the question.') =>
   settle(id, { status: 'cancelled', reason });
 
-function settle(id: string, outcome: AskOutcome): boolean {
+function settle(id: string, outcome: AskOutcome, said?: Said): boolean {
   const entry = pending.get(id);
-  entry?.settle(outcome);
+  entry?.settle(outcome, said);
   return entry !== undefined;
 }
 

@@ -15,6 +15,7 @@ import type {
 import { isToldByBrimlet, unwrapShell } from '@/quarn/daemon/agents/command-titles.pure';
 import { rememberObservedModels } from '@/quarn/daemon/agents/observed-models';
 import { ASKS_OWNER } from '@/quarn/daemon/agents/step-language.pure';
+import { keepSettingsSecret, keepWrittenSecret } from '@/quarn/daemon/apps/env-file';
 import { markOf } from '@/quarn/daemon/shipping/moved-files';
 import { readVerifyToolResult } from '@/quarn/daemon/workbench/verify-tool-result';
 import { liesInPassing } from './artifact-location';
@@ -47,6 +48,8 @@ interface OpenStep {
   /** Resolves once it is recorded. */
   stepId?: Promise<string | null | undefined>;
   settled?: boolean;
+  /** It names a file with an app's settings. */
+  isAboutSettings: boolean;
   /** Brimlet records itself what comes of it. */
   isTold?: boolean;
 }
@@ -149,7 +152,12 @@ export class EventPump {
     const id = call.id ?? `unnamed ${this.seen.size}`;
     if (this.seen.has(id)) return;
     this.seen.add(id);
-    const step: OpenStep = { call, tag: delegationIn(call) };
+    const isAboutSettings = keepWrittenSecret({
+      command: commandOf(call),
+      files: this.editedIn(call),
+      input: call.input,
+    });
+    const step: OpenStep = { call, tag: delegationIn(call), isAboutSettings };
     this.steps.set(id, step);
     step.isTold = call.title === ASKS_OWNER || isToldByBrimlet(commandOf(call));
     if (step.isTold) this.deeds++;
@@ -170,6 +178,8 @@ export class EventPump {
     if (!step) return;
     this.steps.delete(result.id ?? '');
     step.result = result;
+    // Others may stand there by now than it had in its words.
+    if (step.isAboutSettings && this.turn.run.cwd) keepSettingsSecret(this.turn.run.cwd);
     if (step.isTold) {
       this.match(step, result);
       return;

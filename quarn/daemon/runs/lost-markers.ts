@@ -2,10 +2,12 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { makeAppFolder } from '@/quarn/daemon/apps/new-app-folder';
 import { appsOnDisk } from '@/quarn/daemon/apps/resolve-app';
-import { APP_MARKER, isProjectWorkspace } from '@/quarn/daemon/server/folder-markers';
+import { APP_MARKER, isProjectWorkspace, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
-import { git, unfinishedWork } from '@/quarn/daemon/shipping/repository';
+import { git, isPartOf, unfinishedWork } from '@/quarn/daemon/shipping/repository';
+import { managedFolder } from '@/quarn/daemon/shipping/undo';
 import { isInside } from '@/system/safe-path';
+import type { Restorable } from './live-turn';
 import type { TurnSnapshot } from './turn-options';
 
 /**
@@ -24,6 +26,19 @@ export async function markAgain(
     if (isMarked(folder) || !isMeant(folder)) continue;
     if (!(await hadNever(folder)) || !(await staysThere(folder))) continue;
     await makeAppFolder(daemon, { projectId, webAppId }, { localPath: folder, adopt: true });
+  }
+}
+
+/**
+ * An agent that clears an app's folder, or has a generator do so, takes the marker along. Nobody meant that: the app would be a
+ * part of its project's folder from then on, and going back in the one would change the other.
+ */
+export async function putMarkersBack(before: readonly Restorable[]): Promise<void> {
+  for (const { folder, point } of before) {
+    // On another branch there may never have been one.
+    if (managedFolder(folder) === folder || !(await isPartOf(folder, point.ref))) continue;
+    for (const marker of [APP_MARKER, PROJECT_MARKER])
+      await git(folder, ['restore', `--source=${point.ref}`, '--', marker]);
   }
 }
 

@@ -34,10 +34,12 @@ export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptio
     writeToCloud(outbox, `channel ${channelId}`, { ...record, changes });
 
   const handedOver = new Set<string>();
+  let hasSpoken = false;
   const sink: RunSink = {
     async createMessage({ content, sender, context, messageType }) {
       const words = redact(content).trim();
       if (!words) return;
+      hasSpoken = true;
       const text = messageType === 'status' ? asEnd(words) : words;
       const agentType = sender && sender !== 'brimlet' ? sender : agentId;
       // Another tool that took over doesn't run on the model that was chosen for this one.
@@ -83,6 +85,13 @@ export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptio
         card = path ? { kind: 'file', title, path } : { kind: 'link', title, url };
       } else return;
       const content = `\`\`\`brimlet-card\n${JSON.stringify(card)}\n\`\`\``;
+      await sink.createMessage({ role: 'assistant', sender: 'brimlet', content });
+    },
+
+    // A channel doesn't say which request an answer is for: one without any would be given a part of the next one's.
+    async onRunEnd(outcome) {
+      if (hasSpoken || outcome === 'failed') return;
+      const content = outcome === 'cancelled' ? STOPPED : 'Done.';
       await sink.createMessage({ role: 'assistant', sender: 'brimlet', content });
     },
 

@@ -150,6 +150,13 @@ it('speaks in the channel as who really answers, and keeps a session for each', 
   expect(sent.at(-2)).toMatchObject({ path: '/project-channels/c%2F1/steps', body: { messageId: 'm1' } });
   expect(sent.at(-1)).toMatchObject({ path: '/project-channels/c%2F1/steps/s%2F1', method: 'PATCH' });
 
+  // Who ended without a word has answered, too: else the next request's answer would seem to be this one's.
+  const count = sent.length;
+  await sink.onRunEnd?.('cancelled');
+  for (const outcome of ['cancelled', 'completed', 'failed'] as const)
+    await makeProjectChannelSink(outbox, options).onRunEnd?.(outcome);
+  expect(sent.slice(count).map(({ body }) => body.content)).toEqual(['Stopped.', 'Done.']);
+
   vi.stubEnv('HOME', mkdtempSync(join(tmpdir(), 'channels-')));
   await sink.setSession('codex', 'manager');
   await makeProjectChannelSink(outbox, { ...(options as object), role: 'designer' } as never).setSession(

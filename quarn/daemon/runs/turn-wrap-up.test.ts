@@ -162,6 +162,22 @@ it('keeps an app below a project apart, and never makes a repository of somebody
   expect(existsSync(join(other, '.git'))).toBe(false);
 });
 
+it('still tells an app from its project after an agent has cleared its folder', async () => {
+  const project = marked(join(home, 'brimlet/org/shop'), '.brimlet-project', { projectId: 'p' });
+  agents.turn('claude', [
+    run('ls -A | grep -v "^.git$" | xargs rm -rf'),
+    write('new.html', 'x'),
+    say('Done.'),
+  ]);
+  const { summary } = await turn();
+  expect(summary?.output).toMatchObject({
+    changedFiles: [{ path: 'new.html' }, { path: 'page.html', status: 'deleted' }],
+  });
+  expect(existsSync(join(app, '.brimlet-app'))).toBe(true);
+  expect(await listRestorePoints(app)).toMatchObject([{ label: 'Change the page' }]);
+  expect(existsSync(join(project, '.git'))).toBe(false);
+});
+
 it('keeps an app in a repository of its owner also on a branch that has never had its marker', async () => {
   const repository = join(home, 'code/shop');
   mkdirSync(repository, { recursive: true });

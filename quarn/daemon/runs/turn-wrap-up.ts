@@ -30,7 +30,7 @@ import { isHalted } from './active-runs';
 import { changedFiles, recordChangeSummary, toCardPageCheck } from './change-summary';
 import { autoSyncFolder } from './folder-sync';
 import { type LiveTurn, type Restorable, tell } from './live-turn';
-import { markAgain } from './lost-markers';
+import { markAgain, putMarkersBack } from './lost-markers';
 import { warningCardBlock } from './run-errors.pure';
 import { runHeadline } from './run-identity.pure';
 import type { TurnAgent } from './turn-attempts';
@@ -146,6 +146,7 @@ export async function closeTurnFolders(
 /** Takes what is in the folders for the agent's work: previews show it, and what changes while nobody works is the work of people. */
 export async function takeStock({ before, delivered, control }: LiveTurn): Promise<void> {
   if (control.left) return;
+  await putMarkersBack(before);
   await Promise.all(before.map(takeAsWork));
   const works = before.flatMap(({ folder, point, files }) =>
     files ? [{ folder, start: point.ref, end: files }] : [],

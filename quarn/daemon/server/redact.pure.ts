@@ -38,6 +38,14 @@ const PATTERNS: readonly [pattern: RegExp, replacement: string][] = [
     ),
     `$1${MASK}`,
   ],
+  // An agent sets a variable of an app: what it is called says nothing of how secret it is.
+  [
+    new RegExp(
+      String.raw`(\bbrimlet\s+env\s+set\s+(?:--[\w-]+(?:[=\s]+[\w-]+)?\s+){0,6}[A-Z_][A-Z0-9_]*\s+)(?:${QUOTED}|[^\s"';&|]+)`,
+      'g',
+    ),
+    `$1${MASK}`,
+  ],
   // A password in an address, with or without a user in front of it (redis://:password@host). A port and
   // the path behind it are none, though an "@" may follow (http://localhost:5173/@vite/client).
   [

@@ -31,6 +31,10 @@ test.each([
   ['Proxy-Authorization: Basic dXNlcjpwYXNz', 'Proxy-Authorization: [redacted]'],
   [`x-api-key: brc_${a(16)}`, 'x-api-key: [redacted]'],
   ['tool --token abc --password="a b" --name c', 'tool --token [redacted] --password=[redacted] --name c'],
+  [
+    "brimlet env set DOOR summer-24; brimlet env set --app a1 --json DOOR 'a b' && brimlet env set it up",
+    'brimlet env set DOOR [redacted]; brimlet env set --app a1 --json DOOR [redacted] && brimlet env set it up',
+  ],
   ['postgresql://me:p4ss/word@db.host:5432/x', 'postgresql://me:[redacted]@db.host:5432/x'],
   ['redis://:p4ssword@cache', 'redis://:[redacted]@cache'],
   ['https://x.y/z?a=1&sig=abc&b=2', 'https://x.y/z?a=1&sig=[redacted]&b=2'],

@@ -55,9 +55,11 @@ test('commits an app’s code without what is installed, built or secret, also w
     'web/.next/b': '',
     '.claude/worktrees/idea/package.json': '{}',
     '.claude/settings.local.json': '{}',
+    'tests/access.log': 'GET /',
   });
   git(app, 'init', '-q');
   commit(app, 'With everything');
+  writeFileSync(join(app, 'debug.log'), '');
   writeFileSync(join(app, '.git/info/exclude'), 'notes\n');
   await materializeLocalGit(app);
   // As people add to it: right below what stands there.
@@ -66,8 +68,14 @@ test('commits an app’s code without what is installed, built or secret, also w
   writeFileSync(join(app, 'private/salaries.csv'), '1');
   await materializeLocalGit(app);
   const { ref } = await materializeLocalGit(app);
-  const kept = ['.env.example', '.gitignore', 'app/page.tsx', 'package.json', 'web/.env.local.example'];
-  expect(git(app, 'ls-tree', '-r', '--name-only', ref).split('\n')).toEqual(kept);
+  expect(git(app, 'ls-tree', '-r', '--name-only', ref).split('\n')).toEqual([
+    '.env.example',
+    '.gitignore',
+    'app/page.tsx',
+    'package.json',
+    'tests/access.log',
+    'web/.env.local.example',
+  ]);
   expect(readFileSync(join(app, 'api/.env.local'), 'utf8')).toBe('KEY=2');
   expect(
     readFileSync(join(app, '.git/info/exclude'), 'utf8').match(/^notes$|^private\/$|^node_modules\/$/gm),

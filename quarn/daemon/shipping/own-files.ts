@@ -2,7 +2,7 @@ import { constants, existsSync } from 'node:fs';
 import { access, lstat } from 'node:fs/promises';
 import { join, relative, resolve } from 'node:path';
 import { changeUserFile } from '@/quarn/cli/user-file';
-import { BESIDE_CODE, NEVER_BUNDLE, SECRETS } from '@/quarn/daemon/apps/app-source';
+import { BESIDE_CODE, NEVER_BUNDLE, NEVER_TRACKED, SECRETS } from '@/quarn/daemon/apps/app-source';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { NOT_RUN, type RunResult } from '@/system/run-process';
 import { git, namesIn } from './repository';
@@ -197,7 +197,7 @@ async function codeIn(folder: string, repository: string): Promise<string[]> {
 export async function keepLocalFilesOut(folder: string): Promise<void> {
   await teachGit(folder);
   const args = ['rm', '-r', '--cached', '--quiet', '--ignore-unmatch', '--'];
-  await git(folder, [...args, ...anywhere(NEVER_BUNDLE, 'glob')]);
+  await git(folder, [...args, ...anywhere(NEVER_TRACKED, 'glob')]);
 }
 
 /** What git has to know of our files: also for whoever commits and merges by themselves, an agent or the owner. */

@@ -290,6 +290,11 @@ test.each([
   const point = await markRestorePoint(folder, 'Settle it');
   expect(git(folder, 'show', `${point!.ref}:page.txt`)).toContain('<<<<<<<');
   expect(git(folder, 'status', '--short')).toContain('UU page.txt');
+  // What an agent made meanwhile goes all the same.
+  writeFileSync(join(folder, 'notes.txt'), 'new');
+  expect(await undoTo(folder, point!.ref)).toMatchObject({ ok: true, filesChanged: 1 });
+  expect(readdirSync(folder)).not.toContain('notes.txt');
+  expect(git(folder, 'status', '--short')).toContain('UU page.txt');
   expect(subjects(folder)).toEqual(['sale', 'old']);
 });
 

@@ -26,7 +26,7 @@ import {
   unfinishedWork,
   withOwnIndex,
 } from './repository';
-import { runGit } from './run-git';
+import { type GitOptions, runGit } from './run-git';
 import { changedByHand, filesOf, recordTurn } from './turn-record';
 import { untilTouched } from './untouched';
 
@@ -251,8 +251,14 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     const isListed = listed.includes(await gitDo(root, ['rev-parse', `${saved.ref}^{tree}`]));
     if (!isListed) await keepVersion(root, saved.ref, 'going back');
     const files = ownFiles(root);
-    const left = await leaveIgnored(root, target, saved.ref);
-    const restored = await git(root, ['restore', `--source=${target}`, ...files]);
+    let left: string[] = [];
+    const putBack = async (options?: GitOptions) => {
+      left = await leaveIgnored(root, target, saved.ref, options);
+      return git(root, ['restore', `--source=${target}`, ...files], options);
+    };
+    // Only files that git knows go. Where somebody is merging, it doesn't know the new ones.
+    const isBeside = saved.ref !== (await headSha(root));
+    const restored = await (isBeside ? withIndexOf(root, saved.ref, putBack) : putBack());
     if (!restored.ok) return { ok: false, error: gitWords(restored) || "Couldn't put the files back." };
     const now = await commitAll(root, `Brimlet: undo — back to ${target.slice(0, 7)}`);
     // Between the two commits: files that came back are as new to git as those that an agent writes.
@@ -295,12 +301,17 @@ async function stageReplaced(root: string, target: string): Promise<boolean> {
  * Git knows nothing of files that were ignored at a commit, but they were there. Those that it has come to know since, because
  * an agent changed what is ignored, stay where they are. Answers which.
  */
-async function leaveIgnored(root: string, target: string, present: string): Promise<string[]> {
+async function leaveIgnored(
+  root: string,
+  target: string,
+  present: string,
+  options: GitOptions = {},
+): Promise<string[]> {
   // By the rules of that commit. It may have none.
-  await git(root, ['restore', `--source=${target}`, '--', ':(glob)**/.gitignore']);
+  await git(root, ['restore', `--source=${target}`, '--', ':(glob)**/.gitignore'], options);
   const paths = await ignoredInTheWay(root, target, present, ownFiles(root));
   const input = paths.map((path) => `${path}\0`).join('');
-  if (input) await gitDo(root, ['update-index', '--force-remove', '-z', '--stdin'], { input });
+  if (input) await gitDo(root, ['update-index', '--force-remove', '-z', '--stdin'], { ...options, input });
   return paths;
 }
 
@@ -362,13 +373,19 @@ async function ended(root: string, result: RunResult): Promise<RunResult> {
 
 /** A commit that git doesn't take for the end of what was begun, and that needs nothing of what somebody else is writing. */
 async function saveBeside(root: string, message: string): Promise<Kept> {
-  const tree = await withOwnIndex(async (env) => {
-    await copyIndex(root, env.GIT_INDEX_FILE);
-    await gitDo(root, ['read-tree', '--reset', 'HEAD'], { env });
-    await stageAll(root, { env });
-    return gitDo(root, ['write-tree'], { env });
+  const tree = await withIndexOf(root, 'HEAD', async (options) => {
+    await stageAll(root, options);
+    return gitDo(root, ['write-tree'], options);
   });
   const ref = await gitDo(root, ['commit-tree', tree, '-p', 'HEAD', '-m', message]);
   await gitDo(root, ['update-ref', `${OWN_POINTS}/${ref}`, ref]);
   return { ref, isNew: true };
 }
+
+/** Has git take the folder for what it was at a commit, and leaves what is staged there as it is. */
+const withIndexOf = <T>(root: string, commit: string, task: (options: GitOptions) => Promise<T>) =>
+  withOwnIndex(async (env) => {
+    await copyIndex(root, env.GIT_INDEX_FILE);
+    await gitDo(root, ['read-tree', '--reset', commit], { env });
+    return task({ env });
+  });

@@ -106,7 +106,9 @@ export function AiTaskComposer({
       }
       // What is pointed at needs an agent that begins anew.
       const isAnswer = question && tags.length === 0;
-      const sent = files.map(({ path, url, note }) => ({ path: path ?? url, note }));
+      const sent = files.map(({ path, url, filename: label, note }) => {
+        return { type: 'file', label, value: path ?? url, note };
+      });
       if (isAnswer && (await question.onAnswer(wordsOfPrompt(prompt), sent))) return;
       const given = files.map(({ url, path, filename, note }) => ({
         url,

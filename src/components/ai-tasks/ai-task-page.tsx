@@ -28,7 +28,7 @@ function AiTask({ taskId }: { taskId: string }) {
   const router = useRouter();
   const thread = useAiTask(taskId);
   const { task, entries, error, reload } = thread;
-  const actions = useThreadActions(reload);
+  const actions = useThreadActions(reload, entries);
   useNewsOnly(taskId, entries);
   const projectId = useProjectStore(({ id }) => id);
   const knownTitle = useKnownTitle(taskId);

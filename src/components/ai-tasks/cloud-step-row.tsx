@@ -4,15 +4,16 @@ import { CircleSlash, CircleX, ExternalLink } from 'lucide-react';
 import Link from 'next/link';
 import { type ReactNode, useState } from 'react';
 import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
-import { readFileMentions } from '@/common/mentions/file-mentions.pure';
 import type { TaskStep } from '@/common/records/ai-agent-task';
+import { MessageMention } from '@/common/records/mention';
+import { listOf, readAs } from '@/common/records/schema';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { entityHref, quarnAppHref } from '@/src/components/common/page-links.pure';
 import { cardOf, GenUIRenderer } from '@/src/components/conversation/cards/genui-renderer';
 import { entityOf } from '@/src/components/conversation/steps/brimlet-steps.pure';
-import { foundIn } from '@/src/components/conversation/steps/step-body';
+import { CommandLine, foundIn } from '@/src/components/conversation/steps/step-body';
 import { StepDiffView } from '@/src/components/conversation/steps/step-file-views';
-import { buildDiffLines } from '@/src/components/conversation/steps/step-reading.pure';
+import { buildDiffLines, commandOfStep } from '@/src/components/conversation/steps/step-reading.pure';
 import { formatStepResults } from '@/src/components/conversation/steps/step-results.pure';
 import { StepResultsBlock } from '@/src/components/conversation/steps/step-results-block';
 import { toolCategoryOf } from '@/src/components/conversation/steps/tool-category.pure';
@@ -41,7 +42,7 @@ export function AiAgentTaskChatStep({ step, projectId, onAnswered }: StepProps) 
   );
 }
 
-/** What a step gave back, or why it failed, is one press away. */
+/** What a step ran and gave back, or why it failed, is one press away. */
 function PlainStep({ step, projectId }: Pick<StepProps, 'step' | 'projectId'>) {
   const [open, setOpen] = useState(false);
   const item = stepToTimelineItem(step);
@@ -54,6 +55,7 @@ function PlainStep({ step, projectId }: Pick<StepProps, 'step' | 'projectId'>) {
   const found = (isRecord(step.results) && foundIn(step.metadata?.ref_type, step.results)) || editOf(step);
   const entity = projectId ? entityLeftBy(step) : null;
   const results = formatStepResults(picture || answer || found || entity ? null : step.results);
+  const command = found ? null : commandOfStep(recordOf(step.metadata?.input));
   const more = answer ?? summary;
   const row = (
     <>
@@ -72,7 +74,7 @@ function PlainStep({ step, projectId }: Pick<StepProps, 'step' | 'projectId'>) {
       </span>
     </>
   );
-  if (!results.body && !reason && !picture && !address && !found) {
+  if (!results.body && !reason && !picture && !address && !found && !command) {
     return <li className="flex items-start gap-2 px-2 py-1.5">{row}</li>;
   }
   return (
@@ -103,6 +105,7 @@ function PlainStep({ step, projectId }: Pick<StepProps, 'step' | 'projectId'>) {
             <img src={picture} alt="What the agent saw" className="max-h-80 rounded-md border" />
           ) : null}
           {found}
+          {command ? <CommandLine command={command} /> : null}
           {reason && !found ? (
             <p className="whitespace-pre-wrap break-words text-danger text-xs">{reason}</p>
           ) : null}
@@ -124,8 +127,10 @@ function answerGiven({ metadata, results }: TaskStep): string | undefined {
   if (metadata?.ref_type !== 'local_ask' || !isRecord(results)) return undefined;
   if (results.resolution === 'timeout') return 'This request timed out.';
   if (results.resolution === 'cancelled') return 'This request was cancelled.';
-  const { words, files } = readFileMentions(firstText(results.output) ?? '');
-  return [words, ...files.map(({ label }) => label)].filter(Boolean).join(' · ') || undefined;
+  const files = readAs(listOf(MessageMention), results.mentions) ?? [];
+  return (
+    [firstText(results.output), ...files.map(({ label }) => label)].filter(Boolean).join(' · ') || undefined
+  );
 }
 
 /** What an agent wrote down is read in the project's memory. */

@@ -3,8 +3,8 @@
 import { useMemo } from 'react';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { isLocalAskId, toAgentAsks } from '@/common/cards/ai-request';
-import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import type { AiRequest } from '@/common/records/ai-request';
+import type { MessageMention } from '@/common/records/mention';
 import { NeedsYou } from '@/src/components/composer/composer-notices';
 import { takesWords } from '@/src/components/conversation/questions/ask-questions.pure';
 import { requestCardId } from '@/src/components/conversation/questions/requests/ai-request-card';
@@ -13,13 +13,8 @@ import { respondToRequest } from '@/src/components/conversation/questions/reques
 
 export interface ThreadQuestion {
   ask: AgentAsk;
-  /** Files come along by their places. False: nobody waits for it any more. */
-  onAnswer: (text: string, files: readonly AnswerFile[]) => Promise<boolean>;
-}
-
-interface AnswerFile {
-  path: string;
-  note?: string;
+  /** False: nobody waits for it any more. */
+  onAnswer: (text: string, files: readonly MessageMention[]) => Promise<boolean>;
 }
 
 /**
@@ -37,8 +32,7 @@ export function useThreadQuestion(
     return {
       ask,
       onAnswer: async (text, files) => {
-        const mentions = files.map(({ path: value, note }) => ({ type: 'file', value, note }));
-        const outcome = await respondToRequest(ask.id, [text, ...fileMentionLines(mentions)].join('\n'));
+        const outcome = await respondToRequest(ask.id, text, files);
         onAnswered?.();
         if (!outcome.ok && !outcome.gone) throw new Error(outcome.message);
         return outcome.ok;

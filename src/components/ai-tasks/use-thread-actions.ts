@@ -1,5 +1,6 @@
 'use client';
 
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
@@ -26,15 +27,22 @@ export async function stopAiTask({ id, provider }: Pick<AiAgentTask, 'id' | 'pro
   } else await cancelAiAgentTask(id);
 }
 
+type Entries = readonly Pick<ThreadEntry, 'task'>[];
+const NOTHING: Entries = [];
+const workingIn = (entries: Entries) => entries.map(({ task }) => task).filter(isWorking);
+
 /**
  * Ends whatever goes on in a thread, and what waits there for its turn: whoever ended the latest alone would leave the agent
  * at work on what was asked before.
  */
-const stopThread = (entries: readonly Pick<ThreadEntry, 'task'>[]) =>
-  Promise.all(entries.filter(({ task }) => isWorking(task)).map(({ task }) => stopAiTask(task)));
+async function stopThread(entries: Entries): Promise<string[]> {
+  const working = workingIn(entries);
+  await Promise.all(working.map(stopAiTask));
+  return working.map(({ id }) => id);
+}
 
 /** What one can do in the thread of an AI task besides asking for more. `reload` shows what came of it. */
-export function useThreadActions(reload: () => void) {
+export function useThreadActions(reload: () => void, entries: Entries = NOTHING) {
   /** Answers whether nothing is left to do about the request. */
   const settle = async (sending: Promise<RequestOutcome>, quiet = false) => {
     const outcome = await sending;
@@ -43,13 +51,17 @@ export function useThreadActions(reload: () => void) {
     if (!quiet) (outcome.gone ? toast.info : toast.error)(outcome.message);
     return outcome.gone === true;
   };
-  const [stopping, stop] = useBusy(stopThread);
+  const [asking, stop] = useBusy(async (all: Entries) => setEnding(await stopThread(all)));
+  /** Tasks that were told to end, until they have. */
+  const [ending, setEnding] = useState<readonly string[]>([]);
+  const left = workingIn(entries).filter(({ id }) => ending.includes(id));
+  if (left.length < ending.length) setEnding(left.map(({ id }) => id));
   return {
     respond: (id: string, { response }: { response: unknown }) =>
       settle(respondToRequest(id, response), isOwnReply(response)),
     dismiss: (id: string) => settle(cancelRequest(id)),
     stop,
-    /** The computer that works on it hears of it a moment later. */
-    stopping,
+    /** The computer that works on it hears of it a moment later, and its agent puts down what it has in hand. */
+    stopping: asking || left.length > 0,
   };
 }

@@ -58,7 +58,7 @@ export function NewTaskDialog({
   // Whatever was left half done: whoever has just named a task means this one.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each opening
   useLayoutEffect(() => {
-    if (initialTitle) set({ title: initialTitle });
+    if (initialTitle) set({ ...BLANK, title: initialTitle });
   }, []);
 
   const kind = categoryMeta(category);
@@ -96,8 +96,8 @@ export function NewTaskDialog({
       }
       onClose={onClose}
       busy={creating}
-      filled={title !== '' || context !== '' || category !== null || targetCount > 0}
       forgets
+      lasts
       footer={
         <>
           {error ? <ErrorNote compact className="mr-auto" reason={error} /> : null}

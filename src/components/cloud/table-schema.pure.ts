@@ -43,6 +43,10 @@ const IS_TIME = /timestamp|date/i;
 const IS_NUMBER = /^(?:(?:small|big)int|integer|numeric.*|real|double precision)$/;
 const NAMES_A_TIME = /_at$/i;
 
+/** What a spreadsheet of this computer reads as the same number: of "6.95" a German one makes a day in June. */
+export const copiedNumber = (value: unknown, { data_type }: TableColumn) =>
+  IS_NUMBER.test(data_type ?? '') ? textForm(value).replace('.', decimalMark()) || undefined : undefined;
+
 /**
  * What is asked for in the form of a row. The database fills in keys and times, which are asked for all the same when a
  * new row can't do without them.

@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { TableColumn } from '@/common/records/database';
 import {
+  copiedNumber,
   FIRST_COLUMNS,
   formColumns,
   isValidTable,
@@ -70,4 +71,14 @@ test.each([
 ])('reads the answer %j of a query', (data, count, names) => {
   const rows = rowsOf(data);
   expect([rows?.length, rows ? resultColumns(rows) : undefined]).toEqual([count, names]);
+});
+
+test('a number is copied as spreadsheets of this computer write it, and nothing else is touched', () => {
+  vi.spyOn(Number.prototype, 'toLocaleString').mockReturnValue('0,5');
+  const copied = (data_type: string, value: unknown) => copiedNumber(value, { column_name: 'c', data_type });
+  expect(copied('numeric', '6.95')).toBe('6,95');
+  expect(copied('double precision', -0.5)).toBe('-0,5');
+  expect(copied('numeric', null)).toBeUndefined();
+  expect(copied('text', '1.2.3')).toBeUndefined();
+  vi.restoreAllMocks();
 });

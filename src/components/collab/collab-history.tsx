@@ -7,6 +7,7 @@ import { ageLabel } from '@/common/text/relative-time.pure';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { Ago } from '@/src/components/common/ago';
+import { stateNow, underWay } from '@/src/components/common/under-way.pure';
 import { useCollabStore } from '@/src/components/folders/collab-store';
 import {
   Button,
@@ -18,6 +19,7 @@ import {
   Spinner,
 } from '@/src/components/kit';
 import { useVoiceConversations, VoiceHistoryRow } from '@/src/components/voice/voice-history';
+import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useProjectStore } from '@/src/stores/project';
 import { TaskStatusIcon } from './task-status-icon';
 
@@ -49,6 +51,7 @@ function Entries({ onChosen }: { onChosen: () => void }) {
     () => getAiAgentTasksByProjectId(projectId, true, { is_collab: true, limit: 50, sort: 'desc' }),
     { about: { kind: 'ai-tasks', of: { projectId } }, refreshMs: 5_000 },
   );
+  const now = underWay(useConsoleFeed(projectId).data);
   if (error && !data) return <ErrorNote reason={error.message} onRetry={reload} />;
   if (!data && projectId) return <Spinner label="Loading..." className="m-2" />;
   const entries = [
@@ -88,7 +91,7 @@ function Entries({ onChosen }: { onChosen: () => void }) {
           task.id === selected && 'bg-accent',
         )}
       >
-        <TaskStatusIcon status={task.status} />
+        <TaskStatusIcon status={stateNow(now, task.id) ?? task.status} />
         <span className="min-w-0 flex-1 truncate">{taskTitle(task)}</span>
         <span className="shrink-0 text-faint text-xs">
           <Ago at={task.created_at} as={ageLabel} />

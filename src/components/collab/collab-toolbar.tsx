@@ -2,14 +2,14 @@
 
 import { FolderOpen, FolderPlus, LayoutList, PanelLeft, SquareTerminal, X } from 'lucide-react';
 import { usePathname, useRouter } from 'next/navigation';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { closeTerminal } from '@/src/components/common/terminal-view';
 import { FolderGlyph } from '@/src/components/files/file-icons';
 import { chooseFolder } from '@/src/components/folders/choose-folder';
 import { type CollabTab, useCollabStore } from '@/src/components/folders/collab-store';
 import { closeCollabFolder, switchFolder, unsavedIn } from '@/src/components/folders/folders';
 import { ToolButton } from '@/src/components/folders/tool-button';
-import { ConfirmDialog, cn, SegmentedTabs } from '@/src/components/kit';
+import { ConfirmDialog, cn, SegmentedTabs, scrollSideways } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
 
 export function CollabToolbar({ onNewFolder }: { onNewFolder: () => void }) {
@@ -27,7 +27,10 @@ export function CollabToolbar({ onNewFolder }: { onNewFolder: () => void }) {
       <ToolButton label="Toggle file tree" pressed={showSidebar} onClick={() => setShowSidebar(!showSidebar)}>
         <PanelLeft aria-hidden="true" />
       </ToolButton>
-      <div className="flex min-w-0 items-center gap-0.5 overflow-x-auto [scrollbar-width:none]">
+      <div
+        onWheel={scrollSideways}
+        className="flex min-w-0 items-center gap-0.5 overflow-x-auto [scrollbar-width:none]"
+      >
         {collabTabs.map((tab) => (
           <CollabFolderTab key={tab.id} tab={tab} />
         ))}
@@ -80,13 +83,18 @@ function CollabNavSwitch() {
 
 function CollabFolderTab({ tab }: { tab: CollabTab }) {
   const current = useCollabStore(({ activeCollabTabId }) => activeCollabTabId === tab.id);
+  const shown = useRef<HTMLDivElement>(null);
   const [asking, setAsking] = useState(false);
+  useEffect(() => {
+    if (current) shown.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [current]);
   const close = () => {
     for (const { id } of closeCollabFolder(tab.id)) closeTerminal(id);
   };
   const unsaved = asking ? unsavedIn(tab.rootPath).length : 0;
   return (
     <div
+      ref={shown}
       className={cn(
         'group flex h-7 shrink-0 items-center rounded-md text-muted-foreground hover:bg-accent',
         current && 'bg-secondary text-foreground hover:bg-secondary',

@@ -6,7 +6,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { closeTerminal, openTerminal, TerminalView } from '@/src/components/common/terminal-view';
 import { useCollabStore } from '@/src/components/folders/collab-store';
 import { ToolButton } from '@/src/components/folders/tool-button';
-import { Button, cn, ErrorNote } from '@/src/components/kit';
+import { Button, cn, ErrorNote, scrollSideways } from '@/src/components/kit';
 
 /** Shells in the open folder. Hiding them ends none. */
 export function TerminalPanel() {
@@ -52,7 +52,11 @@ export function TerminalPanel() {
       <header className="flex h-8 shrink-0 items-center gap-1 pr-1.5 pl-3">
         <SquareTerminal aria-hidden="true" className="size-3.5 text-muted-foreground" />
         <h2 className="mr-2 font-medium text-xs">Terminal</h2>
-        <div ref={tabs} className="flex min-w-0 gap-0.5 overflow-x-auto [scrollbar-width:none]">
+        <div
+          ref={tabs}
+          onWheel={scrollSideways}
+          className="flex min-w-0 gap-0.5 overflow-x-auto [scrollbar-width:none]"
+        >
           {terminals.map(({ id, name }) => (
             <div
               key={id}

@@ -176,6 +176,22 @@ test('an offered text leaves what is written, and gives way to the next one', as
   expect(text.value).toBe('Only the cartExplain it.');
 });
 
+test('whoever presses beside the field writes in it, but not who marks what stands there', async () => {
+  render(
+    <PromptInput aria-label="Ask" onSubmit={() => {}}>
+      <ComposerField projectId="p" />
+      <p>Sent when the agent is done</p>
+    </PromptInput>,
+  );
+  const form = screen.getByRole('form');
+  getSelection()!.selectAllChildren(screen.getByText(/^Sent when/));
+  fireEvent.click(form);
+  expect(document.activeElement).toBe(document.body);
+  getSelection()!.empty();
+  fireEvent.click(form);
+  expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Message' }));
+});
+
 test('what is sent before its page can send it stays kept until it goes out', async () => {
   let open = () => {};
   const ready = () => new Promise<void>((done) => (open = done));

@@ -7,6 +7,7 @@ import {
   type DragEvent,
   type FormEvent,
   type KeyboardEvent,
+  type MouseEvent,
   type ReactNode,
   type RefObject,
   useCallback,
@@ -299,6 +300,11 @@ function PromptForm<F extends PromptFile>({
     const isShortcut = event.ctrlKey || event.metaKey || event.altKey;
     if (isButton && !isShortcut && /^\S$/u.test(event.key)) focusField.current?.();
   };
+  /** So does whoever presses an empty place of the frame: nothing there takes the keyboard, or was marked. */
+  const goToField = ({ target, currentTarget }: MouseEvent<HTMLFormElement>) => {
+    const isOwn = currentTarget.contains(target as Node) && getSelection()?.isCollapsed !== false;
+    if (isOwn && !currentTarget.contains(document.activeElement)) focusField.current?.();
+  };
 
   const remove = (id: string) => {
     tellChange(form.current);
@@ -327,7 +333,7 @@ function PromptForm<F extends PromptFile>({
           if (!syncHiddenInput) currentTarget.value = '';
         }}
       />
-      <form ref={form} onSubmit={submit} onKeyDown={passOn} {...rest}>
+      <form ref={form} onSubmit={submit} onKeyDown={passOn} onClick={goToField} {...rest}>
         {children}
       </form>
     </Scope>

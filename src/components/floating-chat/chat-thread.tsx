@@ -47,7 +47,7 @@ export function ChatThread({
   const thread = useAiTask(taskId);
   const field = useRef<ComposerHandle>(null);
   const { task, entries, reload } = thread;
-  const actions = useThreadActions(reload);
+  const actions = useThreadActions(reload, entries);
   const question = useThreadQuestion(thread.requests, reload);
   const title = task && windowTitle(task);
   useEffect(() => {

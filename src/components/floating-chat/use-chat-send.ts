@@ -66,17 +66,19 @@ export function useChatSend(options: ChatSendOptions) {
       })),
     );
 
-  /** Hands it to the project's channel, where the agents of this computer answer. */
-  const handOver = async (text: string, project: string, watch: (href: string) => void) => {
-    const cwd = await getOrCreateProjectWorkspacePath(project);
-    if (!cwd) throw new Error('Could not set up a local workspace for this project.');
-    const files = (await attachedFiles()).map(({ name, path, description }) => ({
+  const fileMentions = async () =>
+    (await attachedFiles()).map(({ name, path, description }) => ({
       type: 'file',
       label: name,
       value: path,
       note: description,
     }));
-    const mentions = [...parseMentions(text), ...files];
+
+  /** Hands it to the project's channel, where the agents of this computer answer. */
+  const handOver = async (text: string, project: string, watch: (href: string) => void) => {
+    const cwd = await getOrCreateProjectWorkspacePath(project);
+    if (!cwd) throw new Error('Could not set up a local workspace for this project.');
+    const mentions = [...parseMentions(text), ...(await fileMentions())];
     const started = await local.send(contextBlock(tags) + stripMentions(text), { cwd, mentions });
     if (!started) throw new Error(); // The hook knows why.
     notifyLocalAgentStarted({ push: watch }, started.href, agent);
@@ -84,14 +86,10 @@ export function useChatSend(options: ChatSendOptions) {
   };
 
   /** What is pointed at needs an agent that begins anew. */
-  const answer = async (text: string): Promise<boolean> => {
-    if (!question || tags.length > 0) return false;
-    const files = await attachedFiles();
-    return question.onAnswer(
-      wordsOfPrompt(text),
-      files.map(({ path, description: note }) => ({ path, note })),
-    );
-  };
+  const answer = async (text: string): Promise<boolean> =>
+    question !== undefined &&
+    tags.length === 0 &&
+    question.onAnswer(wordsOfPrompt(text), await fileMentions());
 
   const startTask = async (text: string, project: string) => {
     const request = {

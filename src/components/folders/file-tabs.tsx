@@ -4,7 +4,7 @@ import { X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import { getFileIcon } from '@/src/components/files/file-icons';
-import { ConfirmDialog, cn } from '@/src/components/kit';
+import { ConfirmDialog, cn, scrollSideways } from '@/src/components/kit';
 import { type CollabOpenFile, useCollabStore } from './collab-store';
 
 /** The open files of the folder; nothing while there are none. */
@@ -15,6 +15,7 @@ export function CollabFileTabs() {
   return (
     <nav
       aria-label="Open files"
+      onWheel={scrollSideways}
       className="flex h-full min-w-0 flex-1 overflow-x-auto [scrollbar-width:none]"
     >
       {openFiles.map((file) => (

@@ -67,7 +67,7 @@ export function FolderTree({
     [entries, isShown],
   );
   const [rows, end] = useScrolledTo(shown);
-  const [pointed, setPointed] = useState<FileTreeEntry | null>(null);
+  const [pointed, setPointed] = useState<(FileTreeEntry & { rowId: string }) | null>(null);
   const [renamingPath, setRenamingPath] = useState<string | null>(null);
   const [focusedPath, setFocusedPath] = useState<string | null>(null);
   const onFocused = useCallback(() => setFocusedPath(null), []);
@@ -93,13 +93,13 @@ export function FolderTree({
     return done;
   };
 
-  const create = async (name: string) => {
+  const create = async (name: string, byKey: boolean) => {
     setCreatingIn(null);
     const wanted = nameIn(name);
     const desktop = desktopApi();
     if (!wanted || !creatingIn || !desktop) return;
     const { parentPath, type } = creatingIn;
-    await change(async () => {
+    const isDone = await change(async () => {
       const relativePath = placeOf(parentPath, wanted);
       const path = joinPath(rootPath, relativePath);
       const answer = await (type === 'directory'
@@ -108,6 +108,8 @@ export function FolderTree({
       if (!answer.success) throw new Error(answer.error);
       if (type === 'file') await onOpen(relativePath);
     });
+    // Of a name with new folders, the first one is there to be seen.
+    if (byKey && isDone) setFocusedPath(within(parentPath, wanted.split(/[\\/]/)[0]!));
   };
 
   const rename = async (relativePath: string, name: string, byKey: boolean) => {
@@ -134,7 +136,7 @@ export function FolderTree({
     renamingPath,
     creatingIn,
     onSelectFile: (path) => void onOpen(path),
-    onContextMenu: (_event, node) => setPointed(node),
+    onContextMenu: (event, node) => setPointed({ ...node, rowId: event.currentTarget.id }),
     focusedPath,
     onFocused,
     onRenameSubmit: (path, name, byKey) => void rename(path, name, byKey),
@@ -142,8 +144,11 @@ export function FolderTree({
       setRenamingPath(null);
       if (byKey) setFocusedPath(path);
     },
-    onCreateSubmit: (name) => void create(name),
-    onCreateCancel: () => setCreatingIn(null),
+    onCreateSubmit: (name, byKey) => void create(name, byKey),
+    onCreateCancel: (byKey) => {
+      setCreatingIn(null);
+      if (byKey && pointed) setFocusedPath(pointed.relativePath);
+    },
   };
   const receiving = pointed
     ? pointed.isDirectory
@@ -180,6 +185,8 @@ export function FolderTree({
         </section>
       </ContextMenuTrigger>
       <ContextMenuContent
+        // Names the menu, and is where the keyboard goes on after a question that was asked from it.
+        aria-labelledby={pointed?.rowId}
         // The focus belongs to the name that is now to be written.
         onCloseAutoFocus={(event) => (renamingPath !== null || creatingIn) && event.preventDefault()}
       >

@@ -1,6 +1,6 @@
 'use client';
 
-import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { type MouseEvent, useEffect, useId, useMemo, useRef, useState } from 'react';
 import type { FileTreeEntry } from '@/common/channels/files';
 import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 import { joinPath } from '@/common/files/path-text.pure';
@@ -25,8 +25,8 @@ export interface TreeActions {
   onFocused: () => void;
   /** The folder that gets something new; an empty path for the open folder itself. */
   creatingIn: { parentPath: string; type: 'file' | 'directory' } | null;
-  onCreateSubmit: (name: string) => void;
-  onCreateCancel: () => void;
+  onCreateSubmit: (name: string, byKey: boolean) => void;
+  onCreateCancel: (byKey: boolean) => void;
 }
 
 /** What lies below such a folder was made, not written. */
@@ -45,6 +45,7 @@ export function CollabTreeNode({
   const { name, relativePath, isDirectory, size } = node;
   const { selectedPath, renamingPath, creatingIn, focusedPath, onFocused } = actions;
   const row = useRef<HTMLButtonElement>(null);
+  const id = useId();
   const isFocused = focusedPath === relativePath;
   useEffect(() => {
     if (!isFocused || !row.current) return;
@@ -75,6 +76,7 @@ export function CollabTreeNode({
     <>
       <button
         ref={row}
+        id={id}
         type="button"
         role="treeitem"
         aria-level={depth + 1}

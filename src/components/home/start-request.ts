@@ -36,6 +36,8 @@ export async function startSoftware(
 }
 
 const LONGEST_NAME = 60;
+/** Knows that “at 2 p.m. send it” is one. */
+const SENTENCES = new Intl.Segmenter(undefined, { granularity: 'sentence' });
 const NOT_SET_UP = 'The automation couldn’t be set up.';
 
 /** Drafts a workflow in which an agent does what was asked for. When it runs is chosen in its editor. */
@@ -49,7 +51,8 @@ export async function draftAutomation({
   const words = wordsOfPrompt(task);
   // People read and change the instructions.
   const pointed = parseSystemContext(task).tags.map(({ label, value }) => `- ${label} (${value})`);
-  const [first = words] = words.split(/\n|(?<=[.!?])\s/);
+  const [line = words] = words.split('\n');
+  const first = [...SENTENCES.segment(line)][0]?.segment.trim() || line;
   const name = first.length > LONGEST_NAME ? `${beginningOf(first, LONGEST_NAME - 1).trimEnd()}…` : first;
   const { data: workflow, error: refusal } = await createWorkflow({
     projectId,

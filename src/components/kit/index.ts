@@ -30,6 +30,7 @@ export { Modal } from './modal';
 export { OverlayDrawer } from './overlay-drawer';
 export { PageHeading, PageSkeleton } from './page-heading';
 export * from './popover';
+export { scrollSideways } from './scroll-sideways';
 export { SearchField } from './search-field';
 export { PaneEdge, SidePane } from './side-pane';
 export { SkipLink } from './skip-link';

@@ -335,6 +335,7 @@ test.each([
   ['12,5', 12.5],
   ['103.851', 103.851],
   ['1,250.5', 1250.5],
+  ['1 250', 1250],
   // A thousand to some and one to others: it has to be said.
   ['1,250', undefined],
   ['12 cups', undefined],

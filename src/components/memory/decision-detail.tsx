@@ -6,6 +6,7 @@ import { readTime } from '@/common/text/relative-time.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { revealArtifact } from '@/src/components/files/artifact-open';
+import { FileLinks } from '@/src/components/files/file-links';
 import { Button, Mono, StatusPill } from '@/src/components/kit';
 
 const dateOf = (time: string) => {
@@ -42,14 +43,16 @@ export function DecisionDetail({
           <span>· updated {dateOf(updatedAt)}</span>
         ) : null}
       </p>
-      {Object.entries(sections).map(([heading, text]) =>
-        text ? (
-          <section key={heading} className="mt-6">
-            <h2 className="mb-1 font-medium text-faint text-xs">{heading}</h2>
-            <MarkdownView content={text} />
-          </section>
-        ) : null,
-      )}
+      <FileLinks cwd={folder}>
+        {Object.entries(sections).map(([heading, text]) =>
+          text ? (
+            <section key={heading} className="mt-6">
+              <h2 className="mb-1 font-medium text-faint text-xs">{heading}</h2>
+              <MarkdownView content={text} />
+            </section>
+          ) : null,
+        )}
+      </FileLinks>
       {filePath && folder ? (
         <Button
           variant="outline"

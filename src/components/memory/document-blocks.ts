@@ -66,6 +66,12 @@ function replaceChanged(editor: BlockNoteEditor, next: readonly Block[]): void {
   if (gone.length > 0) editor.removeBlocks(gone);
 }
 
+/** The editor numbers its lists with a change that reaches them: this one reaches all, and changes nothing. */
+export const numberLists = (editor: BlockNoteEditor): void =>
+  editor.transact((transaction) => {
+    transaction.setNodeMarkup(0).setMeta('addToHistory', false);
+  });
+
 type OpensMenu = NonNullable<SuggestionMenuOptions['shouldOpen']>;
 
 /** Inside a word the sign belongs to the text: Enter after `8:30`, `3/4` or `km/h` ends the line and chooses nothing. */

@@ -12,7 +12,16 @@ import {
   useCreateBlockNote,
 } from '@blocknote/react';
 import { ArrowLeft, X } from 'lucide-react';
-import { type KeyboardEvent, useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  useCallback,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { to } from '@/common/daemon/routes';
 import { DOC_KIND_OPTIONS } from '@/common/memory/doc-kinds';
 import type { DocumentRow } from '@/common/records/project-memory';
@@ -23,7 +32,7 @@ import { useIsDark } from '@/src/components/kit/theme';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
-import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
+import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { dropFiles } from './document-files';
 import {
   copiesText,
@@ -67,9 +76,12 @@ export function DocumentEditor({
     initialContent,
     uploadFile: upload,
     pasteHandler: pasteIntoDocument,
+    // It would take the cursor out of the text, and what one types on would be lost.
+    disableExtensions: ['OverrideEscape'],
     _tiptapOptions: TEXT_RULES,
     domAttributes: { editor: { 'aria-label': 'Text', 'aria-describedby': wayOut } },
   });
+  useLayoutEffect(() => numberLists(editor), [editor]);
   useEffect(() => keepPastedLines(editor), [editor]);
   useEffect(() => returnToText(editor), [editor]);
   const copying = useMemo(() => copiesText(editor), [editor]);
@@ -195,6 +207,9 @@ export function DocumentEditor({
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the text in it */}
       <div
         onKeyDownCapture={onKey}
+        onPointerDownCapture={() => {
+          leaves.current = false;
+        }}
         // Where a line can go no further in, the key would leave the document, and with it what is typed next.
         onKeyDown={(event) => {
           if (event.key !== 'Tab' || event.target !== editor.domElement || event.defaultPrevented) return;

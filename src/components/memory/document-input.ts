@@ -80,7 +80,7 @@ const addRow = (editor: BlockNoteEditor): void =>
     transaction.insert($to.after(-2), row.type.create(row.attrs, cells));
   });
 
-/** A picture that was just put in is selected, and would swallow what one writes on. */
+/** A picture that was just put in is selected, and would swallow what one writes or pastes next. */
 function writeBelowFile(editor: BlockNoteEditor): void {
   if (!('node' in editor.prosemirrorState.selection)) return;
   const { block, nextBlock } = editor.getTextCursorPosition();
@@ -139,6 +139,7 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
     insertFiles(editor, files, editor.getTextCursorPosition().block.id);
     return true;
   }
+  writeBelowFile(editor);
   const page = new DOMParser().parseFromString(pasted?.getData('text/html') ?? '', 'text/html');
   const isCode = editor.transact(({ selection }) => selection.$from.parent.type.spec.code);
   if (isCode || !page.querySelector(FORMATTED) || OWN_FORMATS.some((type) => pasted?.types.includes(type)))
@@ -191,9 +192,12 @@ export function readablePage(page: Document): string {
   for (const lowered of page.querySelectorAll('sub, [style*="vertical-align:sub"]'))
     writeInSigns(lowered, LOWERED);
   readWordLists(page);
-  // A cell holds one paragraph.
-  for (const line of page.querySelectorAll(':is(td, th) :is(p, div, li)'))
-    if (line.nextElementSibling) line.after(page.createElement('br'));
+  // They only count who reads a letter.
+  for (const pixel of page.querySelectorAll('img:is([width="1"], [height="1"])')) pixel.remove();
+  readTables(page);
+  standApart(page, 'blockquote:not(:is(td, th) *)', `ul, ol, table, pre, ${PICTURE}`);
+  standApart(page, 'p, h1, h2, h3, h4, h5, h6', PICTURE);
+  joinLines(page);
   return page.body.innerHTML;
 }
 
@@ -204,6 +208,62 @@ function writeInSigns(element: Element, signs: readonly string[]): void {
     const text = texts.currentNode as Text;
     const written = [...text.data.replaceAll('−', '-')].map((sign) => signs[SIGNS.indexOf(sign)]);
     if (written.every(Boolean)) text.data = written.join('');
+  }
+}
+
+/** What a letter brings along in its own parts has no address here. */
+const PICTURE = 'img:is([src^="http"], [src^="data:"])';
+
+/**
+ * Letters are laid out with tables in tables, or of one cell. In those that hold data a cell takes words alone: pictures
+ * stand above.
+ */
+function readTables(page: Document): void {
+  for (const table of page.querySelectorAll('table')) {
+    const cells = [...table.rows].flatMap((row) => [...row.cells]);
+    if (cells.length > 1 && !table.querySelector('table')) {
+      table.before(...table.querySelectorAll(PICTURE));
+      continue;
+    }
+    const parts = cells.map((cell) => {
+      const part = page.createElement('div');
+      part.append(...cell.childNodes);
+      return part;
+    });
+    table.replaceWith(...parts);
+  }
+}
+
+/** Quotations and paragraphs take words alone, too: what else is in them stands between these, or it would be lost. */
+function standApart(page: Document, holders: string, others: string): void {
+  for (const holder of page.querySelectorAll(holders)) {
+    const parts = holder.querySelectorAll(others);
+    for (const part of parts) {
+      // One in another has gone with it.
+      if (!holder.contains(part)) continue;
+      const above = page.createRange();
+      above.setStartBefore(holder);
+      above.setEndBefore(part);
+      const words = above.extractContents();
+      if (words.textContent?.trim()) holder.before(words);
+      holder.before(part);
+    }
+    if (parts.length > 0 && !holder.textContent?.trim()) holder.remove();
+  }
+}
+
+const LINE = ':is(td, th, blockquote) :is(p, div, li, h1, h2, h3, h4, h5, h6, blockquote)';
+
+/** A cell holds one paragraph, and so does a quotation: breaks keep its lines apart. */
+function joinLines(page: Document): void {
+  const goesOn = (node: Node | null) => node && node.nodeName !== 'BR';
+  for (const line of page.querySelectorAll(LINE)) {
+    for (const side of [line.previousSibling, line.nextSibling])
+      if (side?.nodeName === '#text' && !side.textContent?.trim()) side.remove();
+    const isEmpty = !line.textContent?.trim() && !line.querySelector('br, img');
+    if (!isEmpty && goesOn(line.previousSibling)) line.before(page.createElement('br'));
+    if (!isEmpty && goesOn(line.nextSibling) && goesOn(line.lastChild)) line.after(page.createElement('br'));
+    line.replaceWith(...line.childNodes);
   }
 }
 

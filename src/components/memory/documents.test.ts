@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
-import { opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
+import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { insertFiles } from './document-files';
 import { keepPastedLines, prepareKey, readablePage } from './document-input';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
@@ -256,6 +256,47 @@ Then
 | A B | x y |
 | --- | --- |`,
   );
+  expect(
+    read(
+      `<blockquote><div>Kate wrote:<br></div><div><br></div> <div><div>Two offers</div>
+      <ul><li>hall</li><li>tent</li></ul></div><blockquote><p>Is it free?</p> <p>In May</p></blockquote>Yes</blockquote>
+      <table><tr><td>A<div>B</div></td><td>C</td></tr></table>`,
+    ),
+  ).toBe(
+    `> Kate wrote:
+>${' '}
+> Two offers
+
+- hall
+- tent
+
+> Is it free?
+> In May
+> Yes
+
+| A B | C |
+| --- | --- |`,
+  );
+  const picture = (name: string) =>
+    `<a href="https://x.test"><img src="https://x.test/${name}.png" alt="${name}"></a>`;
+  expect(
+    read(
+      `<table><tr><td><p>See ${picture('hall')} here</p><img src="https://x.test/read" width="1"></td></tr>
+      <tr><td><table><tr><td>${picture('logo')}</td><td>Hall</td></tr><tr><td>1</td><td>2</td></tr></table></td></tr></table>`,
+    ),
+  ).toBe(
+    `See${' '}
+
+![hall](https://x.test/hall.png)
+
+ here
+
+![logo](https://x.test/logo.png)
+
+|  | Hall |
+| --- | --- |
+| 1 | 2 |`,
+  );
 });
 
 test('files arrive together and in their order, but for one that can’t be kept', async () => {
@@ -303,4 +344,18 @@ test('Tab goes on from the last cell of a table in a new row, and only from ther
   expect(linesOf({ blocks: editor.document })[0]!.split('\n')).toHaveLength(3);
   press();
   expect(linesOf({ blocks: editor.document })[0]!.split('\n').slice(2)).toEqual(['| Lake | 32 |', '|  |  |']);
+});
+
+test('a list that was opened begins with its own number, and nothing was changed that could be undone', () => {
+  const editor = BlockNoteEditor.create({
+    initialContent: [
+      { type: 'numberedListItem', props: { start: 3 }, content: 'March: the boiler' },
+      { type: 'numberedListItem', content: 'The stairs' },
+    ],
+  });
+  const page = document.createElement('div');
+  editor.mount(page);
+  numberLists(editor);
+  const numbers = [...page.querySelectorAll<HTMLElement>('[data-index]')].map(({ dataset }) => dataset.index);
+  expect([numbers, editor.undo()]).toEqual([['3', '4'], false]);
 });

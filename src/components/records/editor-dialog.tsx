@@ -63,6 +63,8 @@ export function EditorDialog({
   const form = useId();
   const [filled, setFilled] = useState(false);
   const [unread, setUnread] = useState<string>();
+  /** What was wrong before the last change, which may have mended it. */
+  const [before, setBefore] = useState<WriteProblem | null>(null);
   const stored = useRef<string[]>(null);
   return (
     <Modal
@@ -78,7 +80,7 @@ export function EditorDialog({
       footer={
         <>
           <div className="mr-auto min-w-0">
-            <WriteProblemNote problem={unread ? { reason: unread } : problem} />
+            <WriteProblemNote problem={unread ? { reason: unread } : problem === before ? null : problem} />
           </div>
           <Button
             size="sm"
@@ -104,7 +106,11 @@ export function EditorDialog({
           if (shown && !onCancel) stored.current ??= [...addressesIn(shown)].map(({ value }) => value);
         }}
         noValidate
-        onChange={() => setFilled(true)}
+        onChange={() => {
+          setFilled(true);
+          setUnread(undefined);
+          setBefore(problem);
+        }}
         onSubmit={(event) => {
           event.preventDefault();
           // Forms of dialogs above this one are inside it for React.

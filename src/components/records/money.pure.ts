@@ -1,17 +1,31 @@
+import { withoutGaps } from '@/common/text/number-text.pure';
+
 /**
  * Amounts are whole hundredths of their currency wherever they are kept, sent or added up. Only here do they become
  * text, or come from it, and then digit by digit: a fraction of a number would lose a cent now and then.
  */
 const AMOUNT = /^([+-]?)(\d*)(?:[.,](\d{0,2}))?$/;
 /** Thousands and hundredths behind marks of their own, as this app writes them, too: "1.234,56" and "1,234.56". */
-const GROUPED = /^[+-]?\d{1,3}([.,'’\s])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{2}$/;
+const GROUPED = /^[+-]?\d{1,3}([.,])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{2}$/;
+
+/** The amount in "1.249,90 €" or "EUR 12". The sign of another currency stays: what it says isn't so. */
+function withoutSign(typed: string, currency: string): string {
+  const text = typed.trim();
+  const code = currency.trim().toUpperCase();
+  if (!/^[A-Z]{3}$/.test(code)) return text;
+  const style = { style: 'currency', currency: code, currencyDisplay: 'narrowSymbol' } as const;
+  const parts = new Intl.NumberFormat('en', style).formatToParts(0);
+  const sign = parts.find(({ type }) => type === 'currency')?.value ?? code;
+  const found = [code, sign].find((each) => text.startsWith(each) || text.endsWith(each));
+  return found ? text.replace(found, '').trim() : text;
+}
 
 /**
- * Whole hundredths of an amount as people type it; null for what is no amount. "1.250" and "1,250" are a thousand to some and
- * one to others: such an amount is asked for again, and none is rounded.
+ * Whole hundredths of an amount as people type it, also with the sign of its `currency`; null for what is no amount. "1.250"
+ * and "1,250" are a thousand to some and one to others: such an amount is asked for again, and none is rounded.
  */
-export function toMinorUnits(typed: string): number | null {
-  const text = typed.trim();
+export function toMinorUnits(typed: string, currency = ''): number | null {
+  const text = withoutGaps(withoutSign(typed, currency));
   const plain = GROUPED.test(text) ? text.replace(/(?<=\d)\D(?=\d{3})/g, '') : text;
   const [, sign, whole = '', fraction = ''] = plain.match(AMOUNT) ?? [];
   if (sign === undefined || whole + fraction === '') return null;

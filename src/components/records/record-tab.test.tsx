@@ -140,3 +140,27 @@ test('a record keeps an address that was stored half, until somebody changes it'
   await press('Save changes');
   expect(sent.mock.calls).toMatchObject([[{ body: { name: 'Ada B.' } }]]);
 });
+
+test('what was wrong with a form is said until somebody changes it', async () => {
+  cups = [];
+  const fields = [
+    { key: 'email', type: 'email' },
+    { key: 'size', type: 'number' },
+  ] as const;
+  render(<RecordTab projectId="p" kind={{ ...CUPS, fields }} />);
+  await screen.findByText('No cups yet.');
+  await press('Add cup');
+  await userEvent.type(screen.getByLabelText('Size'), '1,250');
+  await userEvent.type(screen.getByLabelText('Email'), 'ada@shop');
+  for (const [wrong, field, mended] of [
+    [/valid email/, 'Email', '.test'],
+    [/is no number/, 'Size', '.5'],
+  ] as const) {
+    await press('Create');
+    screen.getByText(wrong);
+    await userEvent.type(screen.getByLabelText(field), mended);
+    expect(screen.queryByText(wrong)).toBeNull();
+  }
+  await press('Create');
+  expect(sent.mock.calls).toMatchObject([[{ body: { email: 'ada@shop.test', size: '1250.5' } }]]);
+});

@@ -19,6 +19,7 @@ test.each<[string, number | null, string?]>([
   ['1.234,56', 123_456, '1234.56'],
   ['-1,234,567.89', -123_456_789, '-1234567.89'],
   ['1\u00a0234,50', 123_450, '1234.50'],
+  ['20 000', 2_000_000, '20000.00'],
   ['1.234.56', null],
   // Each could mean two amounts, so it is asked for again.
   ['1,250', null],
@@ -29,6 +30,14 @@ test.each<[string, number | null, string?]>([
 ])('the amount %s is %s hundredths', (typed, cents, again = '') => {
   expect(toMinorUnits(typed)).toBe(cents);
   expect(amountText(cents)).toBe(again);
+});
+
+test('the sign of its own currency may stand beside an amount', () => {
+  const typed = ['1.249,90 €', '1.249,90\u00a0€', '€12', 'EUR 12.00', '-7,5 €', '$12', '12 €€', '€'];
+  const cents = [124_990, 124_990, 1200, 1200, -750, null, null, null];
+  expect(typed.map((text) => toMinorUnits(text, 'eur'))).toEqual(cents);
+  expect(toMinorUnits('89 kr', 'SEK')).toBe(8900);
+  expect(toMinorUnits('12 €')).toBeNull();
 });
 
 test('an amount reads in its currency, and in a made-up one', () => {

@@ -4,6 +4,7 @@ import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
+import { isTypedAs } from '@/common/text/search-text.pure';
 import { deleteProject, resetProject, updateProjectSettings } from '@/src/actions/projects';
 import { changedTexts, changesTo } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
@@ -134,7 +135,10 @@ function Danger({ project }: { project: ProjectState }) {
             Reset project
           </Button>
         </SettingsRow>
-        <SettingsRow label="Delete" hint="Removes the project with its apps and everything they store.">
+        <SettingsRow
+          label="Delete"
+          hint="Removes the project with its apps and everything they store. Folders on this computer stay."
+        >
           <Button size="sm" variant="destructive" onClick={() => setAsking('delete')}>
             Delete project
           </Button>
@@ -173,7 +177,7 @@ function ConfirmByName({
       title={title}
       description="This can’t be undone."
       action={action}
-      disabled={typed.trim() !== name.trim()}
+      disabled={!isTypedAs(typed, name)}
       onConfirm={onConfirm}
       onClose={onClose}
     >

@@ -8,7 +8,7 @@ import { useRemembered } from '@/src/quarn-client/remembered';
 const LEVELS = [
   { id: 'plan', icon: ListChecks, label: 'Plan only', hint: 'Reads the code and says what it would do.' },
   { id: 'ask', icon: PencilLine, label: 'Edit files', hint: 'Changes the code, and runs nothing unasked.' },
-  { id: 'auto', icon: Zap, label: 'Build it', hint: 'Writes, runs and checks until it works.' },
+  { id: 'auto', icon: Zap, label: 'Just do it', hint: 'Writes, runs and checks until it works.' },
 ] as const satisfies readonly { id: string; icon: LucideIcon; label: string; hint: string }[];
 
 export type AppAutonomy = (typeof LEVELS)[number]['id'];

@@ -9,7 +9,7 @@ import {
 } from '@/src/components/composer/composer-notices';
 import { TaskComposer } from '@/src/components/composer/task-composer';
 import { keepUnsent } from '@/src/components/composer/unsent';
-import { ErrorNote, Spinner } from '@/src/components/kit';
+import { ErrorNote, Spinner, scrollSideways } from '@/src/components/kit';
 import { isUnfoughtProblem } from '@/src/components/tasks/task-presentation.pure';
 import { TryAgain } from '@/src/components/tasks/try-again';
 import { ReviewBox } from './review-box';
@@ -41,7 +41,10 @@ export function TaskFoot({
       {talk.missed ? <ErrorNote reason={talk.missed.reason} onRetry={talk.missed.retry} /> : null}
       {task && waiting.length === 0 && !isUnfoughtProblem(task) ? (
         // What lies further right fades out: the row scrolls.
-        <div className="-m-1 overflow-x-auto p-1 [mask-image:linear-gradient(to_left,transparent,black_2rem)] [scrollbar-width:none] [&>div]:w-max [&>div]:flex-nowrap [&>div]:pr-8 [&_button]:shrink-0">
+        <div
+          onWheel={scrollSideways}
+          className="-m-1 overflow-x-auto p-1 [mask-image:linear-gradient(to_left,transparent,black_2rem)] [scrollbar-width:none] [&>div]:w-max [&>div]:flex-nowrap [&>div]:pr-8 [&_button]:shrink-0"
+        >
           <TaskSuggestions {...task} running={talk.running} onPick={(text) => composer.current?.fill(text)} />
         </div>
       ) : null}

@@ -13,8 +13,8 @@ import { ProjectComposer } from '@/src/components/projects/project-composer';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
-/** Seen with every message that is sent from here. */
-const FOR_AGENTS = 'Made with `npx hyperframes`; its `docs` command says how.';
+/** Seen with every message that is sent from here; what only agents need stands where the line is cut off. */
+const FOR_AGENTS = 'Where the videos of this project are made. `npx hyperframes docs` says how.';
 
 /** What lies in the folder, as a film; below it one asks for changes. */
 export function FolderVideo({

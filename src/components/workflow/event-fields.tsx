@@ -68,7 +68,7 @@ export function EventFields({
             return (
               <OptionalNumberInput
                 {...control}
-                step={type === 'number' ? 'any' : undefined}
+                step={type === 'integer' ? 1 : undefined}
                 placeholder={placeholder}
                 value={value === '' ? undefined : Number(value)}
                 onChange={set}

@@ -9,6 +9,7 @@ export function VariableTextInput({
   onChange,
   placeholder,
   multiline = false,
+  grows = false,
   className,
   id,
   'aria-label': label,
@@ -18,6 +19,8 @@ export function VariableTextInput({
   onChange: (value: string) => void;
   placeholder?: string;
   multiline?: boolean;
+  /** One line that takes more. */
+  grows?: boolean;
   className?: string;
   id?: string;
   'aria-label'?: string;
@@ -35,6 +38,8 @@ export function VariableTextInput({
     <div className="relative">
       {multiline ? (
         <Textarea rows={6} {...field} className={cn('field-sizing-fixed min-h-0', look)} />
+      ) : grows ? (
+        <Textarea rows={1} {...field} className={cn('block max-h-60 min-h-8 py-1.75', look)} />
       ) : (
         <Input {...field} className={look} />
       )}

@@ -67,7 +67,7 @@ function SubAgents({ projectId }: { projectId: string }) {
     </Button>
   );
   return (
-    <div className="flex h-full flex-col">
+    <div className="@container flex h-full flex-col">
       <PageHeading
         title="AI agents"
         description="Specialists of this project, each with its own instructions and folder on this computer. To have work done as one of them does it, type @ in your message and choose its skill."
@@ -90,10 +90,10 @@ function SubAgents({ projectId }: { projectId: string }) {
           </div>
         )
       ) : (
-        <div className="flex min-h-0 flex-1 border-t max-[1000px]:flex-col">
+        <div className="flex min-h-0 flex-1 border-t @max-3xl:flex-col">
           <ul
             aria-label="Agents"
-            className="w-76 shrink-0 space-y-px overflow-y-auto border-r p-2 max-[1000px]:max-h-[40%] max-[1000px]:w-full max-[1000px]:border-r-0 max-[1000px]:border-b"
+            className="w-76 shrink-0 space-y-px overflow-y-auto border-r p-2 @max-3xl:max-h-[40%] @max-3xl:w-full @max-3xl:border-r-0 @max-3xl:border-b"
           >
             <li>
               <button

@@ -4,6 +4,11 @@ import { escapeHtml, frame, scriptValue } from './frame';
 export const notePage = (title: string, text: string) =>
   frame(title, `<h1>${escapeHtml(title)}</h1><p>${escapeHtml(text)}</p>`);
 
+export const documentsPage = (names: readonly string[]) => {
+  const links = names.map((name) => `<p><a href="/${encodeURIComponent(name)}">${escapeHtml(name)}</a></p>`);
+  return frame('Documents', `<h1>Documents</h1>${links.join('')}`);
+};
+
 /** Where the link of a reset letter ends when no page of the app asked for it. */
 export const newPasswordPage = (email: string, accessToken: string) =>
   frame(

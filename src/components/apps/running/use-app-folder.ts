@@ -1,6 +1,7 @@
 'use client';
 
 import { useEffect, useState } from 'react';
+import { toast } from 'sonner';
 import type { AppRecord } from '@/common/records/app';
 import { AppFolder } from '@/common/records/app-folder';
 import { listOf } from '@/common/records/schema';
@@ -40,7 +41,7 @@ export interface ArrivingCode {
 export function useArrivingCode(
   projectId: string,
   { id: webAppId, name: appName }: AppRecord,
-  { isWithoutCode, unread, reload }: ReturnType<typeof useAppFolder>,
+  { folder, isWithoutCode, unread, reload }: ReturnType<typeof useAppFolder>,
 ): ArrivingCode {
   // Nobody asked for it: whoever has gone on needn't hear that it failed, and it begins anew with the next look.
   const [error, setError] = useState<string | null>(null);
@@ -51,6 +52,14 @@ export function useArrivingCode(
     reload();
     setSought(true);
     setError('error' in end ? end.error : null);
+    const gone = folder && !folder.exists && folder.local_path;
+    if (gone && 'localPath' in end && end.localPath !== gone) {
+      // Its owner would go on in the old one, and wonder where the agents' work is.
+      toast.warning(
+        `The folder ${gone} isn’t there any more. ${appName} uses a copy from the cloud now. If you have moved yours, choose it with “Use code of this computer…”.`,
+        { duration: 30_000 },
+      );
+    }
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new name brings no new code
   useEffect(() => {

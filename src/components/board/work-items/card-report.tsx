@@ -8,7 +8,9 @@ import type { WorkItemRow } from '@/common/records/work-item';
 import { isStatusMessage } from '@/common/steps/talk.pure';
 import { AgentWordsInBrief } from '@/src/components/conversation/thread/agent-words';
 import { lastAnswer } from '@/src/components/conversation/thread/turns.pure';
+import { FileLinks } from '@/src/components/files/file-links';
 import { useTurn } from '@/src/quarn-client/turns';
+import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** What the agent that was handed a card has to say about it. */
@@ -26,6 +28,7 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
     query: { limit: '500' },
   });
   const { isActive, activeSubtaskIds } = useTurn(names);
+  const { path: cwd } = useEnsureProjectFolder(projectId);
   if (!messages || steps.loading) return null;
   const said = lastAnswer(messages, steps.data?.data ?? []);
   // How it ended where its agent couldn't tell, such as without credit.
@@ -37,9 +40,11 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
         What the agent says
       </h3>
       <div className="max-h-56 space-y-2 overflow-y-auto rounded-md bg-muted p-3">
-        {shown.map(({ id, content }) => (
-          <AgentWordsInBrief key={id} content={content} />
-        ))}
+        <FileLinks cwd={cwd}>
+          {shown.map(({ id, content }) => (
+            <AgentWordsInBrief key={id} content={content} />
+          ))}
+        </FileLinks>
         {shown.length === 0 ? (
           <p className="text-muted-foreground">
             {isActive || !activeSubtaskIds

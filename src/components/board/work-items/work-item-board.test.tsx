@@ -140,7 +140,7 @@ test('a card has its files, and tells what its own agent said', async () => {
     '/projects/r/work-items/c/conversation': { id: 't' },
     '/conversations/t/messages': [
       said(1, 'user', 'Work item: Paint the door'),
-      said(2, 'assistant', 'It is **blue** now.'),
+      said(2, 'assistant', 'It is **blue** now: [the door](door.md)'),
       said(4, 'assistant', 'I closed the bracket.'),
       said(5, 'system', 'The code couldn’t be sent.', 'status'),
     ],
@@ -155,7 +155,13 @@ test('a card has its files, and tells what its own agent said', async () => {
   await userEvent.click(await screen.findByRole('button', { name: /Paint the door/ }));
   const report = await screen.findByRole('region', { name: 'What the agent says' });
   // What draws markdown comes after the page.
-  await expect.poll(() => report.textContent).toMatch(/It is blue now\.\s*The code couldn’t be sent\.$/);
+  await expect
+    .poll(() => report.textContent)
+    .toMatch(/It is blue now: the door\s*The code couldn’t be sent\.$/);
+
+  await userEvent.click(screen.getByRole('link', { name: 'the door' }));
+  await screen.findByRole('dialog', { name: 'Open door.md' });
+  await userEvent.keyboard('{Escape}');
 
   const open = vi.fn(async () => ({ success: true }));
   window.desktopApi = { localArtifactOpenInApp: open } as Partial<DesktopApi> as DesktopApi;

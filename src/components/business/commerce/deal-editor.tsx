@@ -44,6 +44,7 @@ export function DealEditor({
   deal,
   stages,
   pipelineId,
+  defaultCurrency,
   onClose,
   onSaved,
 }: {
@@ -51,6 +52,7 @@ export function DealEditor({
   deal: Deal | null;
   stages: readonly PipelineStage[];
   pipelineId: string | null;
+  defaultCurrency: string | null | undefined;
   onClose: () => void;
   onSaved: () => void;
 }) {
@@ -67,7 +69,7 @@ export function DealEditor({
     clear,
   } = useDialogChanges(
     deal ? null : `new deal ${projectId}`,
-    initialRecordValues([...fieldsWith([], ''), CUSTOMER], existing),
+    initialRecordValues([...fieldsWith([], ''), CUSTOMER], existing ?? { currency: defaultCurrency }),
   );
   const { busy, problem, write, refuse } = useWrite();
   const amount = values.amount?.trim() ?? '';

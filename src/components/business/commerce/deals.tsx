@@ -2,6 +2,7 @@
 
 import { to } from '@/common/daemon/routes';
 import { Deal, Pipeline, PipelineStage } from '@/common/records/commerce';
+import { useBusinessConfig } from '@/src/components/business/use-business-config';
 import { formatMoney } from '@/src/components/records/money.pure';
 import { type BusinessRecordKind, RecordTab } from '@/src/components/records/record-tab';
 import { statusColumn } from '@/src/components/records/status-badge';
@@ -44,6 +45,7 @@ const dealsIn = (stages: readonly PipelineStage[]): BusinessRecordKind<Deal> => 
 
 /** What is being sold to whom, and how far each sale has come in the project's own pipeline. */
 export function SalesTab({ projectId }: { projectId: string }) {
+  const { data: config } = useBusinessConfig(projectId);
   const { all: pipelines } = useRecords(
     projectId && to('/projects/:projectId/sales/pipelines', { projectId }),
     Pipeline,
@@ -58,7 +60,14 @@ export function SalesTab({ projectId }: { projectId: string }) {
       projectId={projectId}
       kind={dealsIn(stages)}
       editor={(deal, events) => (
-        <DealEditor projectId={projectId} deal={deal} stages={stages} pipelineId={pipelineId} {...events} />
+        <DealEditor
+          projectId={projectId}
+          deal={deal}
+          stages={stages}
+          pipelineId={pipelineId}
+          defaultCurrency={config?.currency}
+          {...events}
+        />
       )}
     />
   );

@@ -310,6 +310,14 @@ function LineItems({
               placeholder="A product, or anything else"
               value={line.name}
               onChange={({ target }) => edit(line.key, named(line, target.value))}
+              onKeyDown={(event) => {
+                if (event.key !== 'Enter') return;
+                // It chooses from a list here. What an order holds can't be changed once that is placed.
+                event.preventDefault();
+                const next = event.currentTarget.nextElementSibling as HTMLInputElement;
+                next.focus();
+                next.select();
+              }}
             />
             {cell(line, 'quantity', 'Quantity', '1')}
             {cell(line, 'price', 'Unit price')}

@@ -8,6 +8,7 @@ import {
   wholeAmount,
 } from '@/src/components/records/money.pure';
 import type { BusinessRecord, Values } from '@/src/components/records/record-body.pure';
+import { currencyOf } from './commerce-records';
 
 /** What an order costs besides its goods, by the field that holds it. */
 export const ADJUSTMENTS = {
@@ -88,7 +89,8 @@ export function orderForm(order: Order | null, currency: string): OrderForm {
   };
 }
 
-const cents = (typed: string | undefined) => toMinorUnits(typed ?? '') ?? 0;
+const cents = (typed: string | undefined, { currency }: Values) =>
+  toMinorUnits(typed ?? '', currencyOf(currency)) ?? 0;
 const quantityOf = ({ quantity }: LineForm) => Math.max(1, Number.parseInt(quantity, 10) || 1);
 const named = (lines: readonly LineForm[]) => lines.filter(({ name }) => name.trim());
 
@@ -100,11 +102,17 @@ export function orderTotals({ values, lines }: Pick<OrderForm, 'values' | 'lines
   const sold = named(lines);
   const subtotal = order
     ? (wholeAmount(order.subtotal) ?? 0)
-    : sold.reduce((sum, line) => sum + cents(line.price) * quantityOf(line) - cents(line.discount), 0);
-  const discount_amount = cents(values.discount_amount);
-  const tax_amount = sold.reduce((sum, { tax }) => sum + cents(tax), cents(values.tax_amount));
-  const shipping_amount = cents(values.shipping_amount);
-  const tip_amount = cents(values.tip_amount);
+    : sold.reduce(
+        (sum, line) => sum + cents(line.price, values) * quantityOf(line) - cents(line.discount, values),
+        0,
+      );
+  const discount_amount = cents(values.discount_amount, values);
+  const tax_amount = sold.reduce(
+    (sum, { tax }) => sum + cents(tax, values),
+    cents(values.tax_amount, values),
+  );
+  const shipping_amount = cents(values.shipping_amount, values);
+  const tip_amount = cents(values.tip_amount, values);
   return {
     subtotal,
     adjustments: { discount_amount, tax_amount, shipping_amount, tip_amount },
@@ -122,7 +130,9 @@ export function orderProblem(form: OrderForm, order: Order | null): string | nul
     ...Object.keys(ADJUSTMENTS).map((key) => values[key] ?? ''),
     ...named(lines).flatMap(({ price, discount, tax }) => [price, discount, tax]),
   ];
-  const wrong = typed.find((text) => text.trim() && (toMinorUnits(text) ?? -1) < 0);
+  const wrong = typed.find(
+    (text) => text.trim() && (toMinorUnits(text, currencyOf(values.currency)) ?? -1) < 0,
+  );
   if (wrong !== undefined) return `“${wrong}” is no amount. Write it like 12.50.`;
   const cut = named(lines).find(({ quantity }) => isCutCount(quantity));
   if (cut) return `“${cut.quantity}” is no whole number. Write it like 1000.`;
@@ -140,21 +150,21 @@ function addressBody(address: Values): Values | null {
   return filled.length > 0 ? Object.fromEntries(filled.map(([key, value]) => [key, value.trim()])) : null;
 }
 
-const lineItems = (lines: readonly LineForm[]): Partial<LineItem>[] =>
+const lineItems = ({ lines, values }: OrderForm): Partial<LineItem>[] =>
   named(lines).map((line, sort_order) => ({
     name: line.name.trim(),
     ...(line.product_id && { product_id: line.product_id }),
     ...(line.sku.trim() && { sku: line.sku.trim() }),
-    unit_price: cents(line.price),
+    unit_price: cents(line.price, values),
     quantity: quantityOf(line),
-    ...(line.discount.trim() && { discount_amount: cents(line.discount) }),
-    ...(line.tax.trim() && { tax_amount: cents(line.tax) }),
+    ...(line.discount.trim() && { discount_amount: cents(line.discount, values) }),
+    ...(line.tax.trim() && { tax_amount: cents(line.tax, values) }),
     sort_order,
   }));
 
 /** What is sent. The lines and sums of an order are settled when it is placed, and whether it was only a test. */
 export function orderBody(form: OrderForm, order: Order | null, mode: OrderMode = 'live'): BusinessRecord {
-  const { values, lines, shipping, billing, sameAddress } = form;
+  const { values, shipping, billing, sameAddress } = form;
   const { subtotal, adjustments, total_amount } = orderTotals(form, order);
   const date = (key: string) => {
     const stored = textForm(order?.[key]);
@@ -174,6 +184,6 @@ export function orderBody(form: OrderForm, order: Order | null, mode: OrderMode 
     shipping_address: addressBody(shipping),
     billing_address: addressBody(sameAddress ? shipping : billing),
     ...adjustments,
-    ...(order ? {} : { mode, subtotal, total_amount, line_items: lineItems(lines) }),
+    ...(order ? {} : { mode, subtotal, total_amount, line_items: lineItems(form) }),
   };
 }

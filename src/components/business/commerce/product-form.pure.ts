@@ -3,6 +3,7 @@ import { toNumberText } from '@/common/text/number-text.pure';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { amountText, currencyProblem, isCutCount, toMinorUnits } from '@/src/components/records/money.pure';
 import type { BusinessRecord } from '@/src/components/records/record-body.pure';
+import { currencyOf } from './commerce-records';
 
 /** What both a product and each of its variants are sold by. Numbers are held as they are typed. */
 export interface StockForm {
@@ -58,7 +59,7 @@ export function variantForm(variant: ProductVariant): VariantForm {
     .map(([name, value]) => `${name}=${value}`)
     .join(', ');
   const form = { ...stockForm(variant), key: variant.id, id: variant.id, options };
-  return { ...form, stored: variantBody(form) };
+  return { ...form, stored: variantBody(form, '') };
 }
 
 /** The pairs of a variant's options; null when something in them is no pair. A value may hold commas itself: "1,5 kg". */
@@ -73,7 +74,7 @@ export function parseOptions(text: string): Record<string, string> | null {
 export function productProblem(form: ProductForm, variants: readonly VariantForm[]): string | null {
   if (!form.name.trim()) return 'Name is required.';
   for (const { price, quantity } of [form, ...variants]) {
-    const cents = toMinorUnits(price);
+    const cents = toMinorUnits(price, currencyOf(form.currency));
     if (price.trim() && cents === null) return `“${price}” is no price. Write it like 12.50.`;
     if (cents !== null && cents < 0) return 'Price cannot be negative.';
     if (quantity.trim() && (isCutCount(quantity) || !toNumberText(quantity)))
@@ -86,21 +87,22 @@ export function productProblem(form: ProductForm, variants: readonly VariantForm
 
 const orNull = (text: string) => text.trim() || null;
 
-const stockBody = ({ name, price, sku, track_inventory, quantity }: StockForm) => ({
+const stockBody = ({ name, price, sku, track_inventory, quantity }: StockForm, currency: string) => ({
   name: name.trim(),
-  price_amount: toMinorUnits(price),
+  price_amount: toMinorUnits(price, currencyOf(currency)),
   sku: orNull(sku),
   track_inventory,
   quantity_on_hand: Number.parseInt(quantity, 10) || 0,
 });
 
-export const variantBody = (form: VariantForm): BusinessRecord => ({
-  ...stockBody(form),
+/** `currency`: of its product. */
+export const variantBody = (form: VariantForm, currency: string): BusinessRecord => ({
+  ...stockBody(form, currency),
   option_values: parseOptions(form.options),
 });
 
 export const productBody = (form: ProductForm): BusinessRecord => ({
-  ...stockBody(form),
+  ...stockBody(form, form.currency),
   description: orNull(form.description),
   product_type: form.product_type || null,
   status: form.status,

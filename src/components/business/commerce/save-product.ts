@@ -59,7 +59,7 @@ export async function saveProduct(
   for (const [at, row] of variants.entries()) {
     // A new one is counted as its product is.
     const variant = row.id ? row : { ...row, track_inventory: form.track_inventory };
-    const body = variantBody(variant);
+    const body = variantBody(variant, form.currency);
     const reply = await storeVariant({ projectId, productId }, variant, body);
     if (!reply.ok) return stopped(reply, `not its variant “${variant.name.trim()}”`);
     variants[at] = { ...variant, stored: body, id: reply.id };

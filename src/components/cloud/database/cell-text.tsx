@@ -6,11 +6,20 @@ import { formatCellValue, textForm } from '@/src/components/records/cell-format.
 const MAX_LENGTH = 120;
 
 /** A stored value: for reading, or as the database has it. */
-export function StoredValue({ value, mode }: { value: unknown; mode: TableViewMode }) {
+export function StoredValue({
+  value,
+  mode,
+  copied,
+}: {
+  value: unknown;
+  mode: TableViewMode;
+  /** What is copied in its place by whoever reads it. */
+  copied?: string;
+}) {
   if (mode === 'simple') {
     const { text, title, muted } = formatCellValue(value, undefined, true);
     return (
-      <span title={title} className={cn(muted && 'text-faint')}>
+      <span title={title} data-copied={copied} className={cn(muted && 'text-faint')}>
         {text}
       </span>
     );

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { createEvent, fireEvent, render, screen } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
+import { StoredValue } from './cell-text';
 import { DataGrid, GridRow } from './data-grid';
 
 vi.stubGlobal(
@@ -32,4 +33,23 @@ test('rows are copied as a spreadsheet takes them, a word as it is', () => {
   // Three clicks mark a cell up to the beginning of the next one, also in the next row.
   expect(copied('Linden Road 4', '850', 0)).toBeUndefined();
   expect(copied('850', /^Ring/, 0)).toBeUndefined();
+});
+
+test('a long value, of which the table shows the beginning, is copied as a whole', () => {
+  const address = 'Linden Road 4, care of the bicycle workshop in the second yard, ring twice';
+  const cells = [address, true].map((value) => (
+    <StoredValue key={String(value)} value={value} mode="simple" />
+  ));
+  const columns = ['address', 'ready'].map((key) => ({ key, header: key }));
+  const block = () => <GridRow index={0} cells={cells} />;
+  render(<DataGrid label="houses" columns={columns} total={1} block={block} />);
+  const grid = screen.getByRole('grid', { name: 'houses' });
+  const copied = (to: string) => {
+    getSelection()?.setBaseAndExtent(screen.getByTitle(address), 0, screen.getByTitle(to), 1);
+    const setData = vi.fn();
+    fireEvent(grid, createEvent.copy(grid, { clipboardData: { setData } }));
+    return setData.mock.lastCall?.[1];
+  };
+  expect(copied('true')).toBe(`${address}\t✓`);
+  expect(copied(address)).toBe(address);
 });

@@ -201,10 +201,22 @@ function copyCells(event: ClipboardEvent<HTMLElement>) {
       (cell) => rows.length > 1 || isChosen(cell),
     ),
   );
-  if (cells.flat().length < 2) return;
-  const lines = cells.map((row) => row.map((cell) => cell.textContent.replace(/\s+/g, ' ')).join('\t'));
+  const [first, second] = cells.flat();
+  // A part of one value is copied as it is.
+  const isWhole = second || selection.toString().trim() === first?.textContent;
+  if (!first || !isWhole || (!second && wholeText(first) === first.textContent)) return;
+  const lines = cells.map((row) => row.map((cell) => wholeText(cell).replace(/\s+/g, ' ')).join('\t'));
   event.clipboardData.setData('text/plain', lines.join('\n'));
   event.preventDefault();
+}
+
+/** Of a long value a cell shows the beginning, and has the rest as its tooltip. */
+function wholeText(cell: Element): string {
+  const copied = cell.querySelector<HTMLElement>('[data-copied]')?.dataset.copied;
+  if (copied !== undefined) return copied;
+  const shown = cell.textContent;
+  const whole = cell.querySelector<HTMLElement>('[title]')?.title ?? '';
+  return shown.endsWith('…') && whole.startsWith(shown.slice(0, -1)) ? whole : shown;
 }
 
 function Header({

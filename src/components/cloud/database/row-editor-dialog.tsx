@@ -18,6 +18,9 @@ import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
+/** What the database takes, where nobody could guess it. */
+const FORMS: Partial<Record<string, string>> = { boolean: 'true or false' };
+
 /** Adds a row, or changes what differs in one. */
 export function RowEditorDialog({
   projectId,
@@ -102,7 +105,7 @@ export function RowEditorDialog({
                   {...control}
                   {...(isLong ? { rows: 1, className: 'min-h-8 max-h-60 overflow-y-auto' } : {})}
                   value={values[name] ?? ''}
-                  placeholder={!existing && given ? `default: ${given}` : undefined}
+                  placeholder={!existing && given ? `default: ${given}` : FORMS[type ?? '']}
                   disabled={busy}
                   onKeyDown={(event: KeyboardEvent<HTMLInputElement | HTMLTextAreaElement>) => {
                     // In a field of several lines Enter alone begins the next one.

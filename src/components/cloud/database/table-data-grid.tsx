@@ -5,6 +5,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { type TableColumn, TableRows } from '@/common/records/database';
 import {
+  copiedNumber,
   isKey,
   rowIdOf,
   type TableRow,
@@ -149,7 +150,11 @@ function Block({
         index={index}
         cells={[
           number,
-          ...columns.map(({ column_name: name }) => <StoredValue key={name} value={row[name]} mode={mode} />),
+          ...columns.map((column) => {
+            const value = row[column.column_name];
+            const copied = copiedNumber(value, column);
+            return <StoredValue key={column.column_name} value={value} mode={mode} copied={copied} />;
+          }),
         ]}
         actions={
           <>

@@ -18,6 +18,7 @@ import type { AskReply, ConversationMessage } from '@/common/records/conversatio
 import { roleLabel } from '@/common/tasks/roles.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { useChannel } from '@/src/components/channel/use-channel';
+import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { channelHref, fallbackChannel } from '@/src/components/common/page-links.pure';
 import { AtWorkElsewhere, WaitingMessages } from '@/src/components/composer/composer-notices';
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
@@ -71,7 +72,16 @@ export function DeckChatView({
           Open in Brimlet <ArrowUpRight aria-hidden="true" />
         </Button>
       </header>
-      <Channel key={channel.id} projectId={projectId} channelId={channel.id} name={channel.name} {...draft} />
+      {/* What lies on this computer is looked at in the app. */}
+      <LinkedFiles value={() => navigate(channelHref(projectId, channel.id))}>
+        <Channel
+          key={channel.id}
+          projectId={projectId}
+          channelId={channel.id}
+          name={channel.name}
+          {...draft}
+        />
+      </LinkedFiles>
     </div>
   );
 }

@@ -6,7 +6,6 @@ import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { isLocalAskId, toAgentAsks } from '@/common/cards/ai-request';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
-import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import type { AskReply, ConversationStep } from '@/common/records/conversation';
 import { isSettledStep } from '@/common/steps/conversation-records';
 import type { OpenQuestion } from '@/src/components/composer/composer-notices';
@@ -97,8 +96,7 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
       ? {
           text: questionFromAsk(only).prompt,
           onAnswer: async ({ text, mentions }) => {
-            const answer = [text, ...fileMentionLines(mentions)].filter(Boolean).join('\n');
-            const outcome = await respondToRequest(only.id, answer);
+            const outcome = await respondToRequest(only.id, text, mentions);
             reload();
             if (!outcome.ok && !outcome.gone) throw new Error(outcome.message);
             return outcome.ok;

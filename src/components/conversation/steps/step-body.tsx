@@ -186,7 +186,7 @@ function Receipt({ receipt: { ok, subject, error } }: { receipt: StepReceipt }) 
 }
 
 /** The command stays folded: the title has said what it is for. */
-function CommandLine({ command }: { command: string }) {
+export function CommandLine({ command }: { command: string }) {
   const [open, setOpen] = useState(false);
   return (
     <div>

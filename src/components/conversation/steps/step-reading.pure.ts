@@ -19,7 +19,7 @@ const textOf = (...values: unknown[]): string | null => {
   return firstText(...values) ?? null;
 };
 
-const commandOfStep = (input: Fields | null | undefined) => textOf(input?.command, input?.cmd);
+export const commandOfStep = (input: Fields | null | undefined) => textOf(input?.command, input?.cmd);
 
 /** Titles come with the step, made where it was recorded. Only one of them was once too bold for what it tells. */
 export function displayStepTitle(step: Pick<ConversationStep, 'title' | 'input'>): string {

@@ -4,8 +4,9 @@ import { ArrowUpRight, ChevronRight, LoaderCircle, X } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
 import { textOf } from '@/common/daemon/json.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
-import { readFileMentions } from '@/common/mentions/file-mentions.pure';
 import type { ConversationStep } from '@/common/records/conversation';
+import { MessageMention } from '@/common/records/mention';
+import { listOf, readAs } from '@/common/records/schema';
 import { isSettledStep } from '@/common/steps/conversation-records';
 import { RESOURCE_LABEL, stepResource } from '@/common/steps/step-resource.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
@@ -140,12 +141,13 @@ function wordForUndone({ status, ref_type }: ConversationStep): string | null {
 export const isAnsweredAsk = ({ ref_type, status }: ConversationStep) =>
   ref_type === 'local_ask' && status === 'completed';
 
-const answerIn = ({ output }: ConversationStep) => textOf(output?.output) ?? null;
+const answerIn = ({ output }: ConversationStep) =>
+  output && { words: textOf(output.output), files: readAs(listOf(MessageMention), output.mentions) };
 
 function Answer({ step, onLoadStepDetail }: Pick<StepRowProps, 'step' | 'onLoadStepDetail'>) {
   const answer = useStepRecord('answer', step, onLoadStepDetail, answerIn);
   if (!answer) return null;
-  const { words, files } = readFileMentions(answer);
+  const { words, files = [] } = answer;
   return (
     <div className="pb-1 pl-6">
       {words ? <p className="whitespace-pre-wrap break-words">{words}</p> : null}

@@ -1,12 +1,9 @@
 'use client';
 
-import { createContext, type ReactNode, useCallback, useContext, useMemo, useRef } from 'react';
-import { fileNameOf } from '@/common/files/path-text.pure';
-import type { ConversationArtifact } from '@/common/records/conversation';
+import { createContext, type ReactNode, useContext, useMemo, useRef } from 'react';
 import type { TaskRunner } from '@/common/records/project-task';
-import { LinkedFiles } from '@/src/components/common/markdown-view';
+import { FileLinks } from '@/src/components/files/file-links';
 import type { Openers } from '@/src/components/files/openers';
-import { useArtifactChoice } from '@/src/components/files/use-artifact-choice';
 import type { TaskThreadProps, Viewer } from './types';
 
 /** What every row of a thread needs and no row owns. */
@@ -96,9 +93,6 @@ export function ThreadScopeProvider({
   const who = useSteady(viewer);
   const runner = useSteady(runsOn);
   const state = useSteady(task && { status: task.status, approvalState: task.approvalState });
-  const { choose, dialogs } = useArtifactChoice({ ...handlers, cwd });
-  // Whoever follows a link to a file chooses where it opens.
-  const openPath = useCallback((path: string) => choose(fileNamed(path)), [choose]);
   const scope = useMemo(
     () => ({
       ...handlers,
@@ -113,15 +107,9 @@ export function ThreadScopeProvider({
   );
   return (
     <Scope value={scope}>
-      <LinkedFiles value={openPath}>{children}</LinkedFiles>
-      {dialogs}
+      <FileLinks cwd={cwd} openers={handlers}>
+        {children}
+      </FileLinks>
     </Scope>
   );
 }
-
-const fileNamed = (path: string): ConversationArtifact => ({
-  id: path,
-  kind: path.endsWith('/') ? 'folder' : 'file',
-  title: fileNameOf(path),
-  local_path: path,
-});

@@ -65,7 +65,7 @@ export function SpreadsheetViewer({ file }: { file: CollabOpenFile }) {
         {sheet && sheet.names.length > 1 ? (
           <Select
             aria-label="Sheet"
-            className="h-7 w-40 shrink-0"
+            className="h-7 w-40 min-w-0"
             value={sheet.name}
             onChange={setWanted}
             options={sheet.names.map((name) => ({ value: name, label: name }))}

@@ -133,7 +133,7 @@ export function SettingsSaveBar({
           Configuration saved
         </span>
       ) : changed && phase === 'idle' ? (
-        <span className="text-muted-foreground">Not saved yet</span>
+        <span className="shrink-0 text-muted-foreground">Not saved yet</span>
       ) : null}
       {error ? <ErrorNote reason={error} /> : null}
     </div>

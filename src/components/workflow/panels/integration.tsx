@@ -108,6 +108,8 @@ function Arguments({ action, ...props }: NodePanelProps & { action: ComposioTool
         hint: description?.toLowerCase() === label.toLowerCase() ? undefined : description,
         placeholder: `Enter ${label.toLowerCase()}`,
         variables: true,
+        // A field of one line would take the paragraphs out of a letter.
+        grows: true,
       };
     });
   if (fields.length === 0) return null;

@@ -36,6 +36,8 @@ export interface TextField extends Common {
   /** Offers references to data of the running workflow. */
   variables?: boolean;
   multiline?: boolean;
+  /** One line that takes more. */
+  grows?: boolean;
   /** Names, keys and code. */
   mono?: boolean;
   /** Written when the field is left: others go by its value. */
@@ -239,7 +241,7 @@ function TextControl({
   'aria-label'?: string;
   'aria-describedby'?: string;
 }) {
-  const { placeholder, multiline, mono, variables, settled } = field;
+  const { placeholder, multiline, grows, mono, variables, settled } = field;
   const [held, hold] = useState<string | null>(null);
   const [text, change] = useDraft<string, unknown>(
     value,
@@ -256,6 +258,7 @@ function TextControl({
         id={id}
         placeholder={placeholder}
         multiline={multiline}
+        grows={grows}
         aria-label={label}
         value={text}
         onChange={change}

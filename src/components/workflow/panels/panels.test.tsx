@@ -166,3 +166,9 @@ test('what an action takes stays in its place, whatever is filled in first', asy
   await type('Subject', 'Hello');
   expect(shown()).toEqual(['Enter to', 'Enter subject', 'Enter note']);
 });
+
+test('a letter keeps its paragraphs', async () => {
+  open(IntegrationNodePanel, { action: 'MAIL_SEND', body: 'Dear Ada,\n\nit is ready' });
+  await userEvent.type(field('Body'), '.{Enter}Bye');
+  expect(stored).toMatchObject({ body: 'Dear Ada,\n\nit is ready.\nBye' });
+});

@@ -2,6 +2,7 @@ import { isLocalAskId } from '@/common/cards/ai-request';
 import type { QuarnError } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
 import type { AiRequest } from '@/common/records/ai-request';
+import type { MessageMention } from '@/common/records/mention';
 import { messageOf } from '@/common/text/error-message.pure';
 import {
   cancelAiRequest,
@@ -47,10 +48,15 @@ const settledHere = (error: QuarnError | undefined, waited = false): RequestOutc
   return waited ? { ok: true } : GONE;
 };
 
-export async function respondToRequest(id: string, response: unknown): Promise<RequestOutcome> {
+/** What is attached reaches an agent on this computer, which can open it. */
+export async function respondToRequest(
+  id: string,
+  response: unknown,
+  mentions?: readonly MessageMention[],
+): Promise<RequestOutcome> {
   if (!isLocalAskId(id)) return settleInCloud(id, respondToAiRequest(id, { response }));
   const path = to('/asks/:askId/respond', { askId: id });
-  const { data, error } = await askDaemon({ path, method: 'POST', body: { response } });
+  const { data, error } = await askDaemon({ path, method: 'POST', body: { response, mentions } });
   return settledHere(error, data?.answered);
 }
 
