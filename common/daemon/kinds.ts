@@ -79,6 +79,7 @@ const IN_FILES: ReadonlySet<Kind> = new Set<Kind>([
   'builds',
   'design',
   'env',
+  'results',
   'skills',
   'versions',
   'videos',

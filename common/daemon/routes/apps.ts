@@ -167,4 +167,8 @@ export const appsLines = {
     /** When any page from there that was shown has last been changed, and when anything that they use. */
     shownChangedAt: { pages: number; used: number };
   }>(),
+  /** Where files lie now that agents made: null for those that were removed. */
+  'POST /made-files': looks()
+    .takes<{ paths: readonly string[] }>()
+    .gives<{ places: readonly (string | null)[] }>(),
 };

@@ -11,6 +11,7 @@ import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
 import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
+import { artifactsNow } from '@/quarn/daemon/runs/artifacts-now';
 import { isOpenStatus } from '@/quarn/daemon/runs/run-sink';
 import { readRunsElsewhere, runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
 import { readFields } from '@/quarn/daemon/server/read-body';
@@ -46,7 +47,8 @@ export const conversationRoutes = routes({
     ownerOnly: 'answer this question',
     answer: relayed(),
   },
-  'GET /conversations/:conversationId/artifacts': relayed('kind'),
+  'GET /conversations/:conversationId/artifacts': (call) =>
+    relay(call, { query: pickQuery(call.query, 'kind'), told: artifactsNow }),
   'POST /conversations/:conversationId/artifacts': relayed(),
 
   'POST /conversations/:conversationId/activate': activate,

@@ -4,15 +4,24 @@ import { isAbsolute, relative } from 'node:path';
 import { messageOf } from '@/common/text/error-message.pure';
 import { refusedByPreview } from '@/quarn/daemon/design/preview-files.pure';
 import { previewAddressOf, shownChangedAt } from '@/quarn/daemon/design/preview-server';
+import { placesNow } from '@/quarn/daemon/runs/artifacts-now';
+import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
 
-/** The address under which a page of this computer can be shown. */
+/** The address under which a page of this computer can be shown, and where files lie that were made here. */
 export const previewRoutes = routes({
   'GET /preview': openPreview,
+  'POST /made-files': { ownerOnly: 'look for files here', answer: findMade },
 });
+
+async function findMade(call: Call<'POST /made-files'>): Promise<void> {
+  const { paths } = await sentFields(call);
+  const sent = Array.isArray(paths) ? paths.map(String) : [];
+  sendData(call.response, { places: await placesNow(sent) });
+}
 
 async function openPreview({ response, query }: Call<'GET /preview'>): Promise<void> {
   const path = query.get('path')?.trim() ?? '';

@@ -1,6 +1,7 @@
 import { recordOf } from '@/common/daemon/json.pure';
 import { Goal } from '@/common/records/goal';
 import { listOf } from '@/common/records/schema';
+import { artifactsNow } from '@/quarn/daemon/runs/artifacts-now';
 import { ownProject } from '@/quarn/daemon/server/record-scope';
 import { pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream } from '@/quarn/daemon/server/respond';
@@ -15,7 +16,7 @@ export const projectGoalRoutes = routes({
   'GET /project-goals/active': listActive,
   'GET /project-goals/:goalId': relayed(),
   'PATCH /project-goals/:goalId': relayed(),
-  'GET /project-goals/:goalId/evidence': relayed(),
+  'GET /project-goals/:goalId/evidence': (call) => relay(call, { told: evidenceNow }),
   'POST /project-goals/:goalId/criteria/:criterionId': relayed(),
   // Whatever else stands below a plan means the plan itself.
   'GET /project-goals/:goalId/*': (call) => relay(call, { path: pathOf(call) }),
@@ -23,6 +24,15 @@ export const projectGoalRoutes = routes({
 });
 
 const pathOf = ({ goalId }: Call<'goalId'>) => upstreamPath('project-goals', goalId);
+
+/** Each part of a goal names what was made for it. */
+async function evidenceNow(data: unknown): Promise<unknown> {
+  const parts = Object.entries(recordOf(data)).map(async ([name, part]) => {
+    const work = recordOf(part);
+    return [name, { ...work, artifacts: await artifactsNow(work.artifacts) }];
+  });
+  return Object.fromEntries(await Promise.all(parts));
+}
 
 /** Whoever names no project means their own, not the one this computer is linked to. */
 const inProject = (call: Call) => ({ projectId: ownProject(call), ...pickQuery(call.query, 'projectId') });

@@ -1,3 +1,4 @@
+import { artifactsNow } from '@/quarn/daemon/runs/artifacts-now';
 import { pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
@@ -10,12 +11,17 @@ import { forwardChange, meantProject } from './task-changes';
  */
 export const subtaskTraceRoutes = routes({
   'GET /project-subtasks/:taskId/runs': relayed('runId'),
-  'GET /project-subtasks/:taskId/artifacts': relayed('runId'),
+  'GET /project-subtasks/:taskId/artifacts': (call) =>
+    relay(call, { query: pickQuery(call.query, 'runId'), told: artifactsNow }),
   'POST /project-subtasks/:taskId/reopen': (call) => forwardChange(call),
 
   'GET /project-tasks/:taskId/runs': (call) => relay(call, { path: pathOfTask(call, 'runs') }),
   'GET /project-tasks/:taskId/artifacts': (call) =>
-    relay(call, { path: pathOfTask(call, 'artifacts'), query: pickQuery(call.query, 'scope') }),
+    relay(call, {
+      path: pathOfTask(call, 'artifacts'),
+      query: pickQuery(call.query, 'scope'),
+      told: artifactsNow,
+    }),
   'GET /project-tasks/:taskId/activity': (call) =>
     relay(call, {
       path: pathOfTask(call, 'activity'),
@@ -26,10 +32,11 @@ export const subtaskTraceRoutes = routes({
     relay(call, {
       path: '/project-subtasks/project/artifacts',
       query: { project: meantProject(call), ...pickQuery(call.query, 'project', 'limit') },
+      told: artifactsNow,
     }),
   'GET /project-subtask-runs/:runId/steps': (call) => relay(call, { path: pathOfAttempt(call, 'steps') }),
   'GET /project-subtask-runs/:runId/artifacts': (call) =>
-    relay(call, { path: pathOfAttempt(call, 'artifacts') }),
+    relay(call, { path: pathOfAttempt(call, 'artifacts'), told: artifactsNow }),
   'PATCH /project-subtask-artifacts/:artifactId/promotion': promote,
 });
 

@@ -16,6 +16,7 @@ import { isToldByBrimlet, unwrapShell } from '@/quarn/daemon/agents/command-titl
 import { rememberObservedModels } from '@/quarn/daemon/agents/observed-models';
 import { ASKS_OWNER } from '@/quarn/daemon/agents/step-language.pure';
 import { keepSettingsSecret, keepWrittenSecret } from '@/quarn/daemon/apps/env-file';
+import { markOf } from '@/quarn/daemon/shipping/moved-files';
 import { readVerifyToolResult } from '@/quarn/daemon/workbench/verify-tool-result';
 import { liesInPassing } from './artifact-location';
 import type { LiveTurn } from './live-turn';
@@ -269,10 +270,14 @@ export class EventPump {
   /** A file that the owner can look at is handed over once, however often it is changed. */
   private handOver(localPath: string): void {
     // To delete a file is a change to it, too.
-    if (this.turn.delivered.has(localPath) || !existsSync(localPath)) return;
+    if (!existsSync(localPath)) return;
     // What was written there served the work, not its owner.
     if (liesInPassing(localPath, this.turn.run.cwd)) return;
-    this.turn.delivered.add(localPath);
+    const { delivered } = this.turn;
+    const isKnown = delivered.has(localPath);
+    // Many programs write a file anew to change it.
+    delivered.set(localPath, markOf(localPath));
+    if (isKnown) return;
     const title = basename(localPath.replaceAll('\\', '/'));
     const kind = classifyArtifactKind(localPath);
     this.queue(() =>

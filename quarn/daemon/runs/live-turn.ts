@@ -36,8 +36,8 @@ export interface LiveTurn {
   sink: RunSink;
   /** Where it works, once that is kept as it was. */
   before: readonly Restorable[];
-  /** Files that were already handed over as artifacts. */
-  delivered: Set<string>;
+  /** Files that were already handed over as artifacts, each with the mark that it keeps under another name. */
+  delivered: Map<string, string | undefined>;
   /** The agent said or did something. */
   worked?: boolean;
   /** Files that the agent says it has changed. */

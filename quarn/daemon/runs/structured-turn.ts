@@ -103,7 +103,7 @@ function register(daemon: DaemonParts, services: TurnServices, key: string, opts
   activeRuns.set(key, run);
   controls.set(key, control);
   tellWork(run);
-  const own = { before: [], delivered: new Set<string>(), edited: new Set<string>() };
+  const own = { before: [], delivered: new Map(), edited: new Set<string>() };
   return { daemon, services, key, opts, run, control, sink, ...own };
 }
 

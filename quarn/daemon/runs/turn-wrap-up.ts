@@ -12,6 +12,7 @@ import { projectApps, type WithUpstream } from '@/quarn/daemon/apps/resolve-app'
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
 import { redact } from '@/quarn/daemon/server/redact.pure';
+import { noteMoves } from '@/quarn/daemon/shipping/moved-files';
 import { changedCode, filesNow, filesOf, isWork, recordTurn } from '@/quarn/daemon/shipping/turn-record';
 import {
   keepPresent,
@@ -143,10 +144,18 @@ export async function closeTurnFolders(
 }
 
 /** Takes what is in the folders for the agent's work: previews show it, and what changes while nobody works is the work of people. */
-export async function takeStock({ before, control }: LiveTurn): Promise<void> {
+export async function takeStock({ before, delivered, control }: LiveTurn): Promise<void> {
   if (control.left) return;
   await putMarkersBack(before);
   await Promise.all(before.map(takeAsWork));
+  const works = before.flatMap(({ folder, point, files }) =>
+    files ? [{ folder, start: point.ref, end: files }] : [],
+  );
+  // What one folder lost may have come into another.
+  if (works.length < before.length) return;
+  await noteMoves(works, delivered).catch((error) => {
+    console.warn('[Brimlet Code] Could not note which files a turn has moved:', error);
+  });
 }
 
 /** The same at the next start for turns whose agents ended with the app, before anything else begins in their folders. */

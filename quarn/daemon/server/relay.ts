@@ -17,6 +17,8 @@ export interface RelayOptions {
    * request's body on and every other method sends none.
    */
   body?: unknown | ((body: unknown) => unknown);
+  /** What is handed on of what the cloud says. All of it, as it stands, when left out. */
+  told?: (data: unknown) => Promise<unknown>;
   /** The path lies outside the daemon's part of the cloud API. */
   absolute?: boolean;
   /** Another service that answers it. */
@@ -36,9 +38,10 @@ export async function relay(call: Call, options: RelayOptions = {}): Promise<voi
     const sent = await sentBody(call);
     body = typeof body === 'function' ? body(sent) : sent;
   }
-  const { path = upstreamPath(...call.segments), query, absolute, base } = options;
+  const { path = upstreamPath(...call.segments), query, told, absolute, base } = options;
   const request = { path, method, query, body, absolute, base, changes: [] };
-  relayUpstream(call.response, await call.upstream.call(request));
+  const answer = await call.upstream.call(request);
+  relayUpstream(call.response, answer.ok && told ? { ...answer, data: await told(answer.data) } : answer);
 }
 
 /** A call whose line says that the cloud answers it. */

@@ -8,6 +8,7 @@ import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
 import type { RunResult } from '@/system/run-process';
 import { isInside } from '@/system/safe-path';
+import { noteUndone } from './moved-files';
 import { foreignFiles, ownFiles, stageAll, teachGit } from './own-files';
 import {
   commitAt,
@@ -274,7 +275,10 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     const changed = differing.filter((name) => !left.includes(name));
     const written = await changedByHand(root, target, saved.ref).catch((): string[] => []);
     const byHand = changed.filter((name) => written.includes(name));
-    if (now) await recordTurn(root, saved.ref, now.ref).catch(() => {});
+    if (now) {
+      await recordTurn(root, saved.ref, now.ref).catch(() => {});
+      await noteUndone({ folder: root, start: saved.ref, end: now.ref }).catch(() => {});
+    }
     return {
       ok: true,
       savedAs: saved.ref,

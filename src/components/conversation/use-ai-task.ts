@@ -10,6 +10,7 @@ import {
   getAiAgentTaskSteps,
 } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { madeFilesNow } from '@/src/components/files/made-files';
 import { readAgain, readOf } from '@/src/quarn-client/reads';
 import { keptData } from '@/src/quarn-client/shared-read';
 import { prepareCards } from './cards/registry';
@@ -34,11 +35,19 @@ const NOTHING: readonly never[] = [];
 export const isWorking = ({ status }: Pick<AiAgentTask, 'status'>) => WORKING.includes(status);
 
 async function readThread(taskId: string) {
-  const [{ primary_task, follow_up_tasks: followUps }] = await Promise.all([
+  const [{ primary_task, follow_up_tasks }] = await Promise.all([
     getAiAgentTaskHistoryWithSteps(taskId),
     prepareCards(),
   ]);
-  return { artifacts: primary_task.artifacts, followUps };
+  const withFiles = async <T extends Pick<ThreadEntry, 'artifacts'>>(entry: T) => ({
+    ...entry,
+    artifacts: await madeFilesNow(entry.artifacts),
+  });
+  const [{ artifacts }, ...followUps] = await Promise.all([
+    withFiles(primary_task),
+    ...follow_up_tasks.map(withFiles),
+  ]);
+  return { artifacts, followUps };
 }
 
 const readRequests = async (taskIds: readonly string[]) =>

@@ -11,6 +11,7 @@ import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import { getAiAgentTaskHistory, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { unlessMissing } from '@/src/actions/cloud-error';
+import { madeFilesNow } from '@/src/components/files/made-files';
 import { filesOfTask } from '@/src/components/files/merge-artifacts.pure';
 import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
@@ -180,7 +181,7 @@ async function readPage(project: string, page: number): Promise<Page> {
 /** An agent often asks first, and makes its files only once it was answered. */
 async function madeInThread(taskId: string): Promise<TaskArtifact[]> {
   const { primary_task, follow_up_tasks } = await getAiAgentTaskHistory(taskId);
-  return [primary_task, ...follow_up_tasks].flatMap(({ artifacts }) => artifacts);
+  return madeFilesNow([primary_task, ...follow_up_tasks].flatMap(({ artifacts }) => artifacts));
 }
 
 /** Their task or talk may be deleted meanwhile. */
