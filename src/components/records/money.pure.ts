@@ -1,4 +1,4 @@
-import { withoutGaps } from '@/common/text/number-text.pure';
+import { toNumberText, withoutGaps } from '@/common/text/number-text.pure';
 
 /**
  * Amounts are whole hundredths of their currency wherever they are kept, sent or added up. Only here do they become
@@ -34,8 +34,12 @@ export function toMinorUnits(typed: string, currency = ''): number | null {
   return sign === '-' && cents > 0 ? -cents : cents;
 }
 
-/** "1,000", "1.000" and "1.5" are no whole number of things. Read as one, each would be 1. */
-export const isCutCount = (typed: string) => /^-?\d+(?!\.0{0,2}$)\D/.test(typed.trim());
+/** How many things are meant: nothing where nobody says, null for "1.5", for words, and for "1,000", which is 1 to some. */
+export function toCount(typed: string): number | null | undefined {
+  if (!typed.trim()) return undefined;
+  const count = Number(toNumberText(typed) ?? Number.NaN);
+  return Number.isSafeInteger(count) ? count : null;
+}
 
 /** Why a currency can't be kept: only by their code can amounts be written as money, and added up. */
 export const currencyProblem = (typed = ''): string | null =>
