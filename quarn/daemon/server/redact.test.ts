@@ -79,6 +79,8 @@ test('settings are secret but for what nobody keeps so, whatever they are called
     FROM: 'orders@cake.example',
     HOST: 'db.internal:5432',
     GREETING: 'Good day to all of you',
+    ADDRESS: 'Linden Road 241, 50823 Cologne',
+    POSTGRES_PASSWORD: 'postgres',
     DATA: '/var/lib/shop2',
     REGION: 'us-east-1',
     MODEL: 'gpt-4o-mini',
