@@ -133,8 +133,10 @@ export function protectSettings(
 ): void {
   for (const { key, value = '', isSecret } of settings) {
     // `POSTGRES_PASSWORD=postgres`: its name says as much.
-    const isNamed = key.toLowerCase().includes(value.toLowerCase());
-    const isPlain = isNamed || (!SENSITIVE_KEY.test(key) && PLAIN.some((form) => form.test(value)));
+    const isSaid = key.toLowerCase().includes(value.toLowerCase());
+    // `APP_NAME=shop24`: everybody calls it so.
+    const isOpen = /name$/i.test(key) || PLAIN.some((form) => form.test(value));
+    const isPlain = isSaid || (isOpen && !SENSITIVE_KEY.test(key));
     if (isSecret || !isPlain) registerSecret(value);
   }
 }

@@ -81,6 +81,7 @@ test('settings are secret but for what nobody keeps so, whatever they are called
     GREETING: 'Good day to all of you',
     ADDRESS: 'Linden Road 241, 50823 Cologne',
     POSTGRES_PASSWORD: 'postgres',
+    APP_NAME: 'shop24-de',
     DATA: '/var/lib/shop2',
     REGION: 'us-east-1',
     MODEL: 'gpt-4o-mini',
