@@ -56,6 +56,7 @@ test.each([
   [1249.9, 'greaterThan', '1.000,00', true],
   ['1.249,90', 'greaterThan', '1249.5', true],
   ['1.125', 'lessThan', '2', true],
+  [3, 'lessThan', 3.125, true],
   [3, 'lessThan', '{{$input.body.id}}', true],
   [undefined, 'greaterThan', '', false],
 ])('%s %s %s is %s', (sum, operator, value, expected) => {

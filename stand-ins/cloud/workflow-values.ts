@@ -147,7 +147,7 @@ export function holds(
   const compare = OPERATORS[operator];
   if (!compare) throw new Error(`"${operator}" is no comparison.`);
   // Nothing is greater than a word, and "1.000" is one to some: the workflow would go the wrong way and say nothing.
-  const typed = valueAsText(value).trim();
+  const typed = typeof value === 'string' ? value.trim() : '';
   if (BY_SIZE.includes(operator) && typed && !typed.includes('{{') && !toNumberText(typed))
     throw new Error(`"${typed}" is no number. Write it like 1000 or 12.5.`);
   const left = field.includes('{{')

@@ -115,6 +115,8 @@ export function registerSecret(value: unknown): void {
 const PLAIN = [
   /^[\p{L}\s.,:;!?'’()&-]{0,20}$/u,
   /^[\p{L}’']+(?:[\s,._-]+[\p{L}’'()!?]+)+$/u,
+  // Words and numbers beside each other: an address, or when a shop is open.
+  /^(?=.*\s)(?!.*(?:\p{L}\d|\d\p{L}))[\p{L}\d\s.,:;!?'’„“”"()&/–-]+$/su,
   // Several words, with short numbers: "us-east-1", "gpt-4o-mini", "Europe/Berlin".
   /^(?=.*[-_/][a-z]{3,}(?:[-_/]|$))[a-z]+(?:[-_/](?:[a-z]+|\d[a-z\d]?|[a-z]\d))+$/i,
   /^[a-z][\w+.-]*:\/\/[^\s@?]*$/i,
@@ -130,7 +132,12 @@ export function protectSettings(
   settings: readonly { key: string; value?: string; isSecret?: boolean | null }[],
 ): void {
   for (const { key, value = '', isSecret } of settings) {
-    if (isSecret || SENSITIVE_KEY.test(key) || !PLAIN.some((form) => form.test(value))) registerSecret(value);
+    // `POSTGRES_PASSWORD=postgres`: its name says as much.
+    const isSaid = key.toLowerCase().includes(value.toLowerCase());
+    // `APP_NAME=shop24`: everybody calls it so.
+    const isOpen = /name$/i.test(key) || PLAIN.some((form) => form.test(value));
+    const isPlain = isSaid || (isOpen && !SENSITIVE_KEY.test(key));
+    if (isSecret || !isPlain) registerSecret(value);
   }
 }
 

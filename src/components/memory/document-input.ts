@@ -104,8 +104,9 @@ const USES = ['keydown', 'pointerdown'] as const;
 export function returnToText(editor: BlockNoteEditor): () => void {
   const windows = editor.portalElement;
   let at: EventTarget | null = null;
-  const onUse = ({ target }: Event) => {
-    at = target;
+  const onUse = (event: Event) => {
+    // Whoever is on the way past them uses none.
+    at = 'key' in event && event.key === 'Tab' ? null : event.target;
   };
   const observer = new MutationObserver(() => {
     if (!(at instanceof Element) || at.isConnected) return;

@@ -1,4 +1,4 @@
-import { withoutGaps } from '@/common/text/number-text.pure';
+import { toNumberText, withoutGaps } from '@/common/text/number-text.pure';
 
 /**
  * Amounts are whole hundredths of their currency wherever they are kept, sent or added up. Only here do they become
@@ -8,16 +8,16 @@ const AMOUNT = /^([+-]?)(\d*)(?:[.,](\d{0,2}))?$/;
 /** Thousands and hundredths behind marks of their own, as this app writes them, too: "1.234,56" and "1,234.56". */
 const GROUPED = /^[+-]?\d{1,3}([.,])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{2}$/;
 
-/** The amount in "1.249,90 €" or "EUR 12". The sign of another currency stays: what it says isn't so. */
+/** The amount in "1.249,90 €" or "eur 12". The sign of another currency stays: what it says isn't so. */
 function withoutSign(typed: string, currency: string): string {
-  const text = typed.trim();
   const code = currency.trim().toUpperCase();
-  if (!/^[A-Z]{3}$/.test(code)) return text;
+  if (!/^[A-Z]{3}$/.test(code)) return typed;
   const style = { style: 'currency', currency: code, currencyDisplay: 'narrowSymbol' } as const;
   const parts = new Intl.NumberFormat('en', style).formatToParts(0);
   const sign = parts.find(({ type }) => type === 'currency')?.value ?? code;
-  const found = [code, sign].find((each) => text.startsWith(each) || text.endsWith(each));
-  return found ? text.replace(found, '').trim() : text;
+  const [, before = '', amount = '', after = ''] = /^([^\d.,+-]*)(.*?)([^\d.,]*)$/s.exec(typed) ?? [];
+  const said = (before + after).trim().toUpperCase();
+  return [code, sign.toUpperCase()].includes(said) ? amount : typed;
 }
 
 /**
@@ -34,8 +34,12 @@ export function toMinorUnits(typed: string, currency = ''): number | null {
   return sign === '-' && cents > 0 ? -cents : cents;
 }
 
-/** "1,000", "1.000" and "1.5" are no whole number of things. Read as one, each would be 1. */
-export const isCutCount = (typed: string) => /^-?\d+(?!\.0{0,2}$)\D/.test(typed.trim());
+/** How many things are meant: nothing where nobody says, null for "1.5", for words, and for "1,000", which is 1 to some. */
+export function toCount(typed: string): number | null | undefined {
+  if (!typed.trim()) return undefined;
+  const count = Number(toNumberText(typed) ?? Number.NaN);
+  return Number.isSafeInteger(count) ? count : null;
+}
 
 /** Why a currency can't be kept: only by their code can amounts be written as money, and added up. */
 export const currencyProblem = (typed = ''): string | null =>

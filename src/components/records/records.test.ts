@@ -33,8 +33,18 @@ test.each<[string, number | null, string?]>([
 });
 
 test('the sign of its own currency may stand beside an amount', () => {
-  const typed = ['1.249,90 €', '1.249,90\u00a0€', '€12', 'EUR 12.00', '-7,5 €', '$12', '12 €€', '€'];
-  const cents = [124_990, 124_990, 1200, 1200, -750, null, null, null];
+  const typed = [
+    '1.249,90 €',
+    '1.249,90\u00a0€',
+    '€12',
+    'EUR 12.00',
+    '12 eur',
+    '-7,5 €',
+    '$12',
+    '12 €€',
+    '€',
+  ];
+  const cents = [124_990, 124_990, 1200, 1200, 1200, -750, null, null, null];
   expect(typed.map((text) => toMinorUnits(text, 'eur'))).toEqual(cents);
   expect(toMinorUnits('89 kr', 'SEK')).toBe(8900);
   expect(toMinorUnits('12 €')).toBeNull();

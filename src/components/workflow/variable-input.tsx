@@ -39,7 +39,13 @@ export function VariableTextInput({
       {multiline ? (
         <Textarea rows={6} {...field} className={cn('field-sizing-fixed min-h-0', look)} />
       ) : grows ? (
-        <Textarea rows={1} {...field} className={cn('block max-h-60 min-h-8 py-1.75', look)} />
+        <Textarea
+          rows={1}
+          {...field}
+          // An address from a spreadsheet brings a line break along.
+          onBlur={() => value.endsWith('\n') && onChange(value.trimEnd())}
+          className={cn('block max-h-60 min-h-8 py-1.75', look)}
+        />
       ) : (
         <Input {...field} className={look} />
       )}

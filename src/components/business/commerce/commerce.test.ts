@@ -7,6 +7,7 @@ import {
   productForm,
   productProblem,
   type VariantForm,
+  variantBody,
   variantForm,
 } from './product-form.pure';
 import { saveProduct } from './save-product';
@@ -34,6 +35,8 @@ test('a product needs a name, a sound price and options that are pairs', () => {
   expect(problem({ price: '-1' })).toBe('Price cannot be negative.');
   expect(problem({ price: '1,250' })).toMatch(/no price/);
   expect(problem({}, variant({ quantity: '1,250' }))).toMatch(/no whole number/);
+  expect(problem({}, variant({ quantity: '1 250' }))).toBeNull();
+  expect(variantBody(variant({ quantity: '1 250' }), '')).toMatchObject({ quantity_on_hand: 1250 });
   expect(problem({}, variant({ options: 'large' }))).toMatch(/^Each variant/);
   expect(problem({ currency: 'Euro' })).toMatch(/no currency/);
   expect(parseOptions('size = M, weight=1,5 kg, colour=Red, dark, \nfit=a=b')).toEqual({
@@ -108,14 +111,14 @@ test('an order is sent with what it comes to, to the cent', () => {
   expect(orderProblem({ ...placed, values }, null)).toMatch(/^Add at least one line item/);
   const lines = [
     emptyLine('a'),
-    { ...emptyLine('b'), name: 'Cup', price: '1.15', quantity: '3', discount: '0.10', tax: '0.07' },
+    { ...emptyLine('b'), name: 'Cup', price: '1.15', quantity: '3.0', discount: '0.10', tax: '0.07' },
     { ...emptyLine('c'), name: 'Bag', quantity: '0' },
   ];
   const order = { ...placed, values, lines, shipping: { ...placed.shipping, city: 'Riga' } };
   expect(orderProblem(order, null)).toBeNull();
   expect(orderProblem({ ...order, lines: [{ ...lines[1]!, price: 'ten' }] }, null)).toMatch(/“ten”/);
   expect(orderProblem({ ...order, values: { ...values, currency: 'Euro' } }, null)).toMatch(/“Euro”/);
-  for (const quantity of ['1,000', '1.000'])
+  for (const quantity of ['1,000', '1.000', 'three'])
     expect(orderProblem({ ...order, lines: [{ ...lines[1]!, quantity }] }, null)).toContain(`“${quantity}”`);
   // The goods of 3.35, the tax of 0.07 and the shipping of 4.90 can be given away, and no more than that.
   const lowered = (discount_amount: string) => ({ ...order, values: { ...values, discount_amount } });

@@ -3,7 +3,7 @@ import { textForm } from '@/src/components/records/cell-format.pure';
 import {
   amountText,
   currencyProblem,
-  isCutCount,
+  toCount,
   toMinorUnits,
   wholeAmount,
 } from '@/src/components/records/money.pure';
@@ -91,7 +91,7 @@ export function orderForm(order: Order | null, currency: string): OrderForm {
 
 const cents = (typed: string | undefined, { currency }: Values) =>
   toMinorUnits(typed ?? '', currencyOf(currency)) ?? 0;
-const quantityOf = ({ quantity }: LineForm) => Math.max(1, Number.parseInt(quantity, 10) || 1);
+const quantityOf = ({ quantity }: LineForm) => Math.max(1, toCount(quantity) ?? 1);
 const named = (lines: readonly LineForm[]) => lines.filter(({ name }) => name.trim());
 
 /**
@@ -134,8 +134,8 @@ export function orderProblem(form: OrderForm, order: Order | null): string | nul
     (text) => text.trim() && (toMinorUnits(text, currencyOf(values.currency)) ?? -1) < 0,
   );
   if (wrong !== undefined) return `“${wrong}” is no amount. Write it like 12.50.`;
-  const cut = named(lines).find(({ quantity }) => isCutCount(quantity));
-  if (cut) return `“${cut.quantity}” is no whole number. Write it like 1000.`;
+  const unclear = named(lines).find(({ quantity }) => toCount(quantity) === null);
+  if (unclear) return `“${unclear.quantity}” is no whole number. Write it like 1000.`;
   // What an agent has stored below nothing can still be edited.
   const before = order ? orderTotals(orderForm(order, ''), order).total_amount : 0;
   if (orderTotals(form, order).total_amount < Math.min(0, before))

@@ -1,7 +1,6 @@
 import type { Product, ProductVariant } from '@/common/records/commerce';
-import { toNumberText } from '@/common/text/number-text.pure';
 import { textForm } from '@/src/components/records/cell-format.pure';
-import { amountText, currencyProblem, isCutCount, toMinorUnits } from '@/src/components/records/money.pure';
+import { amountText, currencyProblem, toCount, toMinorUnits } from '@/src/components/records/money.pure';
 import type { BusinessRecord } from '@/src/components/records/record-body.pure';
 import { currencyOf } from './commerce-records';
 
@@ -77,8 +76,7 @@ export function productProblem(form: ProductForm, variants: readonly VariantForm
     const cents = toMinorUnits(price, currencyOf(form.currency));
     if (price.trim() && cents === null) return `“${price}” is no price. Write it like 12.50.`;
     if (cents !== null && cents < 0) return 'Price cannot be negative.';
-    if (quantity.trim() && (isCutCount(quantity) || !toNumberText(quantity)))
-      return `“${quantity}” is no whole number. Write it like 1000.`;
+    if (toCount(quantity) === null) return `“${quantity}” is no whole number. Write it like 1000.`;
   }
   if (!variants.every(({ name, options }) => name.trim() && parseOptions(options)))
     return 'Each variant needs a name and at least one option (key=value).';
@@ -92,7 +90,7 @@ const stockBody = ({ name, price, sku, track_inventory, quantity }: StockForm, c
   price_amount: toMinorUnits(price, currencyOf(currency)),
   sku: orNull(sku),
   track_inventory,
-  quantity_on_hand: Number.parseInt(quantity, 10) || 0,
+  quantity_on_hand: toCount(quantity) ?? 0,
 });
 
 /** `currency`: of its product. */

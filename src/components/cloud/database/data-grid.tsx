@@ -203,7 +203,7 @@ function copyCells(event: ClipboardEvent<HTMLElement>) {
   );
   const [first, second] = cells.flat();
   // A part of one value is copied as it is.
-  const isWhole = second || selection.toString().trim() === first?.textContent;
+  const isWhole = second || range.toString().trim() === first?.textContent.trim();
   if (!first || !isWhole || (!second && wholeText(first) === first.textContent)) return;
   const lines = cells.map((row) => row.map((cell) => wholeText(cell).replace(/\s+/g, ' ')).join('\t'));
   event.clipboardData.setData('text/plain', lines.join('\n'));

@@ -167,8 +167,10 @@ test('what an action takes stays in its place, whatever is filled in first', asy
   expect(shown()).toEqual(['Enter to', 'Enter subject', 'Enter note']);
 });
 
-test('a letter keeps its paragraphs', async () => {
-  open(IntegrationNodePanel, { action: 'MAIL_SEND', body: 'Dear Ada,\n\nit is ready' });
+test('a letter keeps its paragraphs, and an address gets none', async () => {
+  open(IntegrationNodePanel, { action: 'MAIL_SEND', to: '', body: 'Dear Ada,\n\nit is ready' });
+  await userEvent.click(await screen.findByLabelText('To *'));
+  await userEvent.paste('ada@shop.test\n');
   await userEvent.type(field('Body'), '.{Enter}Bye');
-  expect(stored).toMatchObject({ body: 'Dear Ada,\n\nit is ready.\nBye' });
+  expect(stored).toMatchObject({ to: 'ada@shop.test', body: 'Dear Ada,\n\nit is ready.\nBye' });
 });
