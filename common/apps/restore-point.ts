@@ -8,6 +8,12 @@ export interface RestorePoint {
   label: string;
 }
 
+/** So much of a label is kept with a state, and listed again. */
+export const LABEL_KEPT = 60;
+
+/** The label of a listed state, with a sign where the rest of it is missing. */
+export const listedLabel = (label: string) => (label.length < LABEL_KEPT ? label : `${label}…`);
+
 /** A return to such a state. */
 export interface Restored {
   /** The commit that records it. */

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
-import type { Restored, RestorePoint } from '@/common/apps/restore-point';
+import { LABEL_KEPT, type Restored, type RestorePoint } from '@/common/apps/restore-point';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { withFolderLock } from '@/system/folder-lock';
@@ -39,7 +39,6 @@ import { untilTouched } from './untouched';
 const GIT_TIMEOUT_MS = 30_000;
 /** How long an agent waits until all of a large folder is kept. */
 const PATIENCE_MS = 60_000;
-const MAX_SUBJECT_LABEL = 60;
 const OWN_POINTS = 'refs/brimlet/points';
 const OTHER_VERSIONS = 'refs/brimlet/versions';
 const ALL_POINTS = [OWN_POINTS, OTHER_VERSIONS];
@@ -133,7 +132,7 @@ export async function markRestorePoint(
 }
 
 const subjectFor = (label: string) =>
-  `Brimlet: before "${beginningOf(label.replace(/\p{Cc}+/gu, ' '), MAX_SUBJECT_LABEL)}"`;
+  `Brimlet: before "${beginningOf(label.replace(/\p{Cc}+/gu, ' '), LABEL_KEPT)}"`;
 
 const MARKED = /^Brimlet: before "(.*)"$/;
 

@@ -80,9 +80,9 @@ function AppRow({
   const { label } = appTypeMeta(app.type, app.framework);
   const FolderIcon = folder ? FolderCheck : Folder;
   return (
-    <tr className="relative hover:bg-raised">
+    <tr className="group relative hover:bg-raised">
       {/* Its name takes the room that the others leave. */}
-      <td className="w-full min-w-60 max-w-0 px-3 py-2.5">
+      <td className="w-full min-w-52 max-w-0 px-3 py-2.5">
         <span className="flex items-center gap-3">
           <AppThumb
             imageUrl={app.screenshotUrl}
@@ -131,8 +131,8 @@ function AppRow({
           ) : null}
         </span>
       </td>
-      {/* Above what opens the app. */}
-      <td className="relative z-1 pr-3 text-right">
+      {/* Above what opens the app, and in view however wide the addresses are. */}
+      <td className="sticky right-0 z-1 bg-surface pr-3 text-right group-hover:bg-raised">
         <AppManageMenu app={app} folder={folder} onChanged={onChanged} />
       </td>
     </tr>

@@ -3,6 +3,7 @@
 import { RotateCcw } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { listedLabel } from '@/common/apps/restore-point';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { Ago } from '@/src/components/common/ago';
 import { Button, useBusyWith } from '@/src/components/kit';
@@ -69,8 +70,8 @@ export function RestorePoints({ cwd, onRestored }: { cwd: string; onRestored: ()
       <ol className="mt-2 divide-y">
         {points.map(({ ref, at, label }) => (
           <li key={ref} className="flex min-h-11 items-center gap-3 py-1.5">
-            <p className="min-w-0 flex-1 truncate" title={label}>
-              Before “{label}”
+            <p className="min-w-0 flex-1 truncate" title={listedLabel(label)}>
+              Before “{listedLabel(label)}”
               <span className="text-faint">
                 {' '}
                 · <Ago at={at} as={ageLabel} />

@@ -4,6 +4,7 @@ import { ChevronRight, Undo2 } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
+import { listedLabel } from '@/common/apps/restore-point';
 import { messageOf } from '@/common/text/error-message.pure';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { AskToFix } from '@/src/components/apps/ask-to-fix';
@@ -84,7 +85,7 @@ export function StartProblem({
             <Button
               size="sm"
               variant="outline"
-              title={`Back to before “${before.label}”`}
+              title={`Back to before “${listedLabel(before.label)}”`}
               onClick={() => void goTo(before.ref)}
               loading={returning !== null}
               icon={<Undo2 aria-hidden="true" />}
