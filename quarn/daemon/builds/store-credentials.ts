@@ -85,6 +85,6 @@ function problemOfIds({ ascKeyId, ascIssuerId, appleTeamId, appleTeamType }: Ios
   if (!/^[A-Z\d]{10}$/.test(appleTeamId))
     return 'Your Apple Team ID is needed too — ten letters and digits, on the Membership details page of your Apple Developer account.';
   if (!APPLE_TEAM_TYPES.some((type) => type === appleTeamType))
-    return 'Say whether your Apple Developer account is an individual or an organization.';
+    return 'Say whether your Apple Developer account is an individual or an organisation.';
   return undefined;
 }

@@ -213,7 +213,7 @@ describe('a phone app', () => {
       [{ platform: 'android' }, /\.json file/],
       [{ ascIssuerId: ' ' }, /Issuer ID/],
       [{ appleTeamId: 'abc' }, /ten letters/],
-      [{ appleTeamType: 'individual' }, /individual or an organization/],
+      [{ appleTeamType: 'individual' }, /individual or an organisation/],
     ] as const)
       expect((await save(body)).error?.message).toMatch(problem);
     const [android, ios] = (await save({})).data.credentials;
