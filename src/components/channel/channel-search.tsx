@@ -6,6 +6,7 @@ import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
 import type { ChannelMessage } from '@/common/records/channel';
 import { roleLabel } from '@/common/tasks/roles.pure';
+import { excerptAround } from '@/common/text/excerpt.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { searchChannel } from '@/src/actions/project-channels';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -21,6 +22,10 @@ import {
   Spinner,
 } from '@/src/components/kit';
 import { useViewer } from '@/src/components/tasks/use-viewer';
+
+/** All words of a message, because what was searched for may stand far down. */
+const wordsOfAll = ({ content }: ChannelMessage) =>
+  wordsOnly(wordsOfMessage(agentTextInBrief(content)), content.length);
 
 /** Finds what was said in a channel, or what was pinned there. */
 export function ChannelSearchPanel({
@@ -101,9 +106,7 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
                 </span>
                 {message.pinnedAt ? <Pin aria-label="Pinned" className="size-3" /> : null}
               </span>
-              <span className="line-clamp-2">
-                {wordsOnly(wordsOfMessage(agentTextInBrief(message.content)))}
-              </span>
+              <span className="line-clamp-2">{excerptAround(query, wordsOfAll(message))}</span>
             </button>
           </li>
         ))}
