@@ -4,7 +4,7 @@ import { excerptAround } from './excerpt.pure';
 const LETTER = `${'Dear reader, '.repeat(80)}the Café Übersee opens in May. ${'Yours, '.repeat(80)}`;
 
 test.each([
-  ['übersee', LETTER, /^….*the Café Übersee opens in May\..*…$/],
+  ['übersee', LETTER, /^…(Dear|reader,) .*the Café Übersee opens in May\..*…$/],
   ['cafe uber', LETTER, /^….*the Café Übersee opens/],
   ['dear', LETTER, /^Dear reader/],
   ['not said', LETTER, /^Dear reader/],

@@ -23,6 +23,8 @@ import {
 } from '@/src/components/kit';
 import { useViewer } from '@/src/components/tasks/use-viewer';
 
+const MOST_FOUND = 30;
+
 /** All words of a message, because what was searched for may stand far down. */
 const wordsOfAll = ({ content }: ChannelMessage) =>
   wordsOnly(wordsOfMessage(agentTextInBrief(content)), content.length);
@@ -67,7 +69,7 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
   const asks = query !== '' || pinned;
   const { data, loading } = useCloudRead(
     asks ? `project-channels/${channelId}/search ${scope} ${query}` : null,
-    () => searchChannel(projectId, channelId, { q: query, pinned: pinned || null, limit: 30 }),
+    () => searchChannel(projectId, channelId, { q: query, pinned: pinned || null, limit: MOST_FOUND }),
     { about: { kind: 'talk', of: { projectId, channelId } } },
   );
   const found = data?.data?.data ?? [];
@@ -110,6 +112,11 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
             </button>
           </li>
         ))}
+        {found.length === MOST_FOUND ? (
+          <li className="p-2 text-muted-foreground text-xs">
+            These are the newest {MOST_FOUND}. Write more of what it said to find older ones.
+          </li>
+        ) : null}
       </ul>
       {loading ? <Spinner label="Searching…" className="p-2 text-xs" /> : null}
       {data?.error ? <ErrorNote compact className="p-2" reason={data.error} /> : null}
