@@ -15,7 +15,8 @@ function placeOf(word: string, text: string): number {
 /** A few lines of a text around what a search found there, or its beginning where the text doesn't say it. */
 export function excerptAround(words: string, text: string): string {
   const place = placeOf(searchText(words), text);
-  const before = place > 60 ? text.slice(place - 60, place).replace(/^\S{0,20}\s+/, '') : text.slice(0, place);
+  const before =
+    place > 60 ? text.slice(place - 60, place).replace(/^\S{0,20}\s+/, '') : text.slice(0, place);
   const at = place - before.length;
   const part = text
     .slice(at, at + 200)
