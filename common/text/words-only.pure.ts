@@ -21,8 +21,8 @@ const unmarked = (text: string): string =>
 const MOST_READ = 1_000;
 
 /** A markdown text where there is room for its words only: in one line, without its marks. */
-export function wordsOnly(markdown: string): string {
-  const lines = AROUND_LINES.reduce((text, marks) => text.replace(marks, ''), markdown.slice(0, MOST_READ));
+export function wordsOnly(markdown: string, mostRead = MOST_READ): string {
+  const lines = AROUND_LINES.reduce((text, marks) => text.replace(marks, ''), markdown.slice(0, mostRead));
   return unmarked(lines).replace(/\s+/g, ' ').trim();
 }
 

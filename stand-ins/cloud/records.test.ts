@@ -80,7 +80,7 @@ test('a search finds words of any language, and shows where they stand', async (
   expect(withTotal).toMatchObject({ items: [{ title: 'İstanbul Şubesi' }], total: 1 });
   expect(await first('GET /quarn/search?q=istanbul')).toMatchObject({ title: 'İstanbul Şubesi' });
   const { excerpt } = await first(`GET /quarn/search?q=${encodeURIComponent('öffnung')}`);
-  expect(excerpt).toMatch(/^….{60}ÖFFNUNGSZEITEN\.$/);
+  expect(excerpt).toBe('…ﬁng es an. Groß ﬁng es an. Groß ﬁng es an. Am Ende die ÖFFNUNGSZEITEN.');
 
   await computer(`POST /projects/${project}/memory`, { content: '顧客一覧は毎月更新する' });
   const found = await first(`GET /projects/${project}/memory/search?q=${encodeURIComponent('顧客はどこ')}`);

@@ -1,3 +1,4 @@
+import { excerptAround } from '@/common/text/excerpt.pure';
 import { searchText } from '@/common/text/search-text.pure';
 import type { Store } from './store';
 
@@ -20,27 +21,6 @@ export function plainText(value: unknown): string {
   if (typeof value !== 'object' || value === null) return '';
   const { text, content, children } = value as Record<string, unknown>;
   return [text, content, children].map(plainText).filter(Boolean).join(' ');
-}
-
-/** Where the word begins in the text as it is written, which is longer or shorter than what a search compares. */
-function placeOf(word: string, text: string): number {
-  const before = searchText(text).indexOf(word);
-  let [place, end] = [0, text.length];
-  while (place < end) {
-    const middle = Math.ceil((place + end) / 2);
-    if (searchText(text.slice(0, middle)).length <= before) place = middle;
-    else end = middle - 1;
-  }
-  return place;
-}
-
-function excerpt(text: string, word: string): string {
-  const at = Math.max(placeOf(word, text) - 60, 0);
-  const part = text
-    .slice(at, at + 200)
-    .replace(/\s+/g, ' ')
-    .trim();
-  return `${at > 0 ? '…' : ''}${part}${at + 200 < text.length ? '…' : ''}`;
 }
 
 /** Records of the project that hold every word, last changed first; a title counts before a text. */
@@ -66,7 +46,7 @@ export function searchRecords(store: Store, project: string, query: string, limi
     (a, b) => Number(b.inTitle) - Number(a.inTitle) || b.row.updated_at.localeCompare(a.row.updated_at),
   );
   const results = found.slice(0, limit).map(({ kind, row, title, text }) => {
-    const shown = excerpt(text, words[0]!);
+    const shown = excerptAround(words[0]!, text);
     return {
       kind,
       id: row.id,

@@ -6,6 +6,7 @@ import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
 import type { ChannelMessage } from '@/common/records/channel';
 import { roleLabel } from '@/common/tasks/roles.pure';
+import { excerptAround } from '@/common/text/excerpt.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { searchChannel } from '@/src/actions/project-channels';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -21,6 +22,12 @@ import {
   Spinner,
 } from '@/src/components/kit';
 import { useViewer } from '@/src/components/tasks/use-viewer';
+
+const MOST_FOUND = 30;
+
+/** All words of a message, because what was searched for may stand far down. */
+const wordsOfAll = ({ content }: ChannelMessage) =>
+  wordsOnly(wordsOfMessage(agentTextInBrief(content)), content.length);
 
 /** Finds what was said in a channel, or what was pinned there. */
 export function ChannelSearchPanel({
@@ -62,7 +69,7 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
   const asks = query !== '' || pinned;
   const { data, loading } = useCloudRead(
     asks ? `project-channels/${channelId}/search ${scope} ${query}` : null,
-    () => searchChannel(projectId, channelId, { q: query, pinned: pinned || null, limit: 30 }),
+    () => searchChannel(projectId, channelId, { q: query, pinned: pinned || null, limit: MOST_FOUND }),
     { about: { kind: 'talk', of: { projectId, channelId } } },
   );
   const found = data?.data?.data ?? [];
@@ -101,12 +108,15 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
                 </span>
                 {message.pinnedAt ? <Pin aria-label="Pinned" className="size-3" /> : null}
               </span>
-              <span className="line-clamp-2">
-                {wordsOnly(wordsOfMessage(agentTextInBrief(message.content)))}
-              </span>
+              <span className="line-clamp-2">{excerptAround(query, wordsOfAll(message))}</span>
             </button>
           </li>
         ))}
+        {found.length === MOST_FOUND ? (
+          <li className="p-2 text-muted-foreground text-xs">
+            These are the newest {MOST_FOUND}. Write more of what it said to find older ones.
+          </li>
+        ) : null}
       </ul>
       {loading ? <Spinner label="Searching…" className="p-2 text-xs" /> : null}
       {data?.error ? <ErrorNote compact className="p-2" reason={data.error} /> : null}

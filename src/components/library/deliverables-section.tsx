@@ -1,7 +1,7 @@
 'use client';
 
 import { Check, ChevronDown, LayoutGrid, List, ListFilter } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { ARTIFACT_FILTERS, type TaskArtifactFilter } from '@/src/components/files/artifact-days.pure';
 import { artifactGlyph } from '@/src/components/files/artifact-glyph';
 import { ArtifactItem } from '@/src/components/files/artifact-item';
@@ -35,6 +35,19 @@ export function DeliverablesSection({ groups, loading, failed, partial, readEarl
   const narrowed = category !== 'all' || query.trim() !== '';
   const found = narrowGroups(groups, category, query);
   const sentence = sentenceFor();
+  /** How many there were when somebody asked for earlier ones; the files they search for may lie far back. */
+  const [askedAt, setAskedAt] = useState<number | null>(null);
+  const busy = loading || askedAt !== null;
+  useEffect(() => {
+    if (askedAt === null || loading) return;
+    if (!readEarlier || failed || partial || found.length > askedAt) setAskedAt(null);
+    else readEarlier();
+  }, [askedAt, loading, failed, partial, found.length, readEarlier]);
+
+  const lookBack = () => {
+    setAskedAt(found.length);
+    readEarlier?.();
+  };
 
   function sentenceFor(): string | null {
     if (groups.length === 0) {
@@ -124,8 +137,8 @@ export function DeliverablesSection({ groups, loading, failed, partial, readEarl
         </p>
       ) : null}
       {readEarlier ? (
-        <Button size="sm" variant="outline" className="mt-6" disabled={loading} onClick={readEarlier}>
-          {loading ? 'Loading…' : failed || partial ? 'Try again' : 'Look through earlier tasks'}
+        <Button size="sm" variant="outline" className="mt-6" disabled={busy} onClick={lookBack}>
+          {busy ? 'Loading…' : failed || partial ? 'Try again' : 'Look through earlier tasks'}
         </Button>
       ) : null}
     </section>

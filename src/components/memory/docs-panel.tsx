@@ -9,6 +9,7 @@ import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { DOC_KIND_OPTIONS, docKindLabel } from '@/common/memory/doc-kinds';
 import { DocumentPage, type DocumentRow } from '@/common/records/project-memory';
 import { wordsOnly } from '@/common/text/words-only.pure';
+import { KeepsState } from '@/src/components/common/kept-state';
 import { ConfirmDialog, Select, useBusy } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -46,10 +47,14 @@ export function DocsPanel({
 }) {
   const [own, setOwn] = useState(first);
   const [openId, open] = onOpen ? [first, onOpen] : [own, setOwn];
-  return openId ? (
-    <DocumentLoader projectId={projectId} narrow={narrow} documentId={openId} onBack={() => open(null)} />
-  ) : (
-    <DocumentList projectId={projectId} views={views} onOpen={open} />
+  return (
+    <KeepsState>
+      {openId ? (
+        <DocumentLoader projectId={projectId} narrow={narrow} documentId={openId} onBack={() => open(null)} />
+      ) : (
+        <DocumentList projectId={projectId} views={views} onOpen={open} />
+      )}
+    </KeepsState>
   );
 }
 
@@ -76,8 +81,14 @@ function DocumentList({
 
   const [creating, create] = useBusy(async () => {
     const reply = await call({ path, method: 'POST', body: { title: 'Untitled' } });
-    if (reply.ok) onOpen(reply.data.id);
-    else toast.error(reply.error.message || 'The document couldn’t be created. Try again.');
+    if (!reply.ok) {
+      toast.error(reply.error.message || 'The document couldn’t be created. Try again.');
+      return;
+    }
+    // Whoever comes back from it sees it in the list.
+    setSearch('');
+    setQuery({});
+    onOpen(reply.data.id);
   });
   const remove = async ({ id }: DocumentRow) => {
     const one = to('/projects/:projectId/documents/:documentId', { projectId, documentId: id });

@@ -15,7 +15,19 @@ export interface DocumentText {
 const withoutId = (key: string, value: unknown) => (key === 'id' ? undefined : value);
 const asText = (value: unknown) => JSON.stringify(value, withoutId);
 
-export const isSameText = (a: DocumentText, b: DocumentText) => a === b || asText(a) === asText(b);
+const isEmptyLine = (block: Block) => {
+  const { type, content, children } = block as { type: string; content?: unknown[]; children?: unknown[] };
+  return type === 'paragraph' && !content?.length && !children?.length;
+};
+
+/** The editor ends each document with an empty line, also one that is only read. */
+const written = (text: DocumentText): DocumentText => ({
+  ...text,
+  blocks: text.blocks.slice(0, text.blocks.findLastIndex((block) => !isEmptyLine(block)) + 1),
+});
+
+export const isSameText = (a: DocumentText, b: DocumentText) =>
+  a === b || asText(written(a)) === asText(written(b));
 
 /**
  * What two people made of the same document, in one. Blocks that only one of them changed are as that one left them; of

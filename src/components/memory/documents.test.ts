@@ -346,6 +346,17 @@ test('Tab goes on from the last cell of a table in a new row, and only from ther
   expect(linesOf({ blocks: editor.document })[0]!.split('\n').slice(2)).toEqual(['| Lake | 32 |', '|  |  |']);
 });
 
+test('a document that was only looked at stays as it was', async () => {
+  const cloud = daemon('a');
+  const { saver, editor } = open(cloud);
+  editor.mount(document.createElement('div'));
+  numberLists(editor);
+  expect(editor.document).toHaveLength(2);
+  saver.leave();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(cloud.row()).toEqual(daemon('a').row());
+});
+
 test('a list that was opened begins with its own number, and nothing was changed that could be undone', () => {
   const editor = BlockNoteEditor.create({
     initialContent: [

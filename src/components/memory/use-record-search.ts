@@ -1,8 +1,9 @@
 'use client';
 
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo } from 'react';
 import type { RecordPage } from '@/common/records/project-memory';
 import type { Schema } from '@/common/records/schema';
+import { useKeptState } from '@/src/components/common/kept-state';
 import type { RecordQuery } from './record-paging.pure';
 import { type RecordsPath, useRecordList } from './use-record-list';
 import { useProjectRecordTags } from './use-record-tags';
@@ -15,8 +16,9 @@ export function useRecordSearch<Row extends { id: string; labels: string[] }>(
   path: RecordsPath,
   reads: Schema<RecordPage<Row>>,
 ) {
-  const [search, setSearch] = useState('');
-  const [query, setQuery] = useState<RecordQuery>({});
+  // Whoever opens a record and comes back goes on in what they had found.
+  const [search, setSearch] = useKeptState('search', '');
+  const [query, setQuery] = useKeptState<RecordQuery>('query', {});
   const list = useRecordList(path, reads, query);
   const { rows } = list.paging;
   const tagging = useProjectRecordTags(
@@ -28,11 +30,10 @@ export function useRecordSearch<Row extends { id: string; labels: string[] }>(
     ),
   );
   useEffect(() => {
-    const timer = setTimeout(() => {
-      const q = search.trim() || undefined;
-      setQuery((known) => (known.q === q ? known : { ...known, q }));
-    }, TYPING_MS);
+    const q = search.trim() || undefined;
+    if (q === query.q) return;
+    const timer = setTimeout(() => setQuery({ ...query, q }), TYPING_MS);
     return () => clearTimeout(timer);
-  }, [search]);
+  }, [search, query, setQuery]);
   return { list, ...tagging, search, setSearch, query, setQuery };
 }

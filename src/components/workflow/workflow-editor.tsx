@@ -199,7 +199,9 @@ function Editor({ workflow, projectId, choosesStart, onGone }: EditorProps) {
               projectId={projectId}
               workflowId={workflowId}
               note={
-                !chosen.data.triggerData ? null : !isWorkflowActive({ status }) ? (
+                !chosen.data.triggerData ? null : chosen.data.enabled === false ? (
+                  'It is switched off, so it doesn’t start the workflow.'
+                ) : !isWorkflowActive({ status }) ? (
                   <InactiveNote onActivate={() => activate(true)}>
                     This trigger works once the workflow is active.
                   </InactiveNote>

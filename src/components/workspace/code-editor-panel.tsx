@@ -81,7 +81,8 @@ export function CodeEditorPanel({
             <p className="flex items-center gap-2 border-b px-3 py-1.5">
               {getFileIcon(selected.name)}
               <span className="font-medium">{selected.name}</span>
-              <Mono className="truncate text-faint">{selected.relativePath}</Mono>
+              <Mono className="min-w-0 flex-1 truncate text-faint">{selected.relativePath}</Mono>
+              <span className="shrink-0 text-faint text-xs">Read only</span>
             </p>
             <div className="min-h-0 flex-1">
               {text === null ? (

@@ -82,10 +82,8 @@ function Finished({
   return (
     <>
       <p className="max-w-xl text-muted-foreground">
-        {beside
-          ? `${plural(tasks.length, 'other task')} handed over no files or pages.`
-          : 'No files or pages were handed over.'}{' '}
-        What was done is told in the task.
+        {plural(tasks.length, beside ? 'other task' : 'task')} handed over no files or pages. What was done is
+        told in the task.
       </p>
       <ul className="divide-y overflow-hidden rounded-lg border bg-raised">
         {tasks.map((task) => (
