@@ -142,7 +142,7 @@ async function readSaid(upstream: UpstreamLike, projectId: string, part: CloudPa
     reads: listOf(Channel),
   });
   if (answer.ok) part.channels = answer.data;
-  part.questions = await readWrittenQuestions(upstream, projectId, part.channels, part.questions);
+  part.questions = await readWrittenQuestions(upstream, projectId, part, part.questions);
 }
 
 async function nameTasks(

@@ -1,6 +1,7 @@
 import { askTitle } from '@/common/cards/agent-blocks.pure';
 import { BROKEN_OFF, type ConsoleAsk } from '@/common/daemon/console';
 import { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
+import type { AppRecord } from '@/common/records/app';
 import { type Channel, ChannelPage } from '@/common/records/channel';
 import { ConversationMessage } from '@/common/records/conversation';
 import { listOf, readAs } from '@/common/records/schema';
@@ -58,17 +59,23 @@ const isLongAgo = ({ type, createdAt }: ConsoleAsk) =>
 const PLACES = { inChannels, inApps, inAiTasks };
 type Found = Partial<Record<keyof typeof PLACES, readonly WrittenQuestion[]>>;
 
+/** What the project has now. What was said elsewhere is gone with its page. */
+interface Listed {
+  channels: readonly Channel[];
+  apps: readonly AppRecord[];
+}
+
 /** A place that can't be read keeps the questions that were found there before. */
 export async function readWrittenQuestions(
   upstream: UpstreamLike,
   projectId: string,
-  channels: readonly Channel[],
+  listed: Listed,
   before: Found,
 ): Promise<Found> {
   const found: Found = { ...before };
   await Promise.all(
     Object.entries(PLACES).map(async ([place, look]) => {
-      const questions = await look(upstream, projectId, channels).catch(() => undefined);
+      const questions = await look(upstream, projectId, listed).catch(() => undefined);
       if (questions) found[place as keyof typeof PLACES] = questions;
     }),
   );
@@ -87,7 +94,7 @@ const CHANNEL_MS = 2_000;
 async function inChannels(
   upstream: UpstreamLike,
   projectId: string,
-  channels: readonly Channel[],
+  { channels }: Listed,
 ): Promise<WrittenQuestion[]> {
   const turn = `${Math.floor(Date.now() / (CHANNEL_MS * channels.length))}`;
   const found = channels.map(async ({ id, last_message_at: at = turn }) => {
@@ -111,13 +118,18 @@ async function inChannels(
   return (await Promise.all(found)).flat();
 }
 
-async function inApps(upstream: UpstreamLike, projectId: string): Promise<WrittenQuestion[]> {
+async function inApps(
+  upstream: UpstreamLike,
+  projectId: string,
+  { apps }: Listed,
+): Promise<WrittenQuestion[]> {
   const talks = await readTalks(upstream, projectId);
   const latest = [...talks.values()].sort((a, b) => (a.updated_at ?? '').localeCompare(b.updated_at ?? ''));
   // An app's page shows the latest of its talks.
   const shown = new Map(latest.map((talk) => [talk.web_app_id, talk]));
-  const found = [...shown].map(async ([webAppId, { id, last_message_at: at }]) => {
-    if (!webAppId || !at) return [];
+  const found = apps.map(async ({ id: webAppId }) => {
+    const { id, last_message_at: at } = shown.get(webAppId) ?? {};
+    if (!id || !at) return [];
     return openIn(id, at, async () => {
       const path = upstreamPath('conversations', id, 'messages');
       const messages = await read(upstream, { path, reads: listOf(ConversationMessage) });
