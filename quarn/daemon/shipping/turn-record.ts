@@ -70,10 +70,15 @@ export const isTouched = async (folder: string, from: string, to: string): Promi
 export async function changedByHand(folder: string, from: string, to: string): Promise<string[]> {
   const turns = await turnsIn(folder);
   const start = await filesOf(folder, from);
-  const since = turns.slice(turns.findIndex((turn) => turn.start === start));
+  const pauses: Promise<string[]>[] = [];
   // Of a state that no turn began with, nobody knows what came next.
-  if (since[0]?.start !== start) return [];
-  const pauses = since.map(({ end }, place) => changedCode(folder, end, since[place + 1]?.start ?? to));
+  for (let place = turns.findIndex((turn) => turn.start === start); turns[place]; ) {
+    const { end } = turns[place]!;
+    // Of the turns that began with the same files the last one is known. What came before it was taken back by then.
+    const again = turns.findIndex((turn, later) => later > place && turn.start === end);
+    place = again < 0 ? place + 1 : again;
+    if (again < 0) pauses.push(changedCode(folder, end, turns[place]?.start ?? to));
+  }
   const names = new Set((await Promise.all(pauses)).flat());
   return [...names].filter(isWork);
 }

@@ -206,6 +206,15 @@ test('going back names the files that people worked on since, and not what agent
   expect(afterNothing).not.toHaveProperty('byHand');
   await undoTo(app, afterNothing.ok ? afterNothing.savedAs : '');
 
+  // Nor what was taken back and brought again.
+  const second = await turn('Lower it', () => put('page.txt', 'agent, lower'));
+  for (const to of [second, first]) {
+    const { savedAs, ...undone } = (await undoTo(app, to)) as { savedAs: string };
+    expect(undone).not.toHaveProperty('byHand');
+    await undoTo(app, savedAs);
+  }
+  await undoTo(app, second);
+
   put('page.txt', 'agent, corrected');
   put('notes.txt', 'mine');
   put('AGENTS.md', 'renewed by the app');

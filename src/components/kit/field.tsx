@@ -70,14 +70,16 @@ export function OptionalNumberInput({
   step,
   ...rest
 }: NumberProps<number | undefined>) {
-  const [typed, setTyped] = useState<{ text: string; isLeft?: boolean } | null>(null);
+  const [typed, setTyped] = useState<{ text: string; left?: { value: number | undefined } } | null>(null);
   const [least, most] = [Number(min), Number(max)];
   // Where a number belongs, agents also write words.
   const value = Number.isNaN(given) ? undefined : given;
   const read = (text: string) => (text.trim() ? numberIn(text, Number(step) === 1) : undefined);
   const problem = typed ? numberProblem(read(typed.text), least, most) : '';
+  if (typed?.left && (!problem || value !== typed.left.value)) setTyped(null);
   // What can't be taken stays where nothing else holds, so that it can be put right.
-  if (typed?.isLeft && (!problem || value !== undefined)) setTyped(null);
+  const text = typed?.left && value !== undefined ? undefined : typed?.text;
+  const isWrong = problem !== '' && text !== undefined;
   const take = (text: string) => {
     setTyped({ text });
     const number = read(text);
@@ -85,23 +87,29 @@ export function OptionalNumberInput({
     onChange(numberProblem(number, least, most) ? undefined : (number ?? undefined));
   };
   return (
-    <Input
-      inputMode="decimal"
-      autoComplete="off"
-      {...rest}
-      {...(problem && { 'aria-invalid': true })}
-      ref={(box) => box?.setCustomValidity(problem)}
-      value={typed?.text ?? value ?? ''}
-      onChange={({ target }) => take(target.value)}
-      onKeyDown={(event) => {
-        const way = event.key === 'ArrowUp' ? 1 : event.key === 'ArrowDown' ? -1 : 0;
-        if (!way) return;
-        event.preventDefault();
-        const next = (value ?? 0) + way * (Number(step) || 1);
-        take(String(Number(Math.min(most, Math.max(least, next)).toFixed(6))));
-      }}
-      onBlur={() => setTyped(typed && { ...typed, isLeft: true })}
-    />
+    <div className="flex min-w-0 flex-col gap-1.5">
+      <Input
+        inputMode="decimal"
+        autoComplete="off"
+        {...rest}
+        {...(isWrong && { 'aria-invalid': true })}
+        ref={(box) => box?.setCustomValidity(isWrong ? problem : '')}
+        value={text ?? value ?? ''}
+        onChange={({ target }) => take(target.value)}
+        onKeyDown={(event) => {
+          const way = event.key === 'ArrowUp' ? 1 : event.key === 'ArrowDown' ? -1 : 0;
+          if (!way) return;
+          event.preventDefault();
+          const next = (value ?? 0) + way * (Number(step) || 1);
+          take(String(Number(Math.min(most, Math.max(least, next)).toFixed(6))));
+        }}
+        onBlur={() => setTyped(typed && { ...typed, left: { value } })}
+      />
+      {/* Also once the number before holds again: else nobody learns why. A form that refuses the field says so itself. */}
+      {problem && !rest['aria-invalid'] ? (
+        <ErrorNote compact className="w-0 min-w-full" reason={problem} />
+      ) : null}
+    </div>
   );
 }
 

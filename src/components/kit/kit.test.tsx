@@ -383,6 +383,10 @@ test('an emptied number box changes nothing, and takes the next number as it is 
   await userEvent.type(box, '150');
   await userEvent.tab();
   expect([box.value, changed.mock.lastCall]).toEqual(['80', [80]]);
+  // The number before holds again, and the reason stands there until somebody writes another.
+  expect([screen.getByRole('alert').textContent, box.validity.valid]).toEqual(['From 1 to 100', true]);
+  await userEvent.type(box, '{Backspace}');
+  expect([box.value, screen.queryByRole('alert')]).toEqual(['8', null]);
 });
 
 function Create({ work }: { work: Parameters<typeof useTry<[]>>[1] }) {

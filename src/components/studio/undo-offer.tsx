@@ -44,13 +44,16 @@ export function UndoOffer({
       () => setMeasured(null),
     );
   }, [failed, loadStep]);
-  const { last, returning, goTo } = useRestorePoints(failed && cwd, onRestored);
+  const { points, returning, goTo } = useRestorePoints(failed && cwd, onRestored);
   const { kept, keep } = useKeptChanges();
   const { verify, restorePoint } = recordOf(measured);
   // Where the change began. An agent may have saved states in the middle of it.
   const { ref, label } = recordOf(restorePoint);
   // What failed in another app's folder isn't put right by going back in this one, and later changes would go with it.
-  const canUndo = recordOf(verify).cwd === cwd && last && readTime(last.at) <= readTime(summary?.created_at);
+  // Where somebody has gone back by another way, the state they left is later, too.
+  const [latest] = points;
+  const canUndo =
+    recordOf(verify).cwd === cwd && latest && readTime(latest.at) <= readTime(summary?.created_at);
   if (!failed || typeof ref !== 'string' || kept.includes(failed) || !canUndo) return null;
   return (
     <div className="flex items-center gap-2 rounded-md border bg-raised py-1 pr-1 pl-3 text-sm">

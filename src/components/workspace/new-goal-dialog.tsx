@@ -82,7 +82,7 @@ export function NewGoalDialog({
         {(control) => (
           <OptionalNumberInput
             {...control}
-            min={1}
+            min={SHORTEST_HEARTBEAT}
             step={1}
             className="w-28"
             value={draft.heartbeatIntervalMinutes || undefined}
