@@ -255,18 +255,23 @@ test('whoever asked for an app learns where its code belongs', async () => {
 });
 
 test.each([
-  ['ready', { exitCode: 0, out: 'Published: https://shop.test' }, ['POST /runs/run-1/artifacts']],
+  ['ready', { exitCode: 0, out: 'Published: https://shop.test' }, ['https://shop.test']],
   ['error', { exitCode: 1, out: 'npm run build\nNo such module' }, []],
-])('a publish that ends as %s is told, and what can be seen is handed over', async (status, told, after) => {
-  const events = [{ text: 'npm run build' }, { text: 'No such module' }];
-  const deployments = [{ id: 'd2' }, { id: 'd1', status, url: 'https://shop.test' }];
-  answers['POST /projects/p1/deploy'] = { body: { data: { id: 'd1', status: 'queued', url: null } } };
-  answers['GET /projects/p1/deployments/d1/logs'] = { body: { data: { status, events } } };
-  answers['GET /projects/p1/deployments'] = { body: { data: { deployments } } };
-  expect(await runBrimlet(['deploy'], RUN)).toEqual(told);
-  expect(calls[0]!.body).toEqual({ prod: false, cwd: folder });
-  expect(calls.slice(3).map(({ at }) => at)).toEqual(after);
-});
+])(
+  'a publish that ends as %s is told, and the address that stays is handed over',
+  async (status, told, after) => {
+    const events = [{ text: 'npm run build' }, { text: 'No such module' }];
+    const deployments = [{ id: 'd2' }, { id: 'd1', status, url: 'https://shop-d1.test', web_app_id: 'a1' }];
+    answers['POST /projects/p1/deploy'] = { body: { data: { id: 'd1', status: 'queued', url: null } } };
+    answers['GET /projects/p1/deployments/d1/logs'] = { body: { data: { status, events } } };
+    answers['GET /projects/p1/deployments'] = { body: { data: { deployments } } };
+    answers['GET /apps?project=p1'] = { body: { data: [{ id: 'a1', previewUrl: 'https://shop.test' }] } };
+    expect(await runBrimlet(['deploy'], RUN)).toEqual(told);
+    expect(calls[0]!.body).toEqual({ prod: false, cwd: folder });
+    const handedOver = calls.filter(({ at }) => at === 'POST /runs/run-1/artifacts');
+    expect(handedOver.map(({ body }) => (body as { url: string }).url)).toEqual(after);
+  },
+);
 
 test('a phone app is published without an address, and the command says where its people get it', async () => {
   const done = { id: 'd1', status: 'ready', url: null, web_app_id: 'a1' };

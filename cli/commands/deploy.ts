@@ -74,11 +74,20 @@ async function follow(desk: Desk, sent: object, until: number): Promise<object> 
   }
 }
 
-/** That a build went well doesn't tell that nobody can open it. */
-async function noteOn(desk: Desk, { status, url, web_app_id }: Published) {
-  if (url || !isReadyStatus(status)) return undefined;
+/**
+ * Where the app is seen from now on. The address of one deployment goes on showing that version, to whoever was given it.
+ * That a build went well doesn't tell that anybody can open it.
+ */
+async function placeOf(
+  desk: Desk,
+  { status, url, web_app_id }: Published,
+  prod: boolean,
+): Promise<Pick<Published, 'url' | 'note'> | undefined> {
+  if (!isReadyStatus(status)) return undefined;
   const apps = await readProjectApps(desk).catch(() => []);
-  return withoutAddress(apps.find(({ id }) => id === (web_app_id ?? desk.place.appId))?.type).words;
+  const app = apps.find(({ id }) => id === (web_app_id ?? desk.place.appId));
+  const address = (prod ? app?.productionUrl : app?.previewUrl) || url;
+  return address ? { url: address } : { note: withoutAddress(app?.type).words };
 }
 
 /** What an agent puts on the test site is a result that the owner wants to see. */
@@ -121,10 +130,9 @@ asked, and it exits with 5 when the owner has not allowed it.`,
         });
         const patience = input.has('watch') ? Number.POSITIVE_INFINITY : PATIENCE_MS;
         const answer = await follow(desk, sent, Date.now() + patience);
-        const published = answerBy(Published, answer);
-        if (!prod) await handOver(desk, published);
-        const note = await noteOn(desk, published);
-        return { ...answer, ...(note && { note }) };
+        const published = { ...answer, ...(await placeOf(desk, answerBy(Published, answer), prod)) };
+        if (!prod) await handOver(desk, answerBy(Published, published));
+        return published;
       },
       print: ({ status, url, note, message, log, skipped, warn }) =>
         lines(

@@ -117,7 +117,7 @@ export function AIAgentTaskView({
   return (
     <div className="flex h-full min-h-0 flex-col bg-surface">
       {/* The frame has its own controls on the left and in the middle of this line; in a narrow window above it. */}
-      <header className="grid shrink-0 grid-cols-[minmax(0,1fr)_auto] items-center gap-x-4 border-b px-4 pt-11 pb-2 xl:h-11 xl:grid-cols-[minmax(0,1fr)_24rem_minmax(0,1fr)] xl:py-0 xl:pr-4 xl:pl-12">
+      <header className="grid shrink-0 grid-cols-[minmax(0,1fr)_auto] items-center gap-x-4 border-b px-4 pt-11 pb-2 xl:h-11 xl:grid-cols-[minmax(0,1fr)_26rem_minmax(0,1fr)] xl:py-0 xl:pr-4 xl:pl-12">
         <h1 title={title} className="min-h-5.5 truncate font-semibold text-base">
           {title}
         </h1>

@@ -8,6 +8,7 @@ import { getFileIcon } from '@/src/components/files/file-icons';
 import {
   isLocalArtifact,
   isNowhere,
+  isSiteArtifact,
   type LocalArtifact,
   type MergedArtifact,
 } from '@/src/components/files/merge-artifacts.pure';
@@ -38,8 +39,6 @@ function captionOf({ kind, type, name, url, file_size, size }: TaskArtifact): st
     .filter(Boolean)
     .join(' · ');
 }
-
-const isOnline = ({ kind }: TaskArtifact) => kind === 'url' || kind === 'app';
 
 const isPictured = ({ kind, type, mime_type }: TaskArtifact) =>
   [kind, type, mime_type].some((text) => text?.startsWith('image'));
@@ -90,7 +89,7 @@ export function CloudArtifactTile({
         />
       ) : null}
       <span className="flex items-center gap-2.5 px-3 py-2">
-        {picture ? null : isOnline(artifact) ? (
+        {picture ? null : isSiteArtifact(artifact) ? (
           <Globe aria-hidden="true" className="size-4 shrink-0 text-muted-foreground" />
         ) : (
           getFileIcon(name)

@@ -61,9 +61,9 @@ export const Artboard = memo(function Artboard(props: ArtboardProps) {
     >
       <div
         className="absolute bottom-full left-0 flex h-6.5 origin-bottom-left items-center gap-1.5 pb-1 text-xs"
-        // From far away it gets smaller after all, or it would cover the page above.
+        // From far away it gets smaller after all, or it would lie on the page above: that leaves room for six of its lines.
         style={{
-          scale: 'min(var(--unzoom), 9)',
+          scale: 'min(var(--unzoom), 6)',
           maxWidth: `max(72px, calc(${page.width}px / var(--unzoom)))`,
         }}
       >

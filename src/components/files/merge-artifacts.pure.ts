@@ -12,6 +12,9 @@ export interface MergedArtifact<A extends TaskArtifact = TaskArtifact> {
 export const isLocalArtifact = (artifact: TaskArtifact): artifact is LocalArtifact =>
   artifact.file_hosted_type === 'local';
 
+/** A page or a published app: it is looked at where it is online, and no file lies behind it. */
+export const isSiteArtifact = ({ kind }: Pick<TaskArtifact, 'kind'>) => kind === 'url' || kind === 'app';
+
 /** The same for lists, whose previews fall back on the copy. */
 export const filesOfTask = (artifacts: readonly TaskArtifact[]): (TaskArtifact & { copy?: string })[] =>
   deduplicateArtifacts(artifacts).map(({ artifact, r2Url }) => ({ ...artifact, copy: r2Url }));
@@ -45,5 +48,8 @@ export function deduplicateArtifacts(artifacts: readonly TaskArtifact[]): Merged
     return copy ? { artifact, r2Url: copy.url } : { artifact };
   });
   const elsewhere = [...cloud].filter(([key]) => !local.has(key));
-  return [...here, ...elsewhere.map(([, artifact]) => ({ artifact }))];
+  // Agents of this computer note an app down as some other file.
+  const asShown = (artifact: TaskArtifact) =>
+    isSiteArtifact(artifact) ? { ...artifact, type: 'url' } : artifact;
+  return [...here, ...elsewhere.map(([, artifact]) => ({ artifact: asShown(artifact) }))];
 }

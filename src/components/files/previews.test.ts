@@ -125,10 +125,12 @@ it('shows what is here and in the cloud once', () => {
     made({ id: 'a1' }),
     made({ id: 'a2' }),
     made({ id: 'c', url: 'https://a', ...cloud }),
+    made({ id: 'shop', name: 'Shop', url: 'https://shop', kind: 'app', type: 'other', ...cloud }),
   ]);
-  expect(merged.map(({ artifact, r2Url }) => [artifact.id, r2Url])).toEqual([
-    ['a2', 'https://a'],
-    ['b', undefined],
+  expect(merged.map(({ artifact, r2Url }) => [artifact.id, artifact.type, r2Url])).toEqual([
+    ['a2', 'document', 'https://a'],
+    ['b', 'document', undefined],
+    ['shop', 'url', undefined],
   ]);
   const two = deduplicateArtifacts([
     made({ id: 'none', name: 'r.html', url: 'file:///r.html' }),

@@ -30,7 +30,7 @@ const nameOf = (card: Deliverable) =>
 
 /** The files among what agents of this computer noted down; checks and changes are none. */
 export function filesOfProjectTask(rows: readonly ConversationArtifact[]): LibraryFile[] {
-  return dedupeArtifacts(
+  const files = dedupeArtifacts(
     rows.filter(({ kind, ref_type }) => isFileBackedKind(kind) && ref_type !== 'page_check'),
   ).flatMap((row) => {
     const card = toDeliverable(row);
@@ -45,6 +45,8 @@ export function filesOfProjectTask(rows: readonly ConversationArtifact[]): Libra
       description: card.note,
     };
   });
+  // A step and the conversation about it note the same file down in different ways.
+  return [...new Map(files.map((file) => [file.url, file])).values()];
 }
 
 /** Each task once, as it was read last, the newest first. What is known `since` a time and wasn't read again is gone. */

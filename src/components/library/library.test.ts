@@ -15,11 +15,14 @@ test('takes the files out of what agents noted down, each once and with its real
     { id: '3', kind: 'image', title: 'Page', local_path: '/tmp/page.png', ref_type: 'page_check' },
     { id: '4', kind: 'pdf', title: 'Offer.pdf', cloud_url: 'https://files.example/offer.pdf' },
     { id: '5', kind: 'sheet', title: 'Prices', cloud_url: 'https://sheets.example' },
+    { id: '6', kind: 'image', title: 'Label.svg', local_path: '/a/Label.svg' },
+    { id: '7', kind: 'image', title: 'Label.svg', data: { localPath: '/a/Label.svg' } },
   ];
   expect(filesOfProjectTask(rows).map(({ name, url }) => [name, url])).toEqual([
     ['my report.md', 'file:///home/ada/my%20report.md'],
     ['Offer.pdf', 'https://files.example/offer.pdf'],
     ['Prices', 'https://sheets.example'],
+    ['Label.svg', 'file:///a/Label.svg'],
   ]);
 });
 

@@ -18,7 +18,10 @@ export function CreditsUsagePage() {
   });
   return (
     <div key={id} className="mx-auto w-full max-w-6xl space-y-5 px-8 pb-16">
-      <PageHeading title="Credits & Usage" description={`What the AI work of ${name} has cost.`}>
+      <PageHeading
+        title="Credits & Usage"
+        description={`What ${name} has spent on AI from Brimlet. Your own agents, such as Claude Code, run on your subscriptions and don’t use credits.`}
+      >
         {credit ? (
           <p className="flex items-baseline gap-1.5">
             <span className="font-semibold text-xl tabular-nums">
