@@ -68,7 +68,11 @@ export function DocumentEditor({
     uploadFile: upload,
     pasteHandler: pasteIntoDocument,
     _tiptapOptions: TEXT_RULES,
-    domAttributes: { editor: { 'aria-label': 'Text', 'aria-describedby': wayOut } },
+    domAttributes: {
+      editor: { 'aria-label': 'Text', 'aria-describedby': wayOut },
+      // Each line runs as its own letters do.
+      block: { dir: 'auto' },
+    },
   });
   useLayoutEffect(() => numberLists(editor), [editor]);
   useEffect(() => keepPastedLines(editor), [editor]);
