@@ -16,7 +16,8 @@ function keyPrefix(store: Store, organization: string, name: string): string {
     .split(/[^A-Z]+/)
     .filter(Boolean);
   const letters = words.length >= 3 ? words.map((word) => word[0]).join('') : words.join('');
-  const wanted = `${letters}XXX`.slice(0, 3);
+  // An Arabic or Chinese name has none.
+  const wanted = `${letters || 'PROJECT'}XXX`.slice(0, 3);
   const taken = new Set(store.list('project', { under: organization }).map((project) => project.key_prefix));
   const alphabet = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'];
   const others = alphabet.flatMap((a) => alphabet.map((b) => `${wanted[0]}${a}${b}`));

@@ -93,6 +93,18 @@ test('a document keeps what two windows write in it, also while the cloud can’
   await opened(page, 'Menu for June');
   await page.getByText('Soup of the day').waitFor();
   await page.getByText('Starters and salads at 5 * 3 * 2').waitFor();
+  // A line begins on the side of its own letters.
+  await page.getByText('Soup of the day').click();
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('شوربة اليوم');
+  const leftOf = (text: string) =>
+    page.getByText(text).evaluate((line) => {
+      const letters = document.createRange();
+      letters.selectNodeContents(line);
+      return letters.getBoundingClientRect().left;
+    });
+  expect(await leftOf('شوربة')).toBeGreaterThan(await leftOf('Soup of the day'));
   await saved(page);
   const { computer } = account;
   const [document] = await computer(`GET /quarn/documents?project=${account.project}`);

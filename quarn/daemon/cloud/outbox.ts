@@ -101,6 +101,8 @@ const LATE_MS = 10_000;
 const ARRIVES_WITHIN_MS = 2 * 60_000;
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 30_000;
+/** Asking costs nothing where nobody hears it, and whoever is connected again wants to read on. */
+const LONGEST_PAUSE_OUT_OF_REACH_MS = 5_000;
 const NAME_IN_TEXT = /record~[\da-f-]{36}/g;
 /** The same, also as a whole text. */
 const NAME = /"(record~[\da-f-]{36})"|record~[\da-f-]{36}/g;
@@ -189,11 +191,20 @@ export class Outbox {
 
   /** Whether the cloud still has to take something of a lane. */
   isWaiting(lane: string): boolean {
-    return this.lanes.has(laneOf({ lane, account: this.account() ?? this.owner ?? '' }));
+    return this.ownLane(lane) !== undefined;
+  }
+
+  /** Resolves when the cloud has all that was handed over for a lane until now. */
+  async taken(lane: string): Promise<void> {
+    await this.ownLane(lane)?.waiting.at(-1)?.taken;
   }
 
   /** Resolves when all that was handed over is safe on the disk. */
   kept = async (): Promise<void> => this.journal?.kept();
+
+  private ownLane(lane: string): Lane | undefined {
+    return this.lanes.get(laneOf({ lane, account: this.account() ?? this.owner ?? '' }));
+  }
 
   private account(): string | undefined {
     return this.upstream.account ? this.upstream.account() : '';
@@ -250,7 +261,9 @@ export class Outbox {
       for (const one of lane.waiting) one.waitNoLonger();
       await sleep((!result.ok && result.retryAfterMs) || pause, undefined, { ref: false });
       // Whoever comes back looks at once at what it tells. Until then, nothing of it reaches the cloud.
-      pause = this.account() === errand.account ? Math.min(pause * 2, LONGEST_PAUSE_MS) : FIRST_PAUSE_MS;
+      const isOutOfReach = result.errorCode === 'not_connected';
+      const longest = isOutOfReach ? LONGEST_PAUSE_OUT_OF_REACH_MS : LONGEST_PAUSE_MS;
+      pause = this.account() === errand.account ? Math.min(pause * 2, longest) : FIRST_PAUSE_MS;
     }
   }
 

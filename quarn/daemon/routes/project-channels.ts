@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { anyText, textOf } from '@/common/daemon/json.pure';
 import { Channel, ChannelPage, ChannelSteps, ChannelWords } from '@/common/records/channel';
 import { readAs } from '@/common/records/schema';
@@ -8,7 +9,7 @@ import { fetchProjectBrief } from '@/quarn/daemon/context/project-brief';
 import { withWorkOfTasks } from '@/quarn/daemon/planning/project-task-runner';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { channelResumeSession } from '@/quarn/daemon/runs/channel-sessions';
-import { makeProjectChannelSink } from '@/quarn/daemon/runs/project-channel-sink';
+import { laneOfChannel, makeProjectChannelSink } from '@/quarn/daemon/runs/project-channel-sink';
 import {
   appendProjectChannelFileMentions,
   appendProjectChannelPmInstructions,
@@ -51,6 +52,7 @@ export const projectChannelRoutes = routes({
     async answer(call) {
       const words = readAs(ChannelWords, await sentFields(call));
       if (!words) throw new Refusal('Say in `content` what you write.');
+      await untilTeamHasSpoken(call);
       sendData(call.response, redactTexts(words));
     },
   },
@@ -69,6 +71,21 @@ export const projectChannelRoutes = routes({
 
 const readChannel = ({ upstream, channelId }: Call<'channelId'>) =>
   upstream.call({ path: upstreamPath('project-channels', channelId), reads: Channel });
+
+/** Longer than the outbox rests between two tries. */
+const SPOKEN_WITHIN_MS = 10_000;
+
+/**
+ * The owner's words go straight to the cloud. What the team said before them, while that was away, has to stand there first:
+ * below them it would be taken for a step on the way to the next answer.
+ */
+async function untilTeamHasSpoken(call: Call<'channelId'>): Promise<void> {
+  const { outbox } = call.daemon;
+  const lane = laneOfChannel(call.channelId);
+  // A cloud that is still away won't take the owner's words either, and says so at once.
+  if (!outbox.isWaiting(lane) || !(await readChannel(call)).ok) return;
+  await Promise.race([outbox.taken(lane), sleep(SPOKEN_WITHIN_MS, undefined, { ref: false })]);
+}
 
 /** The owner's message is in the channel already; this has it answered. */
 type Starting = Call<'POST /project-channels/:channelId/turn'>;

@@ -136,6 +136,25 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
   await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false));
 });
 
+test('what the team said while the cloud was away stands before what the owner writes next', async () => {
+  const [channel] = (await daemon.get('/v1/project-channels')).body.data;
+  const messages = `/projects/${account.project}/channels/${channel.id}/messages`;
+  const write = async (content: string) => {
+    const kept = await daemon.page.post(`/v1/project-channels/${channel.id}/masked`, { content });
+    return account.page(`POST ${messages}`, kept.body.data);
+  };
+  const at = `/v1/project-channels/${channel.id}/turn`;
+  agents.turn('claude', [say('Forty names.')], { when: 'Count the names' });
+  const { id: messageId } = await write('Count the names');
+  cloud.faults.add({ method: 'POST', path: '/quarn/project-channels/*/messages', drop: true, times: 2 });
+  await daemon.page.post(at, { messageId, content: 'Count the names' });
+  await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false));
+  await write('And the places');
+  const { data: said } = await account.page(`GET ${messages}`);
+  const words = said.map(({ content }: { content: string }) => content);
+  expect(words.slice(-3)).toEqual(['Count the names', 'Forty names.', 'And the places']);
+});
+
 test('every role’s limits are shown to the owner', async () => {
   const { roles, alwaysAsk, unknownRole } = (await daemon.get('/v1/authority')).body.data;
   expect(roles.map(({ id }: { id: string }) => id)).toHaveLength(14);

@@ -27,11 +27,14 @@ export interface ChannelSinkOptions {
   role?: string;
 }
 
+/** What the team says and does in one channel arrives in order. */
+export const laneOfChannel = (channelId: string) => `channel ${channelId}`;
+
 export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptions): RunSink {
   const { channelId, messageId, agentId, model, role } = options;
   const changes: Change[] = [{ kind: 'talk', of: { channelId } }];
   const send = (record: Omit<Write, 'changes'>) =>
-    writeToCloud(outbox, `channel ${channelId}`, { ...record, changes });
+    writeToCloud(outbox, laneOfChannel(channelId), { ...record, changes });
 
   const handedOver = new Set<string>();
   let hasSpoken = false;

@@ -79,7 +79,11 @@ export function DocumentEditor({
     // It would take the cursor out of the text, and what one types on would be lost.
     disableExtensions: ['OverrideEscape'],
     _tiptapOptions: TEXT_RULES,
-    domAttributes: { editor: { 'aria-label': 'Text', 'aria-describedby': wayOut } },
+    domAttributes: {
+      editor: { 'aria-label': 'Text', 'aria-describedby': wayOut },
+      // Each line runs as its own letters do.
+      block: { dir: 'auto' },
+    },
   });
   useLayoutEffect(() => numberLists(editor), [editor]);
   useEffect(() => keepPastedLines(editor), [editor]);

@@ -12,7 +12,7 @@ interface Wanted {
 export const WhatIsWanted = ({ task, onOpen }: Wanted) => (
   <>
     {task.summary ? (
-      <p className="text-muted-foreground">
+      <p className="text-start text-muted-foreground">
         <InlineMarkdown text={task.summary} />
       </p>
     ) : null}

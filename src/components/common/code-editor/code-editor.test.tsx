@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { undo } from '@codemirror/commands';
 import { EditorView } from '@codemirror/view';
-import { render } from '@testing-library/react';
+import { render, waitFor } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
 import { KeepsState } from '@/src/components/common/kept-state';
 import { Editor } from './editor';
@@ -33,6 +33,17 @@ test('An import leads to the file that it means', () => {
     ["import x from '../../../../etc/passwd';", undefined],
   ];
   for (const [line, file] of cases) expect(resolveImport(line, 'src/app/page.tsx', files)).toBe(file);
+});
+
+test('Each line of a text runs as its letters do, and code from the left', async () => {
+  const show = (filename: string) => <Editor filename={filename} value={'الفصل الأول\nHoofdstuk 1'} />;
+  const { container, rerender } = render(show('الفصل.txt'));
+  const own = () => container.querySelectorAll('.cm-line[dir=auto]').length;
+  await waitFor(() => expect(own()).toBe(2));
+  rerender(show('words.json'));
+  await waitFor(() => expect(own()).toBe(0));
+  rerender(show('README.md'));
+  await waitFor(() => expect(own()).toBe(2));
 });
 
 test('Text keeps its line ends, and undoing never brings back another file', () => {

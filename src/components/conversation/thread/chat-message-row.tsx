@@ -122,7 +122,7 @@ function PersonRow({
       <Header name={name} title={own ? viewer.name : null} at={message.createdAt} {...header} />
       <References references={references} />
       {hasChips ? (
-        <p className="max-w-[68ch] whitespace-pre-wrap break-words text-base leading-relaxed">
+        <p className="max-w-[68ch] whitespace-pre-wrap break-words text-start text-base leading-relaxed">
           {segments.map((segment, index) =>
             segment.kind === 'text' ? (
               segment.text
