@@ -107,3 +107,38 @@ test('what goes with the focus leaves the keyboard at its place, and no control 
   expect(await leave('Accept', page(['a'], false))).toHaveProperty('id', 'page');
   stop();
 });
+
+test('a row that is deleted while the question is open hands the keyboard to the next one', async () => {
+  const page = (rows: string[], asked = false) => (
+    <main>
+      <section>
+        {rows.length > 0 ? (
+          <ul>
+            {rows.map((row) => (
+              <li key={row}>
+                {row} <button type="button">Delete {row}</button>
+              </li>
+            ))}
+          </ul>
+        ) : (
+          <p>Nothing here</p>
+        )}
+        {asked ? <Modal title="Delete it?" onClose={() => {}} /> : null}
+      </section>
+    </main>
+  );
+  const { rerender } = render(page(['a', 'b', 'c']));
+  const remove = async (name: string, rest: string[], goesLate = false) => {
+    const all = screen.getAllByRole('listitem').map((row) => row.firstChild!.textContent!);
+    screen.getByRole('button', { name: `Delete ${name}` }).focus();
+    rerender(page(all, true));
+    await waitFor(() => expect(document.activeElement?.role).toBe('dialog'));
+    if (!goesLate) rerender(page(rest, true));
+    rerender(page(rest));
+    await waitFor(() => expect(document.activeElement).not.toBe(document.body));
+    return document.activeElement?.textContent;
+  };
+  expect(await remove('b', ['a', 'c'])).toBe('c Delete c');
+  expect(await remove('c', ['a'], true)).toBe('a Delete a');
+  expect(await remove('a', [])).toBe('Nothing here');
+});

@@ -13,19 +13,41 @@ function openerNow(): HTMLElement | null {
   return latest;
 }
 
+/** An element and all around it, each with what stands before it: so its place is known when it is gone. */
+type Place = { node: HTMLElement; before: Node | null }[];
+
+function placeOf(element: HTMLElement | null): Place {
+  const place: Place = [];
+  for (let node = element; node; node = node.parentElement)
+    place.push({ node, before: node.previousSibling });
+  return place;
+}
+
+/** What stands there now: the element itself, or what came after it. */
+function nowAt(place: Place): HTMLElement | null {
+  const at = place.findIndex(({ node }) => node.isConnected);
+  return at > 0 ? heirOf(place[at]!.node, place[at - 1]!.before) : (place[at]?.node ?? null);
+}
+
 /**
  * A dialog that is shown by state has no button of its own to return to: it gives the focus back to whatever had
- * it as the dialog came, unless the user is somewhere else by then. For `onCloseAutoFocus`.
+ * it as the dialog came, unless the user is somewhere else by then. Where that was deleted meanwhile, with its row of a list,
+ * the keyboard goes on at what took its place. For `onCloseAutoFocus`.
  */
 export function useReturnFocus(): (event: Event) => void {
-  const [opener, setOpener] = useState(openerNow);
+  const [opener, setOpener] = useState(() => placeOf(openerNow()));
   // A page that comes together with its dialog has given its field the focus only now.
-  useLayoutEffect(() => setOpener((known) => (known?.isConnected ? known : openerNow())), []);
+  useLayoutEffect(
+    () => setOpener((known) => (known[0]?.node.isConnected ? known : placeOf(openerNow()))),
+    [],
+  );
   return (event) => {
     const isFree = document.activeElement === document.body;
-    if (isFree && !opener?.isConnected) return;
+    const next = isFree ? nowAt(opener) : null;
+    if (isFree && !next) return;
     event.preventDefault();
-    if (isFree) opener?.focus({ preventScroll: true });
+    if (next === opener[0]?.node) next?.focus({ preventScroll: true });
+    else if (next) standIn(next);
   };
 }
 
@@ -99,7 +121,8 @@ export function giveFocusBack(): () => void {
 const HEIR_MS = 100;
 /** The parts of a window that one is in; a note that lies above them is soon gone. */
 const PLACES = 'main, aside, header, [role$=dialog], [role=region]';
-const CONTROL = 'a, button, input, select, textarea, summary, [contenteditable]';
+/** What does something when it is pressed. A row of a tree only shows what it stands for. */
+const CONTROL = 'a, button:not([role=treeitem]), input, select, textarea, summary, [contenteditable]';
 
 /** What stands where something was taken out of `around`, behind `before`. */
 function heirOf(around: HTMLElement, before: Node | null | undefined): HTMLElement | null {
