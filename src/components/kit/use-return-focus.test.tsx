@@ -109,12 +109,12 @@ test('what goes with the focus leaves the keyboard at its place, and no control 
 });
 
 test('a row that is deleted while the question is open hands the keyboard to the next one', async () => {
-  const page = (rows: string[], asked = false) => (
+  const page = (rows: string, asked?: string) => (
     <main>
       <section>
-        {rows.length > 0 ? (
+        {rows ? (
           <ul>
-            {rows.map((row) => (
+            {[...rows].map((row) => (
               <li key={row}>
                 {row} <button type="button">Delete {row}</button>
               </li>
@@ -123,22 +123,28 @@ test('a row that is deleted while the question is open hands the keyboard to the
         ) : (
           <p>Nothing here</p>
         )}
-        {asked ? <Modal title="Delete it?" onClose={() => {}} /> : null}
+        {asked ? (
+          <Modal key={asked} title={asked} onClose={() => {}}>
+            <input />
+          </Modal>
+        ) : null}
       </section>
     </main>
   );
-  const { rerender } = render(page(['a', 'b', 'c']));
-  const remove = async (name: string, rest: string[], goesLate = false) => {
-    const all = screen.getAllByRole('listitem').map((row) => row.firstChild!.textContent!);
+  const { rerender } = render(page('abcd'));
+  const remove = async (name: string, ...steps: Parameters<typeof page>[]) => {
     screen.getByRole('button', { name: `Delete ${name}` }).focus();
-    rerender(page(all, true));
-    await waitFor(() => expect(document.activeElement?.role).toBe('dialog'));
-    if (!goesLate) rerender(page(rest, true));
-    rerender(page(rest));
-    await waitFor(() => expect(document.activeElement).not.toBe(document.body));
+    for (const step of steps) {
+      rerender(page(...step));
+      await waitFor(() => expect(document.activeElement).not.toBe(document.body));
+    }
     return document.activeElement?.textContent;
   };
-  expect(await remove('b', ['a', 'c'])).toBe('c Delete c');
-  expect(await remove('c', ['a'], true)).toBe('a Delete a');
-  expect(await remove('a', [])).toBe('Nothing here');
+  expect(await remove('b', ['abcd', 'Sure?'], ['acd', 'Sure?'], ['acd'])).toBe('c Delete c');
+  // The question comes in the place of the dialog that shows the record.
+  const shown = remove('c', ['acd', 'Record'], ['acd', 'Sure?'], ['ad', 'Sure?'], ['ad']);
+  expect(await shown).toBe('d Delete d');
+  // The list is read again only as the question closes.
+  expect(await remove('d', ['ad', 'Sure?'], ['a'])).toBe('a Delete a');
+  expect(await remove('a', ['a', 'Sure?'], [''])).toBe('Nothing here');
 });

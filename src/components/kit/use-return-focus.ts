@@ -1,32 +1,36 @@
 import { useLayoutEffect, useState } from 'react';
 
+/** An element and all around it, each with what stands before it: so its place is known when it is gone. */
+interface Place {
+  path: { node: HTMLElement; before: Node | null }[];
+  /** For one in a dialog, which may go with it: where that came from. */
+  outer: Place | null;
+}
+
 /** Where the latest dialog came from: also the place of one that is opened while that one still closes. */
-let latest: HTMLElement | null = null;
+let latest: Place | null = null;
 
 /** What has the focus; for an item of a menu, which is gone in a moment, the menu's button. */
-function openerNow(): HTMLElement | null {
+function openerNow(): Place | null {
   const active = typeof document === 'undefined' ? null : document.activeElement;
   if (active === document.body || active?.closest('[role$=dialog][data-state=closed]')) return latest;
   const menu = active?.closest('[role="menu"]');
   const opener = menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : active;
-  latest = opener instanceof HTMLElement ? opener : null;
+  const path: Place['path'] = [];
+  for (let node = opener as HTMLElement | null; node; node = node.parentElement)
+    path.push({ node, before: node.previousSibling });
+  latest = { path, outer: opener?.closest('[role$=dialog]') ? latest : null };
   return latest;
 }
 
-/** An element and all around it, each with what stands before it: so its place is known when it is gone. */
-type Place = { node: HTMLElement; before: Node | null }[];
+const openerIn = (place: Place | null): HTMLElement | undefined => place?.path[0]?.node;
 
-function placeOf(element: HTMLElement | null): Place {
-  const place: Place = [];
-  for (let node = element; node; node = node.parentElement)
-    place.push({ node, before: node.previousSibling });
-  return place;
-}
-
-/** What stands there now: the element itself, or what came after it. */
-function nowAt(place: Place): HTMLElement | null {
-  const at = place.findIndex(({ node }) => node.isConnected);
-  return at > 0 ? heirOf(place[at]!.node, place[at - 1]!.before) : (place[at]?.node ?? null);
+/** What stands in a place now: the element itself, or what came after it. */
+function nowAt(place: Place | null): HTMLElement | null {
+  if (!place || openerIn(place)?.isConnected) return openerIn(place) ?? null;
+  const { path, outer } = place;
+  const at = path.findIndex(({ node }) => node.isConnected);
+  return (at > 0 ? heirOf(path[at]!.node, path[at - 1]!.before) : null) ?? nowAt(outer);
 }
 
 /**
@@ -35,19 +39,15 @@ function nowAt(place: Place): HTMLElement | null {
  * the keyboard goes on at what took its place. For `onCloseAutoFocus`.
  */
 export function useReturnFocus(): (event: Event) => void {
-  const [opener, setOpener] = useState(() => placeOf(openerNow()));
+  const [place, setPlace] = useState(openerNow);
   // A page that comes together with its dialog has given its field the focus only now.
-  useLayoutEffect(
-    () => setOpener((known) => (known[0]?.node.isConnected ? known : placeOf(openerNow()))),
-    [],
-  );
+  useLayoutEffect(() => setPlace((known) => (openerIn(known)?.isConnected ? known : openerNow())), []);
   return (event) => {
     const isFree = document.activeElement === document.body;
-    const next = isFree ? nowAt(opener) : null;
+    const next = isFree ? nowAt(place) : null;
     if (isFree && !next) return;
     event.preventDefault();
-    if (next === opener[0]?.node) next?.focus({ preventScroll: true });
-    else if (next) standIn(next);
+    if (next) standIn(next);
   };
 }
 
@@ -136,7 +136,7 @@ function heirOf(around: HTMLElement, before: Node | null | undefined): HTMLEleme
 }
 
 function standIn(heir: HTMLElement): void {
-  if (!heir.hasAttribute('tabindex')) {
+  if (heir.tabIndex < 0 && !heir.hasAttribute('tabindex')) {
     heir.tabIndex = -1;
     heir.setAttribute(STAND_IN, '');
     const leave = () => {
