@@ -1,13 +1,17 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 
-const folder = vi.hoisted(() => ({ userData: '', app: '' }));
+const folder = vi.hoisted(() => ({ userData: '', app: '', known: {} as Record<string, string | undefined> }));
 vi.mock('@/desktop/runtime', () => ({
   app: {
     isPackaged: false,
-    getPath: () => folder.userData,
+    getPath: (name: string) => {
+      const path = name === 'userData' ? folder.userData : folder.known[name];
+      if (!path) throw new Error(`Failed to get '${name}' path`);
+      return path;
+    },
     getAppPath: () => folder.app,
     getVersion: () => '2.0.0',
   },
@@ -35,6 +39,14 @@ test('the first load writes every setting to a file that only its owner can read
   expect(config).toMatchObject({ supabaseAnonKey: 'key', theme: 'system', version: '2.0.0' });
   expect(onDisk()).toEqual(JSON.parse(JSON.stringify(config)));
   expect(statSync(file).mode & 0o777).toBe(0o600);
+});
+
+test('agents may use the folders of a person whose system speaks another language, and never the whole home folder', async () => {
+  const home = homedir();
+  folder.known = { documents: join(home, 'Dokumenter'), desktop: home };
+  const { security } = (await (await manager()).loadConfig()).bridge;
+  const folders = ['Dokumenter', 'Desktop', 'Downloads', 'Brimlet'];
+  expect(security.allowedPaths).toEqual(folders.map((name) => join(home, name, '**')));
 });
 
 test('a saved file keeps its settings, but neither an old backend nor a weaker policy', async () => {

@@ -1,10 +1,12 @@
 import { existsSync, unwatchFile, watchFile } from 'node:fs';
 import { rm } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { getDefaultBridgeConfig } from '@/bridge/bridge-config';
 import { coreApiBaseUrl } from '@/common/service-urls.pure';
 import { app } from '@/desktop/runtime';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
+import { isInside } from '@/system/safe-path';
 import { serialQueue } from '@/system/serial-queue';
 import { type AppConfig, mergeConfig, validateConfig } from './config-merge.pure';
 
@@ -140,9 +142,28 @@ function defaults(): AppConfig {
     theme: 'system',
     autoUpdates: true,
     debugMode: isDevelopment(),
-    bridge: getDefaultBridgeConfig(),
+    bridge: getDefaultBridgeConfig(ownFolders()),
   };
 }
+
+const OWN_FOLDERS = [
+  ['documents', 'Documents'],
+  ['desktop', 'Desktop'],
+  ['downloads', 'Downloads'],
+] as const;
+
+/** Where people keep their files. The system knows: it may speak another language, or keep them in a folder that is synced. */
+const ownFolders = () =>
+  OWN_FOLDERS.map(([name, usual]) => {
+    try {
+      const folder = app.getPath(name);
+      // For a folder that it doesn't have, Linux names the home folder. That would open everything.
+      if (!isInside(folder, homedir())) return folder;
+    } catch {
+      // Windows has no answer where the folder is gone.
+    }
+    return join(homedir(), usual);
+  });
 
 /** A file that can't be read counts as empty; it is set aside before it is written again. */
 async function read(path: string, which: string): Promise<Record<string, unknown>> {

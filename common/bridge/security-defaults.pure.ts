@@ -2,11 +2,18 @@ import { count, listOf, readAs, record, shaped, textOr, texts, withDefault } fro
 import type { SecurityPolicy } from './bridge-types';
 import { APPROVAL_KEYS } from './operations.pure';
 
-/** The policy of a fresh installation. Patterns are absolute and in the platform's own separator. */
-export function defaultSecurityPolicy(home: string, separator: string): SecurityPolicy {
+/**
+ * The policy of a fresh installation. Patterns are absolute and in the platform's own separator. `own` are the folders in which
+ * people keep their files.
+ */
+export function defaultSecurityPolicy(
+  home: string,
+  separator: string,
+  own = ['Documents', 'Desktop', 'Downloads'].map((folder) => [home, folder].join(separator)),
+): SecurityPolicy {
   const underHome = (...parts: string[]) => [home, ...parts].join(separator);
   return {
-    allowedPaths: ['Documents', 'Desktop', 'Downloads', 'Brimlet'].map((folder) => underHome(folder, '**')),
+    allowedPaths: [...own, underHome('Brimlet')].map((folder) => [folder, '**'].join(separator)),
     blockedPaths: [
       underHome('.ssh', '**'),
       underHome('.env*'),

@@ -121,7 +121,7 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
       {loading ? <Spinner label="Searching…" className="p-2 text-xs" /> : null}
       {data?.error ? <ErrorNote compact className="p-2" reason={data.error} /> : null}
       {asks && data?.data && found.length === 0 ? (
-        <p className="p-2 text-muted-foreground">
+        <p role="status" className="p-2 text-muted-foreground">
           {pinned && !query ? 'Nothing is pinned in this channel yet.' : 'No message says that.'}
         </p>
       ) : null}

@@ -95,7 +95,7 @@ export function AppPicker({
         ))}
       </ul>
       {!loading && !actions.loading && shown.length === 0 ? (
-        <p className="text-muted-foreground text-sm">
+        <p role="status" className="text-muted-foreground text-sm">
           {wanted ? `No app is called “${search.trim()}”.` : 'No apps can be connected here yet.'}
         </p>
       ) : null}

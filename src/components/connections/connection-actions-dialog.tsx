@@ -87,7 +87,7 @@ export function ConnectionActionsDialog({
         ) : !shown ? (
           <Spinner label="Reading what can be done…" />
         ) : shown.length === 0 ? (
-          <p className="text-muted-foreground text-sm">
+          <p role="status" className="text-muted-foreground text-sm">
             {search ? 'No actions found matching your search' : 'No actions available'}
           </p>
         ) : (

@@ -113,7 +113,7 @@ function Finder({
         id={listId}
         role="listbox"
         aria-label="Files"
-        className="min-h-16 flex-1 overflow-y-auto p-1.5"
+        className="min-h-16 flex-1 overflow-y-auto p-1.5 empty:hidden"
       >
         {found.map(({ name, relativePath }, index) => (
           // The field keeps the focus and moves through the list.
@@ -135,18 +135,18 @@ function Finder({
             </span>
           </div>
         ))}
-        {found.length === 0 ? (
-          <p className="px-3 py-6 text-center text-muted-foreground">
-            {files.length > 0
-              ? noMatch(query)
-              : entries
-                ? 'No files loaded'
-                : error
-                  ? 'This folder can’t be read.'
-                  : 'Reading the folder…'}
-          </p>
-        ) : null}
       </div>
+      {found.length === 0 ? (
+        <p role="status" className="px-4.5 py-7.5 text-center text-muted-foreground">
+          {files.length > 0
+            ? noMatch(query)
+            : entries
+              ? 'No files loaded'
+              : error
+                ? 'This folder can’t be read.'
+                : 'Reading the folder…'}
+        </p>
+      ) : null}
     </>
   );
 }

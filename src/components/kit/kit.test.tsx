@@ -497,3 +497,26 @@ test('arrows choose a setting, and only lead along views, which are opened with 
   await userEvent.keyboard('{Enter}');
   expect(onView.mock.calls).toEqual([['two']]);
 });
+
+const VIEWS = ['one', 'two'].map((value) => ({ value, label: value }));
+
+/** Each view draws the row for itself. */
+function Views() {
+  const [view, setView] = useState('one');
+  return (
+    <section key={view}>
+      <SegmentedTabs label="View" value={view} onChange={setView} options={VIEWS} />
+    </section>
+  );
+}
+
+test('the keyboard stays on the view that was chosen', async () => {
+  const { unmount } = render(<Views />);
+  screen.getByRole('tab', { name: 'two' }).focus();
+  await userEvent.keyboard('{Enter}');
+  expect(document.activeElement).toBe(screen.getByRole('tab', { name: 'two', selected: true }));
+  // Whoever comes back later has chosen nothing.
+  unmount();
+  render(<Views />);
+  expect(document.activeElement).toBe(document.body);
+});

@@ -1,8 +1,9 @@
 'use client';
 
 import { Tabs as Primitive, RadioGroup, ToggleGroup } from 'radix-ui';
-import type { ComponentProps, ReactNode } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { cn } from './cn';
+import { isFocusFree } from './use-return-focus';
 
 export function Tabs({ className, ...rest }: ComponentProps<typeof Primitive.Root>) {
   return <Primitive.Root className={cn('flex flex-col', className)} {...rest} />;
@@ -77,6 +78,27 @@ const segment = (size: 'sm' | 'md', isChosen: boolean) =>
 /** Without it, the items of such a group say that they are radio buttons. */
 const TAB = { role: 'tab', 'aria-checked': undefined } as const;
 
+/** The name of the row that was just pressed. */
+let pressed: string | undefined;
+
+/** A row that each view draws for itself is a new one as the view changes. The keyboard stays on what was pressed. */
+function useKeptFocus(label: string | undefined, value: string) {
+  const row = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (pressed && pressed === label && isFocusFree())
+      row.current?.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
+  }, [label]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it was for this change alone
+  useEffect(() => {
+    const forget = () => {
+      pressed = undefined;
+    };
+    forget();
+    return forget;
+  }, [value]);
+  return row;
+}
+
 /** Leads from one view to another. Arrows go along the row; what opens is pressed, since it may take a while to be there. */
 export function SegmentedTabs<V extends string>({
   value,
@@ -86,13 +108,20 @@ export function SegmentedTabs<V extends string>({
   label,
   className,
 }: SegmentedProps<V>) {
+  const row = useKeptFocus(label, value);
+  const choose = (next: string) => {
+    // Pressing the chosen one again would clear it.
+    if (!next) return;
+    pressed = label;
+    onChange(next as V);
+  };
   return (
     <ToggleGroup.Root
+      ref={row}
       type="single"
       role="tablist"
       value={value}
-      // Pressing the chosen one again would clear it.
-      onValueChange={(next) => next && onChange(next as V)}
+      onValueChange={choose}
       aria-label={label}
       className={cn(ROW, className)}
     >

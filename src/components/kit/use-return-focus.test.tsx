@@ -107,3 +107,44 @@ test('what goes with the focus leaves the keyboard at its place, and no control 
   expect(await leave('Accept', page(['a'], false))).toHaveProperty('id', 'page');
   stop();
 });
+
+test('a row that is deleted while the question is open hands the keyboard to the next one', async () => {
+  const page = (rows: string, asked?: string) => (
+    <main>
+      <section>
+        {rows ? (
+          <ul>
+            {[...rows].map((row) => (
+              <li key={row}>
+                {row} <button type="button">Delete {row}</button>
+              </li>
+            ))}
+          </ul>
+        ) : (
+          <p>Nothing here</p>
+        )}
+        {asked ? (
+          <Modal key={asked} title={asked} onClose={() => {}}>
+            <input />
+          </Modal>
+        ) : null}
+      </section>
+    </main>
+  );
+  const { rerender } = render(page('abcd'));
+  const remove = async (name: string, ...steps: Parameters<typeof page>[]) => {
+    screen.getByRole('button', { name: `Delete ${name}` }).focus();
+    for (const step of steps) {
+      rerender(page(...step));
+      await waitFor(() => expect(document.activeElement).not.toBe(document.body));
+    }
+    return document.activeElement?.textContent;
+  };
+  expect(await remove('b', ['abcd', 'Sure?'], ['acd', 'Sure?'], ['acd'])).toBe('c Delete c');
+  // The question comes in the place of the dialog that shows the record.
+  const shown = remove('c', ['acd', 'Record'], ['acd', 'Sure?'], ['ad', 'Sure?'], ['ad']);
+  expect(await shown).toBe('d Delete d');
+  // The list is read again only as the question closes.
+  expect(await remove('d', ['ad', 'Sure?'], ['a'])).toBe('a Delete a');
+  expect(await remove('a', ['a', 'Sure?'], [''])).toBe('Nothing here');
+});

@@ -1,31 +1,53 @@
 import { useLayoutEffect, useState } from 'react';
 
+/** An element and all around it, each with what stands before it: so its place is known when it is gone. */
+interface Place {
+  path: { node: HTMLElement; before: Node | null }[];
+  /** For one in a dialog, which may go with it: where that came from. */
+  outer: Place | null;
+}
+
 /** Where the latest dialog came from: also the place of one that is opened while that one still closes. */
-let latest: HTMLElement | null = null;
+let latest: Place | null = null;
 
 /** What has the focus; for an item of a menu, which is gone in a moment, the menu's button. */
-function openerNow(): HTMLElement | null {
+function openerNow(): Place | null {
   const active = typeof document === 'undefined' ? null : document.activeElement;
   if (active === document.body || active?.closest('[role$=dialog][data-state=closed]')) return latest;
   const menu = active?.closest('[role="menu"]');
   const opener = menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : active;
-  latest = opener instanceof HTMLElement ? opener : null;
+  const path: Place['path'] = [];
+  for (let node = opener as HTMLElement | null; node; node = node.parentElement)
+    path.push({ node, before: node.previousSibling });
+  latest = { path, outer: opener?.closest('[role$=dialog]') ? latest : null };
   return latest;
+}
+
+const openerIn = (place: Place | null): HTMLElement | undefined => place?.path[0]?.node;
+
+/** What stands in a place now: the element itself, or what came after it. */
+function nowAt(place: Place | null): HTMLElement | null {
+  if (!place || openerIn(place)?.isConnected) return openerIn(place) ?? null;
+  const { path, outer } = place;
+  const at = path.findIndex(({ node }) => node.isConnected);
+  return (at > 0 ? heirOf(path[at]!.node, path[at - 1]!.before) : null) ?? nowAt(outer);
 }
 
 /**
  * A dialog that is shown by state has no button of its own to return to: it gives the focus back to whatever had
- * it as the dialog came, unless the user is somewhere else by then. For `onCloseAutoFocus`.
+ * it as the dialog came, unless the user is somewhere else by then. Where that was deleted meanwhile, with its row of a list,
+ * the keyboard goes on at what took its place. For `onCloseAutoFocus`.
  */
 export function useReturnFocus(): (event: Event) => void {
-  const [opener, setOpener] = useState(openerNow);
+  const [place, setPlace] = useState(openerNow);
   // A page that comes together with its dialog has given its field the focus only now.
-  useLayoutEffect(() => setOpener((known) => (known?.isConnected ? known : openerNow())), []);
+  useLayoutEffect(() => setPlace((known) => (openerIn(known)?.isConnected ? known : openerNow())), []);
   return (event) => {
     const isFree = document.activeElement === document.body;
-    if (isFree && !opener?.isConnected) return;
+    const next = isFree ? nowAt(place) : null;
+    if (isFree && !next) return;
     event.preventDefault();
-    if (isFree) opener?.focus({ preventScroll: true });
+    if (next) standIn(next);
   };
 }
 
@@ -99,7 +121,8 @@ export function giveFocusBack(): () => void {
 const HEIR_MS = 100;
 /** The parts of a window that one is in; a note that lies above them is soon gone. */
 const PLACES = 'main, aside, header, [role$=dialog], [role=region]';
-const CONTROL = 'a, button, input, select, textarea, summary, [contenteditable]';
+/** What does something when it is pressed. A row of a tree only shows what it stands for. */
+const CONTROL = 'a, button:not([role=treeitem]), input, select, textarea, summary, [contenteditable]';
 
 /** What stands where something was taken out of `around`, behind `before`. */
 function heirOf(around: HTMLElement, before: Node | null | undefined): HTMLElement | null {
@@ -113,7 +136,7 @@ function heirOf(around: HTMLElement, before: Node | null | undefined): HTMLEleme
 }
 
 function standIn(heir: HTMLElement): void {
-  if (!heir.hasAttribute('tabindex')) {
+  if (heir.tabIndex < 0 && !heir.hasAttribute('tabindex')) {
     heir.tabIndex = -1;
     heir.setAttribute(STAND_IN, '');
     const leave = () => {

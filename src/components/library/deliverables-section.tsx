@@ -99,7 +99,11 @@ export function DeliverablesSection({ groups, loading, failed, partial, readEarl
           ]}
         />
       </header>
-      {sentence ? <p className="text-muted-foreground">{sentence}</p> : null}
+      {sentence ? (
+        <p role="status" className="text-muted-foreground">
+          {sentence}
+        </p>
+      ) : null}
       <div className="space-y-7">
         {found.map(({ taskId, title, createdAt, artifacts }) => {
           const whole = view === 'list' || narrowed || expanded.has(taskId);

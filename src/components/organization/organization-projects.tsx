@@ -92,7 +92,11 @@ export function OrganizationProjects({
 
 function NoProjects({ searched, onCreate }: { searched: boolean; onCreate?: () => void }) {
   if (searched) {
-    return <EmptyState title="No projects found">Try adjusting your search query</EmptyState>;
+    return (
+      <div role="status">
+        <EmptyState title="No projects found">Try adjusting your search query</EmptyState>
+      </div>
+    );
   }
   return (
     <EmptyState

@@ -50,7 +50,10 @@ export function BusinessRecordList<Row extends object>(props: RecordListProps<Ro
       <header className="flex items-center gap-2">
         <h2 className="font-semibold text-lg">{title}</h2>
         {counted ? (
-          <span className="rounded-full bg-muted px-2 py-px text-muted-foreground text-xs tabular-nums">
+          <span
+            role="status"
+            className="rounded-full bg-muted px-2 py-px text-muted-foreground text-xs tabular-nums"
+          >
             {plural(total, 'row')}
           </span>
         ) : null}

@@ -109,7 +109,8 @@ function PaletteBody({
   const [view, setView] = useState<TaskView>('All');
   const [chosen, setChosen] = useState(0);
   // The letters show at once; a long list may follow a frame later.
-  const query = readQuery(useDeferredValue(text));
+  const sought = useDeferredValue(text);
+  const query = readQuery(sought);
   const { project, work, failed, index, loading } = usePaletteSources(query);
 
   const tasks = useMemo(() => taskGroups(work, query, view, project), [work, query, view, project]);
@@ -170,7 +171,7 @@ function PaletteBody({
   } else if (entries.length === 0) {
     empty = loading
       ? 'Searching this project…'
-      : `Nothing matches “${text.trim()}”. Try an app, channel, task, or project surface.`;
+      : `Nothing matches “${sought.trim()}”. Try an app, channel, task, or project surface.`;
   }
 
   return (
@@ -218,12 +219,20 @@ function PaletteBody({
           ))}
         </div>
       ) : null}
-      <div id={listId} role="listbox" aria-label="Results" className="min-h-24 flex-1 overflow-y-auto p-2">
-        {empty ? (
-          <p className="px-3 py-6 text-center text-muted-foreground">
-            {loading ? <Spinner label={empty} /> : empty}
-          </p>
-        ) : null}
+      {empty ? (
+        <p
+          role={loading ? undefined : 'status'}
+          className="min-h-24 flex-1 px-5 py-8 text-center text-muted-foreground"
+        >
+          {loading ? <Spinner label={empty} /> : empty}
+        </p>
+      ) : null}
+      <div
+        id={listId}
+        role="listbox"
+        aria-label="Results"
+        className="min-h-24 flex-1 overflow-y-auto p-2 empty:hidden"
+      >
         <Groups groups={groups} listId={listId} current={current} onHover={setChosen} onOpen={open} />
       </div>
       <footer className="flex items-center gap-4 border-t bg-surface px-4 py-2 text-faint text-xs">

@@ -25,7 +25,7 @@ function takeLateTitle(): void {
   const before = document.title;
   takeTitle();
   if (document.title === before || performance.now() - cameAt > LATE_MS) return;
-  cameAt = 0;
+  cameAt = Number.NEGATIVE_INFINITY;
   speak(document.title);
 }
 

@@ -2,7 +2,7 @@
 
 import { ArrowLeft, Plus } from 'lucide-react';
 import { usePathname, useRouter } from 'next/navigation';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { NewApp } from '@/src/components/apps/new-app';
 import { PROJECT_SURFACES, SETTINGS_PAGES } from '@/src/components/common/navigation.pure';
 import { channelHref, currentProjectChannelId, projectHref } from '@/src/components/common/page-links.pure';
@@ -11,7 +11,6 @@ import { stateNow, underWay } from '@/src/components/common/under-way.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { cn, Skeleton, useFirstRows, useScrolledTo } from '@/src/components/kit';
-import { isFocusFree } from '@/src/components/kit/use-return-focus';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useProjectStore } from '@/src/stores/project';
 import { AccountMenu } from './account-menu';
@@ -95,18 +94,8 @@ function Channels({ projectId, collapsed }: { projectId: string; collapsed: bool
   // Where somebody is stands there in any case.
   const current = channels.filter((channel) => channel.id === open && !first.includes(channel));
 
-  const section = useRef<HTMLElement>(null);
-  const deleted = useRef(false);
-  // The row that the keyboard was on goes with its channel, once the list is read again.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another list is the reason
-  useEffect(() => {
-    if (!deleted.current || !isFocusFree()) return;
-    deleted.current = false;
-    section.current?.querySelector('button')?.focus();
-  }, [channels]);
-
   return (
-    <section ref={section} aria-label="Channels" className="flex flex-col gap-px">
+    <section aria-label="Channels" className="flex flex-col gap-px">
       {collapsed ? null : (
         <NavHeading action={<AddButton label="New channel" onClick={() => setEditing({ kind: 'new' })} />}>
           Channels
@@ -163,7 +152,6 @@ function Channels({ projectId, collapsed }: { projectId: string; collapsed: bool
             const failure = await remove(editing.channel.id);
             if (failure) return failure;
             if (open === editing.channel.id) router.replace(projectHref(projectId));
-            else deleted.current = true;
             return null;
           }}
         />

@@ -8,6 +8,7 @@ import { useResolvedAgents } from '@/src/components/agents/use-default-model';
 import { type Edits, editsOf, withEdits } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { useTry } from '@/src/components/kit';
+import { speak } from '@/src/components/kit/speak';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { buildTeam, isDirty, type TeamMember, toSaved } from './teamSettings.pure';
 
@@ -47,6 +48,8 @@ export function useTeam(projectId: string) {
     const reply = await call({ ...request, method: 'PUT', body });
     if (!reply.ok) return reply.error.message || NOT_SAVED;
     setSaved(body);
+    // Others see it on the button.
+    speak('Team saved');
     // What was changed while it was being saved still waits.
     setEdits((latest) => (latest === edits ? null : editsOf(next, withEdits(next, latest))));
     stored.reload();

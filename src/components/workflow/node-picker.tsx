@@ -114,7 +114,9 @@ function Picker({ onClose, onPick }: { onClose: () => void; onPick: (type: NodeT
             );
           })
         ) : shown.length === 0 ? (
-          <p className="py-10 text-center text-muted-foreground">No nodes found</p>
+          <p role="status" className="py-10 text-center text-muted-foreground">
+            No nodes found
+          </p>
         ) : (
           shown.map((type) => (
             <Row

@@ -77,7 +77,11 @@ export function DeckTasksView({
       <SearchField label="Find a task" placeholder="Find a task…" value={search} onChange={setSearch} />
       {error ? <ErrorNote reason="Couldn’t refresh tasks." onRetry={reload} /> : null}
       {loading ? <Spinner label="Reading the board…" /> : null}
-      {!loading && !error && shown.length === 0 ? <p className="text-muted-foreground">{empty}</p> : null}
+      {!loading && !error && shown.length === 0 ? (
+        <p role="status" className="text-muted-foreground">
+          {empty}
+        </p>
+      ) : null}
       {shown.length > 0 ? (
         <ul className="divide-y rounded-lg border">
           {rows.map((task) => (

@@ -46,7 +46,9 @@ export function DeckToolsView({
         ) : null;
       })}
       {tools.length === 0 ? (
-        <p className="text-muted-foreground">No tools match “{search}”. Try a different name.</p>
+        <p role="status" className="text-muted-foreground">
+          No tools match “{search}”. Try a different name.
+        </p>
       ) : null}
     </div>
   );
