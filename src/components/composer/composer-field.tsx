@@ -169,7 +169,11 @@ export function ComposerField({
             uploading: pending.has(id),
             previewUrl: isPicture(filename, mediaType) ? url : undefined,
           }))}
-          onRemove={remove}
+          onRemove={(id) => {
+            remove(id);
+            // What was pressed goes, and what one types on would be lost.
+            textarea.current?.focus();
+          }}
           onNoteChange={annotate}
         />
       </div>

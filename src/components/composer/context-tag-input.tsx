@@ -21,6 +21,7 @@ export function ContextTags({
   onTagsChange: (tags: readonly ContextTag[]) => void;
   className?: string;
 }) {
+  const { focusField } = usePromptInput();
   if (tags.length === 0) return null;
   return (
     <ul aria-label="Context" className={cn('flex flex-wrap gap-1.5', className)}>
@@ -35,7 +36,11 @@ export function ContextTags({
           <button
             type="button"
             aria-label={`Remove ${tag.label}`}
-            onClick={() => onTagsChange(tags.filter((other) => other !== tag))}
+            onClick={() => {
+              onTagsChange(tags.filter((other) => other !== tag));
+              // This button goes with it.
+              focusField.current?.();
+            }}
             className="bm-focus grid size-4.5 place-items-center rounded-full text-muted-foreground hover:text-foreground"
           >
             <X aria-hidden="true" className="size-3" />

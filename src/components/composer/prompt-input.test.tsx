@@ -176,12 +176,18 @@ test('an offered text leaves what is written, and gives way to the next one', as
   expect(text.value).toBe('Only the cartExplain it.');
 });
 
-test('whoever presses beside the field writes in it, but not who marks what stands there', async () => {
+test('whoever presses beside the field writes in it, but not who marks what stands there or is led elsewhere', async () => {
   render(
-    <PromptInput aria-label="Ask" onSubmit={() => {}}>
-      <ComposerField projectId="p" />
-      <p>Sent when the agent is done</p>
-    </PromptInput>,
+    <>
+      <input aria-label="Answer" />
+      <PromptInput aria-label="Ask" onSubmit={() => {}}>
+        <ComposerField projectId="p" />
+        <p>Sent when the agent is done</p>
+        <button type="button" onClick={() => screen.getByLabelText('Answer').focus()}>
+          Needs you
+        </button>
+      </PromptInput>
+    </>,
   );
   const form = screen.getByRole('form');
   getSelection()!.selectAllChildren(screen.getByText(/^Sent when/));
@@ -190,6 +196,8 @@ test('whoever presses beside the field writes in it, but not who marks what stan
   getSelection()!.empty();
   fireEvent.click(form);
   expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Message' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Needs you' }));
+  expect(document.activeElement).toBe(screen.getByLabelText('Answer'));
 });
 
 test('what is sent before its page can send it stays kept until it goes out', async () => {

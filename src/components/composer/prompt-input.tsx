@@ -303,7 +303,8 @@ function PromptForm<F extends PromptFile>({
   /** So does whoever presses an empty place of the frame: nothing there takes the keyboard, or was marked. */
   const goToField = ({ target, currentTarget }: MouseEvent<HTMLFormElement>) => {
     const isOwn = currentTarget.contains(target as Node) && getSelection()?.isCollapsed !== false;
-    if (isOwn && !currentTarget.contains(document.activeElement)) focusField.current?.();
+    // A button there may have led elsewhere, such as to a question.
+    if (isOwn && document.activeElement?.contains(currentTarget)) focusField.current?.();
   };
 
   const remove = (id: string) => {

@@ -186,6 +186,8 @@ const SIGNS = '0123456789+-=()ni';
 const RAISED = [...'⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿⁱ'];
 const LOWERED = [...'₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙᵢ'];
 
+const EMOJI = /^[^\p{L}\p{N}\s]*[\p{Extended_Pictographic}\p{Regional_Indicator}][^\p{L}\p{N}\s]*$/u;
+
 /** A page in forms that the editor has, so that no numbers, lines or items run together. */
 export function readablePage(page: Document): string {
   for (const raised of page.querySelectorAll('sup, [style*="vertical-align:super"]'))
@@ -193,6 +195,8 @@ export function readablePage(page: Document): string {
   for (const lowered of page.querySelectorAll('sub, [style*="vertical-align:sub"]'))
     writeInSigns(lowered, LOWERED);
   readWordLists(page);
+  // Letters and chats draw them, and a picture parts a sentence.
+  for (const emoji of page.querySelectorAll('img')) if (EMOJI.test(emoji.alt)) emoji.replaceWith(emoji.alt);
   // They only count who reads a letter.
   for (const pixel of page.querySelectorAll('img:is([width="1"], [height="1"])')) pixel.remove();
   readTables(page);

@@ -277,6 +277,8 @@ Then
 | A B | C |
 | --- | --- |`,
   );
+  const drawn = '<img src="https://x.test/1f44d.png" alt="👍🏽">';
+  expect(read(`<p>Great ${drawn} until ${drawn}</p>`)).toBe('Great 👍🏽 until 👍🏽');
   const picture = (name: string) =>
     `<a href="https://x.test"><img src="https://x.test/${name}.png" alt="${name}"></a>`;
   expect(

@@ -88,7 +88,7 @@ export function CronJobDialog({
         }
       >
         {(control) => (
-          <div className="flex flex-wrap items-center gap-2">
+          <div className="flex flex-wrap items-baseline gap-2">
             <OptionalNumberInput
               {...control}
               min={1}

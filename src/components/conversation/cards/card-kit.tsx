@@ -71,7 +71,7 @@ export function GenUICardHeader({
         </span>
       ) : null}
       <div className="min-w-0 flex-1">
-        <div className="flex flex-wrap items-center gap-x-2">
+        <div className="flex flex-wrap items-center gap-x-2 @md:flex-nowrap @md:[&>:not(h2)]:shrink-0">
           <h2 className="min-w-0 font-semibold">{title}</h2>
           {badge}
         </div>

@@ -155,7 +155,7 @@ function PanelField({ field, bare, ...props }: NodePanelProps & { field: PanelFi
       return <p className="rounded-md bg-muted px-3 py-2 text-muted-foreground text-xs">{field.text}</p>;
     case 'row':
       return (
-        <div className="grid items-end gap-2" style={{ gridTemplateColumns: field.columns }}>
+        <div className="grid items-start gap-2" style={{ gridTemplateColumns: field.columns }}>
           <PanelFields fields={field.fields} bare={bare} {...props} />
         </div>
       );
