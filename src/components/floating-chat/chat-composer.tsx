@@ -63,7 +63,10 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
           uploading: isUploading,
           previewUrl: type.startsWith('image/') ? previewUrl : undefined,
         }))}
-        onRemove={uploads.remove}
+        onRemove={(id) => {
+          uploads.remove(id);
+          field.current?.focus();
+        }}
       />
       <ContextTags tags={tags} onTagsChange={setTags} className="px-3.5 pt-3" />
       <FilesToDescribe onAttach={uploads.attach} onNone={settle} />
@@ -92,7 +95,7 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
 
 /** An agent gets files with a word on what they are for: one for all that were picked together. */
 function FilesToDescribe({ onAttach, onNone }: { onAttach: TaskFiles['attach']; onNone: () => void }) {
-  const { files, remove } = usePromptInput();
+  const { files, remove, focusField } = usePromptInput();
   const [text, setText] = useState('');
   const isNone = files.length === 0;
   const tellNone = useEffectEvent(onNone);
@@ -106,6 +109,8 @@ function FilesToDescribe({ onAttach, onNone }: { onAttach: TaskFiles['attach']; 
     void onAttach(files.map(({ file, note }) => ({ file, description: note?.trim() || description })));
     for (const { id } of files) remove(id);
     setText('');
+    // This field goes, and the message is still to be written.
+    focusField.current?.();
   };
   return (
     <div className="flex items-center gap-2 px-3.5 pt-3">
