@@ -73,7 +73,7 @@ export function bucketLabel(at: string, interval: string): string {
 }
 
 const PRODUCTS: Readonly<Record<string, string>> = {
-  quarn: 'Agents on your computer',
+  quarn: 'Brimlet Code',
   computer: 'Brimlet’s own agents',
   agent_cloud: AGENT_CLOUD_NAME,
 };

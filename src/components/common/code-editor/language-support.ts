@@ -19,7 +19,10 @@ const toEnd =
     const { anchor, head } = selection.main;
     if (selection.ranges.length > 1 || view.textDirectionAt(head) !== Direction.RTL) return false;
     const line = doc.lineAt(head);
-    const end = forward ? line.to : line.from;
+    const text = line.from + line.text.search(/\S|$/);
+    // As in other lines, Home leads to the text first and then before its indent.
+    const start = head === text ? line.from : text;
+    const end = forward ? line.to : start;
     const [here, there] = [head, end].map((place) => view.coordsAtPos(place)?.top ?? Number.NaN);
     // In another row of a long line the key leads to that row's end.
     if (!(Math.abs(here! - there!) < view.defaultLineHeight / 2)) return false;
