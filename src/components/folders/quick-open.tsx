@@ -137,7 +137,7 @@ function Finder({
         ))}
       </div>
       {found.length === 0 ? (
-        <p role="status" className="px-4.5 py-7.5 text-center text-muted-foreground">
+        <p role="status" className="overflow-y-auto px-4.5 py-7.5 text-center text-muted-foreground">
           {files.length > 0
             ? noMatch(query)
             : entries

@@ -78,24 +78,27 @@ const segment = (size: 'sm' | 'md', isChosen: boolean) =>
 /** Without it, the items of such a group say that they are radio buttons. */
 const TAB = { role: 'tab', 'aria-checked': undefined } as const;
 
-/** The name of the row that was just pressed. */
-let pressed: string | undefined;
+/** The name of a row that is just going, with the keyboard on it. */
+let left: string | undefined;
 
 /** A row that each view draws for itself is a new one as the view changes. The keyboard stays on what was pressed. */
-function useKeptFocus(label: string | undefined, value: string) {
+function useKeptFocus(label: string | undefined) {
   const row = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    if (pressed && pressed === label && isFocusFree())
-      row.current?.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
-  }, [label]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it was for this change alone
-  useEffect(() => {
-    const forget = () => {
-      pressed = undefined;
+    const own = row.current;
+    if (left && left === label && isFocusFree())
+      own?.querySelector<HTMLElement>('[aria-selected=true]')?.focus({ preventScroll: true });
+    return () => {
+      if (own?.contains(document.activeElement)) left = label;
     };
-    forget();
-    return forget;
-  }, [value]);
+  }, [label]);
+  // The new row came together with that, or not at all.
+  useEffect(
+    () => () => {
+      left = undefined;
+    },
+    [],
+  );
   return row;
 }
 
@@ -108,20 +111,15 @@ export function SegmentedTabs<V extends string>({
   label,
   className,
 }: SegmentedProps<V>) {
-  const row = useKeptFocus(label, value);
-  const choose = (next: string) => {
-    // Pressing the chosen one again would clear it.
-    if (!next) return;
-    pressed = label;
-    onChange(next as V);
-  };
+  const row = useKeptFocus(label);
   return (
     <ToggleGroup.Root
       ref={row}
       type="single"
       role="tablist"
       value={value}
-      onValueChange={choose}
+      // Pressing the chosen one again would clear it.
+      onValueChange={(next) => next && onChange(next as V)}
       aria-label={label}
       className={cn(ROW, className)}
     >

@@ -109,14 +109,18 @@ test('what goes with the focus leaves the keyboard at its place, and no control 
 });
 
 test('a row that is deleted while the question is open hands the keyboard to the next one', async () => {
-  const page = (rows: string, asked?: string) => (
+  const stop = passFocusOn();
+  const page = (rows: string, asked?: string, busy?: string) => (
     <main>
       <section>
         {rows ? (
           <ul>
             {[...rows].map((row) => (
               <li key={row}>
-                {row} <button type="button">Delete {row}</button>
+                {row}{' '}
+                <button type="button" disabled={row === busy}>
+                  Delete {row}
+                </button>
               </li>
             ))}
           </ul>
@@ -146,5 +150,8 @@ test('a row that is deleted while the question is open hands the keyboard to the
   expect(await shown).toBe('d Delete d');
   // The list is read again only as the question closes.
   expect(await remove('d', ['ad', 'Sure?'], ['a'])).toBe('a Delete a');
-  expect(await remove('a', ['a', 'Sure?'], [''])).toBe('Nothing here');
+  // It takes a while after that.
+  expect(await remove('a', ['ae', 'Sure?'], ['ae', '', 'a'], ['e'])).toBe('e Delete e');
+  expect(await remove('e', ['e', 'Sure?'], [''])).toBe('Nothing here');
+  stop();
 });

@@ -27,7 +27,10 @@ const openerIn = (place: Place | null): HTMLElement | undefined => place?.path[0
 
 /** What stands in a place now: the element itself, or what came after it. */
 function nowAt(place: Place | null): HTMLElement | null {
-  if (!place || openerIn(place)?.isConnected) return openerIn(place) ?? null;
+  const opener = openerIn(place);
+  // What is busy can't have it now, and may be gone in a moment.
+  if (opener?.isConnected) return opener.matches(':disabled') ? opener.parentElement : opener;
+  if (!place) return null;
   const { path, outer } = place;
   const at = path.findIndex(({ node }) => node.isConnected);
   return (at > 0 ? heirOf(path[at]!.node, path[at - 1]!.before) : null) ?? nowAt(outer);

@@ -222,7 +222,7 @@ function PaletteBody({
       {empty ? (
         <p
           role={loading ? undefined : 'status'}
-          className="min-h-24 flex-1 px-5 py-8 text-center text-muted-foreground"
+          className="min-h-24 flex-1 overflow-y-auto px-5 py-8 text-center text-muted-foreground"
         >
           {loading ? <Spinner label={empty} /> : empty}
         </p>
