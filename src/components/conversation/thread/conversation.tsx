@@ -199,7 +199,7 @@ export function TalkLog({
           onClickCapture={({ target }) => {
             if ((target as Element).closest('[aria-expanded]')) pressedAt.current = performance.now();
           }}
-          className="min-h-0 flex-1 bm-focus overflow-y-auto overflow-x-hidden -outline-offset-2 [overflow-anchor:none]"
+          className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden outline-none [overflow-anchor:none]"
         >
           {children}
         </div>
