@@ -86,6 +86,8 @@ const HEADLESS = [
   '--disable-gpu',
   '--in-process-gpu',
   '--force-prefers-reduced-motion',
+  // It finds no mouse there, and pages would keep back what they show under one.
+  '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
 ];
 
 /** Tests look into the pages, and talk through a microphone that plays a tone. */

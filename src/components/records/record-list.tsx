@@ -123,8 +123,9 @@ function NoRows({
 }
 
 const CELL = 'px-3 first:pl-4 last:pr-4';
-/** What is pressed stays in view, however wide the rest is. */
-const PRESSED = 'sticky right-0 bg-surface';
+/** What is pressed stays in view, however wide the rest is, and covers that with the colour of its row. */
+const PRESSED =
+  'sticky right-0 bg-surface group-hover:bg-linear-to-r group-hover:from-accent/60 group-hover:to-accent/60';
 
 function RecordTable<Row extends object>({
   title,
