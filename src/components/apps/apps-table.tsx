@@ -80,7 +80,7 @@ function AppRow({
   const { label } = appTypeMeta(app.type, app.framework);
   const FolderIcon = folder ? FolderCheck : Folder;
   return (
-    <tr className="group relative hover:bg-raised">
+    <tr className="group relative hover:bg-accent/60">
       {/* Its name takes the room that the others leave. */}
       <td className="w-full min-w-52 max-w-0 px-3 py-2.5">
         <span className="flex items-center gap-3">
@@ -132,7 +132,7 @@ function AppRow({
         </span>
       </td>
       {/* Above what opens the app, and in view however wide the addresses are. */}
-      <td className="sticky right-0 z-1 bg-surface pr-3 text-right group-hover:bg-raised">
+      <td className="sticky right-0 z-1 bg-surface pr-3 text-right group-hover:bg-linear-to-r group-hover:from-accent/60 group-hover:to-accent/60">
         <AppManageMenu app={app} folder={folder} onChanged={onChanged} />
       </td>
     </tr>

@@ -156,7 +156,8 @@ export function DataGrid({
         <div
           role="row"
           style={{ height: HEADER_HEIGHT }}
-          className="sticky top-0 z-10 flex border-b bg-surface"
+          // Past the last column there is room for a row's buttons.
+          className="sticky top-0 z-10 flex border-b bg-surface pr-14"
         >
           {columns.map((column, at) => (
             <Header
