@@ -38,7 +38,7 @@ test('an owner sees what was spent, finds a file again, forbids a command and a 
   await goTo('Credits & Usage');
   await page
     .getByRole('region', { name: 'Usage Stats' })
-    .getByRole('row', { name: /computer 25 100.0%/ })
+    .getByRole('row', { name: /Brimlet Code 25 100.0%/ })
     .waitFor();
   await press(/^Explore/);
   await page.getByRole('row', { name: /^Deepseek V4 Pro .* 25 100.0%/ }).waitFor();
