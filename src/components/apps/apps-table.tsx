@@ -7,6 +7,7 @@ import { Ago } from '@/src/components/common/ago';
 
 import { AppThumb } from '@/src/components/common/app-thumb';
 import { StatusPill } from '@/src/components/kit';
+import { PRESSED_CELL } from '@/src/components/records/record-list';
 import { AppManageMenu } from './app-manage-menu';
 
 const HEAD = ['App', 'Local', 'Preview', 'Production'];
@@ -80,7 +81,7 @@ function AppRow({
   const { label } = appTypeMeta(app.type, app.framework);
   const FolderIcon = folder ? FolderCheck : Folder;
   return (
-    <tr className="group relative hover:bg-raised">
+    <tr className="group relative hover:bg-accent/60">
       {/* Its name takes the room that the others leave. */}
       <td className="w-full min-w-52 max-w-0 px-3 py-2.5">
         <span className="flex items-center gap-3">
@@ -132,7 +133,7 @@ function AppRow({
         </span>
       </td>
       {/* Above what opens the app, and in view however wide the addresses are. */}
-      <td className="sticky right-0 z-1 bg-surface pr-3 text-right group-hover:bg-raised">
+      <td className={`${PRESSED_CELL} z-1 pr-3 text-right`}>
         <AppManageMenu app={app} folder={folder} onChanged={onChanged} />
       </td>
     </tr>
