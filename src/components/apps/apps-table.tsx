@@ -7,6 +7,7 @@ import { Ago } from '@/src/components/common/ago';
 
 import { AppThumb } from '@/src/components/common/app-thumb';
 import { StatusPill } from '@/src/components/kit';
+import { PRESSED_CELL } from '@/src/components/records/record-list';
 import { AppManageMenu } from './app-manage-menu';
 
 const HEAD = ['App', 'Local', 'Preview', 'Production'];
@@ -132,7 +133,7 @@ function AppRow({
         </span>
       </td>
       {/* Above what opens the app, and in view however wide the addresses are. */}
-      <td className="sticky right-0 z-1 bg-surface pr-3 text-right group-hover:bg-linear-to-r group-hover:from-accent/60 group-hover:to-accent/60">
+      <td className={`${PRESSED_CELL} z-1 pr-3 text-right`}>
         <AppManageMenu app={app} folder={folder} onChanged={onChanged} />
       </td>
     </tr>

@@ -124,7 +124,7 @@ function NoRows({
 
 const CELL = 'px-3 first:pl-4 last:pr-4';
 /** What is pressed stays in view, however wide the rest is, and covers that with the colour of its row. */
-const PRESSED =
+export const PRESSED_CELL =
   'sticky right-0 bg-surface group-hover:bg-linear-to-r group-hover:from-accent/60 group-hover:to-accent/60';
 
 function RecordTable<Row extends object>({
@@ -154,14 +154,14 @@ function RecordTable<Row extends object>({
                 className={cn(
                   CELL,
                   'sticky top-0 z-10 h-9 whitespace-nowrap border-b bg-surface font-medium text-faint text-xs',
-                  !label && [PRESSED, 'z-20'],
+                  !label && [PRESSED_CELL, 'z-20'],
                 )}
               >
                 {label || <span className="sr-only">{inWords(key)}</span>}
               </th>
             ))}
             {onEdit || onDelete ? (
-              <th scope="col" className={cn('sticky top-0 z-20 w-20 border-b', PRESSED)}>
+              <th scope="col" className={cn('sticky top-0 z-20 w-20 border-b', PRESSED_CELL)}>
                 <span className="sr-only">Change</span>
               </th>
             ) : null}
@@ -173,13 +173,13 @@ function RecordTable<Row extends object>({
               {columns.map((column) => (
                 <td
                   key={column.key}
-                  className={cn(CELL, 'h-11 max-w-80 py-1.5', column.label === '' && PRESSED)}
+                  className={cn(CELL, 'h-11 max-w-80 py-1.5', column.label === '' && PRESSED_CELL)}
                 >
                   {column.render ? column.render(row) : <Value value={(row as BusinessRecord)[column.key]} />}
                 </td>
               ))}
               {onEdit || onDelete ? (
-                <td className={cn(CELL, PRESSED, 'text-right')}>
+                <td className={cn(CELL, PRESSED_CELL, 'text-right')}>
                   <span className="inline-flex opacity-0 focus-within:opacity-100 group-hover:opacity-100">
                     {onEdit ? (
                       <IconButton size="xs" label={`Edit ${nameOf(row)}`.trim()} onClick={() => onEdit(row)}>

@@ -10,7 +10,7 @@ export interface ItemActivity {
 
 /** What is happening on a recent item right now; null when nothing is. */
 export function itemActivity(
-  { appId, taskId, href }: { appId?: string; taskId?: string; href?: string },
+  { appId, taskId, href, title }: { appId?: string; taskId?: string; href?: string; title?: string },
   feed: ConsolePayload | null,
   now: number,
 ): ItemActivity | null {
@@ -20,7 +20,8 @@ export function itemActivity(
     : sessionsOf(feed).find((one) => one.taskId === taskId);
   // A question that was written down waits on the item's page, and its agent no longer works.
   const ask = feed.asks.find((one) => (run ? one.runKey === run.runKey : href && one.href === href));
-  if (ask) return { status: 'waiting', subtitle: ask.title || 'Waiting on you' };
+  // Many a question goes by the name of its task, which stands there already.
+  if (ask) return { status: 'waiting', subtitle: (ask.title !== title && ask.title) || 'Waiting on you' };
   if (run) {
     const elapsed = run.startedAt ? ` · ${elapsedLabel(now - run.startedAt)}` : '';
     return { status: 'working', subtitle: `Working${elapsed}` };

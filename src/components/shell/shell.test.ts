@@ -203,4 +203,7 @@ test('recent work shows that its agent asks, whether it is on an app or was aske
     undefined,
     'working',
   ]);
+  // A question by the name of its task doesn't say that name twice.
+  const named = { taskId: 't', title: 'Which folder?' };
+  expect(itemActivity(named, feed, 60_000)?.subtitle).toBe('Waiting on you');
 });

@@ -231,14 +231,6 @@ function Row({ item, activity, shortcut, active, collapsed }: RecentRowProps & {
           {status ? <StatusDot status={status} size={7} /> : <AppTypeIcon type={item.appType} size={15} />}
         </span>
       }
-      trailing={
-        // The title needs the room until somebody reaches for the row.
-        shortcut ? (
-          <span className="hidden shrink-0 text-faint text-xs [a:focus-visible>&]:inline [a:hover>&]:inline">
-            {shortcutLabel(String(shortcut))}
-          </span>
-        ) : null
-      }
     />
   );
 }
