@@ -53,7 +53,8 @@ function run(
       shell: process.platform === 'win32',
     });
     const stop = () => endTree(child.pid);
-    signal.addEventListener('abort', stop, { once: true });
+    if (signal.aborted) stop();
+    else signal.addEventListener('abort', stop, { once: true });
     const said: string[] = [];
     for (const level of ['stdout', 'stderr'] as const)
       child[level].setEncoding('utf8').on('data', (text: string) => {

@@ -30,11 +30,12 @@ const urlOf = (port: number) => `http://localhost:${port}`;
 
 interface Build {
   abort: AbortController;
-  /** What came of it. It reaches the record when somebody next looks at the deployment. */
+  /** What came of it, unless it was stopped. */
   outcome: { site: Site } | { error: string } | null;
-  finished: Promise<void>;
   /** Set while that gets into the record. */
   settled?: Promise<DeploymentRow>;
+  /** Nothing of it goes on any more. */
+  finished: Promise<void>;
 }
 
 const isOpen = ({ status }: DeploymentRow) => status === 'queued' || status === 'building';
@@ -171,23 +172,31 @@ export class Deployer {
     const page: Site = { kind: 'page', html: notePage(app.name, `Example page of version ${version}.`) };
     const site: Site = WITHOUT_ADDRESS.includes(app.type) ? { kind: 'none' } : page;
     const outcome = result === 'ready' ? { site } : { error: 'Example: the build failed.' };
-    this.builds.set(deployment.id, { abort: new AbortController(), outcome, finished: Promise.resolve() });
-    return this.look(deployment);
+    return this.settle(app, deployment, outcome);
   }
 
   private start(app: AppRow, deployment: DeploymentRow): Build {
     const made: Build = { abort: new AbortController(), outcome: null, finished: Promise.resolve() };
     this.builds.set(deployment.id, made);
-    made.finished = this.make(app, deployment, made.abort.signal).then(
-      (site) => {
-        made.outcome = { site };
-      },
-      (error: Error) => {
-        made.outcome = { error: error.message };
-        if (!made.abort.signal.aborted) this.log(deployment, 'error', error.message);
-      },
-    );
+    made.finished = this.finish(app, deployment, made)
+      .catch((error) => console.error(`[cloud] "${app.name}" could not be put online:`, error))
+      .finally(() => this.builds.delete(deployment.id));
     return made;
+  }
+
+  /** Builds it and puts it online, whether or not anybody watches. */
+  private async finish(app: AppRow, deployment: DeploymentRow, made: Build): Promise<void> {
+    try {
+      made.outcome = { site: await this.make(app, deployment, made.abort.signal) };
+    } catch (error) {
+      // Another one took its place, or the server stops and starts it over next time.
+      if (made.abort.signal.aborted) return;
+      const { message } = error as Error;
+      made.outcome = { error: message };
+      this.log(deployment, 'error', message);
+    }
+    const now = this.store.get('deployment', deployment.id);
+    if (now) await this.look(now);
   }
 
   private async make(app: AppRow, deployment: DeploymentRow, signal: AbortSignal): Promise<Site> {
@@ -211,14 +220,14 @@ export class Deployer {
     });
   }
 
-  /** The deployment as it stands now; what its build came to is stored on the way. */
+  /** The deployment as it stands now, with what its build came to. */
   async look(deployment: DeploymentRow): Promise<DeploymentRow> {
     if (!isOpen(deployment)) return deployment;
     const app = this.store.get('app', deployment.web_app_id)!;
     const made = this.builds.get(deployment.id) ?? this.start(app, deployment);
     const { outcome } = made;
     if (!outcome) return this.store.change('deployment', deployment.id, { status: 'building' });
-    made.settled ??= this.settle(app, deployment, outcome).finally(() => this.builds.delete(deployment.id));
+    made.settled ??= this.settle(app, deployment, outcome);
     return made.settled;
   }
 
@@ -307,7 +316,10 @@ export class Deployer {
     return domain ? { app: this.store.place(domain.id)!.parent, environment: 'production' } : null;
   }
 
-  /** After a restart, every address answers again, or gives way to a new one where another program has its port by now. */
+  /**
+   * After a restart, every address answers again, or gives way to a new one where another program has its port by now.
+   * What was being built is built after all.
+   */
   async resume(): Promise<void> {
     const deployments = this.store.list('deployment', { where: { status: 'ready', port: { above: 0 } } });
     const addresses = this.store.list('address');
@@ -323,6 +335,8 @@ export class Deployer {
       const app = this.store.place(id)!.parent;
       this.move(app, urlOf(port), urlOf(await this.openAddress(app, environment)));
     }
+    const unfinished = this.store.list('deployment').filter(isOpen);
+    await Promise.all(unfinished.map((deployment) => this.look(deployment)));
   }
 
   /** Has the app name its new address wherever it names the old one. */
@@ -335,7 +349,9 @@ export class Deployer {
   /** Takes an app offline and deletes what was built of it. */
   async remove(app: AppRow): Promise<void> {
     for (const { id } of this.store.list('deployment', { under: app.id })) {
-      this.builds.get(id)?.abort.abort();
+      const made = this.builds.get(id);
+      made?.abort.abort();
+      await made?.finished;
       this.hosting.end(id);
       await rm(join(this.folder, id), { recursive: true, force: true });
     }
@@ -346,5 +362,7 @@ export class Deployer {
     for (const { abort } of this.builds.values()) abort.abort();
     this.hosting.close();
     await Promise.all([...this.builds.values()].map(({ finished }) => finished));
+    // One of them may just have gone online.
+    this.hosting.close();
   }
 }

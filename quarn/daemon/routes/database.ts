@@ -13,6 +13,7 @@ import { relay, relayed, sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Answer, Call } from '@/quarn/daemon/server/types';
+import { followRedeployed } from '@/quarn/daemon/shipping/deploy-poller';
 import { placeOfQuestion } from './question-place';
 
 const PAGE = ['limit', 'offset', 'sort', 'direction'];
@@ -52,7 +53,11 @@ function ask(call: Asker, question: GateQuestion): Promise<boolean> {
 
 /** A way to mend the apps' connection, once the owner allows what it does to them. */
 function mending(question: GateQuestion): Answer<'projectId'> {
-  return async (call) => (await ask(call, question)) && relay(call, { body: {} });
+  return async (call) => {
+    if (!(await ask(call, question))) return;
+    await relay(call, { body: {} });
+    await followRedeployed(call.daemon, call.projectId);
+  };
 }
 
 async function createTable(call: Call<'POST /projects/:projectId/db/tables'>): Promise<void> {

@@ -180,7 +180,18 @@ test('a build that fails says why, and the same code can be tried again', async 
   expect(JSON.stringify(log.body.data.events)).toContain('./cart');
   expect((await status(id, cwd)).state).toBe('not_previewed');
   later += MINUTE;
-  expect((await deploy({ webAppId: id })).body.data.id).not.toBe(sent.id);
+  const again = (await deploy({ webAppId: id })).body.data;
+  expect(again.id).not.toBe(sent.id);
+  await outcome(again.id);
+
+  // The cloud tries it by itself with a changed setting, and no page looks.
+  const setting = { webAppId: id, key: 'TITLE', value: 'Hi', is_redeploy_latest_version: true };
+  await daemon.post(`/v1/projects/${account.project}/env`, setting);
+  await vi.waitFor(() => {
+    const { deployId, status: last } = pushes.findLast(({ webAppId }) => webAppId === id)!;
+    expect([sent.id, again.id]).not.toContain(deployId);
+    expect(last).toBe('error');
+  });
 });
 
 test('only an app’s own folder is ever published, and only within its project', async () => {

@@ -9,6 +9,7 @@ import { routes } from '@/quarn/daemon/server/route';
 import type { TypedResponse } from '@/quarn/daemon/server/terms';
 import type { Call } from '@/quarn/daemon/server/types';
 import { forgetShipped } from '@/quarn/daemon/shipping/deploy-budget';
+import { followRedeployed } from '@/quarn/daemon/shipping/deploy-poller';
 import { placeOfQuestion } from './question-place';
 
 /**
@@ -55,6 +56,7 @@ async function save(call: EnvCall): Promise<void> {
     answer.ok ? { ...answer, data: readAs(StoredVariables, answer.data) ?? [] } : answer,
   );
   forgetShipped();
+  await followRedeployed(call.daemon, call.projectId);
 }
 
 async function reveal(call: VariableCall): Promise<void> {

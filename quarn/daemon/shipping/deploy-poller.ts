@@ -80,6 +80,12 @@ export function followUnfinished(cloud: CloudParts, projectId: string, list: unk
   }
 }
 
+/** With changed settings the cloud puts online anew what uses them, and no page may list that before it is over. */
+export async function followRedeployed(cloud: CloudParts, projectId: string): Promise<void> {
+  const { data } = await cloud.upstream.call({ path: upstreamPath('projects', projectId, 'deployments') });
+  followUnfinished(cloud, projectId, data);
+}
+
 async function follow(cloud: CloudParts, deployment: FollowedDeployment): Promise<void> {
   const { deployId, projectId, webAppId } = deployment;
   let shown: string | undefined;
