@@ -85,7 +85,7 @@ function traceForRun(key: string): SubtaskTrace | undefined {
 
 export function listActiveRuns(): ActiveRunSummary[] {
   return [...activeRuns].map(([key, run]) => {
-    const { sink, autonomy, origin, claims, othersClaims, ...summary } = run;
+    const { sink, told, autonomy, origin, claims, othersClaims, ...summary } = run;
     return { key, ...summary, traceRunId: traceForRun(key)?.runId };
   });
 }
