@@ -8,6 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getDefaultBridgeConfig } from '@/bridge/bridge-config';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { ConsoleFeeder } from '@/quarn/daemon/console/console-feed';
+import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import { type PageChannels, setPageChannels } from '@/system/page-channels';
 
@@ -88,6 +89,11 @@ test('what pages ask while the daemon comes up waits for it, and never gets its 
     endpoint: socketPath,
     healthWatch: { running: true },
   });
+  // Also what an agent does while its steps are still being recorded can be sent to a page.
+  const told = [{ type: 'tool_call', stepId: Promise.resolve('s') }];
+  activeRuns.set('c', { projectId: 'p1', cwd: home, told } as unknown as ActiveRun);
+  expect(structuredClone(await ask('quarn:getDiagnostics'))).toMatchObject({ activeRuns: [{ key: 'c' }] });
+  activeRuns.delete('c');
   // Signing in counts at the next call.
   bridge.authToken = 'jwt';
   expect(await fetchAs({ path: '/v1/whoami' })).toMatchObject({

@@ -161,9 +161,9 @@ it('lets two apps have files of the same name', async () => {
   }
   const plan = backend(['a @ src', 'b @ src'], { a: targets('shop'), b: targets('blog') });
   expect(reasons(await plan.look())).toEqual(['a b', '']);
-  expect(plan.runs.map(({ cwd, webAppId }) => [cwd, webAppId]).sort()).toEqual([
-    [join(home, 'blog'), 'blog'],
-    [join(home, 'shop'), 'shop'],
+  expect(plan.runs.map(({ cwd, webAppId, claims }) => [cwd, webAppId, claims]).sort()).toEqual([
+    [join(home, 'blog'), 'blog', [join(home, 'blog/src')]],
+    [join(home, 'shop'), 'shop', [join(home, 'shop/src')]],
   ]);
 });
 

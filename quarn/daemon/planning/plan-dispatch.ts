@@ -1,4 +1,3 @@
-import { resolve } from 'node:path';
 import { Goal } from '@/common/records/goal';
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { DispatchResult, HeldStep, HoldKind } from '@/common/tasks/held-step.pure';
@@ -58,7 +57,7 @@ import {
   unreachableSteps,
 } from './step-order';
 import { startStep } from './step-run';
-import { stepScope } from './step-scope';
+import { claimsIn, stepScope } from './step-scope';
 import { failStep } from './step-settlement';
 
 /**
@@ -312,11 +311,7 @@ async function takeStock(
     }),
   );
   const isWorking = ({ status }: ProjectTask) => status === 'working';
-  const claimsOf = (step: ProjectTask) => {
-    const { cwd } = stepScope(step, context, apps);
-    // Of a pattern, the folder that it looks in.
-    return step.scopePaths.map((path) => resolve(cwd, path.replace(/[^/\\]*\*.*/s, '')));
-  };
+  const claimsOf = (step: ProjectTask) => claimsIn(stepScope(step, context, apps).cwd, step);
   // Its owner wants it again before the agent that they stopped has ended.
   const isEnding = ({ id, status }: ProjectTask) => status === 'todo' && isOnTheWay(id);
   const running = steps.filter((step) => alive.get(step.id) ?? (isWorking(step) || isEnding(step)));

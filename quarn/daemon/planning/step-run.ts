@@ -14,7 +14,7 @@ import { whoRunsStep } from './planned-runners.pure';
 import { stepBudget } from './step-budget.pure';
 import { isStoppedStarting, markEnding, unmark, whileMovingOn } from './step-liveness';
 import { buildStepPrompt } from './step-prompt';
-import { type StepScope, stepScope } from './step-scope';
+import { claimsIn, type StepScope, stepScope } from './step-scope';
 import {
   ownStepSession,
   rememberStepSession,
@@ -133,6 +133,7 @@ function optionsOf(
     conversationId: context.conversationId,
     projectId: context.projectId,
     ...scope,
+    claims: claimsIn(scope.cwd, step),
     role: step.role ?? undefined,
     stepTitle: step.title,
     ceilingMs: stepBudget(step.estimate)?.ceilingMs ?? UNSIZED_CEILING_MS,

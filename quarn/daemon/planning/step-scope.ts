@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import type { ProjectTask } from '@/common/records/project-task';
 import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
 
@@ -18,3 +19,7 @@ export function stepScope(
   if (ids.size !== 1 || !webAppId) return { cwd };
   return { cwd: apps.find(({ appId }) => appId === webAppId)?.path ?? cwd, webAppId };
 }
+
+/** The files and folders that a step which runs in `cwd` has to itself; of a pattern, the folder that it looks in. */
+export const claimsIn = (cwd: string, { scopePaths }: Pick<ProjectTask, 'scopePaths'>): string[] =>
+  scopePaths.map((path) => resolve(cwd, path.replace(/[^/\\]*\*.*/s, '')));

@@ -15,6 +15,10 @@ export interface ActiveRun extends Omit<ActiveRunSummary, 'key' | 'traceRunId'> 
   origin?: string;
   /** The folders that the owner chose for it, which Brimlet doesn't keep. */
   ownFolders: string[];
+  /** The files and folders that its step has to itself. */
+  claims: readonly string[];
+  /** Those of the steps that have been at work beside it. */
+  othersClaims: string[];
   /** For routes that record onto the run's own timeline. */
   sink: RunSink;
   /** The steps that those routes have recorded. */
@@ -80,9 +84,8 @@ function traceForRun(key: string): SubtaskTrace | undefined {
 }
 
 export function listActiveRuns(): ActiveRunSummary[] {
-  return [...activeRuns].map(([key, { sink: _, autonomy: __, origin: ___, ...run }]) => ({
-    key,
-    ...run,
-    traceRunId: traceForRun(key)?.runId,
-  }));
+  return [...activeRuns].map(([key, run]) => {
+    const { sink, told, autonomy, origin, claims, othersClaims, ...summary } = run;
+    return { key, ...summary, traceRunId: traceForRun(key)?.runId };
+  });
 }

@@ -86,6 +86,8 @@ function register(daemon: DaemonParts, services: TurnServices, key: string, opts
     autonomy: resolveRunAutonomy(heldTo ? capabilityFor(heldTo) : undefined, opts.autonomy),
     origin: opts.origin,
     ownFolders: ownFoldersOf(opts),
+    claims: opts.claims ?? [],
+    othersClaims: [...activeRuns.values()].flatMap(({ claims }) => claims),
   } as ActiveRun;
   // The records name who speaks from this entry, which changes with the agent.
   const records = opts.sink ?? makeConversationSink(daemon.outbox, opts.conversationId ?? '', run);
@@ -100,6 +102,7 @@ function register(daemon: DaemonParts, services: TurnServices, key: string, opts
     },
   };
   const control: RunControl = { abort: new AbortController() };
+  for (const other of activeRuns.values()) other.othersClaims.push(...run.claims);
   activeRuns.set(key, run);
   controls.set(key, control);
   tellWork(run);

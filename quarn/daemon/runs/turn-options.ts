@@ -37,6 +37,8 @@ export interface RunTurnOpts extends RunIds {
   cwd?: string;
   /** Where the agent may write beside `cwd`. */
   otherFolders?: readonly OtherFolder[];
+  /** The files and folders that a step has to itself while others work beside it. */
+  claims?: readonly string[];
 
   agentType: string;
   backupAgentType?: string;

@@ -5,13 +5,23 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { VerifyResult } from '@/common/apps/verify-result';
 import type { JobRun } from '@/common/records/job-run';
+import type { ChangedFile } from '@/common/steps/changed-file';
 import type { RunArtifact, RunMessage, RunStep } from '@/common/steps/run-records';
 import { readJournal } from '@/quarn/daemon/context/run-journal';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { listRestorePoints, markRestorePoint, undoTo } from '@/quarn/daemon/shipping/undo';
 import { answeringCloud } from '@/test/answering-cloud';
 import { partsWith } from '@/test/daemon-parts';
-import { type FakeAgents, fakeAgents, run, say, stderr, write } from '@/test/fake-agents';
+import {
+  type FakeAgents,
+  type FakeStep,
+  fakeAgents,
+  pause,
+  run,
+  say,
+  stderr,
+  write,
+} from '@/test/fake-agents';
 import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
 import type { RunTurnOpts } from './turn-options';
 import type { TurnServices } from './turn-services';
@@ -140,6 +150,41 @@ it('measures what a turn has changed against the moment before it, and leaves wh
   expect(git(app, 'diff', '--cached', '--name-only').trim()).toBe('page.html');
   expect(readFileSync(join(app, '.brimlet/memory/project.json'), 'utf8')).toContain('"files": 2');
   expect(await readJournal()).toMatchObject([{ agent: 'claude_code', gate: 'skipped', step: false }]);
+});
+
+it('counts for a step what it has changed, not what another did beside it in files of its own', async () => {
+  const step = (subtaskId: string, ...claims: string[]) =>
+    turn({ subtaskId, prompt: subtaskId, claims: claims.map((path) => join(app, path)) });
+  const changed = ({ summary }: Awaited<ReturnType<typeof turn>>) =>
+    (summary!.output as { changedFiles: ChangedFile[] }).changedFiles.map(({ path }) => path);
+  // All begin before the first of them writes, and end after the last one has, or with the folder.
+  const written = '[ -e server/db.ts ] && [ -e web.css ] && [ -e any.txt ]';
+  const wait = run(`until ${written} || [ ! -e page.html ]; do sleep 0.1; done`);
+  const together = (when: string, ...work: FakeStep[]) =>
+    agents.turn('claude', [pause(), ...work, wait], { when });
+  mkdirSync(join(app, 'server'));
+  together('Serve the orders', run('echo a > server/api.ts; echo b > notes.md; echo c > server/db.ts'));
+  // It also reaches into the other's files, and says so.
+  together('Colour the orders', write('server/cors.ts', 'd'), run('echo e > web.css'));
+  together('Name the shop', run('echo f > any.txt'));
+  const ends = Promise.all([
+    step('Serve the orders', 'server'),
+    step('Colour the orders', 'web.css'),
+    step('Name the shop'),
+  ]);
+  const begun = () => agents.calls('claude').filter(({ input }) => input);
+  await vi.waitFor(() => expect(begun()).toHaveLength(3), 20_000);
+  agents.goOn();
+  const server = ['server/api.ts', 'server/cors.ts', 'server/db.ts'];
+  expect((await ends).map(changed)).toEqual([
+    ['any.txt', 'notes.md', ...server],
+    ['any.txt', 'notes.md', 'server/cors.ts', 'web.css'],
+    ['any.txt', 'notes.md', ...server, 'web.css'],
+  ]);
+
+  // Once nobody else is at work, whatever has changed is its own.
+  agents.turn('claude', [run('echo g >> server/api.ts')], { when: 'Colour the orders again' });
+  expect(changed(await step('Colour the orders again', 'web.css'))).toEqual(['server/api.ts']);
 });
 
 it('keeps an app below a project apart, and never makes a repository of somebody else’s folder', async () => {

@@ -302,6 +302,7 @@ function fixPrompt(verify: VerifyResult, page: PageCheckResult | undefined): str
 }
 
 interface Change {
+  /** Without those of the steps at work beside it. */
   files: ChangedFile[];
   /** Where they are. */
   touched: Touched[];
@@ -309,14 +310,25 @@ interface Change {
   main?: Restorable;
 }
 
-async function measure({ before, edited, opts: { cwd } }: LiveTurn): Promise<Change> {
+/** Whether a file that has changed is another step's. Who has no files of their own may have changed any. */
+function isOthers({ run: { claims, othersClaims }, edited }: LiveTurn, path: string): boolean {
+  const isAmong = (claimed: readonly string[]) => claimed.some((place) => isInside(place, path));
+  return claims.length > 0 && !isAmong(claims) && isAmong(othersClaims) && !edited.has(path);
+}
+
+async function measure(turn: LiveTurn): Promise<Change> {
+  const { before, edited } = turn;
+  const { cwd } = turn.opts;
   const changes = await Promise.all(before.map(({ folder, point }) => changedFiles(folder, point.ref)));
   const most = changes.reduce((best, { length }, i) => (length > (changes[best]?.length ?? 0) ? i : best), 0);
   const [root] = before;
   // Two apps have files of the same name.
   const files = changes.flatMap((changed, i) => {
-    const folder = before[i] === root ? '' : basename(before[i]!.folder);
-    return changed.map((file) => ({ ...file, path: join(folder, file.path) }));
+    const { folder } = before[i]!;
+    const shown = before[i] === root ? '' : basename(folder);
+    return changed
+      .filter(({ path }) => !isOthers(turn, join(folder, path)))
+      .map((file) => ({ ...file, path: join(shown, file.path) }));
   });
   const touched: Touched[] = before.map(({ folder, point }, i) => {
     const changed = changes[i]!.map(({ path }) => path).filter(isWork);
