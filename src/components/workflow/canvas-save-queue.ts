@@ -1,5 +1,6 @@
 import type { CanvasSave } from '@/common/records/workflow';
 import { updateWorkflowCanvas } from '@/src/actions/workflow-service';
+import { personHere } from '@/src/quarn-client/remembered-person';
 import { unsavedHolder } from '@/src/quarn-client/unsaved';
 
 export type CanvasOperation =
@@ -41,6 +42,11 @@ export class CanvasSaveQueue {
   onSaveComplete?: (reply: CanvasSave) => void;
   onSaveError?: (error: unknown) => void;
   onIdReconciled?: (tempId: string, id: string, kind: 'node' | 'connection') => void;
+
+  /** Whose edits they are. */
+  readonly person = personHere();
+  /** Why what waits wasn't saved. */
+  failure: unknown = null;
 
   private pendingOps: CanvasOperation[] = [];
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -114,6 +120,7 @@ export class CanvasSaveQueue {
       const reply = await this.send({ workflowId: this.workflowId, payload });
       this.clientVersion = reply.version ?? this.clientVersion;
       this.retryMs = FIRST_RETRY_MS;
+      this.failure = null;
       for (const [tempId, id] of Object.entries(reply.created_nodes ?? {}))
         this.onIdReconciled?.(tempId, id, 'node');
       for (const [tempId, id] of Object.entries(reply.created_connections ?? {}))
@@ -122,6 +129,7 @@ export class CanvasSaveQueue {
       return reply;
     } catch (error) {
       if (!this.destroyed) this.pendingOps = [...operations, ...this.pendingOps];
+      this.failure = error;
       this.onSaveError?.(error);
       this.scheduleFlush(this.retryMs);
       this.retryMs = Math.min(this.retryMs * 2, LAST_RETRY_MS);

@@ -36,6 +36,16 @@ const UNNAMED = {
   error: { code: 'bad_request', message: 'The address names no workflow.' },
 } as const;
 
+/** An old one would be drawn on, and what was typed last would come over it later. */
+const UNSAVED = {
+  ok: false,
+  status: 0,
+  error: {
+    code: 'not_connected',
+    message: 'Your last changes to it aren’t saved yet. They wait here until the service answers.',
+  },
+} as const;
+
 /** The editor of the workflow that the address names. It can open where one chooses what starts it. */
 export function EditorPage({ workflowId, choosesStart }: { workflowId?: string; choosesStart: boolean }) {
   const project = useProjectStore(({ id }) => id);
@@ -47,8 +57,11 @@ export function EditorPage({ workflowId, choosesStart }: { workflowId?: string; 
     let current = true;
     setAnswer(undefined);
     const read = async () => {
-      await allSaved();
-      const found = workflowId ? await getWorkflowById(workflowId) : UNNAMED;
+      const found = !workflowId
+        ? UNNAMED
+        : (await allSaved(workflowId))
+          ? await getWorkflowById(workflowId)
+          : UNSAVED;
       if (current) setAnswer(found);
     };
     void read();

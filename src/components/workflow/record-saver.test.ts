@@ -3,8 +3,11 @@ import { RecordSaver } from './record-saver';
 
 test('what is typed is saved once in its newest form, kept when that fails, and dropped with its record or editor', async () => {
   vi.useFakeTimers();
-  const answers = ['Busy.', null];
-  const send = vi.fn(async (_id: string, _changes: object) => answers.shift() ?? null);
+  const failures = ['Busy.'];
+  const send = vi.fn(async (_id: string, _changes: object) => {
+    const failure = failures.shift();
+    if (failure) throw new Error(failure);
+  });
   const saver = new RecordSaver<{ name?: string; text?: string }>(send, () => {});
   saver.change('a', { name: 'A', text: '1' });
   saver.change('a', { text: '2' });
@@ -14,14 +17,14 @@ test('what is typed is saved once in its newest form, kept when that fails, and 
   expect(await saver.flush()).toBe(true);
   expect(send).toHaveBeenLastCalledWith('a', { name: 'A', text: '3' });
 
-  answers.push('Busy.');
+  failures.push('Busy.');
   saver.change('b', { name: 'B' });
   expect(await saver.flush()).toBe(false);
   saver.forget('b');
   await vi.advanceTimersByTimeAsync(5_000);
   expect(send).toHaveBeenCalledTimes(3);
 
-  answers.push('Busy.');
+  failures.push('Busy.');
   saver.change('c', { name: 'C' });
   await saver.flush();
   saver.stop();

@@ -1,4 +1,6 @@
 import { messageOf } from '@/common/text/error-message.pure';
+import { isUnanswered } from '@/src/actions/cloud-error';
+import { personHere } from '@/src/quarn-client/remembered-person';
 import { unsavedHolder } from '@/src/quarn-client/unsaved';
 
 const QUIET_MS = 800;
@@ -9,6 +11,11 @@ const RETRY_MS = 5_000;
  * is kept, under newer changes, and sent again.
  */
 export class RecordSaver<C extends object> {
+  /** Whose changes they are. */
+  readonly person = personHere();
+  /** Why what waits wasn't saved: a refusal only once all of it was refused. */
+  failure: unknown = null;
+
   private readonly pending = new Map<string, C>();
   /** On their way. */
   private sending: ReadonlyMap<string, C> = new Map();
@@ -18,8 +25,8 @@ export class RecordSaver<C extends object> {
   private readonly tellUnsaved = unsavedHolder('workflow', () => this.flush());
 
   constructor(
-    /** Answers why the record wasn't saved. */
-    private readonly send: (id: string, changes: C) => Promise<string | null>,
+    /** Fails with why the record wasn't saved. */
+    private readonly send: (id: string, changes: C) => Promise<unknown>,
     private readonly onStatus: (status: 'saving' | 'saved' | { failed: string }) => void,
   ) {}
 
@@ -78,16 +85,20 @@ export class RecordSaver<C extends object> {
     const batch = [...this.pending];
     this.pending.clear();
     this.sending = new Map(batch);
-    let failed: string | null = null;
+    const failures: unknown[] = [];
     for (const [id, changes] of batch) {
-      const refusal = await this.send(id, changes).catch(messageOf);
-      if (refusal === null || this.gone.has(id)) continue;
-      failed = refusal;
-      this.pending.set(id, { ...changes, ...this.pending.get(id) });
+      try {
+        await this.send(id, changes);
+      } catch (error) {
+        if (this.gone.has(id)) continue;
+        failures.push(error);
+        this.pending.set(id, { ...changes, ...this.pending.get(id) });
+      }
     }
+    this.failure = failures.find(isUnanswered) ?? failures[0] ?? null;
     this.sending = new Map();
     this.tellUnsaved(this.pending.size > 0);
-    this.onStatus(failed === null ? 'saved' : { failed });
-    if (failed !== null) this.schedule(RETRY_MS);
+    this.onStatus(failures.length === 0 ? 'saved' : { failed: messageOf(this.failure) });
+    if (failures.length > 0) this.schedule(RETRY_MS);
   }
 }

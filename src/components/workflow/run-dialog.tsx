@@ -6,7 +6,7 @@ import { toast } from 'sonner';
 import { parseExactly } from '@/common/daemon/json.pure';
 import type { ExecutionReply, Workflow } from '@/common/records/workflow';
 import { Button, ErrorNote, Field, Modal, Textarea, useBusy, useIsHere } from '@/src/components/kit';
-import { allSaved } from './unsaved-work';
+import { allSaved, RUNS_WITHOUT_CHANGES } from './unsaved-work';
 import { triggerWorkflowExecution } from './workflow-daemon-client';
 
 interface RunDialogProps {
@@ -35,8 +35,13 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
     setError(null);
     const inputData = parseExactly(text);
     if (inputData === undefined) return setError('Invalid JSON input');
+    const fail = (why: string) => {
+      // Closed meanwhile: by now another dialog may stand in its place.
+      if (isHere()) setError(why);
+      else toast.error(`${workflow.name}: ${why}`);
+    };
     // The last changes of an editor that was just left may still be on their way.
-    await allSaved();
+    if (!(await allSaved(workflow.id))) return fail(RUNS_WITHOUT_CHANGES);
     const { data: answer, error: refusal } = await triggerWorkflowExecution({
       workflowId: workflow.id,
       inputData,
@@ -45,9 +50,8 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
     // A run has an id, also one that failed: its page says where. Anything else didn't start.
     const ran = answer?.id || (answer && !answer.error);
     const failure = refusal?.message ?? answer?.message ?? 'Failed to start workflow execution.';
-    // Closed meanwhile: by now another dialog may stand in its place.
-    if (!isHere()) return ran ? undefined : void toast.error(`${workflow.name}: ${failure}`);
-    if (!ran) return setError(failure);
+    if (!ran) return fail(failure);
+    if (!isHere()) return;
     onOpenChange(false);
     onExecuted(answer);
   });

@@ -60,11 +60,7 @@ export function useCanvasSave(
       const queue = current.current;
       current.current = null;
       left.current = queue;
-      if (queue)
-        void keepSaving(async () => {
-          await queue.flush();
-          return !queue.hasPendingOps;
-        }).finally(() => queue.destroy());
+      if (queue) void keepSaving(workflowId, queue).finally(() => queue.destroy());
       setSaveStatus('idle');
     };
   }, [workflowId]);
@@ -107,6 +103,8 @@ export function useCanvasSave(
       /** Whether something still waits to be saved. */
       hasUnsaved: () => current.current?.hasPendingOps ?? false,
       isSettled: () => current.current?.isSettled ?? true,
+      /** Why what waits wasn't saved. */
+      failure: () => (current.current ?? left.current)?.failure,
     };
   }, [queueOf]);
 

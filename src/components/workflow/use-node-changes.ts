@@ -6,7 +6,10 @@ import { keepSaving } from './unsaved-work';
 import { useSaveStatus } from './use-canvas-save';
 
 /** Saves what is typed into the panels of a workflow's nodes and triggers. */
-export function useNodeChanges<C extends object>(send: (id: string, changes: C) => Promise<string | null>) {
+export function useNodeChanges<C extends object>(
+  workflowId: string,
+  send: (id: string, changes: C) => Promise<unknown>,
+) {
   const [status, setStatus] = useSaveStatus();
   const latest = useRef(send);
   useEffect(() => {
@@ -22,9 +25,9 @@ export function useNodeChanges<C extends object>(send: (id: string, changes: C) 
     window.addEventListener('pagehide', leave);
     return () => {
       window.removeEventListener('pagehide', leave);
-      void keepSaving(() => saver.flush()).finally(() => saver.stop());
+      void keepSaving(workflowId, saver).finally(() => saver.stop());
     };
-  }, [saver]);
+  }, [workflowId, saver]);
 
   return { saver, status };
 }

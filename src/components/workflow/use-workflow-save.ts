@@ -3,6 +3,8 @@
 import { useRef } from 'react';
 import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
 import type { Workflow } from '@/common/records/workflow';
+import { CloudError } from '@/src/actions/cloud-error';
+import { dataOf } from '@/src/quarn-client/ask-daemon';
 import type { NodeChanges } from './canvas-records';
 import { type CanvasSaveStatus, useCanvasSave } from './use-canvas-save';
 import { useNodeChanges } from './use-node-changes';
@@ -36,36 +38,38 @@ export function useWorkflowSave(workflow: Workflow) {
   const sent = useRef(new Map<string, { all: WorkflowParameters; mine: WorkflowParameters }>());
   /** Settings are stored as one: what others changed of them since stays. */
   const joined = async (id: string, mine: WorkflowParameters) => {
-    const { data, error } = await getWorkflowById(workflow.id);
-    if (error) return { error };
-    const now = settingsIn(data).get(id) ?? {};
+    const now = settingsIn(await dataOf(getWorkflowById(workflow.id))).get(id) ?? {};
     const last = sent.current.get(id);
     // It has arrived, whatever became of the answer.
     if (last && isSameJson(last.all, now)) settings.current.set(id, last.mine);
     const all = withChanges(now, settings.current.get(id) ?? now, mine);
     sent.current.set(id, { all, mine });
-    return { all };
+    return all;
   };
-  const { saver, status } = useNodeChanges<NodeChanges>(async (id, { name, parameters, enabled }) => {
-    const isTrigger = triggers.current.has(id);
-    if (!isTrigger && isNew(id)) await canvas.flush();
-    if (!isTrigger && isNew(id)) return 'The step itself isn’t saved yet.';
-    const { all, error: unread } = parameters ? await joined(real(id), parameters) : {};
-    if (unread) return unread.message;
-    const named = name === undefined ? {} : { name };
-    const { error } = isTrigger
-      ? await updateWorkflowTrigger({
-          triggerId: id,
-          payload: {
-            ...named,
-            ...(all && { configuration: all }),
-            ...(enabled !== undefined && { enabled }),
-          },
-        })
-      : await updateNode({ nodeId: real(id), payload: { ...named, ...(all && { parameters: all }) } });
-    if (!error && parameters) settings.current.set(real(id), parameters);
-    return error?.message ?? null;
-  });
+  const { saver, status } = useNodeChanges<NodeChanges>(
+    workflow.id,
+    async (id, { name, parameters, enabled }) => {
+      const isTrigger = triggers.current.has(id);
+      if (!isTrigger && isNew(id)) await canvas.flush();
+      if (!isTrigger && isNew(id))
+        throw canvas.failure() ?? new CloudError('The step itself isn’t saved yet.', 404);
+      const all = parameters && (await joined(real(id), parameters));
+      const named = name === undefined ? {} : { name };
+      await dataOf<unknown>(
+        isTrigger
+          ? updateWorkflowTrigger({
+              triggerId: id,
+              payload: {
+                ...named,
+                ...(all && { configuration: all }),
+                ...(enabled !== undefined && { enabled }),
+              },
+            })
+          : updateNode({ nodeId: real(id), payload: { ...named, ...(all && { parameters: all }) } }),
+      );
+      if (parameters) settings.current.set(real(id), parameters);
+    },
+  );
 
   /** Another one with each change that is made here. */
   const moment = useRef(Symbol());

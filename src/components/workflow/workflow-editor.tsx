@@ -20,6 +20,7 @@ import { NodePanelHost } from './node-panel-host';
 import { NodePicker } from './node-picker';
 import { RunDialog } from './run-dialog';
 import { TriggerPanel } from './trigger-panels';
+import { RUNS_WITHOUT_CHANGES } from './unsaved-work';
 import { MIN_ZOOM, useCanvasLook } from './use-canvas-look';
 import { useDrawnWorkflow } from './use-drawn-workflow';
 import { useHeld } from './use-held';
@@ -107,7 +108,7 @@ function Editor({ workflow, projectId, choosesStart, onGone }: EditorProps) {
   /** A run takes the workflow as it is stored. */
   const run = async () => {
     if (await saving.flush()) setRunning(true);
-    else toast.error('Your last changes aren’t saved yet, so the run would do without them. Try again soon.');
+    else toast.error(RUNS_WITHOUT_CHANGES);
   };
 
   const activate = async (on: boolean) => {
