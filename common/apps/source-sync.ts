@@ -29,3 +29,6 @@ export interface SeedResult {
   retryable?: boolean;
   message?: string;
 }
+
+/** How the message begins of every version that a computer sends. It is looked for in old ones, so it never changes. */
+export const SENT_VERSION = 'Brimlet Quarn deploy';

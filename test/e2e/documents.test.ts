@@ -50,11 +50,20 @@ test('a document keeps what two windows write in it, also while the cloud can’
   await page.keyboard.press('Tab');
   await page.locator('.bn-panel :focus').waitFor();
   const picture = { name: 'soup.svg', mimeType: 'image/svg+xml', buffer: Buffer.from('<svg/>') };
-  const [chooser] = await Promise.all([
-    page.waitForEvent('filechooser'),
-    page.getByRole('button', { name: 'Upload image' }).click(),
-  ]);
-  await chooser.setFiles(picture);
+  const upload = async () => {
+    const [chooser] = await Promise.all([
+      page.waitForEvent('filechooser'),
+      page.getByRole('button', { name: 'Upload image' }).click(),
+    ]);
+    await chooser.setFiles(picture);
+  };
+  const noUpload = cloud.faults.add({ method: 'POST', path: '*/storage/upload', drop: true });
+  await upload();
+  await page.getByText('soup.svg couldn’t be added.').waitFor();
+  cloud.faults.remove(noUpload.id);
+  // Its place takes another.
+  await page.getByText('Add image').click();
+  await upload();
   // One writes on below the picture.
   await page.locator('.bn-editor:focus').getByRole('img', { name: 'soup.svg' }).waitFor();
   // What is typed on goes into the code.

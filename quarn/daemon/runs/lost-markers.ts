@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { makeAppFolder } from '@/quarn/daemon/apps/new-app-folder';
 import { appsOnDisk } from '@/quarn/daemon/apps/resolve-app';
-import { APP_MARKER, isProjectWorkspace, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
+import { APP_MARKER, isProjectWorkspace, OWNER_MARKERS } from '@/quarn/daemon/server/folder-markers';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { currentBranch, git, isPartOf, unfinishedWork } from '@/quarn/daemon/shipping/repository';
 import { managedFolder } from '@/quarn/daemon/shipping/undo';
@@ -37,8 +37,7 @@ export async function putMarkersBack(before: readonly Restorable[]): Promise<voi
   for (const { folder, point } of before) {
     // On another branch there may never have been one.
     if (managedFolder(folder) === folder || !(await cameFrom(folder, point.ref))) continue;
-    for (const marker of [APP_MARKER, PROJECT_MARKER])
-      await git(folder, ['restore', `--source=${point.ref}`, '--', marker]);
+    for (const marker of OWNER_MARKERS) await git(folder, ['restore', `--source=${point.ref}`, '--', marker]);
   }
 }
 

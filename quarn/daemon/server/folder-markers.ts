@@ -5,6 +5,9 @@ import { isRecord } from '@/common/daemon/json.pure';
 
 export { APP_MARKER, PROJECT_MARKER };
 
+/** What says whose a folder is. That belongs to the folder and not to its code: it stays, whatever becomes of the code. */
+export const OWNER_MARKERS = [APP_MARKER, PROJECT_MARKER] as const;
+
 /** Marks an agent's own folder. */
 export const AGENT_MARKER = '.brimlet-agent';
 /** Stands in a folder path for an organization nobody could name. */

@@ -1,6 +1,7 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { SENT_VERSION } from '@/common/apps/source-sync';
 import { type UpstreamLike, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { devOnlyEnv } from '@/system/dev-only-env';
@@ -100,7 +101,7 @@ async function createSquashedBundle(
 ): Promise<SourceBundle> {
   const beside = await mkdtemp(join(tmpdir(), 'quarn-squash-'));
   try {
-    const message = `Brimlet Quarn deploy ${ref.slice(0, 7)} (squashed)`;
+    const message = `${SENT_VERSION} ${ref.slice(0, 7)} (squashed)`;
     const parent = base ? ['-p', base] : [];
     const squashed = await gitDo(repoPath, ['commit-tree', `${ref}^{tree}`, ...parent, '-m', message]);
     const objects = await gitDo(repoPath, ['rev-parse', '--path-format=absolute', '--git-path', 'objects']);

@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import type { SyncResult } from '@/common/apps/source-sync';
+import { SENT_VERSION, type SyncResult } from '@/common/apps/source-sync';
 import { AppSource } from '@/common/records/app-source';
 import { messageOf } from '@/common/text/error-message.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
@@ -80,7 +80,7 @@ export async function syncPullRaw(copy: ServerCopy, cwd: string, branch?: string
       if (!fetched) return EMPTY;
       return withFolderLock(cwd, async () => {
         const result = await bringIn(cwd, fetched);
-        await gitDo(cwd, ['update-ref', LAST_MET, fetched.commit]);
+        await noteMet(cwd, fetched.commit);
         return result;
       });
     };
@@ -155,6 +155,21 @@ const BOTH_CHANGED =
 
 const REPLACED = 'this computer’s version replaced the one in the cloud';
 
+const noteMet = (folder: string, theirs: string) => gitDo(folder, ['update-ref', LAST_MET, theirs]);
+
+/** Lists what the server has among the states to go back to, unless it is only what a new app begins with. */
+async function keepReplaced(folder: string, theirs: string): Promise<void> {
+  if (!(await isFirstCode(folder, theirs))) await keepVersion(folder, theirs, REPLACED);
+}
+
+/** Whether the cloud has made a commit itself, for a new app: nothing came before it, and no computer has sent it. */
+async function isFirstCode(folder: string, commit: string): Promise<boolean> {
+  // Where the server cut the history off, git names no parent unless it is asked for the commit as it is.
+  const text = await gitDo(folder, ['cat-file', 'commit', commit]);
+  const [facts = '', message = ''] = text.split('\n\n');
+  return !/^parent /m.test(facts) && !message.startsWith(SENT_VERSION);
+}
+
 /** Has the folder go on from the server's commit, where nothing of its own is lost by that. */
 async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch): Promise<SyncResult> {
   if (isInUse(folder)) {
@@ -166,8 +181,10 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
     await teachGit(folder);
     // Code that began elsewhere goes on from itself once it is settled, as it would have without that.
     const ours = await headSha(folder);
-    if (ours && !(await git(folder, ['merge-base', ours, theirs])).stdout)
-      await keepVersion(folder, theirs, REPLACED);
+    if (ours && !(await git(folder, ['merge-base', ours, theirs])).stdout) {
+      await keepReplaced(folder, theirs);
+      await noteMet(folder, theirs);
+    }
     throw new GitSourceError(unfinished);
   }
   const isMerging = existsSync(gitFile(folder, 'MERGE_HEAD'));
@@ -180,14 +197,14 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
       await layUnder(folder, theirs, branch);
       return SYNCED;
     }
-    await keepVersion(folder, theirs, REPLACED);
+    await keepReplaced(folder, theirs);
     return diverged(UNRELATED);
   }
   if (ours === theirs) return SYNCED;
   if (hasAppSource(folder) && (await wentFromHere(folder, theirs))) {
     // The folder's owner has thrown it out with git since, or gone to another branch.
     const holders = await git(folder, ['for-each-ref', '--count=1', `--contains=${theirs}`, 'refs/heads']);
-    if (holders.stdout === '') await keepVersion(folder, theirs, REPLACED);
+    if (holders.stdout === '') await keepReplaced(folder, theirs);
     return SYNCED;
   }
   const base = (await git(folder, ['merge-base', ours, theirs])).stdout.trim();
@@ -195,7 +212,7 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
   const next = base === ours ? theirs : await joinUnchanged(folder, ours, theirs, base);
   if (next && (await fastForward(folder, ours, next))) return SYNCED;
   if (!next && !hasAppSource(folder) && (await recoverCachedBaseline(folder, branch))) return SYNCED;
-  await keepVersion(folder, theirs, REPLACED);
+  await keepReplaced(folder, theirs);
   return diverged(base ? BOTH_CHANGED : UNRELATED);
 }
 

@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { SENT_VERSION } from '@/common/apps/source-sync';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { isProjectWorkspace } from '@/quarn/daemon/server/folder-markers';
 import { keepLocalFilesOut, stageAll } from './own-files';
@@ -39,7 +40,7 @@ export async function materializeLocalGit(cwd: string): Promise<SourceSnapshot> 
   await keepLocalFilesOut(repoPath);
   const added = await stageAll(repoPath);
   if (!added.ok) throw new GitSourceError(`git add failed: ${gitWords(added)}`);
-  const message = `Brimlet Quarn deploy ${new Date().toISOString()}`;
+  const message = `${SENT_VERSION} ${new Date().toISOString()}`;
   const committed = await git(repoPath, ['commit', '--quiet', '--allow-empty', '-m', message]);
   const ref = await headSha(repoPath);
   // An older commit in place of a refused one would be taken for the present state.

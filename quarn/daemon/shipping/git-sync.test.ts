@@ -204,6 +204,32 @@ test('code that was brought along in the middle of a merge is sent once that is 
   expect(desktop.read('a.txt')).toBe('both');
 });
 
+test('code that was brought along replaces what a new app begins with, which is no state to go back to', async () => {
+  const labels = async (cwd: string) => (await listRestorePoints(cwd)).map(({ label }) => label);
+  for (const state of ['committed', 'without git'] as const) {
+    const [laptop, desktop] = await newApp().then((app) => [
+      folderOf(app, 'laptop'),
+      folderOf(app, 'desktop'),
+    ]);
+    for (const { cwd, write } of [laptop!, desktop!]) {
+      write('a.txt', cwd);
+      if (state === 'without git') continue;
+      git(cwd, 'init', '-q');
+      git(cwd, 'add', 'a.txt');
+      git(cwd, ...AS_ADA, 'commit', '-qm', 'Mine');
+    }
+    expect(await laptop!.sync()).toMatchObject({ ok: true, state: 'diverged' });
+    expect(await labels(laptop!.cwd)).toEqual([]);
+    // What another computer has sent is somebody's work, also where nothing came before it.
+    await desktop!.sync();
+    const [point] = await listRestorePoints(desktop!.cwd);
+    const undone = await undoTo(desktop!.cwd, point!.ref);
+    expect(desktop!.read('a.txt')).toBe(laptop!.cwd);
+    await undoTo(desktop!.cwd, undone.ok ? undone.savedAs : '');
+    expect(desktop!.read('a.txt')).toBe(desktop!.cwd);
+  }
+});
+
 test('a file that one computer keeps to itself is not replaced by another’s', async () => {
   const { laptop, desktop } = await onTwoComputers();
   laptop.write('.gitignore', 'orders.db');

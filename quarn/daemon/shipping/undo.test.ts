@@ -174,6 +174,63 @@ test('a file and a folder take each other’s place; code with a repository of i
   expect(readFileSync(join(web, 'a.txt'), 'utf8')).toBe('new');
 });
 
+test.each([
+  ['.brimlet-app', '.brimlet-project'],
+  ['.brimlet-project', '.brimlet-app'],
+])('a folder with %s stays whose it is, whatever state it goes back to', async (marker, other) => {
+  const shop = join(root, `own${marker}/shop`);
+  mkdirSync(shop, { recursive: true });
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=o', '-c', 'user.email=o@x', ...args], {
+      cwd: shop,
+      encoding: 'utf8',
+    });
+  const put = (files: Record<string, string>) => {
+    for (const [name, text] of Object.entries(files)) writeFileSync(join(shop, name), text);
+  };
+  const commit = (files: Record<string, string>) => {
+    put(files);
+    git('add', '-A');
+    git('commit', '-qm', 'Mine');
+    return git('rev-parse', 'HEAD').trim();
+  };
+  git('init', '-q', '-b', 'main');
+  const unmarked = commit({ 'page.txt': 'one' });
+  // It was another app's before, or a project's.
+  const others = commit({ [marker]: 'old', [other]: 'old' });
+  git('rm', '-q', other);
+  const ignoring = commit({ [marker]: 'ours', '.gitignore': '.brimlet*\nkept.db\n' });
+  git('checkout', '-q', '--orphan', 'elsewhere');
+  git('rm', '-rqf', '.');
+  const elsewhere = commit({ 'page.txt': 'two', 'start.txt': '' });
+  git('switch', '-q', 'main');
+  mkdirSync(join(shop, 'web'));
+  put({ 'page.txt': 'three', 'new.txt': 'not added', 'staged.txt': 'first', 'kept.db': 'own' });
+  put({ 'web/.brimlet-app': '{"appId":"web"}', 'web/page.txt': 'an app in it' });
+  git('add', 'staged.txt');
+  put({ 'staged.txt': 'then' });
+  const files = () =>
+    (readdirSync(shop, { recursive: true }) as string[])
+      .filter((name) => !/^(\.git|web)$|^\.git\//.test(name))
+      .sort()
+      .map((name) => [name, readFileSync(join(shop, name), 'utf8')]);
+  const before = files();
+
+  for (const target of [unmarked, others, ignoring, elsewhere]) {
+    const undone = await undoTo(shop, target);
+    expect(undone).toMatchObject({ ok: true });
+    const names = readdirSync(shop);
+    expect(names).toContain('kept.db');
+    expect(names).not.toContain('new.txt');
+    expect(names).not.toContain(other);
+    expect(readFileSync(join(shop, marker), 'utf8')).toBe('ours');
+    expect(readFileSync(join(shop, 'web/page.txt'), 'utf8')).toBe('an app in it');
+    expect((await listRestorePoints(shop)).map(({ label }) => label)).toContain('going back');
+    await undoTo(shop, undone.ok ? undone.savedAs : '');
+    expect(files()).toEqual(before);
+  }
+});
+
 test('leaves folders alone that are not an app’s or a project’s', async () => {
   writeFileSync(join(root, 'letter.txt'), '');
   expect(await markRestorePoint(root, 'x')).toBeNull();

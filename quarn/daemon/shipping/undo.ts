@@ -3,7 +3,7 @@ import { statfs } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import { LABEL_KEPT, type Restored, type RestorePoint } from '@/common/apps/restore-point';
 import { beginningOf } from '@/common/text/text-clamp.pure';
-import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
+import { OWNER_MARKERS } from '@/quarn/daemon/server/folder-markers';
 import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
 import type { RunResult } from '@/system/run-process';
@@ -48,7 +48,7 @@ const LISTED = 10;
 export function managedFolder(folder: string | undefined): string | undefined {
   if (!folder || !isAbsolute(folder) || !existsSync(folder)) return undefined;
   for (let at = folder; ; at = dirname(at)) {
-    if (existsSync(join(at, APP_MARKER)) || existsSync(join(at, PROJECT_MARKER))) return at;
+    if (OWNER_MARKERS.some((marker) => existsSync(join(at, marker)))) return at;
     if (dirname(at) === at) return undefined;
   }
 }
@@ -252,7 +252,7 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     const listed = await logPoints(root, LISTED, ALL_POINTS, '%T');
     const isListed = listed.includes(await gitDo(root, ['rev-parse', `${saved.ref}^{tree}`]));
     if (!isListed) await keepVersion(root, saved.ref, 'going back');
-    const files = ownFiles(root);
+    const files = filesToRestore(root);
     let left: string[] = [];
     const putBack = async (options?: GitOptions) => {
       left = await leaveIgnored(root, target, saved.ref, options);
@@ -291,9 +291,15 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
   });
 }
 
+/** A state can be older than the folder's marker, or come from elsewhere. The folder stays whose it is. */
+const filesToRestore = (root: string): string[] => [
+  ...ownFiles(root),
+  ...OWNER_MARKERS.map((marker) => `:(exclude,literal)${marker}`),
+];
+
 /** Has the next commit hold what would be replaced by going to another one, although it is ignored by now. */
 async function stageReplaced(root: string, target: string): Promise<boolean> {
-  const paths = await ignoredInTheWay(root, 'HEAD', target, ownFiles(root)).catch(() => undefined);
+  const paths = await ignoredInTheWay(root, 'HEAD', target, filesToRestore(root)).catch(() => undefined);
   if (!paths?.length) return paths !== undefined;
   const input = paths.map((path) => `${path}\0`).join('');
   return (await git(root, ['update-index', '--add', '-z', '--stdin'], { input })).ok;
@@ -311,7 +317,7 @@ async function leaveIgnored(
 ): Promise<string[]> {
   // By the rules of that commit. It may have none.
   await git(root, ['restore', `--source=${target}`, '--', ':(glob)**/.gitignore'], options);
-  const paths = await ignoredInTheWay(root, target, present, ownFiles(root));
+  const paths = await ignoredInTheWay(root, target, present, filesToRestore(root));
   const input = paths.map((path) => `${path}\0`).join('');
   if (input) await gitDo(root, ['update-index', '--force-remove', '-z', '--stdin'], { ...options, input });
   return paths;

@@ -1,4 +1,5 @@
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
+import { SENT_VERSION } from '@/common/apps/source-sync';
 import type { AppVersion } from '@/common/records/app-version';
 import type { Deployment } from '@/common/records/deployment';
 
@@ -15,16 +16,13 @@ export const previewBuildOf = ({ ref, url }: AppVersion, deployments: readonly D
 export const wasPublished = (version: AppVersion, deployments: readonly Deployment[]): boolean =>
   Boolean(version.deployed || version.url || previewBuildOf(version, deployments));
 
-/** What the app itself writes when it saves a version to publish it. */
-const SAVED_TO_PUBLISH = /^Brimlet Quarn deploy\b/;
-
 /**
  * What a version is called: what was written when it was saved, else its number, if it was ever published. The builds may
  * not reach back to it, or not be readable now; that it has an address tells as much.
  */
 export function versionTitle({ message = '', url, deployed }: AppVersion, build?: Deployment): string {
   const words = message.trim();
-  if (!SAVED_TO_PUBLISH.test(words)) return words || '(no message)';
+  if (!words.startsWith(SENT_VERSION)) return words || '(no message)';
   if (build?.version) return `Version ${build.version}`;
   return url || deployed ? 'Published' : 'Saved, not published';
 }

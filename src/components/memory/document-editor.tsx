@@ -2,7 +2,7 @@
 
 import '@blocknote/mantine/style.css';
 import './document-editor.css';
-import type { PartialBlock } from '@blocknote/core';
+import type { BlockNoteEditor, PartialBlock } from '@blocknote/core';
 import { filterSuggestionItems, SuggestionMenu } from '@blocknote/core/extensions';
 import { BlockNoteView } from '@blocknote/mantine';
 import {
@@ -33,7 +33,7 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
-import { dropFiles } from './document-files';
+import { dropFiles, refuseFile } from './document-files';
 import {
   copiesText,
   goToButtons,
@@ -72,9 +72,13 @@ export function DocumentEditor({
   });
   const initialContent = start.blocks.length > 0 ? (start.blocks as PartialBlock[]) : undefined;
   const wayOut = useId();
-  const editor = useCreateBlockNote({
+  const editor: BlockNoteEditor = useCreateBlockNote({
     initialContent,
-    uploadFile: upload,
+    uploadFile: (file, id) =>
+      upload(file).catch((error) => {
+        refuseFile(editor, file, id, error);
+        throw error;
+      }),
     pasteHandler: pasteIntoDocument,
     // It would take the cursor out of the text, and what one types on would be lost.
     disableExtensions: ['OverrideEscape'],

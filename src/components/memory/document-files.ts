@@ -1,4 +1,4 @@
-import type { BlockNoteEditor } from '@blocknote/core';
+import { type BlockNoteEditor, getNodeById } from '@blocknote/core';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 
@@ -35,10 +35,34 @@ async function upload(editor: BlockNoteEditor, file: File, id: string): Promise<
   try {
     const url = await editor.uploadFile?.(file, id);
     if (typeof url === 'string' && editor.getBlock(id)) editor.updateBlock(id, { props: { url } });
-  } catch (error) {
+  } catch {
     if (editor.getBlock(id)) editor.removeBlocks([id]);
-    toast.error(`${file.name} couldn’t be added.`, { description: messageOf(error) });
   }
+}
+
+/** Says why a file can't be kept, and lets its place take another. */
+export function refuseFile(
+  editor: BlockNoteEditor,
+  file: File,
+  id: string | undefined,
+  error: unknown,
+): void {
+  toast.error(`${file.name} couldn’t be added.`, { description: messageOf(error) });
+  if (id) drawAgain(editor, id);
+}
+
+/** The editor takes a block's button away while its file is on the way, and never brings it back by itself. */
+function drawAgain(editor: BlockNoteEditor, id: string): void {
+  // It draws again only what has changed.
+  const rename = (change: (name: string) => string) =>
+    editor.transact((transaction) => {
+      const place = getNodeById(id, transaction.doc);
+      if (!place) return;
+      const name = change(place.node.firstChild!.attrs.name);
+      transaction.setNodeAttribute(place.posBeforeNode + 1, 'name', name).setMeta('addToHistory', false);
+    });
+  rename((name) => `${name} `);
+  rename((name) => name.slice(0, -1));
 }
 
 /** Beside the line that they were dropped on, or at the end. */

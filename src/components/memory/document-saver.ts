@@ -20,6 +20,7 @@ import { type DocumentText, isSameText, mergeTexts } from './document-text.pure'
 export type DocumentSavePhase = 'idle' | 'saving' | 'saved' | 'error';
 
 const TYPING_MS = 800;
+const TYPING_ON_MS = 3_000;
 const AGAIN_MS = 2_000;
 const AGAIN_AT_MOST_MS = 60_000;
 
@@ -83,6 +84,7 @@ export function createDocumentSaver(ports: SaverPorts) {
   let open = true;
   let again = AGAIN_MS;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let meanwhile: ReturnType<typeof setTimeout> | undefined;
 
   const tell = (next: DocumentSavePhase, reason?: string) => {
     status = next;
@@ -110,8 +112,10 @@ export function createDocumentSaver(ports: SaverPorts) {
     accept(row, theirs);
   };
 
-  async function save(): Promise<void> {
+  async function save(typesOn = false): Promise<void> {
     clearTimeout(timer);
+    clearTimeout(meanwhile);
+    meanwhile = undefined;
     const text = read();
     // The page may go away before the answer comes.
     if (busy) return keepDraft(text);
@@ -143,7 +147,7 @@ export function createDocumentSaver(ports: SaverPorts) {
       again = AGAIN_MS;
       accept(reply.data, text);
       // What was typed meanwhile isn't saved yet.
-      if (!isSameText(read(), text)) return soon(TYPING_MS);
+      if (typesOn || !isSameText(read(), text)) return soon(TYPING_MS);
       settled();
       tell('saved');
     } else if (reply.status === 409 && isRecord(details) && details.document) {
@@ -158,10 +162,19 @@ export function createDocumentSaver(ports: SaverPorts) {
     }
   }
 
+  const saveMeanwhile = () => {
+    meanwhile = undefined;
+    // The note about a failure would come and go above the line that one writes.
+    if (status === 'error') keepDraft(read());
+    else void save(true);
+  };
+
   return {
     changed(): void {
       if (status === 'saved') tell('saving');
       soon(TYPING_MS);
+      // Who never pauses would lose it all with the app.
+      meanwhile ??= setTimeout(saveMeanwhile, TYPING_ON_MS);
     },
     save,
     /**

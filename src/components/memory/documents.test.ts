@@ -158,6 +158,28 @@ test('what is written while the daemon is gone arrives once it is back, and only
   expect(localStorage).toHaveLength(0);
 });
 
+test('who types on without a pause loses no more than the last few seconds', async () => {
+  const cloud = daemon('a');
+  const { saver, write, onStatus } = open(cloud);
+  const typeOn = async (letter: string) => {
+    for (let typed = 1; typed <= 20; typed++) {
+      write(0, letter.repeat(typed));
+      saver.changed();
+      await vi.advanceTimersByTimeAsync(500);
+    }
+  };
+  await typeOn('x');
+  expect(cloud.lines()[0]).toMatch(/^x{10,}$/);
+  expect(onStatus).not.toHaveBeenCalledWith('saved', undefined);
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(cloud.lines()).toEqual(['x'.repeat(20)]);
+  expect(onStatus).toHaveBeenLastCalledWith('saved', undefined);
+  cloud.fault.before = true;
+  await typeOn('y');
+  expect(linesOf(recoverDrafts('d', textOfRow(cloud.row())).text)[0]).toMatch(/^y{10,}$/);
+  expect(onStatus.mock.calls.filter(([status]) => status === 'error')).toHaveLength(1);
+});
+
 test('windows that were closed without a daemon leave their text to who opens the document next', async () => {
   const cloud = daemon('a', 'b');
   const windows = [open(cloud), open(cloud)];
