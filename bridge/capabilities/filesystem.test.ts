@@ -117,8 +117,12 @@ test.each([
   expect(readFileSync(join(home, 'in/pdf/old.pdf'), 'utf8')).toBe('in/pdf/old.pdf');
 });
 
-test('moves into folders that are made for it, but makes none for what is not there', async () => {
-  files('a.txt');
+test('moves into folders that are made for it, but makes none for what is not there and replaces nothing', async () => {
+  files('a.txt', 'new/bill.pdf', 'bill.pdf');
+  await expect(filesystem.moveFile({ source: '~/new/bill.pdf', destination: '~/bill.pdf' })).rejects.toThrow(
+    'There is already something at',
+  );
+  expect(readFileSync(join(home, 'bill.pdf'), 'utf8')).toBe('bill.pdf');
   await filesystem.moveFile({ source: '~/a.txt', destination: '~/x/y/b.txt' });
   expect(readFileSync(join(home, 'x/y/b.txt'), 'utf8')).toBe('a.txt');
   await expect(filesystem.moveFile({ source: '~/a.txt', destination: '~/z/b.txt' })).rejects.toThrow(

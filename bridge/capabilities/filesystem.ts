@@ -65,7 +65,11 @@ export const filesystem = {
   async moveFile(params) {
     const source = pathIn(params, 'source');
     const destination = pathIn(params, 'destination');
-    await lstat(source); // Nothing is made for a file that isn't there.
+    const moved = await lstat(source); // Nothing is made for a file that isn't there.
+    const there = await lstat(destination).catch(() => undefined);
+    // Where case doesn't count, a file is found under its new name already.
+    if (there && !(there.dev === moved.dev && there.ino === moved.ino))
+      throw new Error(`There is already something at "${destination}", and it stays. Choose another name.`);
     await mkdir(dirname(destination), { recursive: true });
     await rename(source, destination);
     return { success: true, source, destination };

@@ -263,6 +263,25 @@ it('keeps an app in a repository of its owner also on a branch that has never ha
   }
 });
 
+it('gives back what its owner had not committed when an agent resets the branch', async () => {
+  const repository = join(home, 'code/garden');
+  mkdirSync(repository, { recursive: true });
+  const page = join(repository, 'page.html');
+  writeFileSync(page, 'one\n');
+  git(repository, 'init', '-q');
+  git(repository, 'add', '-A');
+  git(repository, '-c', 'user.name=o', '-c', 'user.email=o@x', 'commit', '-qm', 'Mine');
+  const mine = git(repository, 'rev-parse', 'HEAD').trim();
+  marked(repository, '.brimlet-app', { appId: 'a1', projectId: 'p' });
+  writeFileSync(page, 'not committed\n');
+  agents.turn('claude', [run(`git reset -q --hard ${mine}; git clean -fdq`), say('Done.')]);
+  await turn({ cwd: repository });
+  expect(readFileSync(page, 'utf8')).toBe('one\n');
+  const [point] = await listRestorePoints(repository);
+  expect(await undoTo(repository, point!.ref)).toMatchObject({ ok: true });
+  expect(readFileSync(page, 'utf8')).toBe('not committed\n');
+});
+
 const checked = (ok: boolean): VerifyResult => ({
   ok,
   cwd: app,

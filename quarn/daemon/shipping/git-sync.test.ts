@@ -280,6 +280,14 @@ test('what isn’t committed stays with the branch it was made on', async () => 
   expect(existsSync(join(desktop.cwd, 'idea.txt'))).toBe(true);
   await laptop.switchTo('dev');
   expect([laptop.read('a.txt'), laptop.read('.env')]).toEqual(['dev', 'KEY=1']);
+  // Nor does it go along where it can't be committed, as on a full disk.
+  laptop.write('b.txt', 'newer');
+  writeFileSync(join(laptop.cwd, '.git/refs/heads/dev.lock'), '');
+  expect(await laptop.switchTo('idea')).toMatchObject({
+    ok: false,
+    message: expect.stringMatching(/stays on its branch/),
+  });
+  expect([git(laptop.cwd, 'branch', '--show-current'), laptop.read('b.txt')]).toEqual(['dev', 'newer']);
 });
 
 test('what its owner throws out with git, or leaves on another branch, does not come back', async () => {

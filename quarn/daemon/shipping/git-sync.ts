@@ -113,7 +113,13 @@ async function goTo(cwd: string, branch: string, start: string | undefined): Pro
   // Secrets that were committed once would leave the disk with their branch.
   await keepLocalFilesOut(cwd);
   await git(cwd, ['commit', '--quiet', '-m', 'Brimlet: keep local files out']);
-  await commitAll(cwd, `Brimlet: before "switching to ${branch}"`);
+  const kept = await commitAll(cwd, `Brimlet: before "switching to ${branch}"`);
+  // Before the first commit there is nothing to keep.
+  if (!kept && (await headSha(cwd))) {
+    throw new GitSourceError(
+      'What is there now couldn’t be saved, so this folder stays on its branch. See that there is room on this computer’s disk, then try again.',
+    );
+  }
   const [replaced] = await ignoredInTheWay(cwd, 'HEAD', start ?? `refs/heads/${branch}`);
   if (replaced) {
     throw new GitSourceError(

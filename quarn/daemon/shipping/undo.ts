@@ -86,7 +86,10 @@ export async function keepPresent(folder: string | undefined, label: string): Pr
 async function keepAsPoint(root: string, label: string): Promise<Kept | Unkept> {
   const kept = await keepAll(root, subjectFor(label));
   if (typeof kept === 'string') return kept;
-  if (!kept.isNew) {
+  if (kept.isNew) {
+    // The branch alone would lose it where an agent resets that, and with it what its owner had never committed.
+    await gitDo(root, ['update-ref', `${OWN_POINTS}/${kept.ref}`, kept.ref]);
+  } else {
     const [latest] = await logPoints(root, 1, [OWN_POINTS], '%T');
     // The list has this state already, if under other words.
     if (latest === (await filesOf(root, kept.ref))) return kept;
