@@ -256,7 +256,8 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     let left: string[] = [];
     const putBack = async (options?: GitOptions) => {
       left = await leaveIgnored(root, target, saved.ref, options);
-      return git(root, ['restore', `--source=${target}`, ...files], options);
+      // What lies in a submodule is kept by nobody here, whatever its owner's git does elsewhere.
+      return git(root, ['restore', '--no-recurse-submodules', `--source=${target}`, ...files], options);
     };
     // Only files that git knows go. Where somebody is merging, it doesn't know the new ones.
     const isBeside = saved.ref !== (await headSha(root));
