@@ -223,7 +223,8 @@ async function readPoints(
 const hasOwnHistory = async (root: string) => !isInside(appsRoot(), root) || (await isGitRepo(root));
 
 async function logPoints(root: string, count: number, besideBranch: readonly string[], format: string) {
-  const args = ['log', `-${count}`, '--grep=^Brimlet: before ', `--format=${format}`, 'HEAD'];
+  // Two of the same second stand in the order in which they came.
+  const args = ['log', `-${count}`, '--date-order', '--grep=^Brimlet: before ', `--format=${format}`, 'HEAD'];
   const { stdout } = await git(root, [...args, ...besideBranch.map((refs) => `--glob=${refs}`)]);
   return stdout.split('\n');
 }
