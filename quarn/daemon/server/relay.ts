@@ -1,5 +1,7 @@
 import { recordOf } from '@/common/daemon/json.pure';
 import type { Relayed } from '@/common/daemon/routes/line';
+import { shownBy } from '@/common/daemon/routes/news';
+import { createOnce } from '@/quarn/daemon/cloud/create-once';
 import { bodyProblem, readJsonBody } from './read-body';
 import { Refusal, relayUpstream } from './respond';
 import type { Fields, TypedRequest, TypedResponse } from './terms';
@@ -40,9 +42,13 @@ export async function relay(call: Call, options: RelayOptions = {}): Promise<voi
   }
   const { path = upstreamPath(...call.segments), query, told, absolute, base } = options;
   const request = { path, method, query, body, absolute, base, changes: [] };
-  const answer = await call.upstream.call(request);
+  const isNew = method === 'POST' && standsInList(upstreamPath(...call.segments));
+  const answer = await (isNew ? createOnce(call.upstream, request) : call.upstream.call(request));
   relayUpstream(call.response, answer.ok && told ? { ...answer, data: await told(answer.data) } : answer);
 }
+
+/** What is made at the path of a list stands in it. */
+const standsInList = (path: string) => shownBy(path) !== undefined;
 
 /** A call whose line says that the cloud answers it. */
 type Relaying = Omit<Call, 'response'> & { response: TypedResponse<Relayed<never>> };
