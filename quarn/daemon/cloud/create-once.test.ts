@@ -10,6 +10,7 @@ test.each<[what: string, list: string, body: Record<string, unknown>]>([
   ['card', `${project}/work-items`, { title: 'Print the menu', description: 'On thick paper' }],
   ['decision', `${project}/architecture-decisions`, { title: 'Tea', context: 'Cold', decision: 'Boil' }],
   ['document', `${project}/documents`, { title: 'Recipes', markdown: 'Flour' }],
+  ['app', '/v1/apps', { name: 'Bakery', type: 'web' }],
   ['task', '/v1/project-tasks', { title: 'Sell cakes' }],
 ])('a new %s that is sent again for want of an answer stands there once', async (_, list, body) => {
   const make = () => daemon.page.post(list, body);
