@@ -10,7 +10,10 @@ const known = new Set<string>();
 /** What went out without an answer, and when. The cloud may have taken it all the same. */
 const unheard = new Map<string, number>();
 
-interface Look {
+/** Where it then stands. */
+export interface Look {
+  /** The path of its list, when that isn't the request's own. */
+  path?: string;
   /** What the list is asked with, when that isn't the query of the request. */
   query?: Record<string, unknown>;
   /** What the list shows of it, where that differs from what was sent. */
@@ -21,16 +24,16 @@ interface Look {
 const isUnanswered = ({ status }: UpstreamResult) => status >= 500 && status !== 501;
 
 /**
- * Makes a new record at the path of its list, for whoever waits for the answer and asks again without one: it stands there
+ * Makes a new record, for whoever waits for the answer and asks again without one: it stands there
  * once, also when only the answer got lost.
  */
 export async function createOnce(
   upstream: UpstreamLike,
   request: UpstreamOrder,
-  { query = request.query, shown = request.body }: Look = {},
+  { path = request.path, query = request.query, shown = request.body }: Look = {},
 ): Promise<UpstreamResult> {
-  const { path, absolute, base } = request;
-  const key = JSON.stringify([upstream.account?.(), path, request.query, request.body]);
+  const { absolute, base } = request;
+  const key = JSON.stringify([upstream.account?.(), request.path, request.query, request.body]);
   const before = unheard.get(key);
   const since = before ?? Date.now();
 
