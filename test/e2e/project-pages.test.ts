@@ -92,6 +92,8 @@ test('the owner approves a plan, sees who works on it, and answers what they ask
   agents.turn('claude', [run('brimlet ask "Which provider?" --option Stripe --option PayPal'), hang()]);
 
   await go('home');
+  // Only the answer gets lost.
+  app.cloud.faults.add({ method: 'POST', path: '*/approval', drop: true, carriesOut: true, times: 1 });
   await page.getByRole('button', { name: 'Approve' }).click();
   await page.getByRole('link', { name: 'Board', exact: true }).click();
   await column(app, 'Working').getByText('Waiting for your answer').waitFor();

@@ -14,6 +14,8 @@ export interface Doubt {
   after?: string;
   /** For a list of which none is: when this one was sent, by the cloud's clock, in milliseconds since 1970. */
   since: number;
+  /** Ids of others that say the same. */
+  known?: ReadonlySet<unknown>;
 }
 
 /** A time of this computer by the cloud's clock, as that stood when it answered. */
@@ -30,14 +32,16 @@ const timeOf = ({ created_at, createdAt, timestamp }: Record<string, unknown>) =
 export function findArrived(
   answer: unknown,
   body: unknown,
-  { after, since }: Doubt,
+  { after, since, known: others }: Doubt,
 ): Record<string, unknown> | undefined {
   const { data, messages = data } = recordOf(answer);
   const list = Array.isArray(answer) ? answer : messages;
   const rows = Array.isArray(list) ? list.filter(isRecord) : [];
   const known = after === undefined ? undefined : rows.find(({ id }) => id === after);
   const from = known ? timeOf(known) : since - CLOCKS_MS;
-  return rows.find((row) => row !== known && timeOf(row) >= from && says(row, recordOf(body)));
+  return rows.find(
+    (row) => row !== known && !others?.has(row.id) && timeOf(row) >= from && says(row, recordOf(body)),
+  );
 }
 
 /** What may have changed since, or isn't shown in lists, tells nothing. */

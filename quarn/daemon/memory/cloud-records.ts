@@ -1,8 +1,14 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { RecordPage } from '@/common/records/project-memory';
 import { listOf, readAs, type Schema } from '@/common/records/schema';
+import { createOnce } from '@/quarn/daemon/cloud/create-once';
 import { readList } from '@/quarn/daemon/cloud/lists';
-import { CloudRefusal, type UpstreamLike, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
+import {
+  CloudRefusal,
+  type UpstreamLike,
+  type UpstreamOrder,
+  type UpstreamRequest,
+} from '@/quarn/daemon/cloud/upstream';
 
 /**
  * How the stores of this folder speak with the cloud, which keeps the records. A record that isn't there is an answer;
@@ -47,9 +53,9 @@ export async function createInCloud<Row>(
   upstream: UpstreamLike,
   task: string,
   reads: Schema<Row>,
-  request: UpstreamRequest,
+  request: UpstreamOrder,
 ): Promise<Row> {
-  const result = await upstream.call(request);
+  const result = await createOnce(upstream, request);
   if (!result.ok) throw new CloudRefusal(result, failed(task, result.status));
   const row = readAs(reads, result.data);
   if (row === undefined) throw new Error(failed(task, result.status));

@@ -76,7 +76,9 @@ async function openConversation(call: Call): Promise<void> {
   const body: Record<string, unknown> = { projectId: ownProject(call), ...sent };
   const team = await teamOf(call.upstream, anyText(body.projectId));
   const agentType = resolvePmRunOn(team).agent ?? body.agentType;
-  await relay(call, { body: { ...body, agentType } });
+  // One without a title can't be told from others: nobody looks for it where the answer got lost.
+  const request = { path: '/conversations', body: { ...body, agentType }, changes: [] };
+  relayUpstream(call.response, await call.upstream.call(request));
 }
 
 /** From now on, work that names no conversation shows up in this one. */

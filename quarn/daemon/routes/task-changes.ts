@@ -2,7 +2,7 @@ import type { TaskChangedEvent } from '@/common/channels/quarn';
 import { textOf } from '@/common/daemon/json.pure';
 import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
-import { byCloudClock, findArrived } from '@/quarn/daemon/cloud/arrival.pure';
+import { createOnce } from '@/quarn/daemon/cloud/create-once';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { settlePlan } from '@/quarn/daemon/planning/project-task-runner';
 import { notePlanning } from '@/quarn/daemon/runs/active-runs';
@@ -32,19 +32,11 @@ export function taskMutationEvent(
   return { taskId, ...(parentTaskId && { parentTaskId }), ...(project && { projectId: project }) };
 }
 
-/** Where only the answer got lost, the task is there: whoever asked for it would make a second one. */
-async function findNewTask(
-  { upstream }: Call,
-  body: Record<string, unknown>,
-  since: number,
-): Promise<UpstreamResult | undefined> {
-  const title = textOf(body.title);
-  if (!title) return undefined;
-  const query = { project: textOf(body.projectId), parent: textOf(body.parentTaskId) };
-  const answer = await upstream.call({ path: '/project-tasks', query });
-  const data = answer.ok && findArrived(answer.data, { title }, { since: byCloudClock(since, answer) });
-  return data ? { ok: true, status: 201, data } : undefined;
-}
+/** Where a new task stands. */
+const lookFor = ({ title, projectId, parentTaskId }: Record<string, unknown>) => ({
+  query: { project: textOf(projectId), parent: textOf(parentTaskId) },
+  shown: { title },
+});
 
 /** A change to the task or step that the path names, or a new one. */
 export type TaskCall = Call & { readonly taskId?: string };
@@ -61,12 +53,11 @@ export async function forwardChange(
   const fields = await sentFields(call);
   const project = meantProject(call);
   // What is new belongs to the project the caller is in, not to the one this computer is linked to.
-  const body = { ...(!taskId && project && { projectId: project }), ...fields };
+  const body: Record<string, unknown> = { ...(!taskId && project && { projectId: project }), ...fields };
   const sent = method === 'DELETE' ? undefined : body;
-  const since = Date.now();
-  const asked = await upstream.call({ path, method, body: sent, changes: [] });
-  const isLost = !taskId && (asked.status === 502 || asked.status === 504);
-  const answer = (isLost && (await findNewTask(call, body, since))) || asked;
+  const isNew = !taskId && textOf(body.title) !== undefined;
+  const request = { path, method, body: sent, changes: [] };
+  const answer = await (isNew ? createOnce(upstream, request, lookFor(body)) : upstream.call(request));
   const event = answer.ok && taskMutationEvent(taskId, answer.data, textOf(body.projectId) ?? project);
   if (event) {
     // One look at the task, and it would seem to wait for its owner, half written.

@@ -18,7 +18,7 @@ export const workflowRoutes = routes({
     toService(call, { path: upstreamPath('workflow', 'project', call.projectId, 'executions') }),
   'POST /projects/:projectId/workflows'(call) {
     const body = (sent: unknown) => ({ ...recordOf(sent), project_id: call.projectId });
-    return toService(call, { path: '/workflow', body });
+    return toService(call, { path: '/workflow', body, stands: { path: listOf(call.projectId) } });
   },
   'GET /workflows/:workflowId': relayedToService,
   'PUT /workflows/:workflowId': relayedToService,
@@ -38,11 +38,13 @@ export const workflowRoutes = routes({
   'DELETE /workflows/triggers/:triggerId': relayedToService,
 });
 
+const listOf = (project: string) => upstreamPath('workflow', 'project', project);
+
 async function listWorkflows(call: Call): Promise<void> {
   const project = call.query.get('project') ?? ownProject(call) ?? call.host.getDefaultProjectId();
   if (!project) throw new Refusal('Name the project whose workflows you want: `project`.');
   const query = pickQuery(call.query, 'includeDetails');
-  await toService(call, { path: upstreamPath('workflow', 'project', project), query });
+  await toService(call, { path: listOf(project), query });
 }
 
 const toService = (call: Call, options: RelayOptions) =>

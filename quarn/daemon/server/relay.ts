@@ -1,5 +1,7 @@
 import { recordOf } from '@/common/daemon/json.pure';
 import type { Relayed } from '@/common/daemon/routes/line';
+import { shownBy } from '@/common/daemon/routes/news';
+import { createOnce, type Look } from '@/quarn/daemon/cloud/create-once';
 import { bodyProblem, readJsonBody } from './read-body';
 import { Refusal, relayUpstream } from './respond';
 import type { Fields, TypedRequest, TypedResponse } from './terms';
@@ -23,6 +25,8 @@ export interface RelayOptions {
   absolute?: boolean;
   /** Another service that answers it. */
   base?: string;
+  /** Where a new record stands, when that isn't where it is sent. */
+  stands?: Look;
 }
 
 const BODY_METHODS: ReadonlySet<string> = new Set(['POST', 'PUT', 'PATCH']);
@@ -38,11 +42,15 @@ export async function relay(call: Call, options: RelayOptions = {}): Promise<voi
     const sent = await sentBody(call);
     body = typeof body === 'function' ? body(sent) : sent;
   }
-  const { path = upstreamPath(...call.segments), query, told, absolute, base } = options;
+  const { path = upstreamPath(...call.segments), query, told, absolute, base, stands } = options;
   const request = { path, method, query, body, absolute, base, changes: [] };
-  const answer = await call.upstream.call(request);
+  const isNew = stands || (method === 'POST' && standsInList(upstreamPath(...call.segments)));
+  const answer = await (isNew ? createOnce(call.upstream, request, stands) : call.upstream.call(request));
   relayUpstream(call.response, answer.ok && told ? { ...answer, data: await told(answer.data) } : answer);
 }
+
+/** What is made at the path of a list stands in it. */
+const standsInList = (path: string) => shownBy(path) !== undefined;
 
 /** A call whose line says that the cloud answers it. */
 type Relaying = Omit<Call, 'response'> & { response: TypedResponse<Relayed<never>> };

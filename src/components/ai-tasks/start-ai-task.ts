@@ -10,10 +10,9 @@ import {
   withoutPaths,
 } from '@/common/tasks/ai-task-record.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import { readTime } from '@/common/text/relative-time.pure';
 import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
 import { createAiAgentTask, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
-import { isSentFromHere, sendOnce } from '@/src/actions/sent-once';
+import { isUnheardSince, sendOnce } from '@/src/actions/sent-once';
 import { extractMentionIcons } from '@/src/components/common/app-icon-cache';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
@@ -52,9 +51,6 @@ export function modelOfTask({ model, metadata }: AiAgentTask): string | null {
   return localAgentModelValue(agent, ownModel, effort);
 }
 
-/** So far the clock of this computer may be ahead of the cloud's. */
-const CLOCKS_DIFFER_MS = 60_000;
-
 /** The task of a request that the cloud took without saying so. */
 async function findTask(
   { projectId, prompt, primaryTaskId }: AiTaskRequest,
@@ -65,8 +61,7 @@ async function findTask(
     (task) =>
       task.task === prompt &&
       (task.primary_task_id ?? undefined) === primaryTaskId &&
-      readTime(task.created_at) > since - CLOCKS_DIFFER_MS &&
-      !isSentFromHere(task),
+      isUnheardSince(since, task),
   );
 }
 

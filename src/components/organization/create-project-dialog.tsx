@@ -4,7 +4,8 @@ import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
-import { createProject } from '@/src/actions/projects';
+import { createProject, getProjectsByOrganizationId } from '@/src/actions/projects';
+import { createNamed } from '@/src/actions/sent-once';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { Input, Modal, PrimaryAction, useBusy } from '@/src/components/kit';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
@@ -42,11 +43,13 @@ export function CreateProjectDialog({
 
   const [creating, create] = useBusy(async () => {
     try {
-      const project = await createProject({
-        organization_id: organizationId || currentOrganization,
-        user_id: userId,
-        name: name.trim(),
-      });
+      const organization_id = organizationId || currentOrganization;
+      const wanted = { organization_id, user_id: userId, name: name.trim() };
+      const project = await createNamed(
+        wanted,
+        createProject,
+        async () => (await getProjectsByOrganizationId(organization_id, { search: wanted.name })).data,
+      );
       toast.success('Project created!');
       close();
       onCreated?.();

@@ -3,7 +3,13 @@
 import { MoreHorizontal, Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { Organization } from '@/common/records/account';
-import { createOrganization, deleteOrganization, updateOrganization } from '@/src/actions/organizations';
+import {
+  createOrganization,
+  deleteOrganization,
+  getAllUserOrganizations,
+  updateOrganization,
+} from '@/src/actions/organizations';
+import { createNamed } from '@/src/actions/sent-once';
 import {
   Button,
   ErrorNote,
@@ -19,6 +25,7 @@ import {
 import { Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit/popover';
 import { clearSharedReads } from '@/src/quarn-client/reads';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
+import { useBrimletUserStore } from '@/src/stores/user';
 import { useOrganizationList } from './organization-switcher';
 
 type Editing = { kind: 'new' } | { kind: 'rename' | 'delete'; organization: Organization };
@@ -91,9 +98,11 @@ export function OrganizationsPage() {
 
 function OrganizationDialog({ editing, onClose }: { editing: Editing; onClose: () => void }) {
   const known = editing.kind === 'new' ? null : editing.organization;
+  const userId = useBrimletUserStore(({ id }) => id);
   const [name, setName] = useState(known?.name ?? '');
   const [busy, run, error] = useTry(known?.name ?? 'New organization', async () => {
-    if (editing.kind === 'new') await createOrganization({ name: name.trim() });
+    if (editing.kind === 'new')
+      await createNamed({ name: name.trim() }, createOrganization, () => getAllUserOrganizations(userId));
     else if (editing.kind === 'delete') await deleteOrganization(editing.organization.id);
     else {
       const { id, name: saved } = await updateOrganization(editing.organization.id, { name: name.trim() });

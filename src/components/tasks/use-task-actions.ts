@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
 import { ProjectTask, type TaskRunner } from '@/common/records/project-task';
+import { isUnanswered } from '@/src/actions/cloud-error';
 import { speak } from '@/src/components/kit/speak';
 import { renewReads } from '@/src/quarn-client/reads';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -41,8 +42,11 @@ export function useTaskActions() {
       },
       async decideTask(taskId: string, decision: 'approved' | 'declined') {
         const path = to('/project-tasks/:taskId/approval', { taskId });
-        const asked = call({ reads: ProjectTask, path, method: 'POST', body: { decision } });
-        const reply = await acted(taskId, asked);
+        const ask = () => call({ reads: ProjectTask, path, method: 'POST', body: { decision } });
+        const first = await ask();
+        // Perhaps only the answer got lost, and what was approved has to start. Said twice, it is the same word.
+        const isLost = !first.ok && isUnanswered(first);
+        const reply = await acted(taskId, isLost ? ask() : Promise.resolve(first));
         if (reply.ok) speak(`“${reply.data.title}” is ${decision === 'approved' ? 'approved' : 'parked'}.`);
         return reply;
       },

@@ -1,5 +1,6 @@
 import { isLocalAskId } from '@/common/cards/ai-request';
 import type { QuarnError } from '@/common/daemon/envelope';
+import { isSameJson } from '@/common/daemon/json-changes.pure';
 import { to } from '@/common/daemon/routes';
 import type { AiRequest } from '@/common/records/ai-request';
 import type { MessageMention } from '@/common/records/mention';
@@ -10,6 +11,7 @@ import {
   getAiRequestsByTaskId,
   respondToAiRequest,
 } from '@/src/actions/ai-requests';
+import { isUnanswered } from '@/src/actions/cloud-error';
 import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { isSettled } from './request-lifecycle.pure';
@@ -31,12 +33,18 @@ const SETTLED: Readonly<Record<string, RequestOutcome>> = {
   cancelled: gone('That request was withdrawn.'),
 };
 
-async function settleInCloud(id: string, settling: Promise<AiRequest>): Promise<RequestOutcome> {
+async function settleInCloud(
+  id: string,
+  settling: Promise<AiRequest>,
+  isThisWord: (request: AiRequest) => boolean,
+): Promise<RequestOutcome> {
   try {
     await settling;
     return { ok: true };
   } catch (error) {
     const request = await getAiRequestById(id).catch(() => null);
+    // The owner's own word has arrived, and only the cloud's answer to it got lost.
+    if (request && isUnanswered(error) && isThisWord(request)) return { ok: true };
     if (request && isSettled(request)) return SETTLED[request.status] ?? GONE;
     return { ok: false, message: `The answer couldn’t be sent. ${messageOf(error)}` };
   }
@@ -54,14 +62,20 @@ export async function respondToRequest(
   response: unknown,
   mentions?: readonly MessageMention[],
 ): Promise<RequestOutcome> {
-  if (!isLocalAskId(id)) return settleInCloud(id, respondToAiRequest(id, { response }));
+  if (!isLocalAskId(id))
+    return settleInCloud(
+      id,
+      respondToAiRequest(id, { response }),
+      (now) => isSettled(now) && isSameJson(now.response, response),
+    );
   const path = to('/asks/:askId/respond', { askId: id });
   const { data, error } = await askDaemon({ path, method: 'POST', body: { response, mentions } });
   return settledHere(error, data?.answered);
 }
 
 export async function cancelRequest(id: string): Promise<RequestOutcome> {
-  return isLocalAskId(id) ? withdrawRequest(id) : settleInCloud(id, cancelAiRequest(id));
+  if (isLocalAskId(id)) return withdrawRequest(id);
+  return settleInCloud(id, cancelAiRequest(id), ({ status }) => status === 'cancelled');
 }
 
 /** Also one of the owner's own that didn't get its answer: it no longer waits for them. */
