@@ -69,5 +69,12 @@ test('what is online starts again with a changed variable while nobody looks, al
   cloud = start();
   await cloud.deployer.resume();
   await shows('Three', 'Three');
+
+  // Whoever still looks at a deleted app doesn't start its build again.
+  greet('Four');
+  await cloud.deployer.remove(app);
+  const left = cloud.store.list('deployment', { under: app.id, order: 'newest', limit: 2 });
+  const seen = await Promise.all(left.map((deployment) => cloud.deployer.look(deployment)));
+  expect(seen.map(({ status }) => status)).toEqual(['cancelled', 'cancelled']);
   expect(complaints).not.toHaveBeenCalled();
 });

@@ -131,16 +131,19 @@ export class Deployer {
     fields: Pick<DeploymentRow, 'environment' | 'version' | 'commit_sha' | 'trigger_type' | 'triggered_by'>,
   ): DeploymentRow {
     const { environment } = fields;
-    for (const older of this.store
-      .list('deployment', { under: app.id, where: { environment } })
-      .filter(isOpen)) {
-      this.builds.get(older.id)?.abort.abort();
-      this.store.change('deployment', older.id, { status: 'cancelled' });
-    }
+    this.cancel(this.store.list('deployment', { under: app.id, where: { environment } }));
     const deployment = this.record(app, fields);
     this.store.prune('log_line', app.id, LOG_LINES);
     this.start(app, deployment);
     return deployment;
+  }
+
+  /** Ends the builds among them that go on. Left open, one would start over as soon as somebody looks. */
+  private cancel(deployments: readonly DeploymentRow[]): void {
+    for (const { id } of deployments.filter(isOpen)) {
+      this.builds.get(id)?.abort.abort();
+      this.store.change('deployment', id, { status: 'cancelled' });
+    }
   }
 
   private record(app: AppRow, fields: Partial<DeploymentRow>): DeploymentRow {
@@ -348,10 +351,10 @@ export class Deployer {
 
   /** Takes an app offline and deletes what was built of it. */
   async remove(app: AppRow): Promise<void> {
-    for (const { id } of this.store.list('deployment', { under: app.id })) {
-      const made = this.builds.get(id);
-      made?.abort.abort();
-      await made?.finished;
+    const deployments = this.store.list('deployment', { under: app.id });
+    this.cancel(deployments);
+    for (const { id } of deployments) {
+      await this.builds.get(id)?.finished;
       this.hosting.end(id);
       await rm(join(this.folder, id), { recursive: true, force: true });
     }
