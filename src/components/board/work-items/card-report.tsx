@@ -2,18 +2,19 @@
 
 import { useId } from 'react';
 import { to } from '@/common/daemon/routes';
-import { ConversationMessage, StepPage } from '@/common/records/conversation';
+import { ConversationArtifact, ConversationMessage, StepPage } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import type { WorkItemRow } from '@/common/records/work-item';
 import { isStatusMessage } from '@/common/steps/talk.pure';
 import { AgentWordsInBrief } from '@/src/components/conversation/thread/agent-words';
+import { MessageArtifacts } from '@/src/components/conversation/thread/message-artifacts';
 import { lastAnswer } from '@/src/components/conversation/thread/turns.pure';
 import { FileLinks } from '@/src/components/files/file-links';
 import { useTurn } from '@/src/quarn-client/turns';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
-/** What the agent that was handed a card has to say about it. */
+/** What the agent that was handed a card has to say about it, and what it made. */
 export function CardReport({ projectId, item }: { projectId: string; item: WorkItemRow }) {
   const heading = useId();
   const { data: talk } = useQuarnFetch(
@@ -26,6 +27,9 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
   const steps = useQuarnFetch(names && to('/conversations/:conversationId/steps', names), {
     reads: StepPage,
     query: { limit: '500' },
+  });
+  const { data: made } = useQuarnFetch(names && to('/conversations/:conversationId/artifacts', names), {
+    reads: listOf(ConversationArtifact),
   });
   const { isActive, activeSubtaskIds } = useTurn(names);
   const { path: cwd } = useEnsureProjectFolder(projectId);
@@ -53,6 +57,7 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
           </p>
         ) : null}
       </div>
+      <MessageArtifacts artifacts={made ?? []} cwd={cwd} />
     </section>
   );
 }

@@ -147,6 +147,7 @@ test('a card has its files, and tells what its own agent said', async () => {
     '/conversations/t/steps': {
       data: [{ id: 's', status: 'failed', ref_type: 'verify', created_at: at(3) }],
     },
+    '/conversations/t/artifacts': [{ id: 'a', kind: 'pdf', title: 'Colours.pdf', local_path: '/r/c.pdf' }],
   };
   window.quarnApi = {
     fetch: async ({ path }) => ({ ok: true, status: 200, data: answers[path] }),
@@ -157,7 +158,10 @@ test('a card has its files, and tells what its own agent said', async () => {
   // What draws markdown comes after the page.
   await expect
     .poll(() => report.textContent)
-    .toMatch(/It is blue now: the door\s*The code couldn’t be sent\.$/);
+    .toMatch(/It is blue now: the door\s*The code couldn’t be sent\./);
+
+  // Agents hand over what they make, and don't say where it lies.
+  await screen.findAllByRole('button', { name: /Colours/ });
 
   await userEvent.click(screen.getByRole('link', { name: 'the door' }));
   await screen.findByRole('dialog', { name: 'Open door.md' });
