@@ -252,6 +252,19 @@ it('keeps an app in a repository of its owner also on a branch that has never ha
   expect(await paths()).toBeUndefined();
   git(repository, 'restore', '.');
   git(repository, 'rebase', '--abort');
+  git(repository, 'bisect', 'start', 'main', 'main~1');
+  git(repository, 'checkout', '-q', 'main~1');
+  expect(await paths()).toBeUndefined();
+  git(repository, 'restore', '.');
+  git(repository, 'bisect', 'reset', 'main');
+
+  // An old release is on no branch.
+  git(repository, 'checkout', '-q', 'main~1');
+  writeFileSync(join(repository, 'page.html'), 'not committed\n');
+  expect((await paths())?.changedFiles).toMatchObject([{ path: 'page.html' }]);
+  const [release] = await listRestorePoints(repository);
+  expect(git(repository, 'show', `${release?.ref}:page.html`)).toBe('not committed\n');
+  commit('Release');
   git(repository, 'switch', '-q', 'older');
 
   // Whoever deletes the marker takes the folder back.
