@@ -45,7 +45,8 @@ export const versionControlCommands: Group = {
 its state saved; after the turn the code is sent. So there is nothing to commit, and no remote to push to.
 
 Take a checkpoint before you try something that may go wrong. \`brimlet restore\` brings the files back to the last one, with all
-that was added since taken away. The present state is saved first, so that this can be taken back too.
+that was added since taken away. The present state is saved first, so that this can be taken back too. Submodules are left as
+they are. What was changed there and not committed before a turn is in the submodule's own \`refs/brimlet/points\`.
 
 Where an app was changed on two computers at once, neither version is overwritten. The other one is in the list of
 \`brimlet restore --list\`. To bring the two together, run \`git merge <point>\` (the one use for it), settle in the files what git

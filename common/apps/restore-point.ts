@@ -23,4 +23,6 @@ export interface Restored {
   filesChanged?: number;
   /** Files among them that people had worked on since. */
   byHand?: string[];
+  /** Those that were different then, and stay as they are: each has a history of its own. */
+  submodules?: string[];
 }

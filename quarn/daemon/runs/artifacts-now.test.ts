@@ -4,6 +4,7 @@ import { join, relative } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { Restored } from '@/common/apps/restore-point';
 import type { RunArtifact } from '@/common/steps/run-records';
+import { rememberApps } from '@/quarn/daemon/server/known-apps';
 import { listRestorePoints, undoTo } from '@/quarn/daemon/shipping/undo';
 import { answeringCloud } from '@/test/answering-cloud';
 import { partsWith } from '@/test/daemon-parts';
@@ -101,6 +102,30 @@ it('offers what agents made as it lies now, and nothing that they have taken awa
   await undoTo(folder, (undone as Restored).savedAs!);
   const last = ['prices-2027.html', 'letters/thanks.md', '../shop/gallery.html', 'offer.html'];
   expect(await listed()).toEqual(same(...last));
+});
+
+it('finds what was made in an app’s folder that its owner has moved since', async () => {
+  await turn(
+    write('prices.html', page('Prices')),
+    write('contract.md', 'We agree\n'),
+    write('offer.md', 'x'),
+  );
+  await turn(run('mv contract.md terms.md'));
+  const know = (place: string) => rememberApps(new Map([['a1', { folder: place }]]));
+  await know(folder);
+  // While it couldn't be found, the app used a copy.
+  mkdirSync(join(home, 'copy'));
+  writeFileSync(join(home, 'copy/terms.md'), '');
+  for (const place of ['bakery', 'photos']) {
+    const moved = join(home, place);
+    renameSync(folder, moved);
+    folder = moved;
+    await know(join(home, 'copy'));
+    await know(folder);
+  }
+  expect(await listed()).toEqual(same('prices.html', 'terms.md', 'offer.md'));
+  await turn(run('mv prices.html price-list.html; rm offer.md'));
+  expect(await listed()).toEqual(same('price-list.html', 'terms.md'));
 });
 
 it('goes on naming what can’t be found for another reason', async () => {

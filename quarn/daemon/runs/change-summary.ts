@@ -23,7 +23,7 @@ interface DiffStat {
 export async function changedFiles(folder: string, ref: string): Promise<ChangedFile[]> {
   const now = await filesNow(folder);
   if (!now || now === (await filesOf(folder, ref).catch(() => undefined))) return [];
-  const args = ['-c', 'core.quotePath=false', 'diff', '--raw', '--numstat', '--relative'];
+  const args = ['diff', '--raw', '--numstat', '--relative', '--find-renames', '-z'];
   const diff = await runGit(folder, [...args, ref, now, ...ownFiles(folder)]);
   const files = diff.ok ? readDiff(diff.stdout) : [];
   return files.filter(({ path }) => !isWrittenByBrimlet(path) && !isFromPack(folder, path));
@@ -33,18 +33,23 @@ const STATUS: Readonly<Record<string, string>> = { A: 'added', D: 'deleted', R: 
 
 /** Git tells first what became of each file, then the lines of each, in the same order. */
 function readDiff(output: string): ChangedFile[] {
-  const lines = output.split('\n').filter(Boolean);
-  const lineCounts = lines.filter((line) => !line.startsWith(':'));
-  return lines
-    .filter((line) => line.startsWith(':'))
-    .map((line, index) => {
-      const [facts = '', ...paths] = line.split('\t');
-      const letter = facts.split(' ').at(-1)?.[0] ?? '';
-      const file = { path: paths.at(-1) ?? '', status: STATUS[letter] ?? 'modified' };
-      const [additions, deletions] = (lineCounts[index] ?? '').split('\t').map(Number);
-      // A picture has no lines to count.
-      return Number.isInteger(additions) ? { ...file, additions, deletions } : file;
-    });
+  const words = output.split('\0');
+  let at = 0;
+  const next = () => words[at++] ?? '';
+  const files: ChangedFile[] = [];
+  while (words[at]?.startsWith(':')) {
+    const letter = next().split(' ').at(-1)?.[0] ?? '';
+    // The old name comes first.
+    if (letter === 'R') next();
+    files.push({ path: next(), status: STATUS[letter] ?? 'modified' });
+  }
+  return files.map((file) => {
+    const [additions, deletions] = next().split('\t').map(Number);
+    // Here its names follow by themselves.
+    if (file.status === 'renamed') at += 2;
+    // A picture has no lines to count.
+    return Number.isInteger(additions) ? { ...file, additions, deletions } : file;
+  });
 }
 
 const diffStat = (files: readonly ChangedFile[]): DiffStat => ({

@@ -4,7 +4,7 @@ import { makeAppFolder } from '@/quarn/daemon/apps/new-app-folder';
 import { appsOnDisk } from '@/quarn/daemon/apps/resolve-app';
 import { APP_MARKER, isProjectWorkspace, OWNER_MARKERS } from '@/quarn/daemon/server/folder-markers';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
-import { currentBranch, git, isPartOf, unfinishedWork } from '@/quarn/daemon/shipping/repository';
+import { currentBranch, git, gitFile, isPartOf, unfinishedWork } from '@/quarn/daemon/shipping/repository';
 import { managedFolder } from '@/quarn/daemon/shipping/undo';
 import { isInside } from '@/system/safe-path';
 import type { Restorable } from './live-turn';
@@ -59,4 +59,4 @@ async function hadNever(folder: string): Promise<boolean> {
 
 /** In the middle of a rebase or a search through old versions, git would go neither on nor back over a file in its way. */
 const staysThere = async (folder: string) =>
-  (await git(folder, ['symbolic-ref', '--quiet', 'HEAD'])).ok && !(await unfinishedWork(folder));
+  !existsSync(gitFile(folder, 'BISECT_LOG')) && !(await unfinishedWork(folder));

@@ -117,10 +117,12 @@ it('leaves no work to the backup that a crashed agent may have done already', as
 });
 
 it('measures what a turn has changed against the moment before it, and leaves what is staged', async () => {
+  writeFileSync(join(app, 'old.txt'), 'a\nb\nc\nd\n');
   await markRestorePoint(app, 'an earlier turn');
   writeFileSync(join(app, 'mine.txt'), 'mine\n');
   agents.turn('claude', [
     run('printf "one\\nthree\\nfour\\n" > page.html; git add page.html'),
+    run(`mv old.txt '12" łódź.txt'; echo e >> '12" łódź.txt'`),
     write('new.css', 'a{}'),
     say('Done.'),
   ]);
@@ -130,8 +132,9 @@ it('measures what a turn has changed against the moment before it, and leaves wh
     status: 'completed',
     messageId: 'm1',
     output: {
-      diff: { files: 2, insertions: 3, deletions: 1 },
+      diff: { files: 3, insertions: 4, deletions: 1 },
       changedFiles: [
+        { path: '12" łódź.txt', status: 'renamed', additions: 1, deletions: 0 },
         { path: 'new.css', status: 'added', additions: 1, deletions: 0 },
         { path: 'page.html', status: 'modified', additions: 2, deletions: 1 },
       ],
@@ -139,7 +142,7 @@ it('measures what a turn has changed against the moment before it, and leaves wh
     },
   });
   expect(artifacts.find(({ refType }) => refType === 'change_summary')).toMatchObject({
-    title: '2 files changed, 3 added, 1 removed',
+    title: '3 files changed, 4 added, 1 removed',
     data: { howItWorks: expect.stringContaining('Measured against Change the page') },
   });
   expect(git(app, 'log', '--format=%s').trim().split('\n')).toEqual([
@@ -148,7 +151,7 @@ it('measures what a turn has changed against the moment before it, and leaves wh
   ]);
   expect(git(app, 'show', '--name-only', '--format=', 'HEAD').trim()).toBe('mine.txt');
   expect(git(app, 'diff', '--cached', '--name-only').trim()).toBe('page.html');
-  expect(readFileSync(join(app, '.brimlet/memory/project.json'), 'utf8')).toContain('"files": 2');
+  expect(readFileSync(join(app, '.brimlet/memory/project.json'), 'utf8')).toContain('"files": 3');
   expect(await readJournal()).toMatchObject([{ agent: 'claude_code', gate: 'skipped', step: false }]);
 });
 
@@ -252,6 +255,19 @@ it('keeps an app in a repository of its owner also on a branch that has never ha
   expect(await paths()).toBeUndefined();
   git(repository, 'restore', '.');
   git(repository, 'rebase', '--abort');
+  git(repository, 'bisect', 'start', 'main', 'main~1');
+  git(repository, 'checkout', '-q', 'main~1');
+  expect(await paths()).toBeUndefined();
+  git(repository, 'restore', '.');
+  git(repository, 'bisect', 'reset', 'main');
+
+  // An old release is on no branch.
+  git(repository, 'checkout', '-q', 'main~1');
+  writeFileSync(join(repository, 'page.html'), 'not committed\n');
+  expect((await paths())?.changedFiles).toMatchObject([{ path: 'page.html' }]);
+  const [release] = await listRestorePoints(repository);
+  expect(git(repository, 'show', `${release?.ref}:page.html`)).toBe('not committed\n');
+  commit('Release');
   git(repository, 'switch', '-q', 'older');
 
   // Whoever deletes the marker takes the folder back.

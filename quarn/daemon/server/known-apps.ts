@@ -1,6 +1,7 @@
+import { existsSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { recordOf } from '@/common/daemon/json.pure';
-import { optionalText, type Read, readAs, record } from '@/common/records/schema';
+import { optional, optionalText, type Read, readAs, record, texts } from '@/common/records/schema';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
@@ -12,6 +13,8 @@ import { readJsonFile, updateJsonFile } from '@/system/json-file';
  */
 const KnownApp = record({
   folder: optionalText(),
+  /** Where it was before somebody moved it. */
+  earlier: optional(texts()),
   projectId: optionalText(),
   organizationId: optionalText(),
   type: optionalText(),
@@ -29,7 +32,7 @@ export async function readKnownApps(): Promise<Map<string, KnownApp>> {
   return new Map(Object.entries(stored).map(([id, app]) => [id, readStored(app)]));
 }
 
-/** Only needed while the cloud is away, so no answer of today depends on it. */
+/** What is lost of it is learned again with the next answer of the cloud. */
 export async function rememberApps(news: ReadonlyMap<string, KnownApp>): Promise<void> {
   const known = await readKnownApps();
   const changed = [...news].filter(([id, app]) => {
@@ -41,9 +44,15 @@ export async function rememberApps(news: ReadonlyMap<string, KnownApp>): Promise
     const old = recordOf(stored);
     return {
       ...old,
-      ...Object.fromEntries(changed.map(([id, app]) => [id, { ...readStored(old[id]), ...app }])),
+      ...Object.fromEntries(changed.map(([id, app]) => [id, renew(readStored(old[id]), app)])),
     };
   }).catch(() => {});
+}
+
+function renew(before: KnownApp, news: KnownApp): KnownApp {
+  const { folder, earlier = [] } = before;
+  const isMoved = folder && news.folder && folder !== news.folder && !existsSync(folder);
+  return { ...before, ...news, ...(isMoved && { earlier: [...earlier, folder] }) };
 }
 
 /** A deleted app is nobody's: its last word goes with it. */

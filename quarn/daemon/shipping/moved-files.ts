@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { recordOf } from '@/common/daemon/json.pure';
+import { readKnownApps } from '@/quarn/daemon/server/known-apps';
 import { brimletDir } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 import { isInside } from '@/system/safe-path';
@@ -96,5 +97,22 @@ export async function findMoved(paths: readonly string[]): Promise<(string | nul
     if ((typeof to !== 'string' && to !== null) || !(await isMissing(path))) return path;
     return to === null ? null : findOne(to);
   };
-  return Promise.all(paths.map(findOne));
+  const apps = [...(await readKnownApps()).values()];
+  /** The same place in the folder that an app has now, for one in a folder that its owner has moved. */
+  const inAppsFolder = (path: string): string | undefined => {
+    for (const { folder, earlier = [] } of apps) {
+      const before = earlier.find((place) => isInside(place, path));
+      if (folder && before && !isInside(folder, path)) return join(folder, relative(before, path));
+    }
+    return undefined;
+  };
+  return Promise.all(
+    paths.map(async (path) => {
+      const found = await findOne(path);
+      const moved = found ? inAppsFolder(found) : undefined;
+      if (!found || !moved || !(await isMissing(found))) return found;
+      const now = await findOne(moved);
+      return now && (await isMissing(now)) ? found : now;
+    }),
+  );
 }

@@ -231,6 +231,42 @@ test.each([
   }
 });
 
+test('what was not committed in a submodule is kept there, and going back says that it stays', async () => {
+  const shop = appFolder('with-submodule');
+  const git = (folder: string, ...args: string[]) => {
+    const config = ['-c', 'user.name=o', '-c', 'user.email=o@x', '-c', 'protocol.file.allow=always'];
+    return execFileSync('git', [...config, ...args], { cwd: folder, encoding: 'utf8', stdio: 'pipe' }).trim();
+  };
+  const theme = join(root, 'theme');
+  mkdirSync(theme);
+  git(theme, 'init', '-q');
+  writeFileSync(join(theme, 'a.css'), 'old');
+  git(theme, 'add', '-A');
+  git(theme, 'commit', '-qm', 'Theme');
+  git(shop, 'init', '-q');
+  git(shop, 'submodule', 'add', '-q', theme, 'theme');
+  const css = join(shop, 'theme/a.css');
+  const present = () => [readFileSync(css, 'utf8'), git(join(shop, 'theme'), 'status', '--short')];
+  const kept = () => git(join(shop, 'theme'), 'for-each-ref', '--format=%(objectname)', 'refs/brimlet');
+
+  const first = await markRestorePoint(shop, 'Begin');
+  expect(kept()).toBe('');
+  writeFileSync(join(shop, 'page.txt'), 'two');
+  const untouched = await undoTo(shop, first!.ref);
+  expect(untouched).toMatchObject({ ok: true, filesChanged: 1 });
+  expect(untouched).not.toHaveProperty('submodules');
+
+  writeFileSync(css, 'mine');
+  const mine = present();
+  const point = await markRestorePoint(shop, 'Make it red');
+  expect(present()).toEqual(mine);
+  writeFileSync(css, 'red');
+  writeFileSync(join(shop, 'page.txt'), 'red');
+  expect(await undoTo(shop, point!.ref)).toMatchObject({ filesChanged: 1, submodules: ['theme'] });
+  expect(readFileSync(css, 'utf8')).toBe('red');
+  expect(git(join(shop, 'theme'), 'show', `${kept()}:a.css`)).toBe('mine');
+});
+
 test('leaves folders alone that are not an app’s or a project’s', async () => {
   writeFileSync(join(root, 'letter.txt'), '');
   expect(await markRestorePoint(root, 'x')).toBeNull();

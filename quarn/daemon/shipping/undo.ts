@@ -73,7 +73,13 @@ const isDiskFull = (folder: string): Promise<boolean> =>
 export async function keepPresent(folder: string | undefined, label: string): Promise<RestorePoint | Unkept> {
   const root = managedFolder(folder);
   if (!root) return 'nothing';
-  const keep = () => withFolderLock(root, () => keepAsPoint(root, label));
+  const keep = () =>
+    withFolderLock(root, async () => {
+      await keepInSubmodules(root, label).catch((error) => {
+        console.warn(`[Brimlet Code] Could not keep what is changed in the submodules of ${root}:`, error);
+      });
+      return keepAsPoint(root, label);
+    });
   const isKept = (state: Kept | Unkept) => typeof state !== 'string';
   const state = await untilTouched(root, 'restore point', keep, isKept).catch((error): Unkept => {
     console.warn(`[Brimlet Code] Could not keep the state of ${root}:`, error);
@@ -97,6 +103,27 @@ async function keepAsPoint(root: string, label: string): Promise<Kept | Unkept> 
   }
   listed.set(root, nameOf(kept.ref, label));
   return kept;
+}
+
+/**
+ * A submodule has a history of its own, into which nothing of ours belongs. But what its owner has changed there and not
+ * committed yet is nowhere else. New files stay out: builds leave gigabytes of them.
+ */
+async function keepInSubmodules(root: string, label: string): Promise<void> {
+  for (const path of await changedSubmodules(root)) {
+    const folder = join(root, path);
+    const kept = (await git(folder, ['stash', 'create', subjectFor(label)])).stdout.trim();
+    // By its files: most often they are the same as the last time.
+    if (kept) await gitDo(folder, ['update-ref', `${OWN_POINTS}/${await filesOf(folder, kept)}`, kept]);
+  }
+}
+
+/** Those that are not as a commit names them, or as they were last added. */
+async function changedSubmodules(root: string, commit?: string): Promise<string[]> {
+  if (!existsSync(join(root, '.gitmodules'))) return [];
+  const how = ['--raw', '--relative', '--no-renames', '--ignore-submodules=untracked', '-z'];
+  const words = namesIn((await git(root, ['diff', ...how, ...(commit ? [commit] : [])])).stdout);
+  return words.filter((_, at) => /^:(\d+ )?160000 /.test(words[at - 1] ?? ''));
 }
 
 /** As what each folder's latest point is listed. */
@@ -279,6 +306,7 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     const changed = differing.filter((name) => !left.includes(name));
     const written = await changedByHand(root, target, saved.ref).catch((): string[] => []);
     const byHand = changed.filter((name) => written.includes(name));
+    const submodules = await changedSubmodules(root, target);
     if (now) {
       await recordTurn(root, saved.ref, now.ref).catch(() => {});
       await noteUndone({ folder: root, start: saved.ref, end: now.ref }).catch(() => {});
@@ -289,6 +317,7 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
       ...(now && { restoredTo: now.ref }),
       ...(changed.length > 0 && { filesChanged: changed.length }),
       ...(byHand.length > 0 && { byHand }),
+      ...(submodules.length > 0 && { submodules }),
     };
   });
 }

@@ -20,6 +20,8 @@ function takenAlong(files: readonly string[]): string {
   return `This also took back changes that weren’t your agent’s: ${names}${more > 0 ? ` and ${more} more` : ''}.`;
 }
 
+const leftAlone = (submodules: readonly string[]) => `Submodules stay as they are: ${submodules.join(', ')}.`;
+
 /** How an app's folder was before each change that was asked for, and the way back there. */
 export function useRestorePoints(cwd: string | null, onRestored: () => void) {
   const call = useQuarnAction();
@@ -36,13 +38,15 @@ export function useRestorePoints(cwd: string | null, onRestored: () => void) {
       toast.error(reply.error.message || 'The files couldn’t be put back. Try again.');
       return false;
     }
-    const { savedAs, filesChanged = 0, byHand = [] } = reply.data;
-    if (filesChanged === 0) toast.info('The app is like that already.');
+    const { savedAs, filesChanged = 0, byHand = [], submodules = [] } = reply.data;
+    const notes = [byHand.length > 0 && takenAlong(byHand), submodules.length > 0 && leftAlone(submodules)];
+    const description = notes.filter(Boolean).join(' ') || undefined;
+    if (filesChanged === 0) toast.info('The app is like that already.', { description });
     else {
       toast.success('The app is as it was before.', {
-        description: byHand.length > 0 ? takenAlong(byHand) : undefined,
+        description,
         // Reading which files they are takes a while.
-        duration: byHand.length > 0 ? 15_000 : undefined,
+        duration: description ? 15_000 : undefined,
         action: { label: 'Take it back', onClick: () => void goTo(savedAs) },
       });
     }
