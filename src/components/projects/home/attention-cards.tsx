@@ -14,7 +14,7 @@ import {
 import { attentionWords } from '@/common/tasks/attention-words.pure';
 import type { ProposalState } from '@/common/tasks/task-work';
 import { wordsOnly } from '@/common/text/words-only.pure';
-import { aiTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
+import { aiTaskHref, consoleHref, taskHref } from '@/src/components/common/page-links.pure';
 import { LeaveRequest } from '@/src/components/conversation/questions/requests/leave-request';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { Button, cn, ErrorNote, useScrolledTo } from '@/src/components/kit';
@@ -78,10 +78,10 @@ export function AttentionCards({ projectId, feed }: { projectId: string; feed: C
 }
 
 function QuestionCard({ ask, projectId }: { ask: ConsoleAsk; projectId: string }) {
-  const { taskId } = ask;
+  const { taskId, runKey } = ask;
   const { title, text } = askWords(toAgentAsk(ask)!);
   // A question outside every task can be answered where all agents are listed.
-  const href = ask.href ?? (taskId ? aiTaskHref(taskId) : projectHref(projectId, 'console'));
+  const href = ask.href ?? (taskId ? aiTaskHref(taskId) : consoleHref(projectId, runKey));
   const kind = ask.type === BROKEN_OFF ? 'task_failure' : 'ask';
   const { action } = KIND[kind];
   return (
