@@ -72,6 +72,20 @@ describe('a question', () => {
     );
   });
 
+  it.each([
+    ['information', { acknowledged: true }, 'Acknowledged'],
+    ['file_upload', { file_url: 'file:///tmp/hall.png', file_name: 'hall.png' }, 'hall.png'],
+    ['choice', { selected: ['June', 'July'] }, 'June, July'],
+  ] as const)('of type %s shows in words what its card has sent', async (type, sent, words) => {
+    const timeline = recorder();
+    const { ask } = createAsk({ ...question, type, runKey: 'r', recorder: timeline });
+    answerAsk(ask.id, sent);
+    const output = expect.objectContaining({ output: words });
+    await vi.waitFor(() =>
+      expect(timeline.patchStep).toHaveBeenCalledWith('step-1', { status: 'completed', output }),
+    );
+  });
+
   it('renews what windows tell of its task as it comes and as it goes', () => {
     const changes: unknown[] = [];
     const broadcast = (_: string, change: unknown) => changes.push(change);

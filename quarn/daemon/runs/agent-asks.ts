@@ -157,9 +157,11 @@ async function recordQuestion(recorder: NonNullable<AskInput['recorder']>, ask: 
     .catch(() => undefined);
 }
 
-/** The agent gets a file with its place; who reads the steps knows it by its name. */
-const wordsOfAnswer = (response: unknown) =>
-  textOf(recordOf(response).file_name) ?? summarizeAnswer(response);
+/** The agent gets what a card has sent, such as a file with its place; who reads the steps gets words, such as its name. */
+function wordsOfAnswer(response: unknown): string {
+  const { file_name: file, acknowledged } = recordOf(response);
+  return textOf(file) ?? (acknowledged === true ? 'Acknowledged' : summarizeAnswer(response));
+}
 
 function recordOutcome(
   recorder: NonNullable<AskInput['recorder']>,

@@ -7,7 +7,7 @@ import type { CommandActivity, ConsoleAsk, HandoverItem } from '@/common/daemon/
 import { plural } from '@/common/text/title-case.pure';
 import { ApprovalPrompts } from '@/src/components/approvals/approval-prompts';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
-import { channelHref, projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
+import { channelHref, consoleHref, quarnAppHref } from '@/src/components/common/page-links.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import { CommandRows, useFocusAfterRows } from '@/src/components/console/command-rows';
 import { quarnDashboardHref } from '@/src/components/console/deck-tools.pure';
@@ -104,10 +104,10 @@ export function DeckPanel({
   const state = { error: error !== null, loading, decisions: requests.length };
   const guidance = commandCenterGuidance(data, sessions, state);
   const waiting = needsYouCount(data) + requests.length;
-  const openWork = ({ taskId, taskTitle: title, channelId }: WorkPlace) => {
+  const openWork = ({ taskId, taskTitle: title, channelId, runKey }: WorkPlace) => {
     if (taskId) void openTask({ taskId, channelId, title });
     else if (projectId) {
-      navigate(channelId ? channelHref(projectId, channelId) : projectHref(projectId, 'console'));
+      navigate(channelId ? channelHref(projectId, channelId) : consoleHref(projectId, runKey));
     }
   };
   const openActivity = ({ taskId, taskTitle, title, appId }: CommandActivity) =>

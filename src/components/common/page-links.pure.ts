@@ -10,6 +10,10 @@ export function projectHref(projectId: string, surface = 'home'): string {
   return `/projects/${seg(projectId)}/${surface}`;
 }
 
+/** Everybody at work in a project, with one run to look at first. */
+export const consoleHref = (projectId: string, run?: string): string =>
+  `${projectHref(projectId, 'console')}${query({ run })}`;
+
 /** At the end of an address: opens what waits for the owner over its page. */
 export const COMMAND_CENTER = '#command-center';
 

@@ -23,6 +23,19 @@ import type { ComposedMessage } from './send-target.pure';
 /** Above the text field: what waits for the owner, and what waits to be sent. */
 
 const OPEN_ANSWER = '[role="log"] fieldset:enabled:not([hidden]) [data-answer]';
+const WAY_MS = 2_000;
+
+/** Shows an open question and has the keyboard answer it at once. A long talk draws it only as it comes into view. */
+export async function goToAnswer(show: () => void): Promise<void> {
+  const pressed = document.activeElement;
+  const until = performance.now() + WAY_MS;
+  show();
+  // Whoever went elsewhere on the way stays there.
+  while (document.activeElement === pressed && performance.now() < until) {
+    document.querySelector<HTMLElement>(OPEN_ANSWER)?.focus({ preventScroll: true });
+    await new Promise(requestAnimationFrame);
+  }
+}
 
 export function NeedsYou({
   questions,
@@ -37,15 +50,10 @@ export function NeedsYou({
   const [first] = questions;
   if (!first) return null;
   const count = questions.length;
-  const open = () => {
-    onOpen();
-    // The keyboard answers at once.
-    document.querySelector<HTMLElement>(OPEN_ANSWER)?.focus({ preventScroll: true });
-  };
   return (
     <button
       type="button"
-      onClick={open}
+      onClick={() => void goToAnswer(onOpen)}
       className="bm-focus flex w-full items-center gap-2 rounded-md px-2 py-1 text-left text-xs hover:bg-accent"
     >
       <MessageCircleQuestion aria-hidden="true" className="size-3.5 shrink-0 text-warning" />

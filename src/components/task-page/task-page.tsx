@@ -5,6 +5,7 @@ import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { useKnownTitle } from '@/src/components/common/known-title';
 import { isPanelTab } from '@/src/components/common/panel-tabs.pure';
 import { CanvasSelectionProvider } from '@/src/components/composer/canvas-selection';
+import { goToAnswer } from '@/src/components/composer/composer-notices';
 import { isBeingChecked } from '@/src/components/conversation/thread/manager-rules.pure';
 import { TaskThread } from '@/src/components/conversation/thread/task-thread';
 import type { ThreadSubtask } from '@/src/components/conversation/thread/types';
@@ -83,6 +84,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
             if (kind === 'resume') void plan.resume();
             // Where a manager waits for more without a question in form, one writes below.
             else if (kind === 'answer' && questions.open.length === 0) page.composer.current?.focus();
+            else if (kind === 'answer') void goToAnswer(questions.show);
             else questions.show();
           }}
           panelOpen={panel.isOpen}

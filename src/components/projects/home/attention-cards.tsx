@@ -3,6 +3,8 @@
 import { CircleAlert, CircleQuestionMark, ClipboardCheck, type LucideIcon, PackageCheck } from 'lucide-react';
 import Link from 'next/link';
 import { type ReactNode, useMemo } from 'react';
+import { askWords } from '@/common/cards/agent-blocks.pure';
+import { toAgentAsk } from '@/common/cards/ai-request';
 import {
   type AttentionItem,
   BROKEN_OFF,
@@ -12,7 +14,7 @@ import {
 import { attentionWords } from '@/common/tasks/attention-words.pure';
 import type { ProposalState } from '@/common/tasks/task-work';
 import { wordsOnly } from '@/common/text/words-only.pure';
-import { aiTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
+import { aiTaskHref, consoleHref, taskHref } from '@/src/components/common/page-links.pure';
 import { LeaveRequest } from '@/src/components/conversation/questions/requests/leave-request';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { Button, cn, ErrorNote, useScrolledTo } from '@/src/components/kit';
@@ -76,15 +78,16 @@ export function AttentionCards({ projectId, feed }: { projectId: string; feed: C
 }
 
 function QuestionCard({ ask, projectId }: { ask: ConsoleAsk; projectId: string }) {
-  const { title, message, taskId } = ask;
+  const { taskId, runKey } = ask;
+  const { title, text } = askWords(toAgentAsk(ask)!);
   // A question outside every task can be answered where all agents are listed.
-  const href = ask.href ?? (taskId ? aiTaskHref(taskId) : projectHref(projectId, 'console'));
+  const href = ask.href ?? (taskId ? aiTaskHref(taskId) : consoleHref(projectId, runKey));
   const kind = ask.type === BROKEN_OFF ? 'task_failure' : 'ask';
   const { action } = KIND[kind];
   return (
-    <Frame kind={kind} title={title || 'An agent has a question'} text={message === title ? null : message}>
+    <Frame kind={kind} title={title} text={text}>
       <Button asChild size="xs">
-        <Link href={href} aria-label={`${action}: ${title || message}`}>
+        <Link href={href} aria-label={`${action}: ${ask.title || title}`}>
           {action}
         </Link>
       </Button>
@@ -176,7 +179,7 @@ function Frame({
         {place ? <span className="truncate text-faint">{place}</span> : null}
         <span className="ml-auto shrink-0 text-faint">{code}</span>
       </p>
-      <p className="mt-1.5 font-medium text-base">{title}</p>
+      <p className="mt-1.5 line-clamp-4 font-medium text-base">{title}</p>
       {text ? <p className="line-clamp-2 text-muted-foreground">{wordsOnly(text)}</p> : null}
       {error ? <ErrorNote compact className="mt-1.5" reason={error} /> : null}
       <div className="mt-auto flex items-center gap-1.5 pt-3">{children}</div>
