@@ -13,6 +13,7 @@ test.each<[what: string, list: string, body: Record<string, unknown>, at?: strin
   ['document', `${project}/documents`, { title: 'Recipes', markdown: 'Flour' }],
   ['app', '/v1/apps', { name: 'Bakery', type: 'web' }],
   ['task', '/v1/project-tasks', { title: 'Sell cakes' }],
+  ['goal', `/v1/project-goals?projectId=${account.project}`, { title: 'Open a second shop' }],
   ['workflow', `/v1/workflows?project=${account.project}`, { name: 'Report' }, `${project}/workflows`],
 ])(
   'a new %s that is sent again for want of an answer stands there once',
