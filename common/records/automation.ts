@@ -23,6 +23,7 @@ export const AiAutomation = record({
   status: textOr(''),
   image_url: text(),
   instructions_text: text(),
+  created_at: textOr(''),
 });
 
 /** Credentials come masked. One that is sent back as it came stays as it is stored. */
@@ -41,6 +42,7 @@ export const ChatWebhookTrigger = record({
   app_event_config: maybe(record({ trigger_config: anyRecord() })),
   /** What the chat app has to call. */
   webhook_url: text(),
+  created_at: textOr(''),
 });
 
 /** A message that arrived, and what was made of it. */

@@ -55,7 +55,7 @@ export async function sendOnce<T extends { id: string }, A extends Sent<T>>(
 /** Makes a record that then stands in the `list` by its name. */
 export async function createNamed<
   R extends { name: string },
-  T extends R & { id: string; created_at: string },
+  T extends { id: string; name: string; created_at: string },
 >(record: R, create: (record: R) => Promise<T>, list: () => Promise<readonly T[]>): Promise<T> {
   const sent = await sendOnce<T, Sent<T> & { error?: CloudError }>(
     JSON.stringify(record),

@@ -13,6 +13,7 @@ test.each<[what: string, list: string, body: Record<string, unknown>, at?: strin
   ['document', `${project}/documents`, { title: 'Recipes', markdown: 'Flour' }],
   ['app', '/v1/apps', { name: 'Bakery', type: 'web' }],
   ['task', '/v1/project-tasks', { title: 'Sell cakes' }],
+  ['goal', `/v1/project-goals?projectId=${account.project}`, { title: 'Open a second shop' }],
   ['workflow', `/v1/workflows?project=${account.project}`, { name: 'Report' }, `${project}/workflows`],
 ])(
   'a new %s that is sent again for want of an answer stands there once',
@@ -43,3 +44,16 @@ test.each<[what: string, list: string, body: Record<string, unknown>, at?: strin
     }
   },
 );
+
+test('a card like one that was done since is another one, also where nobody heard that the first had arrived', async () => {
+  const cards = `${project}/work-items`;
+  const make = () => daemon.page.post(cards, { title: 'Fill the bottles', description: 'All of them' });
+  cloud.faults.add({ method: 'POST', path: '*', drop: true, carriesOut: true, times: 1 });
+  cloud.faults.add({ path: '*', drop: true });
+  expect((await make()).status).toBe(502);
+  cloud.faults.remove();
+  const [first] = (await daemon.get(cards)).body.data;
+  expect(first.title).toBe('Fill the bottles');
+  await daemon.page.patch(`${cards}/${first.id}`, { status: 'done' });
+  expect((await make()).body.data.id).not.toBe(first.id);
+});

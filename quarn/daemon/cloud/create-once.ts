@@ -4,8 +4,13 @@ import type { UpstreamLike, UpstreamOrder, UpstreamResult } from './upstream';
 /** Its writer waits meanwhile. */
 const LOOKS_FOR_MS = 15_000;
 
-/** Ids of records whose writers know that they are there: another one of the same words is another one. */
+/** Ids of records of which it is known here that they are there: another one of the same words is another one. */
 const known = new Set<string>();
+
+/** Whoever has changed a record knows that it is there, also where nobody heard of its creation. */
+export function noteChanged(ids: Iterable<string>): void {
+  for (const id of ids) known.add(id);
+}
 
 /** What went out without an answer, and when. The cloud may have taken it all the same. */
 const unheard = new Map<string, number>();

@@ -5,7 +5,7 @@ import { askForApp, rememberRecords } from '@/quarn/daemon/apps/resolve-app';
 import { stopRunsEverywhere } from '@/quarn/daemon/planning/project-task-runner';
 import { recentTalks } from '@/quarn/daemon/runs/runs-elsewhere';
 import { ownProject } from '@/quarn/daemon/server/record-scope';
-import { pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
+import { orGone, pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
@@ -39,7 +39,8 @@ async function deleteApp(call: Call<'DELETE /apps/:appId'>): Promise<void> {
   const { response, daemon, upstream, appId } = call;
   // They go with it.
   const talks = await recentTalks(upstream, { webAppId: appId });
-  const answer = await upstream.call({ path: upstreamPath('apps', appId), method: 'DELETE', changes: [] });
+  const request = { path: upstreamPath('apps', appId), method: 'DELETE', changes: [] };
+  const answer = orGone(call, await upstream.call(request));
   if (answer.ok) {
     void stopDevServer(appId);
     void stopRunsEverywhere(daemon, ({ webAppId }) => webAppId === appId, talks).catch(() => {});

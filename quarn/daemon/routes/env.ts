@@ -3,7 +3,7 @@ import { readAs } from '@/common/records/schema';
 import type { UpstreamOptions, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { protectSettings } from '@/quarn/daemon/server/redact.pure';
-import { pickQuery, sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
+import { orGone, pickQuery, sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { TypedResponse } from '@/quarn/daemon/server/terms';
@@ -94,7 +94,8 @@ async function remove(call: VariableCall): Promise<void> {
   if (!allowed) return;
   const named = { ...pickQuery(query, 'webAppId', 'environment'), ...(appId && { webAppId: appId }) };
   const path = upstreamPath('projects', projectId, 'env', key);
-  relayUpstream(response, await upstream.call({ path, method: 'DELETE', query: named, changes: [] }));
+  const answer = await upstream.call({ path, method: 'DELETE', query: named, changes: [] });
+  relayUpstream(response, orGone(call, answer));
   forgetShipped();
 }
 

@@ -12,7 +12,10 @@ import type { Call } from '@/quarn/daemon/server/types';
 export const projectGoalRoutes = routes({
   'GET /project-goals': (call) => relay(call, { query: inProject(call) }),
   'POST /project-goals': (call) =>
-    relay(call, { body: (sent: unknown) => ({ ...inProject(call), ...recordOf(sent) }) }),
+    relay(call, {
+      body: (sent: unknown) => ({ ...inProject(call), ...recordOf(sent) }),
+      stands: { query: inProject(call) },
+    }),
   'GET /project-goals/active': listActive,
   'GET /project-goals/:goalId': relayed(),
   'PATCH /project-goals/:goalId': relayed(),

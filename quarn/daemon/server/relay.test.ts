@@ -179,3 +179,19 @@ test('a relay passes on what was sent, and never a body it could not read', asyn
   expect(await client.post('/v1/pictures', large)).toEqual({ status: 200, body: { data: null } });
   expect(seen[0]?.body).toHaveLength(large.length);
 });
+
+test('what its owner wants gone and is gone already is gone, and an agent hears that there is none', async () => {
+  const { url } = await cloud((_, response) => response.writeHead(404).end());
+  const client = await startTestDaemon({
+    cloud: { url, bridgeToken: 'x' },
+    hooks: { routes: [routes({ '* /customers/:id': relayed() })] },
+  });
+  ends.push(client.stop);
+  const { remove, get } = client.page;
+  const asked = await Promise.all([
+    remove('/v1/customers/1'),
+    get('/v1/customers/1'),
+    client.remove('/v1/customers/1'),
+  ]);
+  expect(asked.map(({ status }) => status)).toEqual([200, 404, 404]);
+});

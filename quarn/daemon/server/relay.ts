@@ -2,6 +2,7 @@ import { recordOf } from '@/common/daemon/json.pure';
 import type { Relayed } from '@/common/daemon/routes/line';
 import { shownBy } from '@/common/daemon/routes/news';
 import { createOnce, type Look } from '@/quarn/daemon/cloud/create-once';
+import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { bodyProblem, readJsonBody } from './read-body';
 import { Refusal, relayUpstream } from './respond';
 import type { Fields, TypedRequest, TypedResponse } from './terms';
@@ -45,8 +46,15 @@ export async function relay(call: Call, options: RelayOptions = {}): Promise<voi
   const { path = upstreamPath(...call.segments), query, told, absolute, base, stands } = options;
   const request = { path, method, query, body, absolute, base, changes: [] };
   const isNew = stands || (method === 'POST' && standsInList(upstreamPath(...call.segments)));
-  const answer = await (isNew ? createOnce(call.upstream, request, stands) : call.upstream.call(request));
+  const sent = await (isNew ? createOnce(call.upstream, request, stands) : call.upstream.call(request));
+  const answer = orGone(call, sent);
   relayUpstream(call.response, answer.ok && told ? { ...answer, data: await told(answer.data) } : answer);
+}
+
+/** What its owner wants gone may be gone already, as when only an answer got lost. An agent may have named a wrong one. */
+export function orGone({ method, internal }: Call, answer: UpstreamResult): UpstreamResult {
+  const isGone = method === 'DELETE' && internal && answer.status === 404;
+  return isGone ? { ok: true, status: 200, data: null } : answer;
 }
 
 /** What is made at the path of a list stands in it. */

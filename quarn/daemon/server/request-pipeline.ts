@@ -5,6 +5,7 @@ import type { Line } from '@/common/daemon/routes/line';
 import { changedBy } from '@/common/daemon/routes/news';
 import { router } from '@/common/router.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import { noteChanged } from '@/quarn/daemon/cloud/create-once';
 import { CloudRefusal, type Upstream, type UpstreamOptions } from '@/quarn/daemon/cloud/upstream';
 import { announceChange } from '@/system/changes';
 import { resolveRequestScope } from './project-scope';
@@ -98,8 +99,10 @@ export function requestPipeline(parts: PipelineParts) {
     const upstream = isMasked ? discreet(daemon.upstream) : daemon.upstream;
     const call: Call = { request, response, daemon, host, upstream, orgOf, ...about };
     await answer(route, { ...params, ...call }, () => passRecords(call, line, params, body));
+    if (response.statusCode >= 400) return;
     // Much of what routes write stays on this computer, where nobody else could tell of it.
-    if (response.statusCode < 400) announceChange(...changedBy(method, request.url ?? ''));
+    announceChange(...changedBy(method, request.url ?? ''));
+    if (method !== 'GET') noteChanged(Object.values(params));
   }
 
   return (request: IncomingMessage, response: ServerResponse, viaSocket: boolean): void => {

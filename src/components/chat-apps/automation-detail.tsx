@@ -116,7 +116,7 @@ export function AutomationDetail({
         <EditAutomationDialog automation={edited} onClose={() => edit(null)} onSaved={onChanged} />
       ) : null}
       {extended ? (
-        <AddWebhookDialog automationId={extended} onClose={() => extend(null)} onCreated={onChanged} />
+        <AddWebhookDialog automationId={extended} onClose={() => extend(null)} onCreated={reload} />
       ) : null}
     </div>
   );

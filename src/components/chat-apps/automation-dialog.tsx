@@ -3,7 +3,12 @@
 import { useState } from 'react';
 import type { AiAutomation } from '@/common/records/automation';
 import { messageOf } from '@/common/text/error-message.pure';
-import { createAiAutomation, updateAiAutomation } from '@/src/actions/automations';
+import {
+  createAiAutomation,
+  getAiAutomationsByProjectId,
+  updateAiAutomation,
+} from '@/src/actions/automations';
+import { createNamed } from '@/src/actions/sent-once';
 import { changedTexts } from '@/src/components/common/use-changes';
 import { Button, ErrorNote, Field, Input, Modal, Select, Textarea, useTry } from '@/src/components/kit';
 
@@ -51,7 +56,8 @@ export function NewAutomationDialog({
       onClose={onClose}
       onSubmit={async () => {
         const fields = { ...trimmed(draft), project_id: projectId, category: 'computer' };
-        onCreated(await createAiAutomation(fields));
+        const list = () => getAiAutomationsByProjectId(projectId);
+        onCreated(await createNamed(fields, createAiAutomation, list));
       }}
     />
   );

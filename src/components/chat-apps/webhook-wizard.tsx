@@ -1,7 +1,8 @@
 'use client';
 
 import { useState } from 'react';
-import { createAiAutomationTrigger } from '@/src/actions/automations';
+import { createAiAutomationTrigger, getAiAutomationTriggers } from '@/src/actions/automations';
+import { createNamed } from '@/src/actions/sent-once';
 import { Button, ErrorNote, Field, Modal, useTry, ValueInput } from '@/src/components/kit';
 import { CHAT_APPS, type ChatAppDefinition } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
@@ -21,12 +22,13 @@ export function AddWebhookDialog({
   const [values, setValues] = useState<Record<string, string>>({});
   const [busy, create, error] = useTry('New webhook', async () => {
     if (!app || !ready) return;
-    await createAiAutomationTrigger({
+    const trigger = {
       ai_automation_id: automationId,
       name: `${app.name} Webhook`,
       trigger_type: 'chat_webhook',
       chat_webhook_config: newConfig(app, values),
-    });
+    };
+    await createNamed(trigger, createAiAutomationTrigger, () => getAiAutomationTriggers(automationId));
     onCreated();
     onClose();
   });

@@ -1,6 +1,7 @@
 'use client';
 
 import { useCallback } from 'react';
+import type { Channel } from '@/common/records/channel';
 import { CloudError } from '@/src/actions/cloud-error';
 import {
   createProjectChannelResult,
@@ -8,10 +9,21 @@ import {
   listProjectChannels,
   renameProjectChannel,
 } from '@/src/actions/project-channels';
+import { sendOnce } from '@/src/actions/sent-once';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { OTHERS_MS } from '@/src/quarn-client/shared-read';
 import { stopPathOf } from '@/src/quarn-client/talk-place.pure';
+
+/** No two channels of a project have one name. */
+async function createChannel(projectId: string, name: string) {
+  const sent = await sendOnce<Channel, Awaited<ReturnType<typeof createProjectChannelResult>>>(
+    `${projectId} ${name}`,
+    () => createProjectChannelResult(projectId, name),
+    async () => (await listProjectChannels(projectId)).data?.find((channel) => channel.name === name),
+  );
+  return 'refusal' in sent ? sent.refusal : { data: sent.data, error: null };
+}
 
 /** A project's channels, and what can be done to them. Each change answers what went wrong, or null. */
 export function useProjectChannels(projectId: string | null) {
@@ -38,7 +50,7 @@ export function useProjectChannels(projectId: string | null) {
     error: error?.message ?? null,
     loading,
     reload,
-    create: async (name: string) => settle(await createProjectChannelResult(id, name)),
+    create: async (name: string) => settle(await createChannel(id, name)),
     rename: async (channelId: string, name: string) =>
       settle(await renameProjectChannel(id, channelId, name)).error,
     async remove(channelId: string) {

@@ -68,9 +68,9 @@ export function DecisionsPanel({
         ? call({ path, method: 'DELETE' })
         : call({ path, method: 'PATCH', body: { status: 'superseded' } });
     const reply = await during<ApiFetchResult>(id, request);
-    if (!reply.ok) toast.error(reply.error.message || 'That decision couldn’t be changed. Try again.');
-    else if (how === 'delete') list.remove(id);
-    else list.restart();
+    if (how === 'delete' && (reply.ok || reply.status === 404)) list.remove(id);
+    else if (reply.ok) list.restart();
+    else toast.error(reply.error.message || 'That decision couldn’t be changed. Try again.');
   };
   if (open) return <DecisionDetail decision={open} folder={folder} onBack={() => look(null)} />;
 

@@ -3,21 +3,18 @@
 import { ArrowLeft, History, Play, Plus, Zap } from 'lucide-react';
 import Link from 'next/link';
 import { useState } from 'react';
-import { toast } from 'sonner';
 import { isWorkflowActive } from '@/common/records/workflow';
 import { Button, Input, Spinner, StatusPill } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import type { CanvasSaveStatus } from './use-canvas-save';
 import { VariableReferenceDialog } from './variable-menu';
 import { workflowStatusBadge } from './workflow-badges.pure';
-import { updateWorkflow } from './workflow-daemon-client';
 
 /** What lies beside the canvas. */
 export type Pane = 'node' | 'triggers' | 'history' | null;
 
 /** Names the workflow, says whether it is on and saved, and holds what can be done with it. */
 export function EditorHeader({
-  workflowId,
   name,
   onRename,
   status,
@@ -28,9 +25,7 @@ export function EditorHeader({
   onAdd,
   onRun,
 }: {
-  workflowId: string;
   name: string;
-  /** It is stored by then. */
   onRename: (name: string) => void;
   status: string;
   onActivate: (on: boolean) => Promise<void>;
@@ -40,15 +35,12 @@ export function EditorHeader({
   onAdd: () => void;
   onRun: () => void;
 }) {
-  /** Null where it is the stored one. */
+  /** Null while nobody types in it. */
   const [typed, setTyped] = useState<string | null>(null);
-  const rename = async () => {
+  const rename = () => {
     const wanted = typed?.trim();
-    if (!wanted || wanted === name) return setTyped(null);
-    const { error } = await updateWorkflow({ workflowId, payload: { name: wanted } });
-    if (error) return void toast.error(`The name couldn’t be saved. ${error.message}`);
-    onRename(wanted);
-    setTyped((now) => (now === typed ? null : now));
+    if (wanted && wanted !== name) onRename(wanted);
+    setTyped(null);
   };
 
   const active = isWorkflowActive({ status });
@@ -76,7 +68,7 @@ export function EditorHeader({
           aria-label="Name of the workflow"
           value={typed ?? name}
           onChange={(event) => setTyped(event.target.value)}
-          onBlur={() => void rename()}
+          onBlur={rename}
           onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
           className="field-sizing-content h-7 w-auto min-w-24 max-w-80 shrink border-transparent bg-transparent px-1.5 font-semibold"
         />

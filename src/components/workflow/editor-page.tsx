@@ -6,9 +6,11 @@ import Link from 'next/link';
 import { useEffect, useState } from 'react';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import type { Workflow } from '@/common/records/workflow';
+import { isUnanswered } from '@/src/actions/cloud-error';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import { Button, EmptyState, Skeleton } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
+import { useRetry } from '@/src/quarn-client/shared-read';
 import { useProjectStore } from '@/src/stores/project';
 import { allSaved } from './unsaved-work';
 import { getWorkflowById } from './workflow-daemon-client';
@@ -51,12 +53,17 @@ export function EditorPage({ workflowId, choosesStart }: { workflowId?: string; 
   const project = useProjectStore(({ id }) => id);
   const [answer, setAnswer] = useState<ApiFetchResult<Workflow>>();
   const [attempt, setAttempt] = useState(0);
+  const read = () => setAttempt(attempt + 1);
+  useRetry(answer?.ok === false && isUnanswered(answer), read);
+  const again = () => {
+    setAnswer(undefined);
+    read();
+  };
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt is another reason to read
   useEffect(() => {
     let current = true;
-    setAnswer(undefined);
-    const read = async () => {
+    const load = async () => {
       const found = !workflowId
         ? UNNAMED
         : (await allSaved(workflowId))
@@ -64,7 +71,7 @@ export function EditorPage({ workflowId, choosesStart }: { workflowId?: string; 
           : UNSAVED;
       if (current) setAnswer(found);
     };
-    void read();
+    void load();
     return () => {
       current = false;
     };
@@ -78,7 +85,7 @@ export function EditorPage({ workflowId, choosesStart }: { workflowId?: string; 
           title="This workflow can’t be opened"
           action={
             <>
-              <Button size="sm" onClick={() => setAttempt(attempt + 1)}>
+              <Button size="sm" onClick={again}>
                 Try again
               </Button>
               <Button size="sm" variant="ghost" asChild>
@@ -101,7 +108,7 @@ export function EditorPage({ workflowId, choosesStart }: { workflowId?: string; 
         workflow={workflow}
         projectId={projectId}
         choosesStart={choosesStart}
-        onGone={() => setAttempt(attempt + 1)}
+        onGone={again}
       />
     </ProjectOfPath>
   );

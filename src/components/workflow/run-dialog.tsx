@@ -4,10 +4,11 @@ import { Cloud, Monitor, Play } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { parseExactly } from '@/common/daemon/json.pure';
-import type { ExecutionReply, Workflow } from '@/common/records/workflow';
+import type { Workflow } from '@/common/records/workflow';
+import { isUnheardSince, sendOnce } from '@/src/actions/sent-once';
 import { Button, ErrorNote, Field, Modal, Textarea, useBusy, useIsHere } from '@/src/components/kit';
 import { allSaved, RUNS_WITHOUT_CHANGES } from './unsaved-work';
-import { triggerWorkflowExecution } from './workflow-daemon-client';
+import { getWorkflowExecutions, triggerWorkflowExecution } from './workflow-daemon-client';
 
 interface RunDialogProps {
   open: boolean;
@@ -16,7 +17,16 @@ interface RunDialogProps {
   /** The page shows how the run goes: it closes as soon as the run has started, else when it is over. */
   watched?: boolean;
   /** Also called for a run that failed on its way. */
-  onExecuted: (run: ExecutionReply) => void;
+  onExecuted: (run: { id: string | null }) => void;
+}
+
+/** The run that was begun by hand and whose answer got lost. */
+async function findRun(workflowId: string, since: number) {
+  const { data } = await getWorkflowExecutions(workflowId);
+  return data?.find(
+    ({ id, mode, trigger_type, started_at }) =>
+      (trigger_type ?? mode) === 'manual' && isUnheardSince(since, { id, created_at: started_at }),
+  );
 }
 
 /** Runs a workflow by hand. */
@@ -27,6 +37,8 @@ export function RunDialog({ open, ...rest }: RunDialogProps) {
 function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<RunDialogProps, 'open'>) {
   const [text, setText] = useState('{}');
   const [error, setError] = useState<string | null>(null);
+  /** Whoever opens it another time wants another run. */
+  const [occasion] = useState(() => crypto.randomUUID());
   const isHere = useIsHere();
   const unsupported = workflow.workflow_type === 'computer_use';
 
@@ -42,18 +54,26 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
     };
     // The last changes of an editor that was just left may still be on their way.
     if (!(await allSaved(workflow.id))) return fail(RUNS_WITHOUT_CHANGES);
-    const { data: answer, error: refusal } = await triggerWorkflowExecution({
-      workflowId: workflow.id,
-      inputData,
-      wait: !watched,
-    });
-    // A run has an id, also one that failed: its page says where. Anything else didn't start.
-    const ran = answer?.id || (answer && !answer.error);
-    const failure = refusal?.message ?? answer?.message ?? 'Failed to start workflow execution.';
-    if (!ran) return fail(failure);
+    const start = async () => {
+      const request = { workflowId: workflow.id, inputData, wait: !watched };
+      const reply = await triggerWorkflowExecution(request);
+      // A run has an id, also one that failed: its page says where.
+      const id = reply.data?.id;
+      return { reply, status: reply.status, data: id ? { id } : null };
+    };
+    const sent = await sendOnce<{ id: string }, Awaited<ReturnType<typeof start>>>(
+      `${occasion} ${text}`,
+      start,
+      (since) => findRun(workflow.id, since),
+    );
+    if (!sent.data) {
+      const { data: answer, error: refusal } = sent.refusal.reply;
+      const failure = refusal?.message ?? answer?.message ?? 'Failed to start workflow execution.';
+      if (!answer || answer.error) return fail(failure);
+    }
     if (!isHere()) return;
     onOpenChange(false);
-    onExecuted(answer);
+    onExecuted(sent.data ?? { id: null });
   });
 
   const Icon = unsupported ? Monitor : Cloud;

@@ -65,3 +65,21 @@ test('a message whose save broke off after it had arrived is there once, beside 
   expect(await result.current.flush()).toBe(true);
   expect(messages).toEqual([message('Good evening'), message('How are you?')]);
 });
+
+test('a name that was typed without a connection is saved once there is one', async () => {
+  let isAway = true;
+  let name = 'Report';
+  window.quarnApi = {
+    fetch: async ({ path, body }) => {
+      if (isAway) return { ok: false, status: 502, data: {} };
+      expect(path).toBe('/workflows/w');
+      name = (body as { name: string }).name;
+      return { ok: true, status: 200, data: {} };
+    },
+  } as Partial<QuarnApi> as QuarnApi;
+  const { result } = renderHook(() => useWorkflowSave(readAs(Workflow, { id: 'w', name })!));
+  result.current.rename('Orders');
+  expect(await result.current.flush()).toBe(false);
+  isAway = false;
+  expect([await result.current.flush(), name]).toEqual([true, 'Orders']);
+});

@@ -11,6 +11,7 @@ import { useNodeChanges } from './use-node-changes';
 import {
   getWorkflowById,
   updateNode,
+  updateWorkflow,
   updateWorkflowTrigger,
   type WorkflowParameters,
 } from './workflow-daemon-client';
@@ -49,6 +50,7 @@ export function useWorkflowSave(workflow: Workflow) {
   const { saver, status } = useNodeChanges<NodeChanges>(
     workflow.id,
     async (id, { name, parameters, enabled }) => {
+      if (id === workflow.id) return dataOf(updateWorkflow({ workflowId: id, payload: { name } }));
       const isTrigger = triggers.current.has(id);
       if (!isTrigger && isNew(id)) await canvas.flush();
       if (!isTrigger && isNew(id))
@@ -92,6 +94,8 @@ export function useWorkflowSave(workflow: Workflow) {
     ),
     deleteConnection: noted((id: string) => canvas.deleteConnection(real(id))),
     change: noted((id: string, changes: NodeChanges) => saver.change(id, changes)),
+    /** The workflow itself. */
+    rename: noted((name: string) => saver.change(workflow.id, { name })),
     /** What was changed and isn't stored yet, by id. */
     unsaved: () => saver.unsaved(),
     /** While all is saved: what was read in the same moment has everything that was done here. */

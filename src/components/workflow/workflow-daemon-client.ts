@@ -1,7 +1,13 @@
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
 import { listOf } from '@/common/records/schema';
-import { ExecutionReply, Workflow, type WorkflowNode, WorkflowTrigger } from '@/common/records/workflow';
+import {
+  ExecutionReply,
+  Workflow,
+  WorkflowExecution,
+  type WorkflowNode,
+  WorkflowTrigger,
+} from '@/common/records/workflow';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 
 /** Workflows as the pages read and change them, through the daemon. No call throws: a failure comes with its reason. */
@@ -68,6 +74,11 @@ export const updateWorkflowTrigger = (trigger: { triggerId: string; payload: Par
 
 export const deleteWorkflowTrigger = (triggerId: string) =>
   logged(askDaemon({ path: to('/workflows/triggers/:triggerId', { triggerId }), method: 'DELETE' }));
+
+export const getWorkflowExecutions = (workflowId: string) => {
+  const path = to('/workflows/:workflowId/executions', { workflowId });
+  return logged(askDaemon({ path, reads: listOf(WorkflowExecution) }));
+};
 
 /** Runs a workflow. With `wait` the answer comes when the run is over, else as soon as it has started. */
 export const triggerWorkflowExecution = ({

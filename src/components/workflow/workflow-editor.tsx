@@ -122,12 +122,14 @@ function Editor({ workflow, projectId, choosesStart, onGone }: EditorProps) {
   return (
     <div className="flex h-full min-h-0 flex-col bg-surface">
       <EditorHeader
-        workflowId={workflowId}
         name={name}
         status={status}
         pane={pane}
         saveStatus={saving.status}
-        onRename={setName}
+        onRename={(wanted) => {
+          setName(wanted);
+          saving.rename(wanted);
+        }}
         onActivate={activate}
         onPaneChange={setPane}
         onAdd={() => setPicking(true)}

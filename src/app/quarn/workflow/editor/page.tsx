@@ -6,5 +6,5 @@ export default async function Page({
   searchParams: Promise<{ id?: string; choose?: string }>;
 }) {
   const { id, choose } = await searchParams;
-  return <EditorPage workflowId={id} choosesStart={choose === 'start'} />;
+  return <EditorPage key={id} workflowId={id} choosesStart={choose === 'start'} />;
 }
