@@ -17,9 +17,8 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 /** What the agent that was handed a card has to say about it, and what it made. */
 export function CardReport({ projectId, item }: { projectId: string; item: WorkItemRow }) {
   const heading = useId();
-  const { data: talk } = useQuarnFetch(
-    to('/projects/:projectId/work-items/:cardId/conversation', { projectId, cardId: item.id }),
-  );
+  const card = { projectId, cardId: item.id };
+  const { data: talk } = useQuarnFetch(to('/projects/:projectId/work-items/:cardId/conversation', card));
   const names = talk && { conversationId: talk.id };
   const { data: messages } = useQuarnFetch(names && to('/conversations/:conversationId/messages', names), {
     reads: listOf(ConversationMessage),
@@ -28,7 +27,7 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
     reads: StepPage,
     query: { limit: '500' },
   });
-  const { data: made } = useQuarnFetch(names && to('/conversations/:conversationId/artifacts', names), {
+  const { data: made } = useQuarnFetch(to('/projects/:projectId/work-items/:cardId/artifacts', card), {
     reads: listOf(ConversationArtifact),
   });
   const { isActive, activeSubtaskIds } = useTurn(names);

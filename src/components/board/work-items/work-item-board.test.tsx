@@ -147,7 +147,9 @@ test('a card has its files, and tells what its own agent said', async () => {
     '/conversations/t/steps': {
       data: [{ id: 's', status: 'failed', ref_type: 'verify', created_at: at(3) }],
     },
-    '/conversations/t/artifacts': [{ id: 'a', kind: 'pdf', title: 'Colours.pdf', local_path: '/r/c.pdf' }],
+    '/projects/r/work-items/c/artifacts': [
+      { id: 'a', kind: 'pdf', title: 'Colours.pdf', local_path: '/r/c.pdf' },
+    ],
   };
   window.quarnApi = {
     fetch: async ({ path }) => ({ ok: true, status: 200, data: answers[path] }),
