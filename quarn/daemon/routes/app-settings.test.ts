@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
-import { redact } from '@/quarn/daemon/server/redact.pure';
+import { clearKnownSecrets, redact } from '@/quarn/daemon/server/redact.pure';
 import { startComputer } from '@/test/computer';
 import type { DaemonAnswer } from '@/test/daemon-client';
 
@@ -142,9 +142,12 @@ test("the cloud's settings are only seen masked, until the owner shows one", asy
     for (const allow of [false, true]) {
       const reveal = await asked(daemon.get(path));
       expect(reveal.action).toBe('env.get');
+      clearKnownSecrets();
       reveal.answer(allow);
       const { status, body } = (await reveal.call) as DaemonAnswer;
       expect([status, body.data?.value]).toEqual(allow ? [200, 'tok-1234567890'] : [423, undefined]);
+      // Whoever was shown it doesn't tell it in a conversation.
+      expect(redact('tok-1234567890')).toBe(allow ? '[redacted]' : 'tok-1234567890');
     }
   }
   // A value that the cloud keeps to itself isn't an empty one, which the next save would write.
