@@ -137,7 +137,7 @@ test('a card has its files, and tells what its own agent said', async () => {
     '/projects/r/work-items/c/attachments': [
       { id: 'f', fileName: 'door.png', storagePath: '/f/1-door.png', sizeBytes: 9 },
     ],
-    '/projects/r/work-items/c/conversation': { id: 't' },
+    '/projects/r/work-items/c/conversation': { id: 't', created_at: at(1) },
     '/conversations/t/messages': [
       said(1, 'user', 'Work item: Paint the door'),
       said(2, 'assistant', 'It is **blue** now: [the door](door.md)'),
@@ -148,7 +148,8 @@ test('a card has its files, and tells what its own agent said', async () => {
       data: [{ id: 's', status: 'failed', ref_type: 'verify', created_at: at(3) }],
     },
     '/projects/r/work-items/c/artifacts': [
-      { id: 'a', kind: 'pdf', title: 'Colours.pdf', local_path: '/r/c.pdf' },
+      { id: 'a', kind: 'pdf', title: 'Sketch.pdf', local_path: '/r/s.pdf', created_at: at(0) },
+      { id: 'b', kind: 'pdf', title: 'Colours.pdf', local_path: '/r/c.pdf', created_at: at(2) },
     ],
   };
   window.quarnApi = {
@@ -162,8 +163,9 @@ test('a card has its files, and tells what its own agent said', async () => {
     .poll(() => report.textContent)
     .toMatch(/It is blue now: the door\s*The code couldn’t be sent\./);
 
-  // Agents hand over what they make, and don't say where it lies.
-  await screen.findAllByRole('button', { name: /Colours/ });
+  // Agents hand over what they make, and don't say where it lies. The last one's come first.
+  const files = await screen.findAllByRole('figure');
+  expect(files.map((file) => file.getAttribute('aria-label'))).toEqual(['Colours.pdf', 'Sketch.pdf']);
 
   await userEvent.click(screen.getByRole('link', { name: 'the door' }));
   await screen.findByRole('dialog', { name: 'Open door.md' });
