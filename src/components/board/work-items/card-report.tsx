@@ -32,7 +32,7 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
     reads: listOf(ConversationArtifact),
   });
   const { isActive, activeSubtaskIds } = useTurn(names);
-  const { path: cwd } = useEnsureProjectFolder(projectId);
+  const { path: cwd } = useEnsureProjectFolder(talk && projectId);
   if (!messages || steps.loading) return null;
   const said = lastAnswer(messages, steps.data?.data ?? []);
   // How it ended where its agent couldn't tell, such as without credit.

@@ -83,7 +83,7 @@ test('an agent gets a card as it was just written, and nothing else of it is wri
   window.quarnApi = {
     fetch: async (request) => {
       if (request.method || request.path.startsWith('/app-folders')) sent.push(request);
-      return { ok: true, status: 200, data: [card] };
+      return { ok: true, status: 200, data: request.path.endsWith('/conversation') ? null : [card] };
     },
   } as Partial<QuarnApi> as QuarnApi;
   render(<WorkItemBoard projectId="q" />);
@@ -123,7 +123,8 @@ test('labels that somebody else changed while a card was open stay so', async ()
 });
 
 test('a card has its files, and tells what its own agent said', async () => {
-  const card = { id: 'c', projectId: 'r', title: 'Paint the door', status: 'in-progress' };
+  // Also once it was put back.
+  const card = { id: 'c', projectId: 'r', title: 'Paint the door', status: 'backlog' };
   const at = (second: number) => `2026-05-04T10:00:0${second}Z`;
   const said = (second: number, role: string, content: string, message_type = 'text') => ({
     id: content,
