@@ -1,4 +1,4 @@
-import type { Conversation } from '@/common/records/conversation';
+import type { Conversation, ConversationArtifact } from '@/common/records/conversation';
 import type { FoundNotes, KeptNote } from '@/common/records/memory-note';
 import type {
   ArchitectureDecisionRow,
@@ -114,6 +114,8 @@ export const memoryLines = {
   'GET /projects/:projectId/work-items/:cardId/conversation': shows(
     'conversations',
   ).gives<Conversation | null>(),
+  /** What agents made for the card, however often it was handed to one. */
+  'GET /projects/:projectId/work-items/:cardId/artifacts': shows('results').relays<ConversationArtifact[]>(),
   'POST /projects/:projectId/work-items/:cardId/dispatch': changes('cards')
     .takes<{ autonomy?: string }>()
     .gives<{ started: true; conversationId: string; workItemId: string }>(),

@@ -4,7 +4,7 @@ import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { atMost } from '@/system/at-most';
 import { unfinishedFolders } from '@/system/unfinished-folders';
-import { type EnvUpdate, hasLocalEnvFile, writeAppEnv } from './env-file';
+import { type EnvUpdate, hasLocalEnvFile, readAppEnv, writeAppEnv } from './env-file';
 
 export interface EnvSyncOptions {
   upstream: UpstreamLike;
@@ -64,7 +64,7 @@ async function sync(options: EnvSyncOptions): Promise<EnvSyncResult> {
       listed.data.map(async ({ key }) => ({ key, ...(await readValue(key)) })),
     );
     for (const { key, data } of values) {
-      const here = data?.hasPreviewOverride ? (data.previewValue ?? data.value) : data?.value;
+      const here = valueHere(data);
       // No value isn't an empty one: it would take the place of a good one.
       if (here !== undefined) updates.push({ key, value: here });
       else unread.push(key);
@@ -76,4 +76,37 @@ async function sync(options: EnvSyncOptions): Promise<EnvSyncResult> {
   } catch {
     return { ok: false };
   }
+}
+
+/** On this computer an app runs as its preview does. */
+const valueHere = (data: AppVariableValue | undefined) =>
+  data?.hasPreviewOverride ? (data.previewValue ?? data.value) : data?.value;
+
+const DATABASE = 'DATABASE_URL';
+
+/**
+ * Once the cloud lets apps into their database with another password, the app in this folder gets it, too. One that its owner has
+ * led to another database stays there. Answers whether there was something to change.
+ */
+export async function syncDatabaseLogin(options: Omit<EnvSyncOptions, 'overwrite'>): Promise<boolean> {
+  const { upstream, projectId, webAppId, localPath, framework } = options;
+  const here = readAppEnv(localPath).find(({ key }) => key === DATABASE)?.value;
+  if (!here) return false;
+  const path = upstreamPath('projects', projectId, 'env', DATABASE);
+  const { data } = await upstream.call({ path, query: { webAppId }, reads: AppVariableValue });
+  const value = withLogin(here, valueHere(data));
+  if (!value) return false;
+  writeAppEnv(localPath, [{ key: DATABASE, value }], { framework });
+  return true;
+}
+
+/** Nothing where both say the same, or lead to different databases. */
+function withLogin(here: string, online = ''): string | undefined {
+  if (!URL.canParse(online) || !URL.canParse(here)) return undefined;
+  const [now, known] = [new URL(online), new URL(here)];
+  const isSame = now.host === known.host && now.pathname === known.pathname;
+  if (!isSame || (now.username === known.username && now.password === known.password)) return undefined;
+  known.username = now.username;
+  known.password = now.password;
+  return known.href;
 }

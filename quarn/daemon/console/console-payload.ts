@@ -199,10 +199,13 @@ function join(projectId: string, part: CloudPart): ConsolePayload {
     activeTasks,
     handedOver: consoleHandovers(board).map((item) => withApp(item, apps)),
     work: { ...counts, handedOver: counts.handedOver + part.earlier },
-    activities: listCommandActivities(projectId, [...names.keys()]).map((activity) => {
-      const appName = activity.appName ?? names.get(activity.appId ?? '');
-      return appName ? { ...activity, appName } : activity;
-    }),
+    activities: listCommandActivities(projectId, [...names.keys()])
+      // What is over goes with its app. What goes on may be for one that was made a moment ago.
+      .filter(({ appId, finishedAt }) => !appId || !finishedAt || names.has(appId))
+      .map((activity) => {
+        const appName = activity.appName ?? names.get(activity.appId ?? '');
+        return appName ? { ...activity, appName } : activity;
+      }),
     // Whatever is on no card of an app, so that every agent can be seen and stopped.
     unattached: cards.flatMap(({ card }) => (shown.has(card) ? [] : [card])),
     note: apps.length === 0 ? 'This project has no apps yet.' : null,

@@ -9,7 +9,8 @@ import {
   readAppEnv,
   writeAppEnv,
 } from '@/quarn/daemon/apps/env-file';
-import { syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
+import { syncCloudEnvToLocal, syncDatabaseLogin } from '@/quarn/daemon/apps/local-env-sync';
+import { appsOnDisk } from '@/quarn/daemon/apps/resolve-app';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
@@ -81,6 +82,19 @@ async function pull(call: Call<'POST /app-env/pull'>): Promise<void> {
   }
   const restarted = result.pulled > 0 && (await restartDevServer(webAppId, localPath));
   sendData(response, { pulled: result.pulled, unread: result.unread.length, restarted });
+}
+
+/** The apps on this computer reach the project's database with a new password, too. */
+export async function renewDatabaseLogin(call: Call<'projectId'>): Promise<void> {
+  const { upstream, projectId } = call;
+  const apps = await appsOnDisk(call, projectId);
+  await Promise.all(
+    apps.map(async ({ webAppId, folder: localPath }) => {
+      const { framework } = (await readApp(call, webAppId)) ?? {};
+      const isNew = await syncDatabaseLogin({ upstream, projectId, webAppId, localPath, framework });
+      if (isNew) await restartDevServer(webAppId, localPath);
+    }),
+  );
 }
 
 async function remove(call: Call<'DELETE /app-env'>): Promise<void> {

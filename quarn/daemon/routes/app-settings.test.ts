@@ -3,7 +3,8 @@ import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
-import { redact } from '@/quarn/daemon/server/redact.pure';
+import { syncDatabaseLogin } from '@/quarn/daemon/apps/local-env-sync';
+import { clearKnownSecrets, redact } from '@/quarn/daemon/server/redact.pure';
 import { startComputer } from '@/test/computer';
 import type { DaemonAnswer } from '@/test/daemon-client';
 
@@ -142,9 +143,12 @@ test("the cloud's settings are only seen masked, until the owner shows one", asy
     for (const allow of [false, true]) {
       const reveal = await asked(daemon.get(path));
       expect(reveal.action).toBe('env.get');
+      clearKnownSecrets();
       reveal.answer(allow);
       const { status, body } = (await reveal.call) as DaemonAnswer;
       expect([status, body.data?.value]).toEqual(allow ? [200, 'tok-1234567890'] : [423, undefined]);
+      // Whoever was shown it doesn't tell it in a conversation.
+      expect(redact('tok-1234567890')).toBe(allow ? '[redacted]' : 'tok-1234567890');
     }
   }
   // A value that the cloud keeps to itself isn't an empty one, which the next save would write.
@@ -156,4 +160,29 @@ test("the cloud's settings are only seen masked, until the owner shows one", asy
   expect(removal.action).toBe('env.delete');
   removal.answer(true);
   expect(((await removal.call) as DaemonAnswer).body.data).toMatchObject({ deleted: true });
+});
+
+test('an app here reaches its database also after the password was reset, and stays with one of its owner', async () => {
+  const project = `/v1/projects/${projectId}`;
+  await daemon.post(`${project}/databases`);
+  const mend = async (way: string) => {
+    const question = await asked(daemon.post(`${project}/db/${way}`));
+    question.answer(true);
+    await question.call;
+  };
+  const online = async () =>
+    (await account.computer(`GET /quarn/projects/${projectId}/env/DATABASE_URL?webAppId=${webAppId}`)).value;
+  const use = (value: string) =>
+    daemon.post('/v1/app-env', { webAppId, vars: [{ key: 'DATABASE_URL', value }] });
+  const settings = () => readFileSync(join(folder, '.env.local'), 'utf8');
+  await mend('repair-connection');
+  const before = await online();
+  await use(`${before}&schema=shop`);
+  await mend('reset-password');
+  expect(await online()).not.toBe(before);
+  await vi.waitFor(async () => expect(settings()).toContain(`${await online()}&schema=shop`));
+
+  await use(before.replace('/postgres?', '/own?'));
+  const { upstream } = daemon.daemon.parts;
+  expect(await syncDatabaseLogin({ upstream, projectId, webAppId, localPath: folder })).toBe(false);
 });

@@ -5,6 +5,7 @@ import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import { BROKEN_OFF, type ConsolePayload } from '@/common/daemon/console';
 import { ConsoleFeeder } from '@/quarn/daemon/console/console-feed';
 import { activeRuns } from '@/quarn/daemon/runs/active-runs';
+import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { OpenProject } from '@/quarn/daemon/server/project-scope';
 import { sender } from '@/stand-ins/cloud/test-account';
 import { setPageChannels } from '@/system/page-channels';
@@ -220,8 +221,14 @@ test('a request that broke off waits for its owner, but not one that they stoppe
   await computer(inApp, { role: 'user', content: 'Hang it up' });
   await computer(inApp, { ...end, content: 'The agent broke off.' });
   await vi.waitFor(async () => expect(await titles()).toEqual(['Hang it up']));
+  const published = { id: 'shelf', kind: 'publish', status: 'succeeded', projectId: project } as const;
+  recordCommandActivity({ ...published, appId: app.id });
+  const done = async () =>
+    (await daemon.get(path())).body.data.activities.map(({ id }: { id: string }) => id);
+  expect(await done()).toContain('shelf');
   await computer(`DELETE /quarn/apps/${app.id}`);
   expect(await titles()).toEqual([]);
+  expect(await done()).not.toContain('shelf');
 });
 
 test('work on another computer ends with a pause or with its app, also where its talk is from long ago', async () => {

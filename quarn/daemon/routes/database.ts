@@ -14,6 +14,7 @@ import { Refusal } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Answer, Call } from '@/quarn/daemon/server/types';
 import { followRedeployed } from '@/quarn/daemon/shipping/deploy-poller';
+import { renewDatabaseLogin } from './app-env';
 import { placeOfQuestion } from './question-place';
 
 const PAGE = ['limit', 'offset', 'sort', 'direction'];
@@ -56,7 +57,7 @@ function mending(question: GateQuestion): Answer<'projectId'> {
   return async (call) => {
     if (!(await ask(call, question))) return;
     await relay(call, { body: {} });
-    await followRedeployed(call.daemon, call.projectId);
+    await Promise.all([followRedeployed(call.daemon, call.projectId), renewDatabaseLogin(call)]);
   };
 }
 

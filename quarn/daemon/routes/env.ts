@@ -29,12 +29,13 @@ export const envRoutes = routes({
   'DELETE /projects/:projectId/web-apps/:appId/envs/:key': remove,
 });
 
-type EnvCall = Call<'projectId'> & { readonly appId?: string; readonly key?: string };
+type EnvCall = Call<'projectId'> & { readonly appId?: string };
 type VariableCall = EnvCall & Call<'key'>;
 
 function ask<T = unknown>(
-  { upstream, query, projectId, appId, key }: EnvCall,
+  { upstream, query, projectId, appId }: EnvCall,
   request: UpstreamOptions<T> = {},
+  key?: string,
 ): Promise<UpstreamResult<T>> {
   if (appId)
     return upstream.callAbsolute(upstreamPath('projects', projectId, 'web-apps', appId, 'envs'), request);
@@ -68,9 +69,11 @@ async function reveal(call: VariableCall): Promise<void> {
     ...aboutApp(call),
   });
   if (!allowed) return;
-  if (!appId) return relayUpstream(response, await ask(call));
+  // Only the list says which are secret. An agent that is shown one may repeat it.
   const answer = await ask(call, { reads: StoredVariables });
   if (!answer.ok) return relayUpstream(response, answer);
+  protect(answer.data);
+  if (!appId) return relayUpstream(response, await ask(call, {}, key));
   const entry = answer.data.find((variable) => variable.key === key);
   if (!entry) throw new Refusal(`This app has no variable named "${key}".`, 404);
   const { description, isSecret } = entry;
@@ -115,10 +118,17 @@ function isOverridden(entry: StoredVariable): boolean {
   return entry.hasPreviewOverride ?? (preview !== undefined && preview !== (productionValue(entry) ?? ''));
 }
 
+/** Keeps their values out of what is told of an agent's work. */
+function protect(entries: readonly StoredVariable[]): void {
+  for (const { key, isSecret, value, previewValue, valuesByTarget } of entries) {
+    const values = [value, previewValue, ...Object.values(valuesByTarget)];
+    protectSettings(values.map((each) => ({ key, isSecret, value: each })));
+  }
+}
+
 /** Only what is named here goes on: a field that the cloud adds one day could hold a value too. */
 function relayMasked(response: TypedResponse<AppVariable[]>, answer: UpstreamResult<StoredVariable[]>): void {
-  for (const entry of answer.data ?? [])
-    for (const value of [productionValue(entry), previewValue(entry)]) protectSettings([{ ...entry, value }]);
+  protect(answer.data ?? []);
   const mask = (entry: StoredVariable) => ({
     key: entry.key,
     description: entry.description,

@@ -5,7 +5,7 @@ import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { sender } from '@/stand-ins/cloud/test-account';
 import { addBrimletTool } from '@/test/brimlet-tool';
 import { startComputer } from '@/test/computer';
-import { type FakeAgents, fakeAgents, run, say } from '@/test/fake-agents';
+import { type FakeAgents, fakeAgents, run, say, write } from '@/test/fake-agents';
 
 /** A board whose cards agents work on, with the `brimlet` command that they are taught. */
 const { home, account, cloud, daemon } = await startComputer();
@@ -125,7 +125,11 @@ test('an agent works on a card and writes down what it learned', async () => {
     'brimlet doc show $(brimlet doc list --kind flow | cut -d" " -f1) --markdown',
     'brimlet board list',
   ];
-  agents.turn('claude', [...commands.map((command) => run(`(${command}) >> out.txt 2>&1`)), say('Paid.')]);
+  agents.turn('claude', [
+    ...commands.map((command) => run(`(${command}) >> out.txt 2>&1`)),
+    write('fees.md', '2 %'),
+    say('Paid.'),
+  ]);
   const started = await daemon.post(`${items}/${card.id}/dispatch`, { autonomy: 'auto' });
   const { conversationId } = started.body.data;
   expect([started.status, started.body.data]).toMatchObject([202, { started: true, workItemId: card.id }]);
@@ -154,7 +158,7 @@ test('an agent works on a card and writes down what it learned', async () => {
 
   // Handed over once more, it is gone on with, by one agent at a time, on whichever computer.
   const before = agents.calls('claude').at(-1);
-  agents.turn('claude', [say('On it.'), run('sleep 30')]);
+  agents.turn('claude', [write('terms.md', '30 days'), say('On it.'), run('sleep 30')]);
   const handOver = () => daemon.post(`${at}/dispatch`);
   const device = { userId: account.user, projectId: account.project, deviceId: 'laptop' };
   const laptop = sender(cloud.url, (await account.page('POST /bridge/login', device)).token);
@@ -167,6 +171,8 @@ test('an agent works on a card and writes down what it learned', async () => {
   await vi.waitFor(() => expect(agents.calls('claude').at(-1)).not.toEqual(before));
   const { args, prompt } = agents.calls('claude').at(-1)!;
   expect([args.includes('--resume'), prompt]).toEqual([true, expect.stringContaining('do nothing twice')]);
+  const made = async () => JSON.stringify((await daemon.get(`${at}/artifacts`)).body.data);
+  await vi.waitFor(async () => expect(await made()).toMatch(/terms\.md.*fees\.md/));
   // A card that is gone has no place from which its agent could be stopped, so it stays until that is found.
   const { id: fault } = cloud.faults.add({ path: '/quarn/conversations', status: 503 });
   expect((await daemon.remove(at)).status).toBe(503);

@@ -1,4 +1,5 @@
 import { Conversation } from '@/common/records/conversation';
+import { anyRecord, listOf } from '@/common/records/schema';
 import type { WorkItemRow } from '@/common/records/work-item';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
@@ -7,9 +8,11 @@ import { CloudRefusal, type UpstreamLike, upstreamUntil, whyRefused } from '@/qu
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { updateWorkItem } from '@/quarn/daemon/memory/work-items-store';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
+import { artifactsNow } from '@/quarn/daemon/runs/artifacts-now';
 import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
 import { readRunsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { Call } from '@/quarn/daemon/server/types';
 import { goesOnFrom, readTalk } from './conversation-turn';
@@ -111,4 +114,15 @@ export async function talksAbout(
   const found = await readList(upstream, request, { keeps, usual: USUAL });
   if (!found.ok) throw new CloudRefusal(found, 'Who works on this card can’t be read. Try again.');
   return found.data.items.sort((a, b) => b.created_at.localeCompare(a.created_at));
+}
+
+/** What came of the card in all of them. */
+export async function madeFor(upstream: UpstreamLike, card: WorkItemRow): Promise<unknown> {
+  const lists = (await talksAbout(upstream, card)).map(async ({ id }) => {
+    const path = upstreamPath('conversations', id, 'artifacts');
+    const made = await upstream.call({ path, reads: listOf(anyRecord()) });
+    if (!made.ok) throw new CloudRefusal(made, 'What was made for this card can’t be read. Try again.');
+    return made.data;
+  });
+  return artifactsNow((await Promise.all(lists)).flat());
 }

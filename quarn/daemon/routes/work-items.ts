@@ -31,7 +31,7 @@ import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { serialQueue } from '@/system/serial-queue';
 import { clearableField, noRecord, textsField } from './record-fields';
-import { dispatchWorkItem, talksAbout } from './work-item-dispatch';
+import { dispatchWorkItem, madeFor, talksAbout } from './work-item-dispatch';
 
 type Fields = Record<string, unknown>;
 
@@ -58,6 +58,9 @@ export const workItemRoutes = routes({
   async 'GET /projects/:projectId/work-items/:cardId/conversation'(call) {
     const [latest] = await talksAbout(call.upstream, await find(call));
     sendData(call.response, latest ?? null);
+  },
+  async 'GET /projects/:projectId/work-items/:cardId/artifacts'(call) {
+    sendData(call.response, await madeFor(call.upstream, await find(call)));
   },
   async 'POST /projects/:projectId/work-items/:cardId/dispatch'(call) {
     const { autonomy } = await sentFields(call);

@@ -23,13 +23,19 @@ const hasPlace = (artifact: ConversationArtifact) => toDeliverable(artifact).hre
  * In the order in which they were made, so that none jumps while more arrive. A file that was changed and then handed
  * over is one file: its newest record stands for it.
  */
+export function orderedArtifacts<A extends ConversationArtifact>(
+  artifacts: readonly A[] | null | undefined,
+): A[] {
+  const when = ({ created_at }: A) => created_at ?? '';
+  const rows = [...(artifacts ?? [])].sort((a, b) => when(a).localeCompare(when(b)));
+  return [...new Map(rows.map((row) => [row.local_path || row.id, row])).values()];
+}
+
 export function groupArtifacts<A extends ConversationArtifact>(
   artifacts: readonly A[] | null | undefined,
 ): { images: A[]; links: A[]; files: A[] } {
   const groups = { images: [] as A[], links: [] as A[], files: [] as A[] };
-  const when = ({ created_at }: A) => created_at ?? '';
-  const rows = [...(artifacts ?? [])].sort((a, b) => when(a).localeCompare(when(b)));
-  for (const artifact of new Map(rows.map((row) => [row.local_path || row.id, row])).values()) {
+  for (const artifact of orderedArtifacts(artifacts)) {
     // How a page looked when it was checked stands with what the check found.
     if (artifact.ref_type === 'page_check') continue;
     if (isImageArtifact(artifact)) groups.images.push(artifact);

@@ -83,7 +83,7 @@ test('an agent gets a card as it was just written, and nothing else of it is wri
   window.quarnApi = {
     fetch: async (request) => {
       if (request.method || request.path.startsWith('/app-folders')) sent.push(request);
-      return { ok: true, status: 200, data: [card] };
+      return { ok: true, status: 200, data: request.path.endsWith('/conversation') ? null : [card] };
     },
   } as Partial<QuarnApi> as QuarnApi;
   render(<WorkItemBoard projectId="q" />);
@@ -123,7 +123,8 @@ test('labels that somebody else changed while a card was open stay so', async ()
 });
 
 test('a card has its files, and tells what its own agent said', async () => {
-  const card = { id: 'c', projectId: 'r', title: 'Paint the door', status: 'in-progress' };
+  // Also once it was put back.
+  const card = { id: 'c', projectId: 'r', title: 'Paint the door', status: 'backlog' };
   const at = (second: number) => `2026-05-04T10:00:0${second}Z`;
   const said = (second: number, role: string, content: string, message_type = 'text') => ({
     id: content,
@@ -137,7 +138,7 @@ test('a card has its files, and tells what its own agent said', async () => {
     '/projects/r/work-items/c/attachments': [
       { id: 'f', fileName: 'door.png', storagePath: '/f/1-door.png', sizeBytes: 9 },
     ],
-    '/projects/r/work-items/c/conversation': { id: 't' },
+    '/projects/r/work-items/c/conversation': { id: 't', created_at: at(1) },
     '/conversations/t/messages': [
       said(1, 'user', 'Work item: Paint the door'),
       said(2, 'assistant', 'It is **blue** now: [the door](door.md)'),
@@ -147,7 +148,10 @@ test('a card has its files, and tells what its own agent said', async () => {
     '/conversations/t/steps': {
       data: [{ id: 's', status: 'failed', ref_type: 'verify', created_at: at(3) }],
     },
-    '/conversations/t/artifacts': [{ id: 'a', kind: 'pdf', title: 'Colours.pdf', local_path: '/r/c.pdf' }],
+    '/projects/r/work-items/c/artifacts': [
+      { id: 'a', kind: 'pdf', title: 'Sketch.pdf', local_path: '/r/s.pdf', created_at: at(0) },
+      { id: 'b', kind: 'pdf', title: 'Colours.pdf', local_path: '/r/c.pdf', created_at: at(2) },
+    ],
   };
   window.quarnApi = {
     fetch: async ({ path }) => ({ ok: true, status: 200, data: answers[path] }),
@@ -160,8 +164,9 @@ test('a card has its files, and tells what its own agent said', async () => {
     .poll(() => report.textContent)
     .toMatch(/It is blue now: the door\s*The code couldn’t be sent\./);
 
-  // Agents hand over what they make, and don't say where it lies.
-  await screen.findAllByRole('button', { name: /Colours/ });
+  // Agents hand over what they make, and don't say where it lies. The last one's come first.
+  const files = await screen.findAllByRole('figure');
+  expect(files.map((file) => file.getAttribute('aria-label'))).toEqual(['Colours.pdf', 'Sketch.pdf']);
 
   await userEvent.click(screen.getByRole('link', { name: 'the door' }));
   await screen.findByRole('dialog', { name: 'Open door.md' });

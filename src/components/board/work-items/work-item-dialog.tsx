@@ -260,9 +260,7 @@ export function WorkItemDialog({
         {error ? <ErrorNote compact reason={error} /> : null}
       </form>
       {names ? <CardFiles {...names} /> : null}
-      {item && dispatches && item.status !== 'backlog' ? (
-        <CardReport projectId={item.projectId} item={item} />
-      ) : null}
+      {item && dispatches ? <CardReport projectId={item.projectId} item={item} /> : null}
     </Modal>
   );
 }
