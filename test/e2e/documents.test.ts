@@ -63,12 +63,14 @@ test('a document keeps what two windows write in it, also while the cloud can’
   cloud.faults.remove(noUpload.id);
   // Its place takes another.
   await page.getByText('Add image').click();
+  cloud.faults.add({ method: 'POST', path: '*/storage/upload', delayMs: 1_000, times: 1 });
   await upload();
-  // One writes on below the picture.
-  await page.locator('.bn-editor:focus').getByRole('img', { name: 'soup.svg' }).waitFor();
+  // One writes on below the picture while it is on its way.
+  await page.locator('.bn-editor:focus').waitFor();
   // What is typed on goes into the code.
   await page.keyboard.type('```js 2 ** 3 * x');
   await page.locator('[data-content-type=codeBlock]').getByText('2 ** 3 * x').waitFor();
+  await page.getByRole('img', { name: 'soup.svg' }).waitFor();
   await page.getByText('Starters').dblclick();
   await page.getByRole('button', { name: 'Create link' }).waitFor();
   // Elsewhere this key searches.

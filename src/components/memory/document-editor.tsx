@@ -33,7 +33,7 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
-import { dropFiles, refuseFile } from './document-files';
+import { dropFiles, refuseFile, writeOnMeanwhile } from './document-files';
 import {
   copiesText,
   goToButtons,
@@ -74,11 +74,15 @@ export function DocumentEditor({
   const wayOut = useId();
   const editor: BlockNoteEditor = useCreateBlockNote({
     initialContent,
-    uploadFile: (file, id) =>
-      upload(file).catch((error) => {
+    uploadFile: async (file, id) => {
+      writeOnMeanwhile(editor, id);
+      try {
+        return await upload(file);
+      } catch (error) {
         refuseFile(editor, file, id, error);
         throw error;
-      }),
+      }
+    },
     pasteHandler: pasteIntoDocument,
     // It would take the cursor out of the text, and what one types on would be lost.
     disableExtensions: ['OverrideEscape'],

@@ -1,4 +1,5 @@
 import { type BlockNoteEditor, getNodeById } from '@blocknote/core';
+import { FilePanelExtension } from '@blocknote/core/extensions';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 
@@ -38,6 +39,14 @@ async function upload(editor: BlockNoteEditor, file: File, id: string): Promise<
   } catch {
     if (editor.getBlock(id)) editor.removeBlocks([id]);
   }
+}
+
+/** The window in which a file was chosen would stay until it has arrived, and swallow what one types. */
+export function writeOnMeanwhile(editor: BlockNoteEditor, id: string | undefined): void {
+  const panel = editor.getExtension(FilePanelExtension);
+  if (id && panel?.store.state === id) editor.setTextCursorPosition(id);
+  panel?.closeMenu();
+  editor.focus();
 }
 
 /** Says why a file can't be kept, and lets its place take another. */
