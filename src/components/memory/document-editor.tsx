@@ -81,6 +81,9 @@ export function DocumentEditor({
       } catch (error) {
         refuseFile(editor, file, id, error);
         throw error;
+      } finally {
+        // The document may have been left meanwhile.
+        saver.current?.changed();
       }
     },
     pasteHandler: pasteIntoDocument,

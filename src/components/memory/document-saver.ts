@@ -71,7 +71,7 @@ export function createDocumentSaver(ports: SaverPorts) {
     to('/projects/:projectId/documents/:documentId', { projectId, documentId });
   let path = pathOf(id);
   const draftKey = draftsOf(id) + crypto.randomUUID();
-  let { read, show } = ports;
+  const { read, show } = ports;
   let base = ports.opened;
   let version = ports.document.updatedAt;
   /** All that this text was written on, one after the other. */
@@ -186,15 +186,11 @@ export function createDocumentSaver(ports: SaverPorts) {
       join(now);
       await save();
     },
-    /** The editor goes away; what it holds is still saved. */
+    /** The editor goes away; what it holds is still saved, with the files that are on their way into it. */
     leave(): void {
       open = false;
-      let last = read();
-      read = () => last;
-      show = (text) => {
-        last = text;
-      };
-      if (!isSameText(last, base)) keepDraft(last);
+      const text = read();
+      if (!isSameText(text, base)) keepDraft(text);
       void save();
     },
   };

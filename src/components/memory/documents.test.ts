@@ -140,6 +140,22 @@ test('who comes back to a document finds what they wrote last, whatever is remem
   expect(again.lines()).toEqual(['written last']);
 });
 
+test('a picture that is still on its way when its document is left stands in it later', async () => {
+  const cloud = daemon('a', 'b');
+  const { saver, editor } = open(cloud);
+  const [place] = editor.insertBlocks([{ type: 'image' }], editor.document[0]!);
+  saver.leave();
+  await vi.advanceTimersByTimeAsync(0);
+  // Somebody else writes there meanwhile.
+  const other = open(cloud);
+  other.write(2, 'theirs');
+  await other.saver.save();
+  editor.updateBlock(place!, { props: { url: 'https://example.com/a.png' } });
+  saver.changed();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(cloud.lines()).toEqual([expect.stringContaining('example.com/a.png'), 'a', 'theirs']);
+});
+
 test('what is written while the daemon is gone arrives once it is back, and only once', async () => {
   const cloud = daemon('a');
   const { saver, write, onStatus } = open(cloud);
