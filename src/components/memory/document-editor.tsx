@@ -8,6 +8,7 @@ import { BlockNoteView } from '@blocknote/mantine';
 import {
   GridSuggestionMenuController,
   getDefaultReactSlashMenuItems,
+  LinkToolbarController,
   SuggestionMenuController,
   useCreateBlockNote,
 } from '@blocknote/react';
@@ -43,6 +44,7 @@ import {
   returnToText,
   TEXT_RULES,
 } from './document-input';
+import { DocumentLinkToolbar, linkLetters, openLink } from './document-links';
 import { DocumentSaveStatus } from './document-save-status';
 import { createDocumentSaver, type DocumentSavePhase, recoverDrafts } from './document-saver';
 import type { DocumentText } from './document-text.pure';
@@ -87,6 +89,7 @@ export function DocumentEditor({
       }
     },
     pasteHandler: pasteIntoDocument,
+    links: { onClick: openLink },
     // It would take the cursor out of the text, and what one types on would be lost.
     disableExtensions: ['OverrideEscape'],
     _tiptapOptions: TEXT_RULES,
@@ -98,6 +101,7 @@ export function DocumentEditor({
   });
   useLayoutEffect(() => numberLists(editor), [editor]);
   useEffect(() => keepPastedLines(editor), [editor]);
+  useEffect(() => linkLetters(editor), [editor]);
   useEffect(() => returnToText(editor), [editor]);
   const copying = useMemo(() => copiesText(editor), [editor]);
   const blockMenu = useCallback(
@@ -239,10 +243,12 @@ export function DocumentEditor({
           theme={dark ? 'dark' : 'light'}
           className={narrow ? 'document-editor' : 'document-editor has-page'}
           sideMenu={!narrow}
+          linkToolbar={false}
           slashMenu={false}
           emojiPicker={false}
           onChange={() => saver.current?.changed()}
         >
+          <LinkToolbarController linkToolbar={DocumentLinkToolbar} />
           <SuggestionMenuController triggerCharacter="/" shouldOpen={opensBlockMenu} getItems={blockMenu} />
           <GridSuggestionMenuController
             triggerCharacter=":"

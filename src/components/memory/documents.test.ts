@@ -7,6 +7,7 @@ import type { DocumentRow } from '@/common/records/project-memory';
 import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { insertFiles } from './document-files';
 import { keepPastedLines, prepareKey, readablePage } from './document-input';
+import { linkLetters } from './document-links';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
 import { type DocumentText, mergeTexts } from './document-text.pure';
 
@@ -384,6 +385,17 @@ test('Tab goes on from the last cell of a table in a new row, and only from ther
   expect(linesOf({ blocks: editor.document })[0]!.split('\n')).toHaveLength(3);
   press();
   expect(linesOf({ blocks: editor.document })[0]!.split('\n').slice(2)).toEqual(['| Lake | 32 |', '|  |  |']);
+});
+
+test.each([
+  ['https://ruth@example.com', 'mailto:ruth@example.com'],
+  ['https://example.com/@ruth', 'https://example.com/@ruth'],
+])('a link to %s leads to %s', (entered, address) => {
+  const editor = BlockNoteEditor.create();
+  editor.mount(document.createElement('div'));
+  linkLetters(editor);
+  editor.editLink(entered, 'Write', 3);
+  expect(linesOf({ blocks: editor.document })[0]).toBe(`[Write](${address})`);
 });
 
 test('a document that was only looked at stays as it was', async () => {
