@@ -4,6 +4,7 @@ import {
   type DefaultBlockSchema,
   type DefaultInlineContentSchema,
   type DefaultStyleSchema,
+  isTableCellSelection,
   markdownToHTML,
 } from '@blocknote/core';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
@@ -82,7 +83,10 @@ const addRow = (editor: BlockNoteEditor): void =>
 
 /** A picture that was just put in is selected, and would swallow what one writes or pastes next. */
 function writeBelowFile(editor: BlockNoteEditor): void {
-  if (!('node' in editor.prosemirrorState.selection)) return;
+  if ('node' in editor.prosemirrorState.selection) writeBelow(editor);
+}
+
+function writeBelow(editor: BlockNoteEditor): void {
   const { block, nextBlock } = editor.getTextCursorPosition();
   const isFree = nextBlock?.type === 'paragraph' && nextBlock.content.length === 0;
   const [line] = isFree ? [nextBlock] : editor.insertBlocks([{ type: 'paragraph' }], block, 'after');
@@ -141,14 +145,21 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
     return true;
   }
   writeBelowFile(editor);
+  const isTableHere = isInTable(editor);
   const page = new DOMParser().parseFromString(pasted?.getData('text/html') ?? '', 'text/html');
   const isCode = editor.transact(({ selection }) => selection.$from.parent.type.spec.code);
   if (isCode || !page.querySelector(FORMATTED) || OWN_FORMATS.some((type) => pasted?.types.includes(type)))
     // A text without marks keeps its lines: as markdown an address would be one.
-    return defaultPasteHandler({ plainTextAsMarkdown: false });
-  editor.pasteHTML(readablePage(page));
+    defaultPasteHandler({ plainTextAsMarkdown: false });
+  else editor.pasteHTML(readablePage(page));
+  const { selection } = editor.prosemirrorState;
+  // Cells that were pasted into a table are all selected, and what one types next would take their place.
+  if (isTableCellSelection(selection)) editor._tiptapEditor.commands.setTextSelection(selection.to - 1);
+  else if (!isTableHere && isInTable(editor)) writeBelow(editor);
   return true;
 };
+
+const isInTable = (editor: BlockNoteEditor) => editor.getTextCursorPosition().block.type === 'table';
 
 /**
  * Names, an address or a poem with a single mark in it are markdown to the editor, which would join their lines. Two

@@ -6,7 +6,7 @@ import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
 import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { insertFiles } from './document-files';
-import { keepPastedLines, prepareKey, readablePage } from './document-input';
+import { keepPastedLines, pasteIntoDocument, prepareKey, readablePage } from './document-input';
 import { linkLetters } from './document-links';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
 import { type DocumentText, mergeTexts } from './document-text.pure';
@@ -362,6 +362,23 @@ test('files arrive together and in their order, but for one that can’t be kept
       'End',
     ]),
   );
+});
+
+test('one writes on below a pasted table, and behind cells that were pasted into one', () => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const editor = BlockNoteEditor.create();
+  editor.mount(document.createElement('div'));
+  const paste = (html: string) => {
+    const clipboardData = { types: ['text/html'], files: [], getData: () => html };
+    const event = { clipboardData } as unknown as ClipboardEvent;
+    pasteIntoDocument({ event, editor, defaultPasteHandler: () => undefined });
+  };
+  paste('<table><tr><td>Hut</td><td>Beds</td></tr></table>');
+  editor.insertInlineContent('Below');
+  editor.setTextCursorPosition(editor.document[0]!, 'start');
+  paste('<table><tr><td>Lake</td><td>32</td></tr></table>');
+  editor.insertInlineContent(' free');
+  expect(linesOf({ blocks: editor.document })).toEqual([expect.stringMatching(/Lake +\| 32 free/), 'Below']);
 });
 
 test('Tab goes on from the last cell of a table in a new row, and only from there', () => {
