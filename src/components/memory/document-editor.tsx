@@ -229,9 +229,12 @@ export function DocumentEditor({
         onPointerDownCapture={() => {
           leaves.current = false;
         }}
-        // Where a line can go no further in, the key would leave the document, and with it what is typed next.
         onKeyDown={(event) => {
-          if (event.key !== 'Tab' || event.target !== editor.domElement || event.defaultPrevented) return;
+          if (event.target !== editor.domElement) return;
+          // The editor leaves a new line below the window until something stands in it.
+          if (event.key === 'Enter') editor.transact((transaction) => transaction.scrollIntoView());
+          // Where a line can go no further in, the key would leave the document, and with it what is typed next.
+          if (event.key !== 'Tab' || event.defaultPrevented) return;
           event.preventDefault();
           if (!event.shiftKey) goToButtons(editor);
         }}
