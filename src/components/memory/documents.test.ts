@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
+import { saveHeld } from '@/src/quarn-client/unsaved';
 import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { insertFiles } from './document-files';
 import { keepPastedLines, pasteIntoDocument, prepareKey, readablePage } from './document-input';
@@ -155,6 +156,20 @@ test('a picture that is still on its way when its document is left stands in it 
   saver.changed();
   await vi.advanceTimersByTimeAsync(1_000);
   expect(cloud.lines()).toEqual([expect.stringContaining('example.com/a.png'), 'a', 'theirs']);
+});
+
+test('whoever quits right after writing waits until that is saved, and isn’t asked where it can’t be', async () => {
+  const cloud = daemon('a');
+  const { saver, write } = open(cloud);
+  write(0, 'last words');
+  saver.changed();
+  expect(await saveHeld()).toEqual([]);
+  expect([cloud.lines(), localStorage.length]).toEqual([['last words'], 0]);
+  cloud.fault.before = true;
+  write(0, 'offline');
+  saver.changed();
+  expect(await saveHeld()).toEqual([]);
+  expect(linesOf(recoverDrafts('d', textOfRow(cloud.row())).text)).toEqual(['offline']);
 });
 
 test('what is written while the daemon is gone arrives once it is back, and only once', async () => {
