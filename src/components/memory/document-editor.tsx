@@ -34,7 +34,7 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
-import { dropFiles, refuseFile, writeOnMeanwhile } from './document-files';
+import { dropFiles, keepFile } from './document-files';
 import {
   copiesText,
   goToButtons,
@@ -76,18 +76,11 @@ export function DocumentEditor({
   const wayOut = useId();
   const editor: BlockNoteEditor = useCreateBlockNote({
     initialContent,
-    uploadFile: async (file, id) => {
-      writeOnMeanwhile(editor, id);
-      try {
-        return await upload(file);
-      } catch (error) {
-        refuseFile(editor, file, id, error);
-        throw error;
-      } finally {
+    uploadFile: (file, id) =>
+      keepFile(editor, file, id, upload).finally(() => {
         // The document may have been left meanwhile.
         saver.current?.changed();
-      }
-    },
+      }),
     pasteHandler: pasteIntoDocument,
     links: { onClick: openLink },
     // It would take the cursor out of the text, and what one types on would be lost.
