@@ -43,6 +43,10 @@ test('a document keeps what two windows write in it, also while the cloud can’
   await page.keyboard.press('Escape');
   await page.keyboard.type('Soup');
   await page.keyboard.press('Enter');
+  // Where nothing goes by that name, Enter ends the line.
+  await page.keyboard.type('/tmp');
+  await page.getByText('No items found').waitFor();
+  await page.keyboard.press('Enter');
   await page.keyboard.type('/image');
   await page.getByRole('option', { name: /^Image/ }).click();
   await page.getByRole('button', { name: 'Upload image' }).waitFor();

@@ -7,6 +7,7 @@ import {
   isTableCellSelection,
   markdownToHTML,
 } from '@blocknote/core';
+import { SuggestionMenu } from '@blocknote/core/extensions';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { splitAtFences } from '@/src/components/common/markdown-text.pure';
 import { filesAlone, insertFiles } from './document-files';
@@ -66,8 +67,15 @@ export function prepareKey(
   }: Pick<KeyboardEvent, 'target' | 'key' | 'shiftKey' | 'ctrlKey' | 'metaKey'>,
 ): void {
   if (target !== editor.domElement || ctrlKey || metaKey) return;
+  if (/^(Enter|Arrow)/.test(key)) closeEmptyMenu(editor);
   if (key === 'Tab' && !shiftKey) addRow(editor);
   else if (key.length === 1) writeBelowFile(editor);
+}
+
+/** In which nothing is found, as after `/tmp`: it would take the key, and the next words went on in the same line. */
+function closeEmptyMenu(editor: BlockNoteEditor): void {
+  const menu = editor.getExtension(SuggestionMenu);
+  if (menu?.shown() && !editor.portalElement.querySelector('[role=option]')) menu.closeMenu();
 }
 
 /** In the last cell of a table Tab would move the whole table in. It leads on, into a new row. */
