@@ -43,6 +43,10 @@ test('a document keeps what two windows write in it, also while the cloud can’
   await page.keyboard.press('Escape');
   await page.keyboard.type('Soup');
   await page.keyboard.press('Enter');
+  // Where nothing goes by that name, Enter ends the line.
+  await page.keyboard.type('/tmp');
+  await page.getByText('No items found').waitFor();
+  await page.keyboard.press('Enter');
   await page.keyboard.type('/image');
   await page.getByRole('option', { name: /^Image/ }).click();
   await page.getByRole('button', { name: 'Upload image' }).waitFor();
@@ -63,12 +67,14 @@ test('a document keeps what two windows write in it, also while the cloud can’
   cloud.faults.remove(noUpload.id);
   // Its place takes another.
   await page.getByText('Add image').click();
+  cloud.faults.add({ method: 'POST', path: '*/storage/upload', delayMs: 1_000, times: 1 });
   await upload();
-  // One writes on below the picture.
-  await page.locator('.bn-editor:focus').getByRole('img', { name: 'soup.svg' }).waitFor();
+  // One writes on below the picture while it is on its way.
+  await page.locator('.bn-editor:focus').waitFor();
   // What is typed on goes into the code.
   await page.keyboard.type('```js 2 ** 3 * x');
   await page.locator('[data-content-type=codeBlock]').getByText('2 ** 3 * x').waitFor();
+  await page.getByRole('img', { name: 'soup.svg' }).waitFor();
   await page.getByText('Starters').dblclick();
   await page.getByRole('button', { name: 'Create link' }).waitFor();
   // Elsewhere this key searches.

@@ -5,6 +5,7 @@ import { normalizeDocKind } from '@/common/memory/doc-kinds';
 import type { EditorBlock } from '@/common/memory/editor-blocks';
 import { type DocumentChanges, DocumentRow, type RecordPage } from '@/common/records/project-memory';
 import { readAs } from '@/common/records/schema';
+import { joinLists } from '@/common/text/join-lists.pure';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { serialQueue } from '@/system/serial-queue';
@@ -148,6 +149,35 @@ async function change(
     changes: [],
   });
   return withFile(upstream, readAs(DocumentRow, answer) ?? document, markdown, cwd);
+}
+
+/**
+ * Writes a text anew for somebody who read the document a while ago: what others changed elsewhere in it since stays. Refuses
+ * where both rewrote the same words. `known` is the document as its writer knows it now, without what others wrote.
+ */
+export async function reviseDocument(
+  upstream: UpstreamLike,
+  read: DocumentRow,
+  changes: DocumentFields & { markdown: string },
+): Promise<{ changed: DocumentRow | undefined; known: DocumentRow | undefined }> {
+  const before = readBlocks(read.contentJson) ?? [];
+  const own = reviseBlocks(before, changes.markdown);
+  let now = read;
+  let joined: DocumentChanges = {};
+  for (;;) {
+    try {
+      const changed = await updateDocument(upstream, read.id, { ...changes, ...joined }, now.updatedAt);
+      return { changed, known: now === read ? changed : { ...read, contentJson: JSON.stringify(own) } };
+    } catch (error) {
+      if (!(error instanceof DocumentMovedOn)) throw error;
+      now = error.current;
+      const all = joinLists(before, own, readBlocks(now.contentJson) ?? [], (block) =>
+        blocksToMarkdown([block]),
+      );
+      if (all.clashes) throw error;
+      joined = { contentJson: JSON.stringify(all.joined), markdown: blocksToMarkdown(all.joined) };
+    }
+  }
 }
 
 /** Gives false when there was none. */

@@ -11,6 +11,7 @@ import {
   listDocuments,
   listDocumentsPage,
   markdownOf,
+  reviseDocument,
   updateDocument,
 } from '@/quarn/daemon/memory/docs-store';
 import { type ActiveRun, getActiveRun } from '@/quarn/daemon/runs/active-runs';
@@ -21,14 +22,14 @@ import type { Call } from '@/quarn/daemon/server/types';
 import { aboutFields, clearableField, listFilters, noRecord } from './record-fields';
 
 /**
- * The state in which each run last saw a document. An agent writes the whole text anew, long after it read it: what the
- * owner wrote meanwhile must not go under.
+ * Each document as a run knows it. An agent writes the whole text anew, long after it read it: what the owner wrote
+ * meanwhile must not go under.
  */
-const seen = new WeakMap<ActiveRun, Map<string, string>>();
+const seen = new WeakMap<ActiveRun, Map<string, DocumentRow>>();
 
-function seenBy({ run }: Call): Map<string, string> {
+function seenBy({ run }: Call): Map<string, DocumentRow> {
   const active = run && getActiveRun(run.id);
-  const documents = (active && seen.get(active)) ?? new Map<string, string>();
+  const documents = (active && seen.get(active)) ?? new Map<string, DocumentRow>();
   if (active) seen.set(active, documents);
   return documents;
 }
@@ -75,7 +76,7 @@ async function create(call: Call<'POST /projects/:projectId/documents'>): Promis
   const workItemId = anyText(fields.workItemId);
   const document = { ...documentFields(fields), projectId, title, workItemId, cwd };
   const created = await createDocument(call.upstream, document);
-  seenBy(call).set(created.id, created.updatedAt);
+  seenBy(call).set(created.id, created);
   await handOver(call, created);
   sendData(response, created, 201);
 }
@@ -93,7 +94,7 @@ async function find({ upstream, projectId, documentId }: DocumentCall) {
 async function show(call: Call<'GET /projects/:projectId/documents/:documentId'>): Promise<void> {
   const { response, query, projectId } = call;
   const document = await find(call);
-  seenBy(call).set(document.id, document.updatedAt);
+  seenBy(call).set(document.id, document);
   if (query.get('markdown') !== '1') return sendData(response, document);
   const cwd = await resolveProjectWorkspace(call, projectId);
   sendData(response, { ...document, markdown: await markdownOf(document, cwd) });
@@ -114,13 +115,19 @@ async function change(call: Call<'PATCH /projects/:projectId/documents/:document
   const changes = { ...documentFields(fields), title: anyText(fields.title)?.trim(), cwd };
   const { id } = document;
   const known = seenBy(call);
-  const rewrites = changes.markdown !== undefined;
-  const basedOn = anyText(fields.basedOn) ?? (rewrites ? known.get(id) : undefined);
+  const read = known.get(id);
+  const { markdown } = changes;
+  const basedOn = anyText(fields.basedOn);
   try {
-    const changed = await updateDocument(call.upstream, id, changes, basedOn);
+    const isRevised = read && markdown !== undefined && !basedOn;
+    const revision = isRevised
+      ? await reviseDocument(call.upstream, read, { ...changes, markdown })
+      : undefined;
+    const changed = revision ? revision.changed : await updateDocument(call.upstream, id, changes, basedOn);
     if (!changed) throw noDocument(id);
-    if (rewrites || known.get(id) === document.updatedAt) known.set(id, changed.updatedAt);
-    if (rewrites) await handOver(call, changed);
+    if (markdown !== undefined || read?.updatedAt === document.updatedAt)
+      known.set(id, revision?.known ?? changed);
+    if (markdown !== undefined) await handOver(call, changed);
     sendData(response, changed);
   } catch (error) {
     if (!(error instanceof DocumentMovedOn)) throw error;

@@ -116,6 +116,24 @@ test('an agent rewrites a document only as long as it is what the agent read', a
   }
 });
 
+test('what an agent and its owner write in different places of a document both stays, however often', async () => {
+  const text = (...lines: string[]) => lines.join('\n\n');
+  const sent = { title: 'Shared', markdown: text('Intro', 'Middle', 'End') };
+  const { id } = (await daemon.post(`${own}/documents`, sent)).body.data;
+  const at = `${own}/documents/${id}`;
+  activeRuns.set('slow', { projectId: account.project, cwd: home, startedAt: 0 } as ActiveRun);
+  const agent = daemon.as({ runId: 'slow' });
+  const read = async () => (await agent.get(`${at}?markdown=1`)).body.data.markdown;
+  await read();
+  await daemon.patch(at, { markdown: text('Intro', 'Middle, by hand', 'End') });
+  // It goes on from its own text, which says nothing of that.
+  for (const end of ['Better end', 'Best end'])
+    expect((await agent.patch(at, { markdown: text('Intro', 'Middle', end) })).status).toBe(200);
+  expect(await read()).toBe(text('Intro', 'Middle, by hand', 'Best end'));
+  expect((await agent.patch(at, { markdown: 'All new' })).status).toBe(200);
+  expect(await read()).toBe('All new');
+});
+
 test('documents are listed for the project that is asked about, not for the one that is open', async () => {
   await daemon.post(`${other}/documents`, { title: 'Theirs' });
   const [theirs, ...rest] = (await daemon.get(`${other}/documents?limit=abc&q=%20`)).body.data;

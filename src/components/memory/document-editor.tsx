@@ -8,6 +8,7 @@ import { BlockNoteView } from '@blocknote/mantine';
 import {
   GridSuggestionMenuController,
   getDefaultReactSlashMenuItems,
+  LinkToolbarController,
   SuggestionMenuController,
   useCreateBlockNote,
 } from '@blocknote/react';
@@ -33,7 +34,7 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
-import { dropFiles, refuseFile } from './document-files';
+import { dropFiles, keepFile } from './document-files';
 import {
   copiesText,
   goToButtons,
@@ -43,6 +44,7 @@ import {
   returnToText,
   TEXT_RULES,
 } from './document-input';
+import { DocumentLinkToolbar, linkLetters, openLink } from './document-links';
 import { DocumentSaveStatus } from './document-save-status';
 import { createDocumentSaver, type DocumentSavePhase, recoverDrafts } from './document-saver';
 import type { DocumentText } from './document-text.pure';
@@ -75,11 +77,12 @@ export function DocumentEditor({
   const editor: BlockNoteEditor = useCreateBlockNote({
     initialContent,
     uploadFile: (file, id) =>
-      upload(file).catch((error) => {
-        refuseFile(editor, file, id, error);
-        throw error;
+      keepFile(editor, file, id, upload).finally(() => {
+        // The document may have been left meanwhile.
+        saver.current?.changed();
       }),
     pasteHandler: pasteIntoDocument,
+    links: { onClick: openLink },
     // It would take the cursor out of the text, and what one types on would be lost.
     disableExtensions: ['OverrideEscape'],
     _tiptapOptions: TEXT_RULES,
@@ -91,6 +94,7 @@ export function DocumentEditor({
   });
   useLayoutEffect(() => numberLists(editor), [editor]);
   useEffect(() => keepPastedLines(editor), [editor]);
+  useEffect(() => linkLetters(editor), [editor]);
   useEffect(() => returnToText(editor), [editor]);
   const copying = useMemo(() => copiesText(editor), [editor]);
   const blockMenu = useCallback(
@@ -218,9 +222,12 @@ export function DocumentEditor({
         onPointerDownCapture={() => {
           leaves.current = false;
         }}
-        // Where a line can go no further in, the key would leave the document, and with it what is typed next.
         onKeyDown={(event) => {
-          if (event.key !== 'Tab' || event.target !== editor.domElement || event.defaultPrevented) return;
+          if (event.target !== editor.domElement) return;
+          // The editor leaves a new line below the window until something stands in it.
+          if (event.key === 'Enter') editor.transact((transaction) => transaction.scrollIntoView());
+          // Where a line can go no further in, the key would leave the document, and with it what is typed next.
+          if (event.key !== 'Tab' || event.defaultPrevented) return;
           event.preventDefault();
           if (!event.shiftKey) goToButtons(editor);
         }}
@@ -232,10 +239,12 @@ export function DocumentEditor({
           theme={dark ? 'dark' : 'light'}
           className={narrow ? 'document-editor' : 'document-editor has-page'}
           sideMenu={!narrow}
+          linkToolbar={false}
           slashMenu={false}
           emojiPicker={false}
           onChange={() => saver.current?.changed()}
         >
+          <LinkToolbarController linkToolbar={DocumentLinkToolbar} />
           <SuggestionMenuController triggerCharacter="/" shouldOpen={opensBlockMenu} getItems={blockMenu} />
           <GridSuggestionMenuController
             triggerCharacter=":"

@@ -1,6 +1,8 @@
 import { type BlockNoteEditor, getNodeById } from '@blocknote/core';
+import { FilePanelExtension } from '@blocknote/core/extensions';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
+import { unsavedHolder } from '@/src/quarn-client/unsaved';
 
 /** Whoever sends one of these along means that, and no file. */
 const TEXTS = ['vscode-editor-data', 'blocknote/html', 'text/markdown', 'text/html', 'text/plain'];
@@ -40,13 +42,37 @@ async function upload(editor: BlockNoteEditor, file: File, id: string): Promise<
   }
 }
 
-/** Says why a file can't be kept, and lets its place take another. */
-export function refuseFile(
+/** Sends a file that is put into a document to where all who read it find it. */
+export async function keepFile(
   editor: BlockNoteEditor,
   file: File,
   id: string | undefined,
-  error: unknown,
-): void {
+  upload: (file: File) => Promise<string>,
+): Promise<string> {
+  writeOnMeanwhile(editor, id);
+  const sent = upload(file);
+  const tellUnsaved = unsavedHolder('typed', () => sent);
+  tellUnsaved(true);
+  try {
+    return await sent;
+  } catch (error) {
+    refuseFile(editor, file, id, error);
+    throw error;
+  } finally {
+    tellUnsaved(false);
+  }
+}
+
+/** The window in which a file was chosen would stay until it has arrived, and swallow what one types. */
+function writeOnMeanwhile(editor: BlockNoteEditor, id: string | undefined): void {
+  const panel = editor.getExtension(FilePanelExtension);
+  if (id && panel?.store.state === id) editor.setTextCursorPosition(id);
+  panel?.closeMenu();
+  editor.focus();
+}
+
+/** Says why a file can't be kept, and lets its place take another. */
+function refuseFile(editor: BlockNoteEditor, file: File, id: string | undefined, error: unknown): void {
   toast.error(`${file.name} couldn’t be added.`, { description: messageOf(error) });
   if (id) drawAgain(editor, id);
 }

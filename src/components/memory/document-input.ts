@@ -4,8 +4,10 @@ import {
   type DefaultBlockSchema,
   type DefaultInlineContentSchema,
   type DefaultStyleSchema,
+  isTableCellSelection,
   markdownToHTML,
 } from '@blocknote/core';
+import { SuggestionMenu } from '@blocknote/core/extensions';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { splitAtFences } from '@/src/components/common/markdown-text.pure';
 import { filesAlone, insertFiles } from './document-files';
@@ -65,8 +67,15 @@ export function prepareKey(
   }: Pick<KeyboardEvent, 'target' | 'key' | 'shiftKey' | 'ctrlKey' | 'metaKey'>,
 ): void {
   if (target !== editor.domElement || ctrlKey || metaKey) return;
+  if (/^(Enter|Arrow)/.test(key)) closeEmptyMenu(editor);
   if (key === 'Tab' && !shiftKey) addRow(editor);
   else if (key.length === 1) writeBelowFile(editor);
+}
+
+/** In which nothing is found, as after `/tmp`: it would take the key, and the next words went on in the same line. */
+function closeEmptyMenu(editor: BlockNoteEditor): void {
+  const menu = editor.getExtension(SuggestionMenu);
+  if (menu?.shown() && !editor.portalElement.querySelector('[role=option]')) menu.closeMenu();
 }
 
 /** In the last cell of a table Tab would move the whole table in. It leads on, into a new row. */
@@ -82,7 +91,10 @@ const addRow = (editor: BlockNoteEditor): void =>
 
 /** A picture that was just put in is selected, and would swallow what one writes or pastes next. */
 function writeBelowFile(editor: BlockNoteEditor): void {
-  if (!('node' in editor.prosemirrorState.selection)) return;
+  if ('node' in editor.prosemirrorState.selection) writeBelow(editor);
+}
+
+function writeBelow(editor: BlockNoteEditor): void {
   const { block, nextBlock } = editor.getTextCursorPosition();
   const isFree = nextBlock?.type === 'paragraph' && nextBlock.content.length === 0;
   const [line] = isFree ? [nextBlock] : editor.insertBlocks([{ type: 'paragraph' }], block, 'after');
@@ -141,14 +153,21 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
     return true;
   }
   writeBelowFile(editor);
+  const isTableHere = isInTable(editor);
   const page = new DOMParser().parseFromString(pasted?.getData('text/html') ?? '', 'text/html');
   const isCode = editor.transact(({ selection }) => selection.$from.parent.type.spec.code);
   if (isCode || !page.querySelector(FORMATTED) || OWN_FORMATS.some((type) => pasted?.types.includes(type)))
     // A text without marks keeps its lines: as markdown an address would be one.
-    return defaultPasteHandler({ plainTextAsMarkdown: false });
-  editor.pasteHTML(readablePage(page));
+    defaultPasteHandler({ plainTextAsMarkdown: false });
+  else editor.pasteHTML(readablePage(page));
+  const { selection } = editor.prosemirrorState;
+  // Cells that were pasted into a table are all selected, and what one types next would take their place.
+  if (isTableCellSelection(selection)) editor._tiptapEditor.commands.setTextSelection(selection.to - 1);
+  else if (!isTableHere && isInTable(editor)) writeBelow(editor);
   return true;
 };
+
+const isInTable = (editor: BlockNoteEditor) => editor.getTextCursorPosition().block.type === 'table';
 
 /**
  * Names, an address or a poem with a single mark in it are markdown to the editor, which would join their lines. Two

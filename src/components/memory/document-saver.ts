@@ -15,6 +15,7 @@ import {
 } from '@/common/records/schema';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { jsonOf, keepInBrowser, recall, rememberedKeys } from '@/src/quarn-client/remembered';
+import { unsavedHolder } from '@/src/quarn-client/unsaved';
 import { type DocumentText, isSameText, mergeTexts } from './document-text.pure';
 
 export type DocumentSavePhase = 'idle' | 'saving' | 'saved' | 'error';
@@ -71,7 +72,7 @@ export function createDocumentSaver(ports: SaverPorts) {
     to('/projects/:projectId/documents/:documentId', { projectId, documentId });
   let path = pathOf(id);
   const draftKey = draftsOf(id) + crypto.randomUUID();
-  let { read, show } = ports;
+  const { read, show } = ports;
   let base = ports.opened;
   let version = ports.document.updatedAt;
   /** All that this text was written on, one after the other. */
@@ -85,6 +86,13 @@ export function createDocumentSaver(ports: SaverPorts) {
   let again = AGAIN_MS;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let meanwhile: ReturnType<typeof setTimeout> | undefined;
+  let flight: Promise<unknown> | undefined;
+  /** Whoever quits right after writing waits for that. What can't be saved lies in the draft, so nobody is asked. */
+  const tellUnsaved: (unsaved: boolean) => void = unsavedHolder('typed', async () => {
+    tellUnsaved(false);
+    await flight;
+    await save();
+  });
 
   const tell = (next: DocumentSavePhase, reason?: string) => {
     status = next;
@@ -99,6 +107,7 @@ export function createDocumentSaver(ports: SaverPorts) {
   const settled = () => {
     for (const key of [draftKey, ...recovered]) keepInBrowser(key, null);
     recovered = [];
+    tellUnsaved(false);
   };
   const accept = (row: DocumentRow, text: DocumentText) => {
     base = text;
@@ -135,7 +144,9 @@ export function createDocumentSaver(ports: SaverPorts) {
       contentJson: JSON.stringify(blocks),
       markdown: blocksToMarkdown(blocks),
     };
-    let reply = await askDaemon({ path, method: 'PATCH', body: { ...body, basedOn: version } });
+    const asked = askDaemon({ path, method: 'PATCH', body: { ...body, basedOn: version } });
+    flight = asked;
+    let reply = await asked;
     if (reply.status === 404 && open) {
       // Somebody deleted it under the writer's hands: what is written becomes a document again.
       reply = await askDaemon({ path: all, method: 'POST', body });
@@ -155,6 +166,7 @@ export function createDocumentSaver(ports: SaverPorts) {
       await save();
     } else {
       tell('error', reply.error.message);
+      tellUnsaved(false);
       // Deleted right after it was left.
       if (reply.status === 404) return settled();
       soon(again);
@@ -171,6 +183,7 @@ export function createDocumentSaver(ports: SaverPorts) {
 
   return {
     changed(): void {
+      tellUnsaved(true);
       if (status === 'saved') tell('saving');
       soon(TYPING_MS);
       // Who never pauses would lose it all with the app.
@@ -186,15 +199,11 @@ export function createDocumentSaver(ports: SaverPorts) {
       join(now);
       await save();
     },
-    /** The editor goes away; what it holds is still saved. */
+    /** The editor goes away; what it holds is still saved, with the files that are on their way into it. */
     leave(): void {
       open = false;
-      let last = read();
-      read = () => last;
-      show = (text) => {
-        last = text;
-      };
-      if (!isSameText(last, base)) keepDraft(last);
+      const text = read();
+      if (!isSameText(text, base)) keepDraft(text);
       void save();
     },
   };

@@ -1,5 +1,6 @@
 import { withChanges } from '@/common/daemon/json-changes.pure';
 import { commonPlaces } from '@/common/text/common-places.pure';
+import { joinLists } from '@/common/text/join-lists.pure';
 
 /** A block as the editor keeps it. Its id says nothing: every editor gives its own. */
 export type Block = object;
@@ -40,34 +41,8 @@ export function mergeTexts(base: DocumentText, mine: DocumentText, theirs: Docum
     title: pick('title'),
     kind: pick('kind'),
     labels: withChanges(theirs.labels, base.labels, mine.labels),
-    blocks: mergeBlocks(base.blocks, mine.blocks, theirs.blocks),
+    blocks: joinLists(base.blocks, mine.blocks, theirs.blocks, asText).joined,
   };
-}
-
-function mergeBlocks(base: readonly Block[], mine: readonly Block[], theirs: readonly Block[]): Block[] {
-  const own = changesTo(base, mine);
-  const other = changesTo(base, theirs);
-  return Array.from({ length: base.length + 1 }, (_, at) => {
-    const written = own.added[at] ?? [];
-    const known = new Set(written.map(asText));
-    const further = (other.added[at] ?? []).filter((block) => !known.has(asText(block)));
-    const kept = at < base.length && own.kept.has(at) && other.kept.has(at);
-    return [...further, ...written, ...(kept ? [base[at]!] : [])];
-  }).flat();
-}
-
-/** Which blocks of the base are still there, and what was written before each; a changed block is a new one. */
-function changesTo(base: readonly Block[], now: readonly Block[]) {
-  const kept = new Set<number>();
-  const added: Block[][] = [];
-  let [from, gap] = [0, 0];
-  for (const [was, is] of [...commonBlocks(base, now), [base.length, now.length] as const]) {
-    if (is > from) added[gap] = now.slice(from, is);
-    kept.add(was);
-    from = is + 1;
-    gap = was + 1;
-  }
-  return { kept, added };
 }
 
 /** The places of the longest row of blocks that both lists have, in order. */

@@ -4,9 +4,11 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
+import { saveHeld } from '@/src/quarn-client/unsaved';
 import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { insertFiles } from './document-files';
-import { keepPastedLines, prepareKey, readablePage } from './document-input';
+import { keepPastedLines, pasteIntoDocument, prepareKey, readablePage } from './document-input';
+import { linkLetters } from './document-links';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
 import { type DocumentText, mergeTexts } from './document-text.pure';
 
@@ -138,6 +140,36 @@ test('who comes back to a document finds what they wrote last, whatever is remem
   const again = open(cloud);
   await again.saver.take(remembered);
   expect(again.lines()).toEqual(['written last']);
+});
+
+test('a picture that is still on its way when its document is left stands in it later', async () => {
+  const cloud = daemon('a', 'b');
+  const { saver, editor } = open(cloud);
+  const [place] = editor.insertBlocks([{ type: 'image' }], editor.document[0]!);
+  saver.leave();
+  await vi.advanceTimersByTimeAsync(0);
+  // Somebody else writes there meanwhile.
+  const other = open(cloud);
+  other.write(2, 'theirs');
+  await other.saver.save();
+  editor.updateBlock(place!, { props: { url: 'https://example.com/a.png' } });
+  saver.changed();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(cloud.lines()).toEqual([expect.stringContaining('example.com/a.png'), 'a', 'theirs']);
+});
+
+test('whoever quits right after writing waits until that is saved, and isn’t asked where it can’t be', async () => {
+  const cloud = daemon('a');
+  const { saver, write } = open(cloud);
+  write(0, 'last words');
+  saver.changed();
+  expect(await saveHeld()).toEqual([]);
+  expect([cloud.lines(), localStorage.length]).toEqual([['last words'], 0]);
+  cloud.fault.before = true;
+  write(0, 'offline');
+  saver.changed();
+  expect(await saveHeld()).toEqual([]);
+  expect(linesOf(recoverDrafts('d', textOfRow(cloud.row())).text)).toEqual(['offline']);
 });
 
 test('what is written while the daemon is gone arrives once it is back, and only once', async () => {
@@ -347,6 +379,23 @@ test('files arrive together and in their order, but for one that can’t be kept
   );
 });
 
+test('one writes on below a pasted table, and behind cells that were pasted into one', () => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const editor = BlockNoteEditor.create();
+  editor.mount(document.createElement('div'));
+  const paste = (html: string) => {
+    const clipboardData = { types: ['text/html'], files: [], getData: () => html };
+    const event = { clipboardData } as unknown as ClipboardEvent;
+    pasteIntoDocument({ event, editor, defaultPasteHandler: () => undefined });
+  };
+  paste('<table><tr><td>Hut</td><td>Beds</td></tr></table>');
+  editor.insertInlineContent('Below');
+  editor.setTextCursorPosition(editor.document[0]!, 'start');
+  paste('<table><tr><td>Lake</td><td>32</td></tr></table>');
+  editor.insertInlineContent(' free');
+  expect(linesOf({ blocks: editor.document })).toEqual([expect.stringMatching(/Lake +\| 32 free/), 'Below']);
+});
+
 test('Tab goes on from the last cell of a table in a new row, and only from there', () => {
   const rows = [{ cells: ['Hut', 'Beds'] }, { cells: ['Lake', '32'] }];
   const editor = BlockNoteEditor.create({
@@ -368,6 +417,17 @@ test('Tab goes on from the last cell of a table in a new row, and only from ther
   expect(linesOf({ blocks: editor.document })[0]!.split('\n')).toHaveLength(3);
   press();
   expect(linesOf({ blocks: editor.document })[0]!.split('\n').slice(2)).toEqual(['| Lake | 32 |', '|  |  |']);
+});
+
+test.each([
+  ['https://ruth@example.com', 'mailto:ruth@example.com'],
+  ['https://example.com/@ruth', 'https://example.com/@ruth'],
+])('a link to %s leads to %s', (entered, address) => {
+  const editor = BlockNoteEditor.create();
+  editor.mount(document.createElement('div'));
+  linkLetters(editor);
+  editor.editLink(entered, 'Write', 3);
+  expect(linesOf({ blocks: editor.document })[0]).toBe(`[Write](${address})`);
 });
 
 test('a document that was only looked at stays as it was', async () => {
