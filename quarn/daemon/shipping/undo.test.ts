@@ -257,14 +257,20 @@ test('what was not committed in a submodule is kept there, and going back says t
   expect(untouched).not.toHaveProperty('submodules');
 
   writeFileSync(css, 'mine');
+  writeFileSync(join(shop, 'theme/new.css'), 'begun');
+  git(join(shop, 'theme'), 'add', '--intent-to-add', 'new.css');
   const mine = present();
+  // Somebody's git is at work there, or has broken off.
+  const lock = join(shop, '.git/modules/theme/index.lock');
+  writeFileSync(lock, '');
   const point = await markRestorePoint(shop, 'Make it red');
+  rmSync(lock);
   expect(present()).toEqual(mine);
   writeFileSync(css, 'red');
   writeFileSync(join(shop, 'page.txt'), 'red');
   expect(await undoTo(shop, point!.ref)).toMatchObject({ filesChanged: 1, submodules: ['theme'] });
   expect(readFileSync(css, 'utf8')).toBe('red');
-  expect(git(join(shop, 'theme'), 'show', `${kept()}:a.css`)).toBe('mine');
+  expect(git(join(shop, 'theme'), 'show', `${kept()}:a.css`, `${kept()}:new.css`)).toBe('minebegun');
 });
 
 test('leaves folders alone that are not an app’s or a project’s', async () => {
