@@ -65,7 +65,7 @@ export async function stageAll(
     .filter((entry) => entry.startsWith('160000 '))
     .map((entry) => `${entry.slice(entry.indexOf('\t') + 1)}/`)
     .filter((path) => existsSync(join(folder, path, '.git')));
-  const generated = [...unknown, ...named].filter((path) => !isSubmodule(folder, path));
+  const generated = await withoutSubmodules(folder, [...unknown, ...named]);
   const nested = (await Promise.all(generated.map((path) => codeIn(folder, path)))).flat();
   const own = changed.filter((path) => !isRepository(path));
   if (!(await stageInPortions(folder, { nested, own }, options, until)))
@@ -185,11 +185,15 @@ const SOME_LEFT = 1;
 const isRepository = (path: string) => path.endsWith('/');
 
 /**
- * Its history lies with the folder's own. It stays behind where an older version is checked out that has none yet: with its files
- * in a commit there, git would delete them on the way back.
+ * The history of a submodule lies with that of the repository around it. It stays behind where an older version is checked out
+ * that has none yet: with its files in a commit there, git would delete them on the way back.
  */
-const isSubmodule = (folder: string, path: string): boolean =>
-  isInside(gitFile(folder, 'modules'), gitFile(join(folder, path), ''));
+async function withoutSubmodules(folder: string, repositories: readonly string[]): Promise<string[]> {
+  if (repositories.length === 0) return [];
+  const { stdout } = await git(folder, ['rev-parse', '--git-path', 'modules']);
+  const modules = resolve(folder, stdout.trim());
+  return repositories.filter((path) => !isInside(modules, gitFile(join(folder, path), '')));
+}
 
 async function codeIn(folder: string, repository: string): Promise<string[]> {
   const args = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
