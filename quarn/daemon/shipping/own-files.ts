@@ -5,7 +5,8 @@ import { changeUserFile } from '@/quarn/cli/user-file';
 import { BESIDE_CODE, NEVER_BUNDLE, NEVER_TRACKED, SECRETS } from '@/quarn/daemon/apps/app-source';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { NOT_RUN, type RunResult } from '@/system/run-process';
-import { git, namesIn } from './repository';
+import { isInside } from '@/system/safe-path';
+import { git, gitFile, namesIn } from './repository';
 import type { GitOptions } from './run-git';
 
 /** It finds the block again that an earlier version wrote, so it never changes. */
@@ -64,7 +65,8 @@ export async function stageAll(
     .filter((entry) => entry.startsWith('160000 '))
     .map((entry) => `${entry.slice(entry.indexOf('\t') + 1)}/`)
     .filter((path) => existsSync(join(folder, path, '.git')));
-  const nested = (await Promise.all([...unknown, ...named].map((path) => codeIn(folder, path)))).flat();
+  const generated = await withoutSubmodules(folder, [...unknown, ...named]);
+  const nested = (await Promise.all(generated.map((path) => codeIn(folder, path)))).flat();
   const own = changed.filter((path) => !isRepository(path));
   if (!(await stageInPortions(folder, { nested, own }, options, until)))
     return { ...NOT_RUN, timedOut: true };
@@ -181,6 +183,17 @@ const SOME_LEFT = 1;
 
 /** Git lists the files of a folder one by one, but not those of another repository. */
 const isRepository = (path: string) => path.endsWith('/');
+
+/**
+ * The history of a submodule lies with that of the repository around it. It stays behind where an older version is checked out
+ * that has none yet: with its files in a commit there, git would delete them on the way back.
+ */
+async function withoutSubmodules(folder: string, repositories: readonly string[]): Promise<string[]> {
+  if (repositories.length === 0) return [];
+  const { stdout } = await git(folder, ['rev-parse', '--git-path', 'modules']);
+  const modules = resolve(folder, stdout.trim());
+  return repositories.filter((path) => !isInside(modules, gitFile(join(folder, path), '')));
+}
 
 async function codeIn(folder: string, repository: string): Promise<string[]> {
   const args = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];

@@ -244,6 +244,8 @@ test('what was not committed in a submodule is kept there, and going back says t
   git(theme, 'add', '-A');
   git(theme, 'commit', '-qm', 'Theme');
   git(shop, 'init', '-q');
+  git(shop, 'add', '-A');
+  git(shop, 'commit', '-qm', 'Without a theme');
   git(shop, 'submodule', 'add', '-q', theme, 'theme');
   const css = join(shop, 'theme/a.css');
   const present = () => [readFileSync(css, 'utf8'), git(join(shop, 'theme'), 'status', '--short')];
@@ -257,14 +259,28 @@ test('what was not committed in a submodule is kept there, and going back says t
   expect(untouched).not.toHaveProperty('submodules');
 
   writeFileSync(css, 'mine');
+  writeFileSync(join(shop, 'theme/new.css'), 'begun');
+  git(join(shop, 'theme'), 'add', '--intent-to-add', 'new.css');
   const mine = present();
+  // Somebody's git is at work there, or has broken off.
+  const lock = join(shop, '.git/modules/theme/index.lock');
+  writeFileSync(lock, '');
   const point = await markRestorePoint(shop, 'Make it red');
+  rmSync(lock);
   expect(present()).toEqual(mine);
   writeFileSync(css, 'red');
   writeFileSync(join(shop, 'page.txt'), 'red');
   expect(await undoTo(shop, point!.ref)).toMatchObject({ filesChanged: 1, submodules: ['theme'] });
   expect(readFileSync(css, 'utf8')).toBe('red');
-  expect(git(join(shop, 'theme'), 'show', `${kept()}:a.css`)).toBe('mine');
+  expect(git(join(shop, 'theme'), 'show', `${kept()}:a.css`, `${kept()}:new.css`)).toBe('minebegun');
+
+  // In the old version it stays behind, as a folder that git doesn't know there.
+  git(shop, 'checkout', '-q', ':/Without a theme');
+  writeFileSync(join(shop, 'page.txt'), 'old');
+  expect(await markRestorePoint(shop, 'Mend the old version')).not.toBeNull();
+  expect(await filesNow(shop)).toBe(git(shop, 'rev-parse', 'HEAD^{tree}'));
+  git(shop, 'checkout', '-q', '-');
+  expect(readFileSync(css, 'utf8')).toBe('red');
 });
 
 test('leaves folders alone that are not an app’s or a project’s', async () => {

@@ -75,9 +75,7 @@ export async function keepPresent(folder: string | undefined, label: string): Pr
   if (!root) return 'nothing';
   const keep = () =>
     withFolderLock(root, async () => {
-      await keepInSubmodules(root, label).catch((error) => {
-        console.warn(`[Brimlet Code] Could not keep what is changed in the submodules of ${root}:`, error);
-      });
+      await keepInSubmodules(root, label);
       return keepAsPoint(root, label);
     });
   const isKept = (state: Kept | Unkept) => typeof state !== 'string';
@@ -112,17 +110,35 @@ async function keepAsPoint(root: string, label: string): Promise<Kept | Unkept> 
 async function keepInSubmodules(root: string, label: string): Promise<void> {
   for (const path of await changedSubmodules(root)) {
     const folder = join(root, path);
-    const kept = (await git(folder, ['stash', 'create', subjectFor(label)])).stdout.trim();
-    // By its files: most often they are the same as the last time.
-    if (kept) await gitDo(folder, ['update-ref', `${OWN_POINTS}/${await filesOf(folder, kept)}`, kept]);
+    // For one that was deleted, git would answer with the repository around it.
+    if (!existsSync(join(folder, '.git'))) continue;
+    await keepInSubmodules(folder, label);
+    await keepUncommitted(folder, label).catch((error) => {
+      console.warn(`[Brimlet Code] Could not keep what is changed in the submodule ${folder}:`, error);
+    });
   }
+}
+
+/** Leaves the repository's own index alone: its owner may be merging there, or a git that broke off have left its lock. */
+async function keepUncommitted(folder: string, label: string): Promise<void> {
+  const files = await withOwnIndex(async (env) => {
+    await copyIndex(folder, env.GIT_INDEX_FILE);
+    await gitDo(folder, ['add', '--update'], { env });
+    return gitDo(folder, ['write-tree'], { env });
+  });
+  if (files === (await filesOf(folder, 'HEAD'))) return;
+  const commit = await gitDo(folder, ['commit-tree', files, '-p', 'HEAD', '-m', subjectFor(label)]);
+  // By its files: most often they are the same as the last time.
+  await gitDo(folder, ['update-ref', `${OWN_POINTS}/${files}`, commit]);
 }
 
 /** Those that are not as a commit names them, or as they were last added. */
 async function changedSubmodules(root: string, commit?: string): Promise<string[]> {
   if (!existsSync(join(root, '.gitmodules'))) return [];
+  // Unlike `git diff`, these read no files. In a folder that was copied, that would be all of them.
+  const compare = commit ? ['diff-index', commit] : ['diff-files'];
   const how = ['--raw', '--relative', '--no-renames', '--ignore-submodules=untracked', '-z'];
-  const words = namesIn((await git(root, ['diff', ...how, ...(commit ? [commit] : [])])).stdout);
+  const words = namesIn((await git(root, [...compare, ...how])).stdout);
   return words.filter((_, at) => /^:(\d+ )?160000 /.test(words[at - 1] ?? ''));
 }
 
