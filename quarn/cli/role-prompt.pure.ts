@@ -14,6 +14,7 @@ import { DESIGN_TOKENS, RECORD_PAGES, WORKING_PAGES } from './prompt-blocks/desi
 import { PHASES, READ_FIRST, READ_PLANS, WHAT_TO_RECORD } from './prompt-blocks/memory';
 import { ASKS_AND_HANDOVER, HOW_TO_WRITE, NEXT_STEPS, REPLY_LENGTH, SCOPE } from './prompt-blocks/reply';
 import {
+  aboutProject,
   businessContext,
   COMPUTER_USE,
   COMPUTER_USE_BOUNDARY,
@@ -52,6 +53,7 @@ export interface PromptOptions {
   mcpInPreamble?: readonly { name: string }[];
   /** Finished texts, put in as they are. */
   projectBrief?: string;
+  projectDescription?: string;
   businessContext?: string;
   projectMemory?: string;
   taskHistory?: string;
@@ -143,6 +145,7 @@ function preambleBlocks(role: PromptRole, options: PromptOptions): Block[] {
     toRead.length > 0 && references(toRead),
     unwired.length > 0 && unwiredMcp(unwired),
     options.projectBrief,
+    options.projectDescription && aboutProject(options.projectDescription),
     options.businessContext && businessContext(options.businessContext),
     appContract(options.appType, options.framework),
 

@@ -40,6 +40,8 @@ ${bullets(
 export const unwiredMcp = (names: readonly string[]) =>
   `MCP servers meant for you: ${names.join(', ')}. They could not be loaded into this tool for a single run, so they are there only if the tool's own settings have them. Check before you rely on one, and say plainly when it is missing.`;
 
+export const aboutProject = (words: string) => `What its owner says about this project: ${words}`;
+
 export const businessContext = (sentence: string) =>
   `Business context for this project: ${sentence}${onceBuilt('business', BUSINESS_RECORDS)}`;
 

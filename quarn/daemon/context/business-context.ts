@@ -2,18 +2,19 @@ import { BUSINESS_FLAGS } from '@/common/business/business-flags';
 import { isConnectedStatus } from '@/common/connections/toolkits.pure';
 import { firstText } from '@/common/daemon/json.pure';
 import { BusinessConfig } from '@/common/records/business';
+import { Project } from '@/common/records/project';
 import { either, listIn, listOf, record, type Schema, shaped, text } from '@/common/records/schema';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 
-/** Two facts for a turn on a project. Both are worth having and never worth failing for. */
+/** Facts for a turn on a project. All are worth having and never worth failing for. */
 
 /** What kind of business the project is, as one sentence. */
 export async function fetchBusinessContext(
   upstream: UpstreamLike,
   projectId: string | undefined,
 ): Promise<string | undefined> {
-  const config = await read(upstream, projectId, 'business-config', BusinessConfig);
+  const config = await read(upstream, projectId, BusinessConfig, 'business-config');
   const type = config?.business_type?.trim();
   if (!type) return undefined;
   const subtype = config?.business_subtype?.trim();
@@ -22,6 +23,15 @@ export async function fetchBusinessContext(
     `This project is a ${type}${subtype ? ` (${subtype})` : ''} business` +
     (features.length > 0 ? ` with ${features.join(', ')} enabled.` : '.')
   );
+}
+
+/** What its owner wrote about the project for the team. */
+export async function fetchProjectDescription(
+  upstream: UpstreamLike,
+  projectId: string | undefined,
+): Promise<string | undefined> {
+  const project = await read(upstream, projectId, Project);
+  return project?.description?.trim() || undefined;
 }
 
 const MAX_LISTED = 24;
@@ -41,7 +51,7 @@ export async function fetchConnectedApps(
   upstream: UpstreamLike,
   projectId: string | undefined,
 ): Promise<string[]> {
-  const connections = (await read(upstream, projectId, 'integrations', ConnectedApps)) ?? [];
+  const connections = (await read(upstream, projectId, ConnectedApps, 'integrations')) ?? [];
   const slugs = connections.flatMap(({ toolkitSlug, toolkit, slug, appName, status }) =>
     // Without a status it counts as connected; one that is still being authorized would fail when called.
     !status || isConnectedStatus(status)
@@ -54,12 +64,12 @@ export async function fetchConnectedApps(
 async function read<T>(
   upstream: UpstreamLike,
   projectId: string | undefined,
-  what: string,
   reads: Schema<T>,
+  ...what: string[]
 ): Promise<T | undefined> {
   if (!projectId) return undefined;
   try {
-    return (await upstream.call({ path: upstreamPath('projects', projectId, what), reads })).data;
+    return (await upstream.call({ path: upstreamPath('projects', projectId, ...what), reads })).data;
   } catch {
     return undefined;
   }

@@ -10,6 +10,7 @@ import { LOOKOUTS } from '@/quarn/cli/role-spawn.pure';
 import { type AgentAdapter, getAdapter } from '@/quarn/daemon/agents/agent-adapters';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { projectApps } from '@/quarn/daemon/apps/resolve-app';
+import { fetchProjectDescription } from '@/quarn/daemon/context/business-context';
 import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
 import { preambleFingerprint } from '@/quarn/daemon/context/run-journal';
 import { ownFoldersOf } from './agent-spawn';
@@ -86,8 +87,9 @@ export async function prepareBriefing(turn: LiveTurn): Promise<Briefing> {
   const { daemon, services, opts, run } = turn;
   const folder = opts.cwd || undefined;
   const isManager = managesWork(opts);
-  const [projectMemory, appPort, agents, apps, manager] = await Promise.all([
+  const [projectMemory, projectDescription, appPort, agents, apps, manager] = await Promise.all([
     folder && projectMemoryBlock(folder),
+    fetchProjectDescription(daemon.upstream, opts.projectId),
     opts.webAppId ? services.appPort?.(opts.webAppId) : undefined,
     opts.subtaskId ? detectAgents() : [],
     projectApps(daemon, opts.projectId, folder),
@@ -115,6 +117,7 @@ export async function prepareBriefing(turn: LiveTurn): Promise<Briefing> {
   const changing: PromptOptions = {
     projectMemory: projectMemory || undefined,
     projectBrief: opts.projectBrief,
+    projectDescription,
     // It says how much of each agent's plan is left.
     orchestration,
     ownFolders: ownFoldersOf(opts),
