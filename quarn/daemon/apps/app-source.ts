@@ -55,6 +55,9 @@ export const NEVER_BUNDLE: readonly string[] = [...NEVER_TRACKED, '*.log'];
 /** What getting an app's folder ready leaves in it, also when its code could not be fetched, and each version renews. */
 export const BESIDE_CODE: readonly string[] = [APP_MARKER, AGENT_MARKER, '.brimlet', 'AGENTS.md', '.claude'];
 
+/** Where an app's pages stand on the design board. */
+export const PAGES_MANIFEST = 'design/pages.json';
+
 /** Patterns for git as one for names. To git, none of them goes past a slash. */
 const asExpression = (patterns: readonly string[]) =>
   patterns

@@ -17,6 +17,7 @@ import type {
 import { toSlashes } from '@/common/files/path-text.pure';
 import { plainLetters } from '@/common/text/search-text.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
+import { PAGES_MANIFEST } from '@/quarn/daemon/apps/app-source';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { segment } from '@/quarn/daemon/apps/folder-names.pure';
 import { Refusal } from '@/quarn/daemon/server/respond';
@@ -31,7 +32,6 @@ import { isShot, shotPathFor } from './shot-signature';
  * each app's folder and one for all others, says where they stand. Without any, they stand in one column.
  */
 
-const PAGES_MANIFEST = 'design/pages.json';
 const BRAND = 'design/tokens.css';
 const [PAGE_W, PAGE_H] = [1440, 900];
 const [PICTURE_W, PICTURE_H] = [960, 600];

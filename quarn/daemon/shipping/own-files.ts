@@ -2,7 +2,13 @@ import { constants, existsSync } from 'node:fs';
 import { access, lstat } from 'node:fs/promises';
 import { join, relative, resolve } from 'node:path';
 import { changeUserFile } from '@/quarn/cli/user-file';
-import { BESIDE_CODE, NEVER_BUNDLE, NEVER_TRACKED, SECRETS } from '@/quarn/daemon/apps/app-source';
+import {
+  BESIDE_CODE,
+  NEVER_BUNDLE,
+  NEVER_TRACKED,
+  PAGES_MANIFEST,
+  SECRETS,
+} from '@/quarn/daemon/apps/app-source';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { NOT_RUN, type RunResult } from '@/system/run-process';
 import { isInside } from '@/system/safe-path';
@@ -29,10 +35,10 @@ export const ownFiles = (root: string): string[] => [
   ...listProjectApps(root).map(({ path }) => `:(exclude,literal)${relative(root, path)}`),
 ];
 
-/** The same without what Brimlet puts beside an app's code. */
+/** The same without what Brimlet puts beside an app's code: nobody who uses the app sees anything of it. */
 export const codeFiles = (root: string): string[] => [
   ...ownFiles(root),
-  ...BESIDE_CODE.map((name) => `:(exclude,literal)${name}`),
+  ...[...BESIDE_CODE, PAGES_MANIFEST].map((name) => `:(exclude,literal)${name}`),
 ];
 
 /** The rest of a folder that is a repository: what can be staged there and isn't its own. */
