@@ -4,10 +4,11 @@ import { useState } from 'react';
 import { id, openRecord } from '@/common/records/schema';
 import { SegmentedTabs } from '@/src/components/kit';
 import { inWords } from '@/src/components/records/cell-format.pure';
-import { type FieldSpec, withJsonBody } from '@/src/components/records/record-body.pure';
+import { type BusinessRecord, type FieldSpec, withJsonBody } from '@/src/components/records/record-body.pure';
 import type { ColumnSpec } from '@/src/components/records/record-list';
 import { type BusinessRecordKind, RecordTab } from '@/src/components/records/record-tab';
 import { statusColumn } from '@/src/components/records/status-badge';
+import { useBusinessConfig } from './use-business-config';
 
 /** What a business says to the world: eight kinds of records, each of them data for the same table and editor. */
 
@@ -201,10 +202,12 @@ function Kinds({
   projectId,
   kinds,
   label,
+  start,
 }: {
   projectId: string;
   kinds: Record<string, FieldsAlone>;
   label: string;
+  start?: BusinessRecord;
 }) {
   const [chosen, setChosen] = useState(Object.keys(kinds)[0]!);
   return (
@@ -216,14 +219,16 @@ function Kinds({
         onChange={setChosen}
         options={Object.entries(kinds).map(([value, kind]) => ({ value, label: inWords(kind.title) }))}
       />
-      <RecordTab key={chosen} projectId={projectId} kind={{ ...kinds[chosen]!, reads: ROW }} />
+      <RecordTab key={chosen} projectId={projectId} kind={{ ...kinds[chosen]!, reads: ROW }} start={start} />
     </div>
   );
 }
 
-export const MarketingTab = ({ projectId }: { projectId: string }) => (
-  <Kinds projectId={projectId} kinds={MARKETING} label="Marketing records" />
-);
+export function MarketingTab({ projectId }: { projectId: string }) {
+  const { data: config } = useBusinessConfig(projectId);
+  const start = { currency: config?.currency };
+  return <Kinds projectId={projectId} kinds={MARKETING} label="Marketing records" start={start} />;
+}
 
 export const ContentTab = ({ projectId }: { projectId: string }) => (
   <Kinds projectId={projectId} kinds={CONTENT} label="Content records" />

@@ -21,6 +21,7 @@ export function BusinessRecordEditor({
   title,
   fields,
   existing,
+  start = null,
   onSubmit,
   onClose,
   onDone,
@@ -31,18 +32,16 @@ export function BusinessRecordEditor({
   title: string;
   fields: readonly FieldSpec[];
   existing: BusinessRecord | null;
+  /** What stands in a new one from the beginning. */
+  start?: BusinessRecord | null;
   onSubmit: (body: BusinessRecord) => Promise<WriteReply>;
   onClose: () => void;
   onDone: () => void;
   submitLabel?: string;
 }) {
   const shown = shownFields(fields, existing);
-  const {
-    shown: values,
-    set,
-    forget,
-    clear,
-  } = useDialogChanges(existing ? null : draft, initialRecordValues(shown, existing));
+  const initial = initialRecordValues(shown, existing ?? start);
+  const { shown: values, set, forget, clear } = useDialogChanges(existing ? null : draft, initial);
   const { busy, problem, write, refuse } = useWrite();
   const isHere = useIsHere();
   const save = async () => {
@@ -66,7 +65,7 @@ export function BusinessRecordEditor({
       busy={busy}
       locked={false}
       // A record of nothing would only stand in the list without a name.
-      incomplete={!existing && shown.every(({ key }) => !values[key]?.trim())}
+      incomplete={!existing && shown.every(({ key }) => !values[key]?.trim() || values[key] === initial[key])}
       problem={problem}
       submitLabel={submitLabel ?? (existing ? 'Save changes' : 'Create')}
       onSubmit={save}

@@ -48,10 +48,13 @@ export interface BusinessRecordKind<Row extends StoredRecord = StoredRecord> {
 export function RecordTab<Row extends StoredRecord>({
   projectId,
   kind,
+  start,
   editor,
 }: {
   projectId: string;
   kind: BusinessRecordKind<Row>;
+  /** What stands in a new one from the beginning. */
+  start?: BusinessRecord;
   /** For records that hold more than fields. */
   editor?: (row: Row | null, events: { onClose: () => void; onSaved: () => void }) => ReactNode;
 }) {
@@ -112,6 +115,7 @@ export function RecordTab<Row extends StoredRecord>({
           draft={`new ${kind.path} ${projectId}`}
           title={kind.editorTitle?.(open.row) ?? kind.title}
           fields={kind.fields ?? []}
+          start={start}
           existing={edited ? (kind.toForm?.(edited) ?? edited) : null}
           onSubmit={save(open.row)}
           onClose={close}
