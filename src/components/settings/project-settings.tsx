@@ -4,6 +4,7 @@ import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
+import { AppList } from '@/common/records/app';
 import { isTypedAs } from '@/common/text/search-text.pure';
 import { deleteProject, resetProject, updateProjectSettings } from '@/src/actions/projects';
 import { changedTexts, changesTo } from '@/src/components/common/use-changes';
@@ -114,7 +115,11 @@ function Danger({ project }: { project: ProjectState }) {
       void followUpGoals(project.id).catch(() => {});
       toast.success('The project is empty again');
     } else {
+      const apps = await askDaemon({ path: '/apps', query: { project: project.id }, reads: AppList });
       await deleteProject(project.id);
+      // Nobody could end them any more, or look at them.
+      for (const { id: webAppId } of apps.data ?? [])
+        void askDaemon({ path: '/dev-server', method: 'DELETE', query: { webAppId } });
       forgetMessages(project.id);
       toast.success(`${project.name} was deleted`);
       // A notice may have led to another project meanwhile.
