@@ -1,5 +1,5 @@
 import { Webhook } from 'lucide-react';
-import type { ChatAppDefinition } from './chat-app-catalogue';
+import type { ChatAppDefinition } from '@/src/components/connections/chat-app-catalogue';
 
 /** A chat app's logo on a tile of its colour. */
 export function ChatAppMark({ app, size = 36 }: { app: ChatAppDefinition | undefined; size?: number }) {

@@ -1,6 +1,6 @@
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { ChatWebhookConfig, ChatWebhookTrigger, TriggerEvent } from '@/common/records/automation';
-import type { ChatAppDefinition } from './chat-app-catalogue';
+import type { ChatAppDefinition } from '@/src/components/connections/chat-app-catalogue';
 
 /** Where the credentials of a chat app are kept, and what its history shows. */
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { ChatWebhookTrigger, TriggerEvent } from '@/common/records/automation';
-import { CHAT_APPS, chatAppOf } from './chat-app-catalogue';
+import { CHAT_APPS, chatAppOf } from '@/src/components/connections/chat-app-catalogue';
 import {
   eventsWithoutTask,
   hasCredential,

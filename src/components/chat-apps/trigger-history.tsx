@@ -19,9 +19,9 @@ import { plural } from '@/common/text/title-case.pure';
 import { getTriggerEvents, getTriggerTasks } from '@/src/actions/automations';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { Ago } from '@/src/components/common/ago';
+import { chatAppOf } from '@/src/components/connections/chat-app-catalogue';
 import { cn, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
 import { StatusBadge } from '@/src/components/records/status-badge';
-import { chatAppOf } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
 import { eventsWithoutTask } from './chat-apps.pure';
 

@@ -10,9 +10,9 @@ import {
   getAiAutomationTriggers,
   updateAiAutomationTrigger,
 } from '@/src/actions/automations';
+import { type ChatAppSecretField, chatAppOf } from '@/src/components/connections/chat-app-catalogue';
 import { ConfirmDialog, CopyButton, IconButton, useBusy, ValueInput } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
-import { type ChatAppSecretField, chatAppOf } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
 import { hasCredential, withCredential } from './chat-apps.pure';
 

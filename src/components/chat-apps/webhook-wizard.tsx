@@ -3,8 +3,8 @@
 import { useState } from 'react';
 import { createAiAutomationTrigger, getAiAutomationTriggers } from '@/src/actions/automations';
 import { createNamed } from '@/src/actions/sent-once';
+import { CHAT_APPS, type ChatAppDefinition } from '@/src/components/connections/chat-app-catalogue';
 import { Button, ErrorNote, Field, Modal, useTry, ValueInput } from '@/src/components/kit';
-import { CHAT_APPS, type ChatAppDefinition } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
 import { isChatAppComplete, newConfig } from './chat-apps.pure';
 

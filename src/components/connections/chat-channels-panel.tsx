@@ -18,6 +18,7 @@ import {
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { ChannelMark } from './channel-mark';
+import { chatAppOf } from './chat-app-catalogue';
 import { CredentialInputForm } from './credential-input-form';
 
 /** The project's accounts at chat services, through which its agents write to people and answer them. */
@@ -148,6 +149,7 @@ function ConnectDialog({
   onConnected: () => void;
 }) {
   const call = useQuarnAction();
+  const known = chatAppOf(id)?.secretFields;
   const [busy, connect, error] = useTry(name, async (body: Record<string, string>) => {
     const path = to('/projects/:projectId/channels/:provider/connect', { projectId, provider: id });
     const reply = await call({ path, method: 'POST', body });
@@ -158,7 +160,7 @@ function ConnectDialog({
   return (
     <Modal
       title={`Connect ${name}`}
-      description={`You find these in the settings of your ${name} account.`}
+      description={`${name} gives these to whoever makes a bot or an app there.`}
       busy={busy}
       onClose={onClose}
     >
@@ -168,6 +170,7 @@ function ConnectDialog({
         expectedInputFields={credentials.map(({ key, label, secret }) => ({
           name: key,
           displayName: label,
+          description: known?.find((field) => field.label === label)?.description,
           required: true,
           type: secret ? 'password' : 'string',
         }))}
