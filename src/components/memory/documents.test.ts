@@ -8,7 +8,7 @@ import { saveHeld } from '@/src/quarn-client/unsaved';
 import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { insertFiles } from './document-files';
 import { keepPastedLines, pasteIntoDocument, prepareKey, readablePage } from './document-input';
-import { linkLetters } from './document-links';
+import { finishLinks } from './document-links';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
 import { type DocumentText, mergeTexts } from './document-text.pure';
 
@@ -422,12 +422,14 @@ test('Tab goes on from the last cell of a table in a new row, and only from ther
 test.each([
   ['https://ruth@example.com', 'mailto:ruth@example.com'],
   ['https://example.com/@ruth', 'https://example.com/@ruth'],
-])('a link to %s leads to %s', (entered, address) => {
-  const editor = BlockNoteEditor.create();
+])('words that become a link to %s lead to %s, and one writes on behind them', (entered, address) => {
+  const editor = BlockNoteEditor.create({ initialContent: [{ type: 'paragraph', content: 'Write' }] });
   editor.mount(document.createElement('div'));
-  linkLetters(editor);
+  finishLinks(editor);
+  editor._tiptapEditor.commands.setTextSelection({ from: 3, to: 8 });
   editor.editLink(entered, 'Write', 3);
-  expect(linesOf({ blocks: editor.document })[0]).toBe(`[Write](${address})`);
+  editor._tiptapEditor.commands.insertContent(' soon');
+  expect(linesOf({ blocks: editor.document })[0]).toBe(`[Write](${address}) soon`);
 });
 
 test('a document that was only looked at stays as it was', async () => {
