@@ -142,6 +142,34 @@ test('who comes back to a document finds what they wrote last, whatever is remem
   expect(again.lines()).toEqual(['written last']);
 });
 
+test.each([
+  ['the editor that was left', 0],
+  ['the new one', 1],
+])(
+  'who comes back without a connection and writes on has one text later, also where %s saves first',
+  async (_, first) => {
+    const cloud = daemon('a', 'b');
+    cloud.fault.before = true;
+    const left = open(cloud);
+    left.write(0, 'written');
+    left.saver.leave();
+    await vi.advanceTimersByTimeAsync(0);
+    const again = open(cloud);
+    await again.saver.save();
+    again.write(0, 'written on');
+    cloud.fault.before = false;
+    const savers = [left.saver, again.saver];
+    await savers[first]!.save();
+    await savers[1 - first]!.save();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect([cloud.lines(), again.lines(), localStorage.length]).toEqual([
+      ['written on', 'b'],
+      ['written on', 'b'],
+      0,
+    ]);
+  },
+);
+
 test('a picture that is still on its way when its document is left stands in it later', async () => {
   const cloud = daemon('a', 'b');
   const { saver, editor } = open(cloud);
