@@ -132,9 +132,7 @@ export async function finishReauthorization({
   const { status } = await getConnectedAccount(connectionId);
   if (status !== 'ACTIVE') return false;
   for (const id of replaces) {
-    if (id === connectionId) continue;
-    // Its owner may have removed one meanwhile.
-    await deleteComposioConnectedAccount({ connectionId: id }).catch(unlessMissing);
+    if (id !== connectionId) await deleteComposioConnectedAccount({ connectionId: id });
   }
   return true;
 }

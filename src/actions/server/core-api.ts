@@ -59,6 +59,8 @@ export async function cloudRequest<T>(path: string, options: CloudRequest<T> = {
     throw unreachable(error);
   }
   const reply = readJson(text);
+  // What somebody wants gone may be gone already, as when only an answer got lost.
+  if (method === 'DELETE' && answer.status === 404) return null as T;
   if (!answer.ok) throw refusal(answer.status, reply, between);
   const answered = reads ? readAs(reads, reply) : (reply as T);
   if (answered === undefined) throw new CloudError(UNREADABLE);

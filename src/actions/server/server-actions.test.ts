@@ -52,6 +52,12 @@ test('a body of form data keeps its own type, and an id can’t leave its place 
   expect(await deleteProjectChannel('p', 'c')).toEqual({ data: null, error: null, status: null });
 });
 
+test('what is to be deleted and is gone already is gone', async () => {
+  fetch.mockImplementation(async () => reply({ message: 'There is no such channel.' }, 404));
+  expect(await deleteProjectChannel('p', 'c')).toMatchObject({ error: null });
+  expect((await listProjectChannels('p')).error).toBe('There is no such channel.');
+});
+
 test('a message that waited is posted once, however often its page asks, and anew after a refusal', async () => {
   const post = () => postChannelMessage('p', 'c', 'Slice it', [], [], 'waiting-1');
   fetch.mockImplementationOnce(async () => reply({ message: 'Busy' }, 503));

@@ -44,7 +44,7 @@ import {
   returnToText,
   TEXT_RULES,
 } from './document-input';
-import { DocumentLinkToolbar, linkLetters, openLink } from './document-links';
+import { DocumentLinkToolbar, finishLinks, openLink } from './document-links';
 import { DocumentSaveStatus } from './document-save-status';
 import { createDocumentSaver, type DocumentSavePhase, recoverDrafts } from './document-saver';
 import type { DocumentText } from './document-text.pure';
@@ -94,7 +94,7 @@ export function DocumentEditor({
   });
   useLayoutEffect(() => numberLists(editor), [editor]);
   useEffect(() => keepPastedLines(editor), [editor]);
-  useEffect(() => linkLetters(editor), [editor]);
+  useEffect(() => finishLinks(editor), [editor]);
   useEffect(() => returnToText(editor), [editor]);
   const copying = useMemo(() => copiesText(editor), [editor]);
   const blockMenu = useCallback(

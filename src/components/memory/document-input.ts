@@ -160,12 +160,17 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
     // A text without marks keeps its lines: as markdown an address would be one.
     defaultPasteHandler({ plainTextAsMarkdown: false });
   else editor.pasteHTML(readablePage(page));
-  const { selection } = editor.prosemirrorState;
-  // Cells that were pasted into a table are all selected, and what one types next would take their place.
-  if (isTableCellSelection(selection)) editor._tiptapEditor.commands.setTextSelection(selection.to - 1);
-  else if (!isTableHere && isInTable(editor)) writeBelow(editor);
+  if (!writeBehindSelection(editor) && !isTableHere && isInTable(editor)) writeBelow(editor);
   return true;
 };
+
+/** Cells that were pasted into a table stay selected, as words that became a link do: what one types next would take their place. */
+export function writeBehindSelection(editor: BlockNoteEditor): boolean {
+  const { selection } = editor.prosemirrorState;
+  const isCells = isTableCellSelection(selection);
+  if (!isCells && (selection.empty || 'node' in selection)) return false;
+  return editor._tiptapEditor.commands.setTextSelection(isCells ? selection.to - 1 : selection.to);
+}
 
 const isInTable = (editor: BlockNoteEditor) => editor.getTextCursorPosition().block.type === 'table';
 

@@ -9,6 +9,7 @@ import {
 } from '@blocknote/react';
 import { ExternalLink } from 'lucide-react';
 import { openExternalUrl } from '@/src/components/common/open-links';
+import { writeBehindSelection } from './document-input';
 
 /** The editor would open a window, and a letter has none. */
 export const openLink = ({ target }: MouseEvent): void =>
@@ -34,9 +35,14 @@ export function DocumentLinkToolbar(props: LinkToolbarProps) {
   );
 }
 
-/** The editor makes a page's address of whatever is entered without one, also of `ruth@example.com`. */
-export function linkLetters(editor: BlockNoteEditor): void {
+/**
+ * What the editor leaves undone for a link that is entered: it makes a page's address also of `ruth@example.com`, and its
+ * words stay selected.
+ */
+export function finishLinks(editor: BlockNoteEditor): void {
   const edit = editor.editLink.bind(editor);
-  editor.editLink = (url, ...rest) =>
+  editor.editLink = (url, ...rest) => {
     edit(url.replace(/^https:\/\/(?=[^\s/?#@:]+@[^\s/?#@:]+$)/, 'mailto:'), ...rest);
+    writeBehindSelection(editor);
+  };
 }

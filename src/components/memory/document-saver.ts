@@ -61,6 +61,9 @@ export interface SaverPorts {
   onStatus: (status: DocumentSavePhase, reason?: string) => void;
 }
 
+/** By their drafts, editors that were left before all was saved. Whoever opens the document again takes that over from them. */
+const left = new Map<string, () => void>();
+
 /**
  * Keeps a document saved while it is written. Until the daemon has the text, a draft of it lies in this browser; what
  * others wrote meanwhile is joined with it, never written over.
@@ -107,6 +110,7 @@ export function createDocumentSaver(ports: SaverPorts) {
   const settled = () => {
     for (const key of [draftKey, ...recovered]) keepInBrowser(key, null);
     recovered = [];
+    left.delete(draftKey);
     tellUnsaved(false);
   };
   const accept = (row: DocumentRow, text: DocumentText) => {
@@ -181,6 +185,8 @@ export function createDocumentSaver(ports: SaverPorts) {
     else void save(true);
   };
 
+  for (const key of recovered) left.get(key)?.();
+
   return {
     changed(): void {
       tellUnsaved(true);
@@ -202,6 +208,9 @@ export function createDocumentSaver(ports: SaverPorts) {
     /** The editor goes away; what it holds is still saved, with the files that are on their way into it. */
     leave(): void {
       open = false;
+      left.set(draftKey, () => {
+        base = read();
+      });
       const text = read();
       if (!isSameText(text, base)) keepDraft(text);
       void save();

@@ -8,7 +8,7 @@ import { saveHeld } from '@/src/quarn-client/unsaved';
 import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { insertFiles } from './document-files';
 import { keepPastedLines, pasteIntoDocument, prepareKey, readablePage } from './document-input';
-import { linkLetters } from './document-links';
+import { finishLinks } from './document-links';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
 import { type DocumentText, mergeTexts } from './document-text.pure';
 
@@ -141,6 +141,34 @@ test('who comes back to a document finds what they wrote last, whatever is remem
   await again.saver.take(remembered);
   expect(again.lines()).toEqual(['written last']);
 });
+
+test.each([
+  ['the editor that was left', 0],
+  ['the new one', 1],
+])(
+  'who comes back without a connection and writes on has one text later, also where %s saves first',
+  async (_, first) => {
+    const cloud = daemon('a', 'b');
+    cloud.fault.before = true;
+    const left = open(cloud);
+    left.write(0, 'written');
+    left.saver.leave();
+    await vi.advanceTimersByTimeAsync(0);
+    const again = open(cloud);
+    await again.saver.save();
+    again.write(0, 'written on');
+    cloud.fault.before = false;
+    const savers = [left.saver, again.saver];
+    await savers[first]!.save();
+    await savers[1 - first]!.save();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect([cloud.lines(), again.lines(), localStorage.length]).toEqual([
+      ['written on', 'b'],
+      ['written on', 'b'],
+      0,
+    ]);
+  },
+);
 
 test('a picture that is still on its way when its document is left stands in it later', async () => {
   const cloud = daemon('a', 'b');
@@ -422,12 +450,14 @@ test('Tab goes on from the last cell of a table in a new row, and only from ther
 test.each([
   ['https://ruth@example.com', 'mailto:ruth@example.com'],
   ['https://example.com/@ruth', 'https://example.com/@ruth'],
-])('a link to %s leads to %s', (entered, address) => {
-  const editor = BlockNoteEditor.create();
+])('words that become a link to %s lead to %s, and one writes on behind them', (entered, address) => {
+  const editor = BlockNoteEditor.create({ initialContent: [{ type: 'paragraph', content: 'Write' }] });
   editor.mount(document.createElement('div'));
-  linkLetters(editor);
+  finishLinks(editor);
+  editor._tiptapEditor.commands.setTextSelection({ from: 3, to: 8 });
   editor.editLink(entered, 'Write', 3);
-  expect(linesOf({ blocks: editor.document })[0]).toBe(`[Write](${address})`);
+  editor._tiptapEditor.commands.insertContent(' soon');
+  expect(linesOf({ blocks: editor.document })[0]).toBe(`[Write](${address}) soon`);
 });
 
 test('a document that was only looked at stays as it was', async () => {

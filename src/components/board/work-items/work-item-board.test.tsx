@@ -122,6 +122,22 @@ test('labels that somebody else changed while a card was open stay so', async ()
   await expect.poll(() => bodies).toEqual([{ labels: ['web', 'design', 'urgent'] }]);
 });
 
+test('a card that is gone already, as when only the answer got lost, goes when its owner deletes it again', async () => {
+  let cards = [{ id: 'c', title: 'Door', status: 'backlog', priority: 'normal', labels: [] }];
+  window.quarnApi = {
+    fetch: async ({ method }) => {
+      if (method !== 'DELETE') return { ok: true, status: 200, data: cards };
+      cards = [];
+      return { ok: false, status: 404, error: { code: 'bad_request', message: 'No work item.' } };
+    },
+  } as Partial<QuarnApi> as QuarnApi;
+  render(<WorkItemBoard projectId="g" />);
+  await userEvent.click(await screen.findByRole('button', { name: /Door/ }));
+  for (const _ of ['card', 'question']) await userEvent.click(screen.getByRole('button', { name: 'Delete' }));
+  await expect.poll(() => screen.queryByRole('dialog')).toBeNull();
+  await expect.poll(() => screen.queryByText('Door')).toBeNull();
+});
+
 test('a card has its files, and tells what its own agent said', async () => {
   // Also once it was put back.
   const card = { id: 'c', projectId: 'r', title: 'Paint the door', status: 'backlog' };

@@ -144,7 +144,8 @@ export function WorkItemDialog({
   const remove = async ({ id: cardId }: WorkItemRow) => {
     const path = to('/projects/:projectId/work-items/:cardId', { projectId, cardId });
     const reply = await call({ path, method: 'DELETE' });
-    if (!reply.ok) return reply.error.message || "Couldn't delete this work item.";
+    // Gone already, as when only an answer got lost.
+    if (!reply.ok && reply.status !== 404) return reply.error.message || "Couldn't delete this work item.";
     onSaved();
     onClose();
     return null;
