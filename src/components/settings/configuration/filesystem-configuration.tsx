@@ -67,13 +67,13 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
     if (!added) return;
     saving.setError(null);
     try {
-      const changed = await addAllowedFolder({ ...owner, path: added });
-      onView(changed);
+      onView(await addAllowedFolder({ ...owner, path: added }));
       setPath(withoutSent(wanted));
-      // It may have been taken from the list here, and not saved yet.
-      const isListed = folders.some((folder) => folder.path === added);
-      const again = changed.filesystem.allowedDirectories.find((folder) => folder.path === added);
-      if (again && !isListed) set({ folders: [...folders, again] });
+      // It may have been taken from the list here, and not saved yet: then it is back in its place.
+      const stored = filesystem.allowedDirectories;
+      const of = (id: string) => folders.filter((folder) => folder.id === id);
+      const taken = stored.find((folder) => folder.path === added && of(folder.id).length === 0);
+      if (taken) set({ folders: stored.flatMap((folder) => (folder === taken ? taken : of(folder.id))) });
     } catch (error) {
       console.error('Failed to add directory:', error);
       saving.setError('Failed to add directory. Save your config first.');
