@@ -7,7 +7,7 @@ import { to } from '@/common/daemon/routes';
 import { isTypedAs } from '@/common/text/search-text.pure';
 import { deleteProject, resetProject, updateProjectSettings } from '@/src/actions/projects';
 import { changedTexts, changesTo } from '@/src/components/common/use-changes';
-import { useUnsavedEdits } from '@/src/components/common/use-entered';
+import { forgetEdits, useUnsavedEdits } from '@/src/components/common/use-entered';
 import { forgetMessages, holdMessages } from '@/src/components/composer/message-queue';
 import {
   Button,
@@ -116,6 +116,7 @@ function Danger({ project }: { project: ProjectState }) {
     } else {
       await deleteProject(project.id);
       forgetMessages(project.id);
+      forgetEdits(project.id);
       toast.success(`${project.name} was deleted`);
       // A notice may have led to another project meanwhile.
       if (useProjectStore.getState().id !== project.id) return null;
