@@ -46,8 +46,10 @@ export class TrayIcon {
       rebuild();
     };
     bridge?.on('stateChange', onState);
+    // The sign-in goes a moment after the connection.
+    bridge?.on('loggedOut', rebuild);
     this.release = [
-      () => bridge?.off('stateChange', onState),
+      () => bridge?.off('stateChange', onState).off('loggedOut', rebuild),
       deck.onCommandDeckSeenOrHidden(rebuild),
       answerPages<ChatWindowRequests>({
         'minimize-chat-window': ({ pageId }) => chats.changeChatWindow(pageId, { hidden: true }),

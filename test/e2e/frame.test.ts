@@ -55,6 +55,8 @@ test('a new person signs up by keyboard alone, out and in again, and the compute
   await page.getByRole('menuitem', { name: 'Log out' }).click();
   await page.getByRole('heading', { name: 'Welcome to Brimlet' }).waitFor();
   expect(await bridge()).toMatchObject({ isLoggedIn: false });
+  const offered = async () => (await app.desktop.tray()).menu.map(({ label }) => label);
+  await expect.poll(offered).toContain('Log in...');
   await photograph(app, 'sign-in');
 
   // Somebody who forgot that they have an account is led to the other form, and back to its first step.

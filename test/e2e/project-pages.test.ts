@@ -114,13 +114,21 @@ test('the owner approves a plan, sees who works on it, and answers what they ask
   await page.getByRole('link', { name: 'Team', exact: true }).click();
   await page.getByRole('button', { name: 'Web Engineer', exact: true }).click();
   await page.getByRole('textbox', { name: 'Briefing' }).fill('Our customers are bakeries.');
+  await page.getByRole('button', { name: 'Add a reference' }).click();
+  await page.getByRole('menuitem', { name: 'Web page' }).click();
+  await page.locator('input:focus').waitFor();
+  await page.keyboard.type('https://bakery.example');
   await page.getByRole('button', { name: 'Done' }).click();
   await page.getByRole('button', { name: 'Save team' }).click();
   const team = async () => (await computer(`GET /quarn/agent-config?projectId=${project}`)).roles ?? [];
   await expect.poll(async () => (await team()).length).toBe(14);
   expect(await team()).toEqual(
     expect.arrayContaining([
-      expect.objectContaining({ role: 'web', instructions: 'Our customers are bakeries.' }),
+      expect.objectContaining({
+        role: 'web',
+        instructions: 'Our customers are bakeries.',
+        references: [expect.objectContaining({ kind: 'url', value: 'https://bakery.example' })],
+      }),
       expect.objectContaining({ role: 'analyst', enabled: false }),
     ]),
   );

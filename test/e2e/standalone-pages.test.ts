@@ -61,8 +61,17 @@ test('an owner sees what was spent, finds a file again, forbids a command and a 
   await page.getByLabel('Command to block').fill('git push');
   await page.keyboard.press('Enter');
   await page.getByRole('list', { name: 'Blocked commands' }).getByText('git push').waitFor();
-  expect(await refusalOf('runCommand', { command: 'git push' })).toMatch('blocked pattern: git push');
+  // What still stands in the field is saved with the page.
+  await page.getByLabel('Command to block').fill('npm publish');
+  await press('Save');
+  await page.getByText('Configuration saved').waitFor();
+  for (const command of ['git push', 'npm publish'])
+    expect(await refusalOf('runCommand', { command })).toMatch(`blocked pattern: ${command}`);
   await goTo('Files and folders');
+  await page.getByLabel('Folder to allow').fill('~/Work');
+  await page.keyboard.press('Enter');
+  await page.getByRole('list', { name: 'Allowed folders' }).getByText('~/Work').waitFor();
+  expect(await page.getByText('Not saved yet').count()).toBe(0);
   await press(/^Remove .*Documents$/);
   await press('Save');
   await page.getByText('Configuration saved').waitFor();

@@ -8,6 +8,7 @@ import { type AppRecord, DeletedApp } from '@/common/records/app';
 import { Domain } from '@/common/records/domain';
 import { listOf, orNull } from '@/common/records/schema';
 import { changedTexts, useChanges } from '@/src/components/common/use-changes';
+import { forgetEdits } from '@/src/components/common/use-entered';
 import {
   ConfirmDialog,
   ErrorNote,
@@ -131,6 +132,7 @@ export function DeleteAppDialog({
     await call({ path: '/dev-server', method: 'DELETE', query: { webAppId: app.id } });
     const reply = await call({ reads: orNull(DeletedApp), path: pathOf(app), method: 'DELETE' });
     if (!reply.ok) return reply.error.message || 'Failed to delete app';
+    forgetEdits(id);
     const leaked = reply.data?.leaked ?? [];
     if (leaked.length > 0) {
       const message = `App deleted, but ${leaked.join(' and ')} could not be removed — clean up by hand.`;

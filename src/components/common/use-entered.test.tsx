@@ -2,9 +2,10 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { belongTo } from '@/src/quarn-client/remembered-person';
+import { saveHeld } from '@/src/quarn-client/unsaved';
 import { keepDraft } from './drafts';
 import { useDialogChanges } from './use-changes';
-import { useEntered, useUnsavedEdits } from './use-entered';
+import { forgetEdits, useEntered, useUnsavedEdits } from './use-entered';
 
 test('what was entered is there again, and what nobody can read of it is as if it weren’t', () => {
   keepDraft('whole', '{"name":"Shop"}');
@@ -39,4 +40,18 @@ test('what arrives for a new record after it was saved or cancelled doesn’t be
   act(() => cup.current.clear?.());
   act(() => cup.current.set({ picture: 'mug.png' }));
   expect(dialog().current.shown).toEqual({ name: '', picture: '' });
+});
+
+test('nobody is asked about what was typed for a record that is deleted', async () => {
+  const [gone, stays] = ['sub-agent a1', 'project b2'].map(
+    (key) => renderHook(() => useUnsavedEdits('typed', key, '')).result,
+  );
+  act(() => {
+    gone?.current[1]('Half');
+    stays?.current[1]('Shop');
+  });
+  act(() => forgetEdits('a1'));
+  expect([gone?.current[0], stays?.current[0], await saveHeld()]).toEqual(['', 'Shop', ['typed']]);
+  act(() => forgetEdits('b2'));
+  expect(await saveHeld()).toEqual([]);
 });

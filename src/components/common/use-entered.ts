@@ -55,6 +55,14 @@ whenPersonLeaves(() => {
   for (const tell of tellers.values()) tell(false);
 });
 
+/** Of a record that was deleted, by its id: nobody could save them any more, and leaving would still ask about them. */
+export function forgetEdits(id: string): void {
+  const gone = [...tellers.keys()].filter((key) => key.split(' ').includes(id));
+  const stays = ([key]: [string, unknown]) => !gone.includes(key);
+  useAll.setState((all) => Object.fromEntries(Object.entries(all).filter(stays)), true);
+  for (const key of gone) tellers.get(key)?.(false);
+}
+
 /** For changes that wait to be saved and may hold secrets: whoever ends the application is asked about them. */
 export function useUnsavedEdits<T>(what: UnsavedKind, key: string, initial: T): [T, Change<T>] {
   const [value, set] = useWindowState(key, initial);

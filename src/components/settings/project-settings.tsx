@@ -8,7 +8,7 @@ import { AppList } from '@/common/records/app';
 import { isTypedAs } from '@/common/text/search-text.pure';
 import { deleteProject, resetProject, updateProjectSettings } from '@/src/actions/projects';
 import { changedTexts, changesTo } from '@/src/components/common/use-changes';
-import { useUnsavedEdits } from '@/src/components/common/use-entered';
+import { forgetEdits, useUnsavedEdits } from '@/src/components/common/use-entered';
 import { forgetMessages, holdMessages } from '@/src/components/composer/message-queue';
 import {
   Button,
@@ -121,6 +121,7 @@ function Danger({ project }: { project: ProjectState }) {
       for (const { id: webAppId } of apps.data ?? [])
         void askDaemon({ path: '/dev-server', method: 'DELETE', query: { webAppId } });
       forgetMessages(project.id);
+      forgetEdits(project.id);
       toast.success(`${project.name} was deleted`);
       // A notice may have led to another project meanwhile.
       if (useProjectStore.getState().id !== project.id) return null;

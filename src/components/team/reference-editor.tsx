@@ -1,6 +1,7 @@
 'use client';
 
 import { File, FileText, Folder, Globe, type LucideIcon, Plus, X } from 'lucide-react';
+import { useRef, useState } from 'react';
 import type { RoleReference } from '@/common/agents/agent-config';
 import { Button, IconButton, Input, Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -22,6 +23,9 @@ export function ReferenceEditor({
   references: readonly RoleReference[];
   onChange: (references: RoleReference[]) => void;
 }) {
+  /** Whoever has asked for a row writes in it next. */
+  const [added, setAdded] = useState('');
+  const field = useRef<HTMLInputElement>(null);
   const add = async (kind: RoleReference['kind']) => {
     const blank = blankReference(`ref_${crypto.randomUUID()}`, kind);
     const desktop = desktopApi();
@@ -33,6 +37,7 @@ export function ReferenceEditor({
           : undefined;
     // Closed without a choice.
     if (picked && !picked.path) return;
+    setAdded(blank.id);
     onChange([...references, { ...blank, value: picked?.path ?? '' }]);
   };
   const edit = (id: string, changes: Partial<RoleReference>) =>
@@ -45,6 +50,7 @@ export function ReferenceEditor({
           <div key={id} className="flex items-center gap-1.5">
             <Icon aria-label={label} className="size-4 shrink-0 text-muted-foreground" />
             <Input
+              ref={id === added ? field : undefined}
               aria-label={label}
               placeholder={placeholder}
               value={value}
@@ -66,14 +72,14 @@ export function ReferenceEditor({
           </div>
         );
       })}
-      <Menu>
+      <Menu onOpenChange={(open) => open && setAdded('')}>
         <MenuTrigger asChild>
           <Button variant="ghost" size="xs" className="-ml-2">
             <Plus aria-hidden="true" />
             Add a reference
           </Button>
         </MenuTrigger>
-        <MenuContent>
+        <MenuContent onCloseAutoFocus={() => field.current?.focus()}>
           {KINDS.map((kind) => {
             const { icon: Icon, label } = KIND[kind];
             return (

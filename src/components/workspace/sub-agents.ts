@@ -7,6 +7,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { createCoreApiSubAgent, deleteCoreApiSubAgent, updateCoreApiSubAgent } from '@/src/actions/agents';
 import { uploadFileMultipart } from '@/src/actions/storage';
 import { fileAsDataUrl } from '@/src/components/common/file-upload';
+import { forgetEdits } from '@/src/components/common/use-entered';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useSubAgentStore } from '@/src/stores/sub-agents';
@@ -106,6 +107,7 @@ export async function deleteWorkspaceAgent({ projectId, id }: WorkspaceSubAgent)
     await workspace().workspaceDeleteSubAgent(projectId, id);
     return record;
   });
+  forgetEdits(id);
   if (stored?.coreApiAgentId) void deleteCopy(stored.coreApiAgentId);
 }
 

@@ -1,11 +1,12 @@
 'use client';
 
 import { CircleAlert, CircleCheck, Eye, Folder, FolderOpen, Pencil, X } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import type { FolderCheck } from '@/common/records/desktop-configuration';
 import { addAllowedFolder, checkFolders, saveFilesystemConfig } from '@/src/actions/desktop-configuration';
 import { withoutSent } from '@/src/components/common/drafts';
 import { useKeptChanges } from '@/src/components/common/use-changes';
+import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { Button, IconButton, Input, OptionalNumberInput, PathText, StatusPill } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -38,10 +39,15 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
     storage: { ...filesystem.storage, maxFileSizeMb: String(filesystem.storage.maxFileSizeMb) },
   });
   const { folders, storage } = shown;
-  const [path, setPath] = useState('');
+  const [path, setPath] = useUnsavedEdits('typed', `${keptAs('filesystem', owner)} folder`, '');
   const checks = useFolderChecks(folders.map((folder) => folder.path));
   const saving = useSettingsSaving('filesystem');
 
+  const allow = async (wanted: string) => {
+    if (!wanted.trim()) return;
+    onView(await addAllowedFolder({ ...owner, path: wanted.trim() }));
+    setPath(withoutSent(wanted));
+  };
   const save = () =>
     saving.save(async () => {
       const tempDirectory = storage.tempDirectory.trim();
@@ -59,21 +65,20 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
       };
       onView(await saveFilesystemConfig({ ...owner, payload }));
       forget();
+      // Whoever saves the page means what stands in its fields, too.
+      await allow(path);
       return undefined;
     });
 
   const add = async (wanted: string) => {
-    const added = wanted.trim();
-    if (!added) return;
     saving.setError(null);
     try {
-      const changed = await addAllowedFolder({ ...owner, path: added });
-      onView(changed);
-      setPath(withoutSent(wanted));
-      // It may have been taken from the list here, and not saved yet.
-      const isListed = folders.some((folder) => folder.path === added);
-      const again = changed.filesystem.allowedDirectories.find((folder) => folder.path === added);
-      if (again && !isListed) set({ folders: [...folders, again] });
+      await allow(wanted);
+      // It may have been taken from the list here, and not saved yet: then it is back in its place.
+      const stored = filesystem.allowedDirectories;
+      const of = (id: string) => folders.filter((folder) => folder.id === id);
+      const taken = stored.find((folder) => folder.path === wanted.trim() && of(folder.id).length === 0);
+      if (taken) set({ folders: stored.flatMap((folder) => (folder === taken ? taken : of(folder.id))) });
     } catch (error) {
       console.error('Failed to add directory:', error);
       saving.setError('Failed to add directory. Save your config first.');
@@ -194,7 +199,7 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
           />
         </SettingsRow>
       </SettingsGroup>
-      <SettingsSaveBar saving={saving} changed={edits !== null} onSave={save} />
+      <SettingsSaveBar saving={saving} changed={edits !== null || path.trim() !== ''} onSave={save} />
     </>
   );
 }

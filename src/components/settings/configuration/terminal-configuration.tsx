@@ -1,7 +1,7 @@
 'use client';
 
 import { Plus, X } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import {
   addBlockedCommand,
   checkShell,
@@ -10,6 +10,7 @@ import {
 } from '@/src/actions/desktop-configuration';
 import { withoutSent } from '@/src/components/common/drafts';
 import { useKeptChanges } from '@/src/components/common/use-changes';
+import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { Button, IconButton, Input, Mono, OptionalNumberInput, Switch } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { useSecurityPolicy } from '@/src/quarn-client/use-desktop-read';
@@ -49,11 +50,18 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
   const setShell = (fields: Partial<typeof shell>) => set({ shell: { ...shell, ...fields } });
   const setSafety = (fields: Partial<typeof safety>) => set({ safety: { ...safety, ...fields } });
   const blocked = terminal.commandAccessControl.blockedCommands;
-  const [command, setCommand] = useState('');
+  const [typed, setTyped] = useUnsavedEdits('typed', `${keptAs('terminal', owner)} command`, '');
+  const command = typed.trim();
+  const isToBlock = command !== '' && !blocked.some((entry) => entry.command === command);
   // With any entry in the policy of this computer, nothing else runs in any project.
   const allowedCount = useSecurityPolicy().data?.allowedCommands.length ?? 0;
   const saving = useSettingsSaving('terminal');
 
+  const block = async () => {
+    if (!isToBlock) return;
+    onView(await addBlockedCommand({ ...owner, command }));
+    setTyped(withoutSent(typed));
+  };
   const save = () =>
     saving.save(async () => {
       const payload = {
@@ -74,17 +82,16 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
       if (missing) return missing;
       onView(await saveTerminalConfig({ ...owner, payload }));
       forget();
+      // Whoever saves the page means what stands in its fields, too.
+      await block();
       return undefined;
     });
 
   const add = async (event: FormEvent) => {
     event.preventDefault();
-    const added = command.trim();
-    if (!added || blocked.some((entry) => entry.command === added)) return;
     saving.setError(null);
     try {
-      onView(await addBlockedCommand({ ...owner, command: added }));
-      setCommand(withoutSent(command));
+      await block();
     } catch (error) {
       console.error('Failed to add blocked command:', error);
       saving.setError('Failed to add blocked command. Save your config first.');
@@ -130,10 +137,10 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
             aria-label="Command to block"
             className="font-mono text-xs"
             placeholder="git push"
-            value={command}
-            onChange={({ target }) => setCommand(target.value)}
+            value={typed}
+            onChange={({ target }) => setTyped(target.value)}
           />
-          <Button type="submit" size="sm" variant="outline" disabled={!command.trim()}>
+          <Button type="submit" size="sm" variant="outline" disabled={!command}>
             <Plus aria-hidden="true" />
             Block
           </Button>
@@ -224,7 +231,7 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
           />
         </SettingsRow>
       </SettingsGroup>
-      <SettingsSaveBar saving={saving} changed={edits !== null} onSave={save} />
+      <SettingsSaveBar saving={saving} changed={edits !== null || isToBlock} onSave={save} />
     </>
   );
 }
