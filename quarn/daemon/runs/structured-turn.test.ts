@@ -27,7 +27,7 @@ beforeEach(() => {
   calls = [];
   const cloud = answeringCloud((request) => {
     calls.push(request);
-    return { ok: true, status: 201, data: { id: `row${calls.length}` } };
+    return { ok: true, status: 201, data: { id: `row${calls.length}`, description: 'We sell bread.' } };
   });
   daemon = partsWith(cloud);
 });
@@ -107,7 +107,7 @@ it('tells what an agent says, does and makes, and ends with its reply', async ()
   ]);
   expect(record.sessions).toEqual([['claude_code', call?.args[call.args.indexOf('--session-id') + 1]]]);
   expect(record.ends).toEqual([['completed', undefined]]);
-  expect(call?.prompt).toMatch(/HOW TO WRITE[\s\S]*Make a page$/);
+  expect(call?.prompt).toMatch(/HOW TO WRITE[\s\S]*this project: We sell bread\.[\s\S]*Make a page$/);
   expect(call?.env).toMatchObject({ BRIMLET_RUN_ID: 'c1', BRIMLET_PROJECT_ID: 'p1', BRIMLET_CWD: folder });
   expect(calls.filter(({ path }) => path.startsWith('/job-runs'))).toMatchObject([
     { method: 'POST', body: { runKey: 'c1', status: 'running', optsSnapshot: { prompt: 'Make a page' } } },

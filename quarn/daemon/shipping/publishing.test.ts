@@ -146,7 +146,7 @@ describe('whether the work is online', () => {
     expect(resolveShipState(all)).toBe(state);
   });
 
-  test('what a new version of Brimlet renews beside the code is no change of the app', async () => {
+  test('neither what a new version of Brimlet renews beside the code nor a place on the design board is a change of the app', async () => {
     const cwd = mkdtempSync(join(tmpdir(), 'online-'));
     const put = (path: string, text: string) => {
       mkdirSync(join(cwd, path, '..'), { recursive: true });
@@ -164,6 +164,7 @@ describe('whether the work is online', () => {
     };
     put('AGENTS.md', 'new');
     put('.claude/skills/qel/SKILL.md', 'new');
+    put('design/pages.json', '[]');
     const renewed = await now();
     await markRestorePoint(cwd, 'What time is it?');
     expect([renewed, await now()]).toEqual([

@@ -2,8 +2,10 @@
 
 import { Hammer, Rocket, Upload } from 'lucide-react';
 import { isReadyStatus, toStage } from '@/common/apps/deploy-status.pure';
+import { to } from '@/common/daemon/routes';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { AppRecord } from '@/common/records/app';
+import { AppAddresses } from '@/common/records/deployment';
 import { useUnsavedIn } from '@/src/components/apps/code-panel/code-drafts';
 import { BuildLogPanel, DeployStageBar } from '@/src/components/apps/published/build-status';
 import { NoAddress } from '@/src/components/apps/published/no-address';
@@ -11,6 +13,7 @@ import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { AddressLink, ShipLadder } from '@/src/components/apps/ship-ladder';
 import { Button, cn, ErrorNote, PanelCaption, PrimaryAction } from '@/src/components/kit';
 import { useBuildLog } from '@/src/quarn-client/use-publishing';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { PublishState, PublishStep } from './publish-state.pure';
 import type { AppPublishing } from './use-app-publishing';
 
@@ -75,7 +78,7 @@ function Steps({ state, onStep }: { state: PublishState | null; onStep: (step: P
 /** Where the app's work stands, what is under way, and why something failed. */
 export function PublishPanel({
   projectId,
-  app,
+  app: record,
   folder,
   publishing,
   onStep,
@@ -87,6 +90,14 @@ export function PublishPanel({
   onStep: (step: PublishStep) => void;
 }) {
   const { state, ship, progress, sending, error, reload, forget } = publishing;
+  const webInfo = to('/projects/:projectId/web-apps/:appId/web-info', { projectId, appId: record.id });
+  const { data: named } = useQuarnFetch(webInfo, { reads: AppAddresses });
+  // Once its owner has given it an address, that is the one to pass on.
+  const app = {
+    ...record,
+    previewUrl: named?.preview_url ?? record.previewUrl,
+    productionUrl: named?.production_url ?? record.productionUrl,
+  };
   const { moving = null, build, failure, canPublish = false } = state ?? {};
   const shown = build ?? failure?.deployment;
   const logs = useBuildLog(projectId, app.id, shown);
