@@ -55,7 +55,7 @@ function Picture({ file, onError }: { file: CollabOpenFile; onError: () => void 
       <div ref={ground} className={`min-h-0 flex-1 overflow-auto ${CHECKERED}`}>
         {/* The ground grows with the picture, so that all of it can be scrolled to. */}
         <div
-          className="grid place-items-center p-4"
+          className="grid grid-cols-1 grid-rows-1 place-items-center p-4"
           style={{ width: `${Math.max(1, zoom) * 100}%`, height: `${Math.max(1, zoom) * 100}%` }}
         >
           {/* biome-ignore lint/performance/noImgElement: a file of the folder */}
@@ -65,7 +65,7 @@ function Picture({ file, onError }: { file: CollabOpenFile; onError: () => void 
             draggable={false}
             onError={onError}
             className="max-h-full max-w-full object-contain"
-            style={zoom < 1 ? { transform: `scale(${zoom})` } : { width: zoom > 1 ? '100%' : undefined }}
+            style={zoom < 1 ? { transform: `scale(${zoom})` } : { zoom }}
           />
         </div>
       </div>
