@@ -105,7 +105,11 @@ test('what an agent draws stands on the design board, is changed there and shown
     fonts: ['Inter'],
   });
 
-  // Whoever quits in the middle of a note keeps it.
+  // Whoever goes back in the middle of a text keeps it, and whoever quits in the middle of a note.
+  await app.page.getByLabel('Text of the element').fill('My basket');
+  await app.back();
+  await app.page.getByRole('link', { name: 'Design', exact: true }).click();
+  await app.page.getByText('1 unsaved change').waitFor();
   await board.focus();
   await board.press('n');
   await board.press('Enter');
