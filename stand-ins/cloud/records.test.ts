@@ -295,7 +295,7 @@ test('a reset empties a project but leaves its apps their conversation; deleting
 });
 
 test('a published canvas names only pictures that were sent', async () => {
-  const { computer, project } = account;
+  const { computer, page, project } = account;
   const bytes = Buffer.from('picture');
   const sha256 = createHash('sha256').update(bytes).digest('hex');
   const at = `/v1/projects/${project}/design-canvas`;
@@ -324,4 +324,7 @@ test('a published canvas names only pictures that were sent', async () => {
   await computer(`POST ${at}/files`, { ...picture, sha256 });
   expect(await (await fetch((await publish()).url)).text()).toContain('&lt;b&gt;Home');
   expect(await computer(`GET ${at}`)).toMatchObject({ deviceLabel: 'Mac', pages: [{ id: 'a' }] });
+  // Its owner knows of no such file.
+  const files = await page(`GET /projects/${project}/storage/hierarchy`);
+  expect(JSON.stringify(files)).not.toContain(sha256);
 });

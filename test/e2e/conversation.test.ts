@@ -95,7 +95,7 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
 
   // As its turn ends the log moves, and a press can miss what it was meant for.
   await log.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
-  await log.getByRole('button', { name: /The menu/ }).click();
+  await log.getByRole('button', { name: /^The menu/ }).click();
   await page
     .getByRole('dialog', { name: /^Open/ })
     .getByRole('button', { name: 'Open in desktop app' })

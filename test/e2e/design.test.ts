@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { PNG } from 'pngjs';
 import { expect, onTestFinished, test } from 'vitest';
 import { design } from '@/cli/commands/design';
@@ -104,7 +104,18 @@ test('what an agent draws stands on the design board, is changed there and shown
     colors: [{ role: 'primary' }, { role: null }],
     fonts: ['Inter'],
   });
+
+  // Whoever goes back in the middle of a text keeps it, and whoever quits in the middle of a note.
+  await app.page.getByLabel('Text of the element').fill('My basket');
+  await app.back();
+  await app.page.getByRole('link', { name: 'Design', exact: true }).click();
+  await app.page.getByText('1 unsaved change').waitFor();
+  await board.focus();
+  await board.press('n');
+  await board.press('Enter');
+  await app.page.keyboard.type('Fewer colours');
   await app.quit();
+  expect(readFileSync(join(dirname(cwd), 'design/canvas.json'), 'utf8')).toContain('Fewer colours');
 });
 
 test('an agent that follows the guide gives its owner variants to choose from, and a proposal laid out', async () => {

@@ -1,7 +1,7 @@
 'use client';
 
 import { X } from 'lucide-react';
-import { memo, type PointerEvent, useEffect, useRef, useState } from 'react';
+import { memo, type PointerEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import {
   type CanvasLink,
   type CanvasNote,
@@ -12,6 +12,7 @@ import {
 import { inkPath, linkGeometry, type Point } from '@/common/design/board-lines.pure';
 import type { DesignPage } from '@/common/design/design-records';
 import { cn } from '@/src/components/kit';
+import { useUnsaved } from '@/src/quarn-client/unsaved';
 
 const BLUE = '#0071e3';
 const unzoomed = (pixels: number) => `calc(${pixels}px * var(--unzoom))`;
@@ -141,6 +142,8 @@ export const InkLayer = memo(function InkLayer({ ink }: { ink: readonly InkStrok
   );
 });
 
+const goOnWriting = (field: HTMLTextAreaElement | null) => field?.setSelectionRange(MAX_TEXT, MAX_TEXT);
+
 export const StickyNote = memo(function StickyNote({
   note,
   editing,
@@ -168,6 +171,11 @@ export const StickyNote = memo(function StickyNote({
     onDone(note, written);
   };
   useEffect(() => setText(note.text), [note.text]);
+  // Whoever goes elsewhere while the note is open, or ends the application, has not said Escape.
+  const isTyped = editing && text !== note.text;
+  const keep = useEffectEvent(() => isTyped && finish(text));
+  useUnsaved('typed', isTyped, () => finish(text));
+  useLayoutEffect(() => () => void keep(), []);
   return (
     // biome-ignore lint/a11y/useSemanticElements: it holds buttons of its own
     <div
@@ -200,6 +208,7 @@ export const StickyNote = memo(function StickyNote({
         <textarea
           // biome-ignore lint/a11y/noAutofocus: one writes at once
           autoFocus
+          ref={goOnWriting}
           value={text}
           maxLength={MAX_TEXT}
           placeholder="What needs to change?"
@@ -232,7 +241,10 @@ export const StickyNote = memo(function StickyNote({
         className="bm-focus absolute top-0 right-0 grid size-5 place-items-center rounded-full bg-[#3b3416] text-white opacity-0 focus-visible:opacity-100 group-hover/note:opacity-100"
         style={{ scale: 'min(1, var(--unzoom))', translate: '50% -50%' }}
         onPointerDown={(event) => event.stopPropagation()}
-        onClick={() => onDelete(note.id)}
+        onClick={() => {
+          isDone.current = true;
+          onDelete(note.id);
+        }}
       >
         <X aria-hidden="true" className="size-3" />
       </button>

@@ -38,15 +38,22 @@ export class ChangesUnderway {
   finish(pageId: string, before: InspectedNode, node: InspectedNode): ChangeMade | undefined {
     const place = this.sent.findIndex((one) => one.pageId === pageId && one.nodeId === node.id);
     if (place < 0) return undefined;
-    const [{ kind, change }] = this.sent.splice(place, 1) as [SentChange];
-    return {
-      kind,
-      pageId,
-      node,
-      label: before.path.at(-1)?.label ?? node.tag,
-      madeAt: Date.now(),
-      change: kind === 'edit' ? changeBetween(pageId, before, node) : change,
-    };
+    const [sent] = this.sent.splice(place, 1) as [SentChange];
+    return changeMade(sent, before, node);
+  }
+
+  /** For pages that go before they can answer: what is new counts as done. */
+  finishUnheard(): ChangeMade[] {
+    const { sent } = this;
+    this.sent = sent.filter(({ chosen }) => !chosen);
+    return sent.flatMap((one) => {
+      const { chosen, patch } = one;
+      if (!chosen) return [];
+      const text = patch.text ?? chosen.text;
+      const inline = { ...chosen.inline, ...patch.styles };
+      const attrs = { ...chosen.attrs, ...patch.attrs };
+      return changeMade(one, chosen, { ...chosen, text, inline, attrs });
+    });
   }
 
   /** What was typed last may still be on its way to its page and back. */
@@ -65,3 +72,16 @@ export class ChangesUnderway {
     this.sent = [];
   }
 }
+
+const changeMade = (
+  { pageId, kind, change }: SentChange,
+  before: InspectedNode,
+  node: InspectedNode,
+): ChangeMade => ({
+  kind,
+  pageId,
+  node,
+  label: before.path.at(-1)?.label ?? node.tag,
+  madeAt: Date.now(),
+  change: kind === 'edit' ? changeBetween(pageId, before, node) : change,
+});

@@ -6,6 +6,7 @@ import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { type CanvasAnnotations, readAnnotationsFrom } from '@/common/design/annotations.pure';
 import type { BoardPlace, BoardRead, DesignPage, PagesRead } from '@/common/design/design-records';
 import { useBusy } from '@/src/components/kit';
+import { unsavedHolder } from '@/src/quarn-client/unsaved';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { withMarksOf } from './canvasAnnotations.pure';
 
@@ -91,7 +92,7 @@ export function useDesignBoard(projectId: string): Board {
   const [changes, setChanges] = useState<readonly Change[]>([]);
   const waiting = useRef(changes);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  const storing = useRef(false);
+  const storing = useRef<Promise<void>>(undefined);
   const steps = useRef<{ back: Step[]; forth: Step[] }>({ back: [], forth: [] });
 
   useEffect(() => {
@@ -114,57 +115,70 @@ export function useDesignBoard(projectId: string): Board {
     return read;
   }, [call, query]);
 
-  const store = useCallback(async () => {
-    clearTimeout(timer.current);
-    if (storing.current || waiting.current.length === 0) return;
-    storing.current = true;
-    const sent = waiting.current;
-    const fail = (message: string) => {
-      storing.current = false;
-      toast.error(message || 'The board couldn’t be stored. What you did is still here.', {
+  /** Answers why what waits couldn't be stored; null when it is. */
+  const send = useCallback(async (): Promise<string | null> => {
+    while (waiting.current.length > 0) {
+      const sent = waiting.current;
+      const fresh = await call({ path: '/design-pages', query });
+      if (!fresh.ok) return fresh.error.message;
+      const next = applied(normalised(fresh.data), sent);
+      const has = (about: Change['about']) => sent.some((change) => change.about === about);
+      if (has('places')) {
+        const pages = next.pages.map(({ id, title, file, kind, x, y, width, height }) => ({
+          id,
+          title,
+          file,
+          kind,
+          x,
+          y,
+          width,
+          height,
+        }));
+        const reply = await call({ path: '/design-pages', method: 'PUT', body: { projectId, pages } });
+        if (!reply.ok) return reply.error.message;
+      }
+      if (has('marks')) {
+        const body = { projectId, ...next.annotations };
+        const reply = await call({ path: '/design-pages/canvas', method: 'PUT', body });
+        if (!reply.ok) return reply.error.message;
+      }
+      waiting.current = waiting.current.slice(sent.length);
+      setBase(next);
+      setChanges(waiting.current);
+      reload();
+    }
+    return null;
+  }, [call, projectId, query, reload]);
+
+  const { store, tellUnsaved } = useMemo(() => {
+    const sendAndTell = async () => {
+      const problem = await send();
+      storing.current = undefined;
+      tell(waiting.current.length > 0);
+      if (problem === null) return;
+      toast.error(problem || 'The board couldn’t be stored. What you did is still here.', {
         id: 'design-board',
-        action: { label: 'Try again', onClick: () => void store() },
+        action: { label: 'Try again', onClick: () => void save() },
       });
     };
-    const fresh = await call({ path: '/design-pages', query });
-    if (!fresh.ok) return fail(fresh.error.message);
-    const next = applied(normalised(fresh.data), sent);
-    const has = (about: Change['about']) => sent.some((change) => change.about === about);
-    if (has('places')) {
-      const pages = next.pages.map(({ id, title, file, kind, x, y, width, height }) => ({
-        id,
-        title,
-        file,
-        kind,
-        x,
-        y,
-        width,
-        height,
-      }));
-      const reply = await call({ path: '/design-pages', method: 'PUT', body: { projectId, pages } });
-      if (!reply.ok) return fail(reply.error.message);
-    }
-    if (has('marks')) {
-      const body = { projectId, ...next.annotations };
-      const reply = await call({ path: '/design-pages/canvas', method: 'PUT', body });
-      if (!reply.ok) return fail(reply.error.message);
-    }
-    storing.current = false;
-    waiting.current = waiting.current.slice(sent.length);
-    setBase(next);
-    setChanges(waiting.current);
-    reload();
-    if (waiting.current.length > 0) void store();
-  }, [call, projectId, query, reload]);
+    const save = () => {
+      clearTimeout(timer.current);
+      if (waiting.current.length > 0) storing.current ??= sendAndTell();
+      return storing.current ?? Promise.resolve();
+    };
+    const tell = unsavedHolder('typed', save);
+    return { store: save, tellUnsaved: tell };
+  }, [send]);
 
   const change = useCallback(
     (next: Change) => {
       waiting.current = [...waiting.current, next];
       setChanges(waiting.current);
+      tellUnsaved(true);
       clearTimeout(timer.current);
       timer.current = setTimeout(store, PAUSE_MS);
     },
-    [store],
+    [store, tellUnsaved],
   );
   // Whoever leaves right after a change keeps it.
   useEffect(() => () => void store(), [store]);

@@ -1,14 +1,16 @@
 // @vitest-environment jsdom
-import { render, screen } from '@testing-library/react';
+import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useRef, useState } from 'react';
-import { expect, test } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import type { CanvasAnnotations } from '@/common/design/annotations.pure';
 import { StickyNote } from './annotation-layers';
 import type { Board } from './use-board';
 import type { BoardView } from './use-board-view';
 import { useNotes } from './use-notes';
 import type { Pulling } from './use-pull';
+
+afterEach(cleanup);
 
 const still = { x: 0, y: 0, zoom: 1 };
 const view = {
@@ -19,6 +21,7 @@ const view = {
 
 function Notes() {
   const [marks, mark] = useState<CanvasAnnotations>({ links: [], notes: [], ink: [] });
+  const [away, setAway] = useState(false);
   const frame = useRef<HTMLElement>(null);
   const notes = useNotes({ marks, mark } as Board, view, {} as Pulling, frame);
   return (
@@ -27,7 +30,10 @@ function Notes() {
       <button type="button" onClick={() => notes.add({ x: 0, y: 0 })}>
         Add
       </button>
-      {notes.all.map((note) => (
+      <button type="button" onClick={() => setAway(!away)}>
+        Go
+      </button>
+      {(away ? [] : notes.all).map((note) => (
         <StickyNote
           key={note.id}
           note={note}
@@ -61,4 +67,22 @@ test('who writes one note after the other keeps the words of each', async () => 
   await userEvent.clear(screen.getByRole('textbox'));
   await userEvent.tab();
   expect(screen.getAllByRole('button', { name: /^Note/ })).toHaveLength(1);
+});
+
+test('a note that goes while somebody writes in it keeps the words, unless it is removed', async () => {
+  render(<Notes />);
+  const add = screen.getByRole('button', { name: 'Add' });
+  const go = screen.getByRole('button', { name: 'Go' });
+  await userEvent.click(add);
+  await userEvent.keyboard('Larger sum');
+  await userEvent.click(go);
+  await userEvent.click(go);
+  await userEvent.dblClick(screen.getByRole('button', { name: 'Note: Larger sum' }));
+  await userEvent.keyboard(', please');
+  await userEvent.click(go);
+  await userEvent.click(go);
+  await userEvent.dblClick(screen.getByRole('button', { name: 'Note: Larger sum, please' }));
+  await userEvent.keyboard('!');
+  await userEvent.click(screen.getByRole('button', { name: 'Remove this note' }));
+  expect(screen.queryByRole('button', { name: /^Note/ })).toBeNull();
 });

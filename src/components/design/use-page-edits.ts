@@ -3,6 +3,7 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { DesignPage } from '@/common/design/design-records';
 import type { CanvasMode, ElementPatch, InspectedNode } from '@/common/design/frame-messages';
+import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { usePagesSave } from './canvas-save';
 import { ChangesUnderway, type SentChange } from './changes-underway';
 import { stepInHistory, timeOfStep } from './edit-history.pure';
@@ -60,6 +61,7 @@ export function usePageEdits({
   /** Picked in the list of layers while its page was being loaded. */
   const picked = useRef<{ pageId: string; nodeId: string } | null>(null);
   const stopTyping = useRef<() => void>(undefined);
+  const [isTyping, setIsTyping] = useState(false);
   const frames = usePageFrames(frame, artboards, hear);
   const { save: write, onEdits, ask } = usePagesSave(projectId, frames);
   /** Pages in use neither show changes nor answer. */
@@ -70,6 +72,19 @@ export function usePageEdits({
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: every page hears of another mode
   useEffect(() => tellMode(), [mode]);
+
+  /** Whoever goes elsewhere has left the field in which they type. */
+  const finishTyping = useEffectEvent(() => {
+    if (isTyping && document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    for (const made of underway.finishUnheard()) change((before) => withChange(before, made));
+  });
+  useUnsaved('typed', isTyping, () => finishTyping());
+  useEffect(() => {
+    const leave = () => finishTyping();
+    // It is heard while the page is still there, which "popstate" isn't.
+    navigation.addEventListener('navigate', leave);
+    return () => navigation.removeEventListener('navigate', leave);
+  }, []);
 
   function hear(pageId: string, news: FrameNews): void {
     switch (news.type) {
@@ -213,6 +228,7 @@ export function usePageEdits({
     setTyping(pageId: string | null) {
       stopTyping.current?.();
       stopTyping.current = pageId ? artboards.hold([pageId]) : undefined;
+      setIsTyping(pageId !== null);
     },
     /** When that was made which would be taken back, or made again; undefined when nothing can be. */
     timeOfStep: (by: 1 | -1) => (now().saving || isInUse ? undefined : timeOfStep(now().history, by)),

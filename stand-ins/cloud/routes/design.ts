@@ -26,8 +26,11 @@ import { decodeFile, fileUrl } from './storage';
 
 const DIGEST = /^[0-9a-f]{64}$/;
 
+/** Not among the files of the project, which its owner sees and clears out. */
+const picturePath = (project: string, sha256: string) => `canvas/${project}/${sha256}`;
+
 const pictureOf = (call: CloudCall, project: string, sha256: string) =>
-  call.cloud.files.find(`projects/${project}/canvas/${sha256}`);
+  call.cloud.files.find(picturePath(project, sha256));
 
 function missing(call: CloudCall) {
   const { sha256 } = readNew({ sha256: required(texts(), { max: 120 }) }, call.body);
@@ -46,7 +49,7 @@ async function storePicture(call: CloudCall) {
   const bytes = decodeFile(fields.data_base64);
   const sha256 = createHash('sha256').update(bytes).digest('hex');
   if (sha256 !== fields.sha256) throw badRequest('The picture is not the one that its digest names.');
-  const path = `projects/${call.project}/canvas/${sha256}`;
+  const path = picturePath(call.project, sha256);
   await call.cloud.files.save({ owner: call.project, path, contentType: fields.content_type }, bytes);
   return { stored: true, sha256 };
 }

@@ -1,4 +1,5 @@
 import { ChartNoAxesColumn, ChevronRight, CircleCheck, CircleX, FolderOpen } from 'lucide-react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { getFilePreviewType } from '@/common/files/preview-kind.pure';
 import type { AnalysisArtifact, AnalysisRunRecord, AnalysisRunStep } from '@/common/records/analysis';
@@ -96,14 +97,20 @@ export function ResultsTab({ run }: { run: AnalysisRunRecord | null }) {
   );
 }
 
-/** A chart is there to be looked at, not to be opened. */
+/** A chart is there to be looked at, not to be opened. What can't be drawn here stands in the list below alone. */
 function Picture({ picture: { name, localPath } }: { picture: AnalysisArtifact }) {
   const address = useLocalMedia(localPath);
-  if (!address) return null;
+  const [broken, setBroken] = useState<string | null>(null);
+  if (!address || address === broken) return null;
   return (
     <div className="rounded-lg border bg-white p-2">
       {/* biome-ignore lint/performance/noImgElement: a data address */}
-      <img src={address} alt={name} className="mx-auto max-h-96 object-contain" />
+      <img
+        src={address}
+        alt={name}
+        onError={() => setBroken(address)}
+        className="mx-auto max-h-96 object-contain"
+      />
     </div>
   );
 }

@@ -53,13 +53,13 @@ export function TurnCards({
   artifacts = [],
 }: {
   cards: readonly AgentCard[];
-  /** What shows beside them, and needn't be on the card of the result as well. */
+  /** What shows beside them, and needn't be on the cards as well. */
   artifacts?: readonly ConversationArtifact[];
 }) {
   const { cwd, onSend, onOpenTab, onOpenPage, onOpenArtifactSet, onOpenApp, onOpenProjectTab } = useThread();
   if (cards.length === 0) return null;
   const shown = artifacts.map(({ local_path }) => localArtifactPath(local_path, cwd));
-  const isNew = (image: string) => !shown.includes(localArtifactPath(image, cwd) ?? image);
+  const isNew = (file: string) => !shown.includes(localArtifactPath(file, cwd) ?? file);
   const toShow = (card: AgentCard): AgentCard =>
     card.kind === 'result' ? { ...card, images: card.images?.filter(isNew) } : card;
   const pick = onSend && ((choice: CardChoice) => onSend(choice.label));
@@ -67,7 +67,14 @@ export function TurnCards({
   return (
     <div className="mt-3 space-y-2">
       {cards.map((card) => (
-        <AgentOutputCard key={card.id} card={toShow(card)} cwd={cwd} onPickOption={pick} {...openers} />
+        <AgentOutputCard
+          key={card.id}
+          card={toShow(card)}
+          cwd={cwd}
+          isShown={Boolean(card.path) && !isNew(card.path!)}
+          onPickOption={pick}
+          {...openers}
+        />
       ))}
     </div>
   );

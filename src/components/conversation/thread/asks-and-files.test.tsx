@@ -154,3 +154,17 @@ it('shows the pictures of a result once', () => {
   expect(screen.queryByText('a.png')).toBeNull();
   screen.getByText('c.pdf');
 });
+
+it('shows what is in a file on its card, unless that stands beside it', () => {
+  const cards = ['a.png', 'b.png'].map(
+    (path): AgentCard => ({ id: path, kind: 'file', title: path, path, format: 'image', multiple: false }),
+  );
+  const handed = [{ id: 'a', kind: 'image', local_path: '/work/a.png' }];
+  render(
+    <ThreadScopeProvider viewer={{}} cwd="/work" running={false} handlers={{}}>
+      <TurnCards cards={cards} artifacts={handed} />
+    </ThreadScopeProvider>,
+  );
+  screen.getByRole('button', { name: 'Open b.png' });
+  expect(screen.queryByRole('button', { name: 'Open a.png' })).toBeNull();
+});

@@ -1,16 +1,31 @@
 'use client';
 
 import { Music, RotateCcw, ZoomIn, ZoomOut } from 'lucide-react';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { CollabOpenFile } from '@/src/components/folders/collab-store';
 import { ToolButton } from '@/src/components/folders/tool-button';
-import { ViewerBar } from './viewer-parts';
+import { OpenElsewhere, ViewerBar } from './viewer-parts';
 
 const CHECKERED =
   'bg-[repeating-conic-gradient(var(--bm-surface-sunken)_0_25%,transparent_0_50%)] bg-size-[20px_20px]';
 
+/** Not every format is known here, and a file may be damaged. What is written anew is tried again. */
+function useUnshown(file: CollabOpenFile, reason: string): [ReactNode, () => void] {
+  const [broken, setBroken] = useState<string | null>(null);
+  const unshown = broken === file.content ? <OpenElsewhere file={file}>{reason}</OpenElsewhere> : null;
+  return [unshown, () => setBroken(file.content)];
+}
+
+const UNSHOWN = 'This picture can’t be shown here.';
+const UNPLAYABLE = 'This recording can’t be played here.';
+
 export function ImageFileViewer({ file }: { file: CollabOpenFile }) {
+  const [unshown, onError] = useUnshown(file, UNSHOWN);
+  return unshown ?? <Picture file={file} onError={onError} />;
+}
+
+function Picture({ file, onError }: { file: CollabOpenFile; onError: () => void }) {
   const [zoom, setZoom] = useState(1);
   const ground = useRef<HTMLDivElement>(null);
   // Its middle stays in the middle.
@@ -40,7 +55,7 @@ export function ImageFileViewer({ file }: { file: CollabOpenFile }) {
       <div ref={ground} className={`min-h-0 flex-1 overflow-auto ${CHECKERED}`}>
         {/* The ground grows with the picture, so that all of it can be scrolled to. */}
         <div
-          className="grid place-items-center p-4"
+          className="grid grid-cols-1 grid-rows-1 place-items-center p-4"
           style={{ width: `${Math.max(1, zoom) * 100}%`, height: `${Math.max(1, zoom) * 100}%` }}
         >
           {/* biome-ignore lint/performance/noImgElement: a file of the folder */}
@@ -48,8 +63,9 @@ export function ImageFileViewer({ file }: { file: CollabOpenFile }) {
             src={file.content}
             alt={fileNameOf(file.relativePath)}
             draggable={false}
+            onError={onError}
             className="max-h-full max-w-full object-contain"
-            style={zoom < 1 ? { transform: `scale(${zoom})` } : { width: zoom > 1 ? '100%' : undefined }}
+            style={zoom < 1 ? { transform: `scale(${zoom})` } : { zoom }}
           />
         </div>
       </div>
@@ -58,21 +74,25 @@ export function ImageFileViewer({ file }: { file: CollabOpenFile }) {
 }
 
 export function VideoFileViewer({ file }: { file: CollabOpenFile }) {
+  const [unshown, onError] = useUnshown(file, UNPLAYABLE);
+  if (unshown) return unshown;
   return (
     <div className="grid h-full place-items-center bg-black">
       {/* biome-ignore lint/a11y/useMediaCaption: a file of the user */}
-      <video src={file.content} controls className="max-h-full max-w-full" />
+      <video src={file.content} controls onError={onError} className="max-h-full max-w-full" />
     </div>
   );
 }
 
 export function AudioFileViewer({ file }: { file: CollabOpenFile }) {
+  const [unshown, onError] = useUnshown(file, UNPLAYABLE);
+  if (unshown) return unshown;
   return (
     <div className="grid h-full place-content-center justify-items-center gap-4 p-6">
       <Music aria-hidden="true" className="size-12 text-faint" strokeWidth={1.25} />
       <p className="max-w-full truncate font-medium">{fileNameOf(file.relativePath)}</p>
       {/* biome-ignore lint/a11y/useMediaCaption: a file of the user */}
-      <audio src={file.content} controls />
+      <audio src={file.content} controls onError={onError} />
     </div>
   );
 }

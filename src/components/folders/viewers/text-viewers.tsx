@@ -1,19 +1,16 @@
 'use client';
 
-import { ExternalLink } from 'lucide-react';
 import { useContext, useState } from 'react';
 import { fileNameOf, isAbsolutePath, linkedPath } from '@/common/files/path-text.pure';
 import { CodeEditor } from '@/src/components/common/code-editor';
 import { LinkedFiles, MarkdownView } from '@/src/components/common/markdown-view';
 import { openArtifact } from '@/src/components/files/artifact-open';
-import { getFileIcon } from '@/src/components/files/file-icons';
 import { useOpenCollabFile } from '@/src/components/folders/collab-files';
 import { type CollabOpenFile, useCollabStore } from '@/src/components/folders/collab-store';
 import { FileToType } from '@/src/components/folders/file-to-type';
 import { filePathsIn } from '@/src/components/folders/folder-reads';
-import { Button } from '@/src/components/kit';
 import { SaveProblem, useFileSaving } from './saving';
-import { ViewerBar, type ViewerMode, ViewModeToggle } from './viewer-parts';
+import { OpenElsewhere, ViewerBar, type ViewerMode, ViewModeToggle } from './viewer-parts';
 
 export function CodeViewer({ file }: { file: CollabOpenFile }) {
   const saving = useFileSaving(file);
@@ -81,18 +78,8 @@ export function GenericFilePreview({ file }: { file: CollabOpenFile }) {
   if (isText) return <CodeViewer file={file} />;
   const name = fileNameOf(file.relativePath);
   return (
-    <div className="grid h-full place-content-center justify-items-center gap-3 p-6 text-center">
-      {getFileIcon(name, false, false, 44)}
-      <div>
-        <p className="font-medium text-base">{name}</p>
-        {name.includes('.') ? (
-          <p className="text-muted-foreground">{name.slice(name.lastIndexOf('.')).toUpperCase()} file</p>
-        ) : null}
-      </div>
-      <Button onClick={() => void openArtifact({ href: file.absolutePath, local: true })}>
-        <ExternalLink aria-hidden="true" />
-        Open in App
-      </Button>
-    </div>
+    <OpenElsewhere file={file}>
+      {name.includes('.') ? `${name.slice(name.lastIndexOf('.')).toUpperCase()} file` : null}
+    </OpenElsewhere>
   );
 }

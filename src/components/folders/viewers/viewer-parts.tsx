@@ -1,8 +1,12 @@
 'use client';
 
-import { Code, Eye } from 'lucide-react';
+import { Code, ExternalLink, Eye } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { SegmentedTabs } from '@/src/components/kit';
+import { fileNameOf } from '@/common/files/path-text.pure';
+import { openArtifact } from '@/src/components/files/artifact-open';
+import { getFileIcon } from '@/src/components/files/file-icons';
+import type { CollabOpenFile } from '@/src/components/folders/collab-store';
+import { Button, SegmentedTabs } from '@/src/components/kit';
 
 /** What is to be known and done about a file, above it. */
 export function ViewerBar({ children, about }: { children: ReactNode; about?: ReactNode }) {
@@ -38,5 +42,23 @@ export function ViewModeToggle({
         { value: 'raw', label: rawLabel, icon: <Code aria-hidden="true" /> },
       ]}
     />
+  );
+}
+
+/** Stands in place of a file that only its own program can show. */
+export function OpenElsewhere({ file, children }: { file: CollabOpenFile; children: ReactNode }) {
+  const name = fileNameOf(file.relativePath);
+  return (
+    <div className="grid h-full place-content-center justify-items-center gap-3 p-6 text-center">
+      {getFileIcon(name, false, false, 44)}
+      <div>
+        <p className="font-medium text-base">{name}</p>
+        {children ? <p className="text-muted-foreground">{children}</p> : null}
+      </div>
+      <Button onClick={() => void openArtifact({ href: file.absolutePath, local: true })}>
+        <ExternalLink aria-hidden="true" />
+        Open in App
+      </Button>
+    </div>
   );
 }

@@ -2,7 +2,6 @@
 
 import { ExternalLink } from 'lucide-react';
 import { formatLabel } from '@/common/cards/agent-blocks.pure';
-import { isDeliverableFile } from '@/common/files/deliverable-files.pure';
 import { fileNameOf, localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { isOpenableUrl } from '@/src/components/common/open-links';
@@ -22,10 +21,14 @@ import type { CardProps } from './result-cards';
 export function FileCard({
   card,
   cwd,
+  isShown = false,
   compact = false,
   className,
   ...openers
-}: CardProps & { cwd?: string | null } & Pick<Openers, 'onOpenTab' | 'onOpenPage' | 'onOpenArtifactSet'>) {
+}: CardProps & { cwd?: string | null; isShown?: boolean } & Pick<
+    Openers,
+    'onOpenTab' | 'onOpenPage' | 'onOpenArtifactSet'
+  >) {
   const { path, url, format, title, summary, points = [], images = [] } = card;
   const { choose, open, dialogs } = useArtifactChoice({ ...openers, cwd });
   const where = url ?? path;
@@ -36,9 +39,7 @@ export function FileCard({
     local_path: url ? null : path,
     cloud_url: url,
   };
-  // Files that a turn hands over by themselves have shown what is in them already.
-  const file =
-    compact || !path || url || isDeliverableFile(path) ? null : previewedFile(toDeliverable(artifact), cwd);
+  const file = compact || !path || url || isShown ? null : previewedFile(toDeliverable(artifact), cwd);
 
   const head = (
     <>

@@ -11,6 +11,8 @@ export interface AgentOutputCardProps
   card: AgentCard;
   /** Where paths that don't begin at the root are looked up. */
   cwd?: string | null;
+  /** What is in its file can be seen beside it. */
+  isShown?: boolean;
   compact?: boolean;
   className?: string;
   onPickOption?: (choice: CardChoice) => unknown;
@@ -20,6 +22,7 @@ export interface AgentOutputCardProps
 export function AgentOutputCard({
   card,
   cwd,
+  isShown,
   compact,
   className,
   onPickOption,
@@ -47,6 +50,6 @@ export function AgentOutputCard({
     case 'file':
     case 'link':
     case 'summary':
-      return <FileCard {...own} {...openers} cwd={cwd} />;
+      return <FileCard {...own} {...openers} cwd={cwd} isShown={isShown} />;
   }
 }
