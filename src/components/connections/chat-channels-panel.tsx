@@ -149,7 +149,7 @@ function ConnectDialog({
   onConnected: () => void;
 }) {
   const call = useQuarnAction();
-  const known = chatAppOf(id)?.secretFields;
+  const known = chatAppOf(id);
   const [busy, connect, error] = useTry(name, async (body: Record<string, string>) => {
     const path = to('/projects/:projectId/channels/:provider/connect', { projectId, provider: id });
     const reply = await call({ path, method: 'POST', body });
@@ -160,7 +160,7 @@ function ConnectDialog({
   return (
     <Modal
       title={`Connect ${name}`}
-      description={`${name} gives these to whoever makes a bot or an app there.`}
+      description={known?.setupInstructions[0] ?? `${name} gives its keys to whoever makes an app there.`}
       busy={busy}
       onClose={onClose}
     >
@@ -170,7 +170,7 @@ function ConnectDialog({
         expectedInputFields={credentials.map(({ key, label, secret }) => ({
           name: key,
           displayName: label,
-          description: known?.find((field) => field.label === label)?.description,
+          description: known?.secretFields.find((field) => field.label === label)?.description,
           required: true,
           type: secret ? 'password' : 'string',
         }))}
