@@ -83,7 +83,7 @@ async function deleteTable(call: Call<'projectId' | 'table'>): Promise<void> {
 async function deleteRow(call: Call<'projectId' | 'table' | 'row'>): Promise<void> {
   const { table, row } = call;
   const summary = `Delete a row of the table "${table}"`;
-  if (await ask(call, { action: 'db.query.destructive', summary, details: { row } })) await relay(call);
+  if (await ask(call, { action: 'db.query.destructive', summary, details: { id: row } })) await relay(call);
 }
 
 async function runQuery(call: Call<'POST /projects/:projectId/db/query'>): Promise<void> {

@@ -60,8 +60,8 @@ export function MarkdownPreview(props: PreviewProps) {
   return (
     <PreviewRead reading={reading}>
       {({ text, whole }) => (
-        <div className={cn('relative', brief && 'px-5 py-4', className)}>
-          {brief ? null : <CopyButton text={text} className="absolute top-0 right-0" />}
+        <div className={cn(brief && 'px-5 py-4', className)}>
+          {brief ? null : <CopyButton text={text} className="mb-1 ml-auto flex w-fit" />}
           {text.trim() ? (
             <LinkedFiles value={ownPath === null ? null : open}>
               <MarkdownView compact={brief} content={text} />

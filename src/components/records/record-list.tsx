@@ -132,6 +132,7 @@ function RecordTable<Row extends object>({
   columns,
   rows,
   rowId,
+  offset,
   onEdit,
   onDelete,
 }: RecordListProps<Row>) {
@@ -142,7 +143,8 @@ function RecordTable<Row extends object>({
     return values.find((value) => value && typeof value === 'string') ?? '';
   };
   return (
-    <div className="min-h-0 overflow-auto rounded-lg border bg-surface">
+    // Another page begins at its first row.
+    <div key={offset} className="min-h-0 overflow-auto rounded-lg border bg-surface">
       <table aria-label={title} className="w-full border-separate border-spacing-0 text-left">
         <thead>
           <tr>
