@@ -1,4 +1,5 @@
 import { type Command, CommandInput, misuse } from './command';
+import { readText } from './text-file';
 
 /** Options that every command takes. */
 export const COMMON_OPTIONS = {
@@ -20,6 +21,8 @@ export function findCommand(commands: readonly Command[], args: readonly string[
 interface Option {
   name: string;
   takesValue: boolean;
+  /** Its value is the file that has the text. */
+  isFile?: boolean;
 }
 
 function optionsOf(command?: Command): Map<string, Option> {
@@ -30,6 +33,28 @@ function optionsOf(command?: Command): Map<string, Option> {
     for (const flag of flags) options.set(flag, option);
   }
   return options;
+}
+
+const placesOf = ({ usage }: Command) => usage.match(/[<[][\w-]+(\.\.\.)?[>\]]/g) ?? [];
+const keyOf = (place: string) => place.replace(/[^\w-]/g, '');
+
+/**
+ * Systems limit how long a command line may be, so whatever a command takes may also stand in a file: `--markdown-file text.md`
+ * for `--markdown <text>`, `--sql-file rows.sql` for `<sql...>`.
+ */
+function withFiles(options: Map<string, Option>, command: Command): Map<string, Option> {
+  const valued = [...options.values()].filter(({ takesValue }) => takesValue).map(({ name }) => name);
+  const files = [...valued, ...placesOf(command).map(keyOf)].map(
+    (name) => [`--${name}-file`, { name, takesValue: true, isFile: true }] as const,
+  );
+  return new Map([...files, ...options]);
+}
+
+/** As `"$(cat file)"` would give it. An empty file is what a failed command left, and would wipe out what is there. */
+function textIn(file: string): string {
+  const text = readText(file).trimEnd();
+  if (!text) throw misuse(`There is no text in ${file}.`);
+  return text;
 }
 
 const readFlag = (arg: string) => arg.split(/=(.*)/s) as [flag: string, attached?: string];
@@ -57,7 +82,7 @@ export function readInput(command: Command, args: readonly string[]): CommandInp
   const words = wordsOf(command);
   const name = `brimlet ${words.join(' ')}`;
   const hint = `\`${name} --help\` says what it takes.`;
-  const options = optionsOf(command);
+  const options = withFiles(optionsOf(command), command);
   const given: [string, string][] = [];
   const plain: string[] = [];
 
@@ -85,13 +110,13 @@ export function readInput(command: Command, args: readonly string[]): CommandInp
     const value = attached ?? rest[++i];
     if (value === undefined || (attached === undefined && options.has(value)))
       throw misuse(`${flag} needs a value. ${hint}`);
-    given.push([option.name, value]);
+    given.push([option.name, option.isFile ? textIn(value) : value]);
   }
 
-  const places = command.usage.match(/[<[][\w-]+(\.\.\.)?[>\]]/g) ?? [];
   if (!given.some(([key]) => key === 'help')) {
-    for (const place of places) {
-      const key = place.replace(/[^\w-]/g, '');
+    for (const place of placesOf(command)) {
+      const key = keyOf(place);
+      if (given.some(([name]) => name === key)) continue;
       // An unquoted sentence arrives as many words.
       const value = place.includes('...') ? plain.splice(0).join(' ') : plain.shift();
       // `"$ID"` that was never set arrives as nothing; only what is stored may be nothing.

@@ -61,7 +61,25 @@ const MANAGER = {
   BRIMLET_CONVERSATION_ID: 'c1',
 };
 
+writeFileSync(join(home, 'long text.md'), `\ufeff# Jahr 1929\n\n${'Schnee. '.repeat(20_000)}\n`);
+writeFileSync(join(home, 'rows.sql'), Buffer.from("\ufeffSELECT 'Grüße'\r\n", 'utf16le'));
+writeFileSync(join(home, 'empty.md'), '\n');
+
 test.each<[string, string[], Record<string, string>, string, unknown]>([
+  [
+    'a text too long for a command line',
+    ['doc', 'update', 'd1', '--markdown-file', '../long text.md', '--title', '@Ada'],
+    RUN,
+    'PATCH /projects/p1/documents/d1',
+    { title: '@Ada', markdown: `# Jahr 1929\n\n${'Schnee. '.repeat(20_000).trimEnd()}` },
+  ],
+  [
+    'words out of a file as PowerShell writes it',
+    ['db', 'query', '--sql-file=../rows.sql'],
+    RUN,
+    'POST /projects/p1/db/query',
+    { query: "SELECT 'Grüße'" },
+  ],
   [
     'a variable of an app',
     ['env', 'set', 'GREETING', 'Good day', '--app', 'a1', '--environment', 'preview'],
@@ -362,6 +380,9 @@ test.each<[string, string[], Record<string, string>, string]>([
   ['records are of no business', ['business', 'delete', 'env', 'KEY'], RUN, 'usage'],
   ['a business record is left open', ['business', 'update', 'products', '--body', '{}'], RUN, 'usage'],
   ['an agent lacks its model', ['task', 'subtask', 'add', 'Page', '--agent', 'opencode'], MANAGER, 'usage'],
+  ['a text has no file', ['doc', 'update', 'd1', '--markdown-file', 'nothing.md'], RUN, 'usage'],
+  ['a file is empty', ['doc', 'update', 'd1', '--markdown-file', '../empty.md'], RUN, 'usage'],
+  ['a text is given twice', ['memory', 'add', 'Rye', '--note-file', '../rows.sql'], RUN, 'usage'],
   ['a file does not exist', ['artifact', 'add', 'nothing.pdf'], STEP, 'usage'],
 ])('asks the daemon nothing when %s', async (_name, args, env, code) => {
   const { out, exitCode } = await runBrimlet([...args, '--json'], env);

@@ -15,6 +15,9 @@ export const EXIT_CODES: Readonly<Record<string, number>> = {
   awaiting_approval: 5,
 };
 
+const FROM_FILE =
+  'A long text goes in as a file: `--markdown-file <file>` for `--markdown <text>`, `--sql-file <file>` for `<sql...>`, and so on.';
+
 const indented = (text: string) => text.replace(/^(?=.)/gm, '  ');
 
 const commandTable = (commands: readonly Command[]) =>
@@ -36,6 +39,7 @@ export const toolHelp = (groups: readonly Group[]) =>
     ),
     '\n`brimlet help <name>` is the guide to one of them, `brimlet <command> --help` what a command takes.',
     'Say --json to get one JSON object as the answer.',
+    FROM_FILE,
     '\nIt exits with 0 when all went well, 2 for a wrong call, 3 when Brimlet is not running or not signed in, 4 for',
     'what is not yours to do, 5 while the owner has not approved, and 1 for every other failure.',
   );
@@ -45,6 +49,7 @@ export const groupHelp = ({ guide, commands }: Group) =>
     guide && `${guide}\n`,
     commandTable(commands),
     '\n`brimlet <command> --help` says what a command takes.',
+    FROM_FILE,
   );
 
 /** With those that begin like it, such as `verify app` for `verify`. */
@@ -54,6 +59,8 @@ export function commandHelp(command: Command, groups: readonly Group[]): string 
     `brimlet ${command.usage}\n`,
     `${command.about}.\n`,
     indented(table(Object.entries({ ...command.options, ...COMMON_OPTIONS }), '')),
+    [command.usage, ...Object.keys(command.options ?? {})].some((part) => part.includes('<')) &&
+      `\n${FROM_FILE}`,
     below.length > 0 && `\n${commandTable(below)}`,
   );
 }

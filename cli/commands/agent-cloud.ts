@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import {
@@ -11,6 +10,7 @@ import {
   misuse,
 } from '@/cli/command';
 import { recordTable, table } from '@/cli/print';
+import { readText } from '@/cli/text-file';
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
 import { HOSTED_PARTS, HOSTED_RECORDS } from '@/common/agents/hosted-parts';
 import { parseEnvText } from '@/common/apps/env-lines.pure';
@@ -68,14 +68,6 @@ function fieldsOf(input: CommandInput, { place }: Desk, isNew: boolean): Item {
   )?.value;
   if (!value) throw misuse(`${file} has no value for the "name" in --body. Ask the owner for it.`);
   return { ...body, value };
-}
-
-function readText(file: string): string {
-  try {
-    return readFileSync(file, 'utf8');
-  } catch {
-    throw misuse(`There is no file to read at ${file}.`);
-  }
 }
 
 const LOOK_MS = 1_000;
