@@ -173,6 +173,8 @@ export const conversationsLines = {
         /** As its owner wrote it, for the agent alone. */
         content?: string;
         mentions?: readonly MessageMention[];
+        /** Which plans start by themselves once they are filed. */
+        planStarts?: string;
       }
     >({
       messageId: null,

@@ -374,4 +374,15 @@ test('a small plan starts as soon as it is filed where its owner wants that, who
   const [small, large] = [await plan('tea', 1), await plan('dinner', 3)];
   await vi.waitFor(async () => expect((await task(small)).status).toBe('ready'));
   expect(await task(large)).toMatchObject({ approval_state: 'awaiting', subtaskTotal: 3, subtaskDone: 0 });
+
+  // Also one that came out of a channel.
+  const [channel] = (await daemon.get('/v1/project-channels')).body.data;
+  const filed = (await daemon.post('/v1/project-tasks', { title: 'Lay the table' })).body.data;
+  agents.turn('claude', [run(`brimlet task subtask add "Plates" --task ${filed.key} --role web`)], {
+    when: 'Lay it',
+  });
+  const said = `POST /projects/${projectId}/channels/${channel.id}/messages`;
+  const { id: messageId } = await account.page(said, { content: 'Lay it' });
+  await daemon.page.post(`/v1/project-channels/${channel.id}/turn`, { messageId, planStarts: 'smart' });
+  await vi.waitFor(async () => expect((await task(filed.id)).status).toBe('ready'));
 });

@@ -225,8 +225,8 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   const of = { projectId: run.projectId || undefined };
   announceChange({ kind: 'app-files', of }, { kind: 'app-folders', of });
   try {
-    const { agent: agentType = opts.agentType, model, effort } = run;
-    await opts.onFinished?.({ ...end, ranOn: { agentType, model, effort } });
+    const { agent: agentType = opts.agentType, model, effort, plans } = run;
+    await opts.onFinished?.({ ...end, ranOn: { agentType, model, effort }, plans });
   } catch (fault) {
     console.error(`[Brimlet Code] What follows the run ${key} failed:`, fault);
   }

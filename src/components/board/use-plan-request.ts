@@ -4,8 +4,8 @@ import { toast } from 'sonner';
 import type { ProjectTask } from '@/common/records/project-task';
 import { planningRequest } from '@/common/tasks/planning-request.pure';
 import { askAtOnce } from '@/src/components/composer/message-queue';
+import { usePlanAutonomy } from '@/src/components/composer/plan-autonomy';
 import { refusalText } from '@/src/components/composer/task-send';
-import { usePlanAutonomy } from '@/src/components/tasks/use-plan-autonomy';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
 

@@ -23,6 +23,7 @@ import { isUnanswered } from '@/src/actions/cloud-error';
 import { loadChannelMessages, postChannelMessage } from '@/src/actions/project-channels';
 import { isSentFromHere, sendOnce } from '@/src/actions/sent-once';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import { planAutonomyOf } from './plan-autonomy';
 
 /** Everything that starts an agent on a message, as data: a message that has to wait is stored as it will be sent. */
 
@@ -212,6 +213,7 @@ export async function sendToChannel(
     ...(message.agentRole && { agentRole: message.agentRole }),
     ...(message.mentions?.length && { mentions: message.mentions }),
     waitingId: waiting?.id,
+    planStarts: planAutonomyOf(message.projectId),
   };
   const path = to('/project-channels/:channelId/turn', message);
   const started = readStart(await askDaemon({ path, method: 'POST', body }));

@@ -3,14 +3,8 @@
 import { useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import type { TaskDetail } from '@/common/records/project-task';
-import { type AutonomyLevel, startsByItself, toAutonomyLevel } from '@/common/tasks/plan-autonomy.pure';
+import { type AutonomyLevel, startsByItself } from '@/common/tasks/plan-autonomy.pure';
 import { isUndecided } from '@/common/tasks/task-vocabulary.pure';
-import { useRemembered } from '@/src/quarn-client/remembered';
-
-const KEY = 'brimlet-plan-autonomy:';
-
-/** Whether plans of a project start by themselves; the choice is this browser's. */
-export const usePlanAutonomy = (projectId: string) => useRemembered(KEY + projectId, toAutonomyLevel);
 
 /** Approves a filed plan where the owner has said so beforehand, once per plan. */
 export function useSelfStart(
