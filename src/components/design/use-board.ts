@@ -12,6 +12,8 @@ import { withMarksOf } from './canvasAnnotations.pure';
 
 /** Agents draw while one looks. */
 const REFRESH_MS = 4000;
+/** Answers that were on their way when something was stored don't know of it yet. The next one does. */
+const SETTLED_MS = 1000;
 /** Moving five pages in a row is one change. */
 const PAUSE_MS = 350;
 
@@ -95,8 +97,14 @@ export function useDesignBoard(projectId: string): Board {
   const storing = useRef<Promise<void>>(undefined);
   const steps = useRef<{ back: Step[]; forth: Step[] }>({ back: [], forth: [] });
 
+  const storedAt = useRef(0);
   useEffect(() => {
-    if (data) setBase(normalised(data));
+    if (!data) return;
+    const show = () => setBase(normalised(data));
+    const rest = storedAt.current + SETTLED_MS - Date.now();
+    if (rest <= 0) return show();
+    const timer = setTimeout(show, rest);
+    return () => clearTimeout(timer);
   }, [data]);
 
   const showPages = useCallback(
@@ -143,6 +151,7 @@ export function useDesignBoard(projectId: string): Board {
         if (!reply.ok) return reply.error.message;
       }
       waiting.current = waiting.current.slice(sent.length);
+      storedAt.current = Date.now();
       setBase(next);
       setChanges(waiting.current);
       reload();
