@@ -13,6 +13,6 @@ export const getChannelMessageSteps = looks('getChannelMessageSteps');
 export const getChannelMessageStepDetail = looks('getChannelMessageStepDetail');
 export const createProjectChannelResult = changes('createProjectChannelResult', ['channels'], ofProject);
 export const renameProjectChannel = changes('renameProjectChannel', ['channels'], ofProject);
-export const deleteProjectChannel = changes('deleteProjectChannel', ['channels'], ofProject);
+export const deleteProjectChannel = changes('deleteProjectChannel', ['channels', 'goals'], ofProject);
 export const postChannelMessage = changes('postChannelMessage', ['talk'], ofChannel);
 export const setChannelMessagePinned = changes('setChannelMessagePinned', ['talk'], ofChannel);

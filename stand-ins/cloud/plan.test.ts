@@ -194,4 +194,12 @@ test('a channel pages, catches up and shows the tasks attached to its messages',
     data: [{}, {}, { attachments: [{ task: { key: task.key } }] }, {}],
   });
   await expect(page(`POST /projects/${project}/channels`, { name: 'General' })).rejects.toThrow('409');
+
+  // A goal goes on without the channel in which it was made.
+  const { id: other } = await page(`POST /projects/${project}/channels`, { name: 'Spring' });
+  const sent = { projectId: project, title: 'Open in spring', channel_id: other, phases: [] };
+  const goal = await computer('POST /quarn/project-goals', sent);
+  await page(`DELETE /projects/${project}/channels/${other}`);
+  const kept = await computer(`GET /quarn/project-goals/${goal.id}`);
+  expect([goal.channel_id, kept.channel_id]).toEqual([other, general.id]);
 });

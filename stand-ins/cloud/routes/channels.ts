@@ -61,6 +61,10 @@ function remove(call: CloudCall) {
   for (const task of store.list('project_task', { under: project_id, where: { channel_id: id } }))
     store.change('project_task', task.id, { channel_id: null });
   store.remove(id);
+  // A goal goes on where its team still hears of it.
+  const [other] = store.list('channel', { under: project_id });
+  for (const goal of store.list('goal', { under: project_id, where: { channel_id: id } }))
+    store.change('goal', goal.id, { channel_id: other?.id ?? null });
   return { deleted: true, id };
 }
 
