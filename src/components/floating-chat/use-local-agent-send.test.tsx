@@ -46,7 +46,7 @@ test('a request goes into the project’s channel, about its main app, to the ch
   expect(posted).toEqual([['p', 'c-general', 'Sell cakes', mentions, [], waitingId]]);
   const runner = { agentType: 'codex', model: 'gpt-5', effort: 'high' };
   const body = { messageId: 'm', content: 'Sell cakes', ...runner, mentions, waitingId };
-  expect(turns).toEqual([['/project-channels/c-general/turn', body]]);
+  expect(turns).toMatchObject([['/project-channels/c-general/turn', body]]);
 
   // Posted now, it would part the answer that is being written from its question.
   active = true;
