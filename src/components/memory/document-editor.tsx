@@ -34,7 +34,7 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
-import { dropFiles, keepFile } from './document-files';
+import { closeWhenReplaced, dropFiles, keepFile } from './document-files';
 import {
   copiesText,
   goToButtons,
@@ -96,6 +96,7 @@ export function DocumentEditor({
   useEffect(() => keepPastedLines(editor), [editor]);
   useEffect(() => finishLinks(editor), [editor]);
   useEffect(() => returnToText(editor), [editor]);
+  useEffect(() => closeWhenReplaced(editor), [editor]);
   const copying = useMemo(() => copiesText(editor), [editor]);
   const blockMenu = useCallback(
     async (query: string) => {

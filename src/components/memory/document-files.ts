@@ -1,5 +1,5 @@
-import { type BlockNoteEditor, getNodeById } from '@blocknote/core';
-import { FilePanelExtension } from '@blocknote/core/extensions';
+import { type Block, type BlockNoteEditor, getNodeById } from '@blocknote/core';
+import { FilePanelExtension, FormattingToolbarExtension } from '@blocknote/core/extensions';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { unsavedHolder } from '@/src/quarn-client/unsaved';
@@ -68,8 +68,25 @@ function writeOnMeanwhile(editor: BlockNoteEditor, id: string | undefined): void
   const panel = editor.getExtension(FilePanelExtension);
   if (id && panel?.store.state === id) editor.setTextCursorPosition(id);
   panel?.closeMenu();
+  closeToolbar(editor);
   editor.focus();
 }
+
+/** And with it its own window, in which one chooses another file. */
+const closeToolbar = (editor: BlockNoteEditor): void =>
+  editor.getExtension(FormattingToolbarExtension)?.store.setState(false);
+
+const addressOf = ({ props }: Block) => ('url' in props ? props.url : undefined);
+
+/** That window would stay over the picture whose address was entered there. */
+export const closeWhenReplaced = (editor: BlockNoteEditor) =>
+  editor.onChange((_, { getChanges }) => {
+    if (!editor.portalElement.querySelector('.bn-panel')) return;
+    const isReplaced = getChanges().some(
+      ({ type, block, prevBlock }) => type === 'update' && addressOf(block) !== addressOf(prevBlock),
+    );
+    if (isReplaced) closeToolbar(editor);
+  });
 
 /** Says why a file can't be kept, and lets its place take another. */
 function refuseFile(editor: BlockNoteEditor, file: File, id: string | undefined, error: unknown): void {
