@@ -1,4 +1,4 @@
-import { type Block, type BlockNoteEditor, getNodeById } from '@blocknote/core';
+import { type Block, type BlockNoteEditor, getNodeById, type PartialBlock } from '@blocknote/core';
 import { FilePanelExtension, FormattingToolbarExtension } from '@blocknote/core/extensions';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -35,8 +35,9 @@ export function insertFiles(
 
 async function upload(editor: BlockNoteEditor, file: File, id: string): Promise<void> {
   try {
-    const url = await editor.uploadFile?.(file, id);
-    if (typeof url === 'string' && editor.getBlock(id)) editor.updateBlock(id, { props: { url } });
+    const kept = await editor.uploadFile?.(file, id);
+    const change = typeof kept === 'string' ? { props: { url: kept } } : kept;
+    if (change && editor.getBlock(id)) editor.updateBlock(id, change);
   } catch {
     if (editor.getBlock(id)) editor.removeBlocks([id]);
   }
@@ -48,13 +49,15 @@ export async function keepFile(
   file: File,
   id: string | undefined,
   upload: (file: File) => Promise<string>,
-): Promise<string> {
+): Promise<string | PartialBlock> {
   writeOnMeanwhile(editor, id);
   const sent = upload(file);
   const tellUnsaved = unsavedHolder('typed', () => sent);
   tellUnsaved(true);
   try {
-    return await sent;
+    const url = await sent;
+    const isPicture = id !== undefined && editor.getBlock(id)?.type === 'image';
+    return isPicture && !(await canBeDrawn(file)) ? { type: 'file', props: { name: file.name, url } } : url;
   } catch (error) {
     refuseFile(editor, file, id, error);
     throw error;
@@ -62,6 +65,19 @@ export async function keepFile(
     tellUnsaved(false);
   }
 }
+
+/** Scanners and telephones write pictures that no browser shows: such a one is a file to open. */
+const canBeDrawn = (file: File) =>
+  new Promise<boolean>((done) => {
+    const picture = new Image();
+    const end = (drawn: boolean) => {
+      URL.revokeObjectURL(picture.src);
+      done(drawn);
+    };
+    picture.onload = () => end(true);
+    picture.onerror = () => end(false);
+    picture.src = URL.createObjectURL(file);
+  });
 
 /** The window in which a file was chosen would stay until it has arrived, and swallow what one types. */
 function writeOnMeanwhile(editor: BlockNoteEditor, id: string | undefined): void {
