@@ -33,7 +33,14 @@ import { useIsDark } from '@/src/components/kit/theme';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
-import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
+import {
+  DOCUMENT_SCHEMA,
+  numberLists,
+  opensBlockMenu,
+  opensEmojiMenu,
+  showBlocks,
+  textOfRow,
+} from './document-blocks';
 import { closeWhenReplaced, dropFiles, keepFile } from './document-files';
 import {
   copiesText,
@@ -75,6 +82,7 @@ export function DocumentEditor({
   const initialContent = start.blocks.length > 0 ? (start.blocks as PartialBlock[]) : undefined;
   const wayOut = useId();
   const editor: BlockNoteEditor = useCreateBlockNote({
+    schema: DOCUMENT_SCHEMA,
     initialContent,
     uploadFile: (file, id) =>
       keepFile(editor, file, id, upload).finally(() => {

@@ -33,14 +33,41 @@ export function insertFiles(
   for (const [at, file] of files.entries()) void upload(editor, file, ids[at]!);
 }
 
-async function upload(editor: BlockNoteEditor, file: File, id: string): Promise<void> {
+async function upload(editor: BlockNoteEditor, file: File | Promise<File>, id: string): Promise<void> {
   try {
-    const kept = await editor.uploadFile?.(file, id);
+    const kept = await editor.uploadFile?.(await file, id);
     const change = typeof kept === 'string' ? { props: { url: kept } } : kept;
-    if (change && editor.getBlock(id)) editor.updateBlock(id, change);
+    if (change && editor.getBlock(id)) changeQuietly(editor, id, change);
   } catch {
     if (editor.getBlock(id)) editor.removeBlocks([id]);
   }
+}
+
+/** Whoever takes back what they put in takes it back whole, and not only its arrival. */
+const changeQuietly = (editor: BlockNoteEditor, id: string, change: PartialBlock): void =>
+  editor.transact((transaction) => {
+    transaction.setMeta('addToHistory', false);
+    editor.updateBlock(id, change);
+  });
+
+/** Pictures that came as a part of pasted text would be a part of the document's, which others then read letter by letter. */
+export function keepPastedPictures(editor: BlockNoteEditor): void {
+  const pasted: { id: string; url: string }[] = [];
+  editor.forEachBlock(({ id, type, props }) => {
+    if (type === 'image' && props.url.startsWith('data:')) pasted.push({ id, url: props.url });
+    return true;
+  });
+  for (const { id, url } of pasted) {
+    changeQuietly(editor, id, { props: { url: '' } });
+    void upload(editor, fileOf(url), id);
+  }
+}
+
+async function fileOf(dataUrl: string): Promise<File> {
+  const reply = await fetch(dataUrl);
+  const blob = await reply.blob();
+  const [, ending] = blob.type.split(/[/+]/);
+  return new File([blob], `picture.${ending}`, { type: blob.type });
 }
 
 /** Sends a file that is put into a document to where all who read it find it. */
