@@ -1,8 +1,35 @@
-import { BlockNoteEditor, type PartialBlock } from '@blocknote/core';
+import { BlockNoteEditor, BlockNoteSchema, defaultBlockSpecs, type PartialBlock } from '@blocknote/core';
 import type { SuggestionMenuOptions } from '@blocknote/core/extensions';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
 import { type Block, commonBlocks, type DocumentText } from './document-text.pure';
+
+const { image } = defaultBlockSpecs;
+const { render, toExternalHTML } = image.implementation;
+type Picture = Parameters<typeof render>[0];
+
+/** A picture without a name would be read out by that of the editor. */
+const named = (picture: Picture): Picture => {
+  const { name, caption } = picture.props;
+  return { ...picture, props: { ...picture.props, name: name || caption || 'Picture' } };
+};
+
+const namedImage: typeof image = {
+  ...image,
+  implementation: {
+    ...image.implementation,
+    render(picture, editor) {
+      return render.call(this, named(picture), editor);
+    },
+    toExternalHTML(picture, editor, context) {
+      return toExternalHTML?.call(this, named(picture), editor, context);
+    },
+  },
+};
+
+export const DOCUMENT_SCHEMA = BlockNoteSchema.create({
+  blockSpecs: { ...defaultBlockSpecs, image: namedImage },
+});
 
 const known = (blocks: readonly Block[]): Block[] =>
   blocks.length > 0 ? BlockNoteEditor.create({ initialContent: blocks as PartialBlock[] }).document : [];

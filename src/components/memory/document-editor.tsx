@@ -33,8 +33,15 @@ import { useIsDark } from '@/src/components/kit/theme';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
-import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
-import { dropFiles, keepFile } from './document-files';
+import {
+  DOCUMENT_SCHEMA,
+  numberLists,
+  opensBlockMenu,
+  opensEmojiMenu,
+  showBlocks,
+  textOfRow,
+} from './document-blocks';
+import { closeWhenReplaced, dropFiles, keepFile } from './document-files';
 import {
   copiesText,
   goToButtons,
@@ -75,6 +82,7 @@ export function DocumentEditor({
   const initialContent = start.blocks.length > 0 ? (start.blocks as PartialBlock[]) : undefined;
   const wayOut = useId();
   const editor: BlockNoteEditor = useCreateBlockNote({
+    schema: DOCUMENT_SCHEMA,
     initialContent,
     uploadFile: (file, id) =>
       keepFile(editor, file, id, upload).finally(() => {
@@ -96,6 +104,7 @@ export function DocumentEditor({
   useEffect(() => keepPastedLines(editor), [editor]);
   useEffect(() => finishLinks(editor), [editor]);
   useEffect(() => returnToText(editor), [editor]);
+  useEffect(() => closeWhenReplaced(editor), [editor]);
   const copying = useMemo(() => copiesText(editor), [editor]);
   const blockMenu = useCallback(
     async (query: string) => {

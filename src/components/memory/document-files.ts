@@ -1,5 +1,5 @@
-import { type BlockNoteEditor, getNodeById } from '@blocknote/core';
-import { FilePanelExtension } from '@blocknote/core/extensions';
+import { type Block, type BlockNoteEditor, getNodeById, type PartialBlock } from '@blocknote/core';
+import { FilePanelExtension, FormattingToolbarExtension } from '@blocknote/core/extensions';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { unsavedHolder } from '@/src/quarn-client/unsaved';
@@ -33,13 +33,41 @@ export function insertFiles(
   for (const [at, file] of files.entries()) void upload(editor, file, ids[at]!);
 }
 
-async function upload(editor: BlockNoteEditor, file: File, id: string): Promise<void> {
+async function upload(editor: BlockNoteEditor, file: File | Promise<File>, id: string): Promise<void> {
   try {
-    const url = await editor.uploadFile?.(file, id);
-    if (typeof url === 'string' && editor.getBlock(id)) editor.updateBlock(id, { props: { url } });
+    const kept = await editor.uploadFile?.(await file, id);
+    const change = typeof kept === 'string' ? { props: { url: kept } } : kept;
+    if (change && editor.getBlock(id)) changeQuietly(editor, id, change);
   } catch {
     if (editor.getBlock(id)) editor.removeBlocks([id]);
   }
+}
+
+/** Whoever takes back what they put in takes it back whole, and not only its arrival. */
+const changeQuietly = (editor: BlockNoteEditor, id: string, change: PartialBlock): void =>
+  editor.transact((transaction) => {
+    transaction.setMeta('addToHistory', false);
+    editor.updateBlock(id, change);
+  });
+
+/** Pictures that came as a part of pasted text would be a part of the document's, which others then read letter by letter. */
+export function keepPastedPictures(editor: BlockNoteEditor): void {
+  const pasted: { id: string; url: string }[] = [];
+  editor.forEachBlock(({ id, type, props }) => {
+    if (type === 'image' && props.url.startsWith('data:')) pasted.push({ id, url: props.url });
+    return true;
+  });
+  for (const { id, url } of pasted) {
+    changeQuietly(editor, id, { props: { url: '' } });
+    void upload(editor, fileOf(url), id);
+  }
+}
+
+async function fileOf(dataUrl: string): Promise<File> {
+  const reply = await fetch(dataUrl);
+  const blob = await reply.blob();
+  const [, ending] = blob.type.split(/[/+]/);
+  return new File([blob], `picture.${ending}`, { type: blob.type });
 }
 
 /** Sends a file that is put into a document to where all who read it find it. */
@@ -48,13 +76,15 @@ export async function keepFile(
   file: File,
   id: string | undefined,
   upload: (file: File) => Promise<string>,
-): Promise<string> {
+): Promise<string | PartialBlock> {
   writeOnMeanwhile(editor, id);
   const sent = upload(file);
   const tellUnsaved = unsavedHolder('typed', () => sent);
   tellUnsaved(true);
   try {
-    return await sent;
+    const url = await sent;
+    const isPicture = id !== undefined && editor.getBlock(id)?.type === 'image';
+    return isPicture && !(await canBeDrawn(file)) ? { type: 'file', props: { name: file.name, url } } : url;
   } catch (error) {
     refuseFile(editor, file, id, error);
     throw error;
@@ -63,13 +93,43 @@ export async function keepFile(
   }
 }
 
+/** Scanners and telephones write pictures that no browser shows: such a one is a file to open. */
+const canBeDrawn = (file: File) =>
+  new Promise<boolean>((done) => {
+    const picture = new Image();
+    const end = (drawn: boolean) => {
+      URL.revokeObjectURL(picture.src);
+      done(drawn);
+    };
+    picture.onload = () => end(true);
+    picture.onerror = () => end(false);
+    picture.src = URL.createObjectURL(file);
+  });
+
 /** The window in which a file was chosen would stay until it has arrived, and swallow what one types. */
 function writeOnMeanwhile(editor: BlockNoteEditor, id: string | undefined): void {
   const panel = editor.getExtension(FilePanelExtension);
   if (id && panel?.store.state === id) editor.setTextCursorPosition(id);
   panel?.closeMenu();
+  closeToolbar(editor);
   editor.focus();
 }
+
+/** And with it its own window, in which one chooses another file. */
+const closeToolbar = (editor: BlockNoteEditor): void =>
+  editor.getExtension(FormattingToolbarExtension)?.store.setState(false);
+
+const addressOf = ({ props }: Block) => ('url' in props ? props.url : undefined);
+
+/** That window would stay over the picture whose address was entered there. */
+export const closeWhenReplaced = (editor: BlockNoteEditor) =>
+  editor.onChange((_, { getChanges }) => {
+    if (!editor.portalElement.querySelector('.bn-panel')) return;
+    const isReplaced = getChanges().some(
+      ({ type, block, prevBlock }) => type === 'update' && addressOf(block) !== addressOf(prevBlock),
+    );
+    if (isReplaced) closeToolbar(editor);
+  });
 
 /** Says why a file can't be kept, and lets its place take another. */
 function refuseFile(editor: BlockNoteEditor, file: File, id: string | undefined, error: unknown): void {

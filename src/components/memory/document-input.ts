@@ -8,9 +8,10 @@ import {
   markdownToHTML,
 } from '@blocknote/core';
 import { SuggestionMenu } from '@blocknote/core/extensions';
+import { toast } from 'sonner';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { splitAtFences } from '@/src/components/common/markdown-text.pure';
-import { filesAlone, insertFiles } from './document-files';
+import { filesAlone, insertFiles, keepPastedPictures } from './document-files';
 
 type Options = BlockNoteEditorOptions<DefaultBlockSchema, DefaultInlineContentSchema, DefaultStyleSchema>;
 type TextInput = NonNullable<
@@ -159,10 +160,28 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
   if (isCode || !page.querySelector(FORMATTED) || OWN_FORMATS.some((type) => pasted?.types.includes(type)))
     // A text without marks keeps its lines: as markdown an address would be one.
     defaultPasteHandler({ plainTextAsMarkdown: false });
-  else editor.pasteHTML(readablePage(page));
+  else pastePage(editor, page, [...(pasted?.files ?? [])]);
   if (!writeBehindSelection(editor) && !isTableHere && isInTable(editor)) writeBelow(editor);
+  keepPastedPictures(editor);
   return true;
 };
+
+/** Word names pictures by their place on the disk, and letters by their own parts: neither can be read from here. */
+function pastePage(editor: BlockNoteEditor, page: Document, files: readonly File[]): void {
+  readablePage(page);
+  const lost = page.querySelectorAll(`img:not(${PICTURE})`);
+  for (const picture of lost) picture.remove();
+  const isAlone = lost.length > 0 && !page.body.textContent?.trim() && !page.querySelector('img');
+  if (isAlone && files.length > 0) {
+    insertFiles(editor, files, editor.getTextCursorPosition().block.id);
+    return;
+  }
+  editor.pasteHTML(page.body.innerHTML);
+  if (lost.length > 0)
+    toast.info('Not every picture came along.', {
+      description: 'Copy what is missing by itself, or add it as a file.',
+    });
+}
 
 /** Cells that were pasted into a table stay selected, as words that became a link do: what one types next would take their place. */
 export function writeBehindSelection(editor: BlockNoteEditor): boolean {

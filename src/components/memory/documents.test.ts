@@ -6,7 +6,7 @@ import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
 import { saveHeld } from '@/src/quarn-client/unsaved';
 import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
-import { insertFiles } from './document-files';
+import { insertFiles, keepFile } from './document-files';
 import { keepPastedLines, pasteIntoDocument, prepareKey, readablePage } from './document-input';
 import { finishLinks } from './document-links';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
@@ -403,6 +403,38 @@ test('files arrive together and in their order, but for one that can’t be kept
       '![a.png](https://x.test/a.png)',
       '[c.wav](https://x.test/c.wav)',
       'End',
+    ]),
+  );
+});
+
+test('pictures in a pasted letter are kept as files, and those that can’t be read from here leave no gap', async () => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  vi.stubGlobal(
+    'Image',
+    class {
+      onload = () => undefined;
+      onerror = () => undefined;
+      set src(type: string) {
+        queueMicrotask(type === 'image/tiff' ? this.onerror : this.onload);
+      }
+    },
+  );
+  vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => (file as File).type);
+  const editor: BlockNoteEditor = BlockNoteEditor.create({
+    uploadFile: (file, id) => keepFile(editor, file, id, async ({ name }) => `https://x.test/${name}`),
+  });
+  editor.mount(document.createElement('div'));
+  const html = `<p>Dear Ruth <img src="file:///C:/clip_image002.jpg"></p>
+    <p><img alt="Hall" src="data:image/png;base64,eA=="></p><p><img src="data:image/tiff;base64,eA=="></p><p>Ada</p>`;
+  const clipboardData = { types: ['text/html'], files: [], getData: () => html };
+  const event = { clipboardData } as unknown as ClipboardEvent;
+  pasteIntoDocument({ event, editor, defaultPasteHandler: () => undefined });
+  await vi.waitFor(() =>
+    expect(linesOf({ blocks: editor.document })).toEqual([
+      'Dear Ruth',
+      '![Hall](https://x.test/picture.png)',
+      '[picture.tiff](https://x.test/picture.tiff)',
+      'Ada',
     ]),
   );
 });
