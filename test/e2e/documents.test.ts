@@ -53,7 +53,8 @@ test('a document keeps what two windows write in it, also while the cloud can’
   // The keyboard gets there, too.
   await page.keyboard.press('Tab');
   await page.locator('.bn-panel :focus').waitFor();
-  const picture = { name: 'soup.svg', mimeType: 'image/svg+xml', buffer: Buffer.from('<svg/>') };
+  const drawn = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
+  const picture = { name: 'soup.svg', mimeType: 'image/svg+xml', buffer: Buffer.from(drawn) };
   const upload = async () => {
     const [chooser] = await Promise.all([
       page.waitForEvent('filechooser'),
