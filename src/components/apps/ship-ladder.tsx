@@ -78,7 +78,7 @@ export function ShipLadder({
 function ShipLadderRow({ label, detail, behind, empty, behindLabel, address }: Rung) {
   const Mark = behind ? ArrowDown : empty ? Minus : Check;
   return (
-    <li className="flex min-h-12 items-center gap-3 py-1.5">
+    <li className="flex min-h-12 flex-wrap items-center justify-end gap-x-3 py-1.5">
       <span
         className={cn(
           'grid size-5 shrink-0 place-items-center rounded-full',
@@ -89,7 +89,8 @@ function ShipLadderRow({ label, detail, behind, empty, behindLabel, address }: R
       >
         <Mark aria-hidden="true" className="size-3" />
       </span>
-      <span className="min-w-0 flex-1">
+      {/* A long address goes below the words. */}
+      <span className="min-w-0 flex-1 basis-36">
         <span className="block font-medium">{label}</span>
         <span className="block text-muted-foreground text-xs">{detail}</span>
       </span>
