@@ -407,7 +407,7 @@ test('files arrive together and in their order, but for one that can’t be kept
   );
 });
 
-test('pictures in a pasted letter are kept as files, and those that can’t be read from here leave no gap', async () => {
+test('pictures in a pasted letter are kept as files; those that can’t be read from here leave no gap, and older ones stay', async () => {
   vi.stubGlobal('ClipboardEvent', Event);
   vi.stubGlobal(
     'Image',
@@ -422,8 +422,13 @@ test('pictures in a pasted letter are kept as files, and those that can’t be r
   vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => (file as File).type);
   const editor: BlockNoteEditor = BlockNoteEditor.create({
     uploadFile: (file, id) => keepFile(editor, file, id, async ({ name }) => `https://x.test/${name}`),
+    initialContent: [
+      { type: 'image', props: { name: 'Plan', url: 'data:image/png;base64,eA==' } },
+      { type: 'paragraph' },
+    ],
   });
   editor.mount(document.createElement('div'));
+  editor.setTextCursorPosition(editor.document[1]!);
   const html = `<p>Dear Ruth <img src="file:///C:/clip_image002.jpg"></p>
     <p><img alt="Hall" src="data:image/png;base64,eA=="></p><p><img src="data:image/tiff;base64,eA=="></p><p>Ada</p>`;
   const clipboardData = { types: ['text/html'], files: [], getData: () => html };
@@ -431,6 +436,7 @@ test('pictures in a pasted letter are kept as files, and those that can’t be r
   pasteIntoDocument({ event, editor, defaultPasteHandler: () => undefined });
   await vi.waitFor(() =>
     expect(linesOf({ blocks: editor.document })).toEqual([
+      '![Plan](data:image/png;base64,eA==)',
       'Dear Ruth',
       '![Hall](https://x.test/picture.png)',
       '[picture.tiff](https://x.test/picture.tiff)',
