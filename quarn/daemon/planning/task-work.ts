@@ -11,7 +11,7 @@ import { isUndecided } from '@/common/tasks/task-vocabulary.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { type Finding, readTalks, TalkFindings } from '@/quarn/daemon/cloud/talks';
 import { CloudRefusal, type UpstreamLike } from '@/quarn/daemon/cloud/upstream';
-import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { getActiveRun, isHalfPlanned, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks } from '@/quarn/daemon/runs/agent-asks';
 import {
   ENDED_AFTER_MS,
@@ -255,7 +255,7 @@ export function workOf(
     workers,
     // A manager who answers without a plan waits for more, also when that is no question in form.
     questions: hasNoPlan && talk?.ended === 'answered' && questions.length === 0 ? [null] : questions,
-    brokenOff: hasNoPlan && talk?.ended === 'broken',
+    brokenOff: hasNoPlan ? talk?.ended === 'broken' : isOpenPlan && isHalfPlanned(task.id),
   };
 }
 

@@ -75,6 +75,18 @@ export function notePlanning(key: string | undefined, taskId: string): void {
   if (run && !run.plans?.includes(taskId)) run.plans = [...(run.plans ?? []), taskId];
 }
 
+/** Tasks whose plan may be only half there: whoever wrote it last failed or was stopped. */
+const halfPlanned = new Set<string>();
+export const isHalfPlanned = (taskId: string) => halfPlanned.has(taskId);
+
+/** For a run that ends: the plans that it wrote are whole where it came to its end. */
+export function notePlanned({ plans = [] }: ActiveRun, isWhole: boolean): void {
+  for (const taskId of plans) {
+    if (isWhole) halfPlanned.delete(taskId);
+    else halfPlanned.add(taskId);
+  }
+}
+
 export const conversationHasActiveRun = (conversationId: string) =>
   [...activeRuns.values()].some((run) => run.conversationId === conversationId);
 

@@ -60,7 +60,8 @@ export async function cloudRequest<T>(path: string, options: CloudRequest<T> = {
   }
   const reply = readJson(text);
   // What somebody wants gone may be gone already, as when only an answer got lost.
-  if (method === 'DELETE' && answer.status === 404) return null as T;
+  // With an answer to read it is about something that stays, such as the message that a pin is taken off.
+  if (method === 'DELETE' && answer.status === 404 && !reads) return null as T;
   if (!answer.ok) throw refusal(answer.status, reply, between);
   const answered = reads ? readAs(reads, reply) : (reply as T);
   if (answered === undefined) throw new CloudError(UNREADABLE);

@@ -5,7 +5,12 @@ import { createAiAgentTask } from './ai-agent-tasks';
 import { getAuthConfigByToolkitSlug, reauthorizeComposioToolkit } from './composio';
 import { cloudRequest, pathSegment } from './core-api';
 import { submitGenUIAction } from './genui';
-import { deleteProjectChannel, listProjectChannels, postChannelMessage } from './project-channels';
+import {
+  deleteProjectChannel,
+  listProjectChannels,
+  postChannelMessage,
+  setChannelMessagePinned,
+} from './project-channels';
 import { runAction } from './run-action';
 
 vi.mock('@/src/auth/session', () => ({
@@ -56,6 +61,7 @@ test('what is to be deleted and is gone already is gone', async () => {
   fetch.mockImplementation(async () => reply({ message: 'There is no such channel.' }, 404));
   expect(await deleteProjectChannel('p', 'c')).toMatchObject({ error: null });
   expect((await listProjectChannels('p')).error).toBe('There is no such channel.');
+  expect((await setChannelMessagePinned('p', 'c', 'm', false)).error).toBe('There is no such channel.');
 });
 
 test('a message that waited is posted once, however often its page asks, and anew after a refusal', async () => {

@@ -50,14 +50,23 @@ const changeQuietly = (editor: BlockNoteEditor, id: string, change: PartialBlock
     editor.updateBlock(id, change);
   });
 
-/** Pictures that came as a part of pasted text would be a part of the document's, which others then read letter by letter. */
-export function keepPastedPictures(editor: BlockNoteEditor): void {
-  const pasted: { id: string; url: string }[] = [];
+/** Pictures that are a part of the text, by their blocks. */
+export function picturesInText(editor: BlockNoteEditor): Map<string, string> {
+  const found = new Map<string, string>();
   editor.forEachBlock(({ id, type, props }) => {
-    if (type === 'image' && props.url.startsWith('data:')) pasted.push({ id, url: props.url });
+    if (type === 'image' && props.url.startsWith('data:')) found.set(id, props.url);
     return true;
   });
-  for (const { id, url } of pasted) {
+  return found;
+}
+
+/**
+ * Others would read those that were pasted letter by letter. What stood there `before` stays as it is: a file that can't be
+ * kept now would take it out of the document.
+ */
+export function keepPastedPictures(editor: BlockNoteEditor, before: ReadonlyMap<string, string>): void {
+  for (const [id, url] of picturesInText(editor)) {
+    if (before.has(id)) continue;
     changeQuietly(editor, id, { props: { url: '' } });
     void upload(editor, fileOf(url), id);
   }

@@ -11,7 +11,7 @@ import { SuggestionMenu } from '@blocknote/core/extensions';
 import { toast } from 'sonner';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { splitAtFences } from '@/src/components/common/markdown-text.pure';
-import { filesAlone, insertFiles, keepPastedPictures } from './document-files';
+import { filesAlone, insertFiles, keepPastedPictures, picturesInText } from './document-files';
 
 type Options = BlockNoteEditorOptions<DefaultBlockSchema, DefaultInlineContentSchema, DefaultStyleSchema>;
 type TextInput = NonNullable<
@@ -153,6 +153,7 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
     insertFiles(editor, files, editor.getTextCursorPosition().block.id);
     return true;
   }
+  const pictures = picturesInText(editor);
   writeBelowFile(editor);
   const isTableHere = isInTable(editor);
   const page = new DOMParser().parseFromString(pasted?.getData('text/html') ?? '', 'text/html');
@@ -162,7 +163,7 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
     defaultPasteHandler({ plainTextAsMarkdown: false });
   else pastePage(editor, page, [...(pasted?.files ?? [])]);
   if (!writeBehindSelection(editor) && !isTableHere && isInTable(editor)) writeBelow(editor);
-  keepPastedPictures(editor);
+  keepPastedPictures(editor, pictures);
   return true;
 };
 

@@ -31,7 +31,12 @@ const Text: Schema<DocumentText> = record({
   labels: texts(),
   blocks: listOf(AnyRow),
 });
-const Draft = record({ base: Text, text: Text });
+const Draft = record({
+  base: Text,
+  text: Text,
+  /** What was on its way when it was left. It may have arrived. */
+  sent: maybe(Text),
+});
 
 const draftsOf = (id: string) => `brimlet-document:${id}:`;
 
@@ -43,7 +48,9 @@ export function recoverDrafts(id: string, now: DocumentText): { text: DocumentTe
   const keys = rememberedKeys(draftsOf(id));
   const text = keys.reduce((known, key) => {
     const draft = recall(key, jsonOf(maybe(Draft)));
-    return !draft || isSameText(known, draft.text) ? known : mergeTexts(draft.base, draft.text, known);
+    if (!draft || isSameText(known, draft.text)) return known;
+    const { sent } = draft;
+    return mergeTexts(sent && isSameText(known, sent) ? sent : draft.base, draft.text, known);
   }, now);
   return { text, keys };
 }
@@ -80,8 +87,10 @@ export function createDocumentSaver(ports: SaverPorts) {
   let version = ports.document.updatedAt;
   /** All that this text was written on, one after the other. */
   const versions = new Set([version]);
-  /** What was sent since the last good answer. It may have arrived although no answer said so. */
-  let sent: DocumentText[] = [];
+  /** What was sent since the last good answer, also by those before. It may have arrived although no answer said so. */
+  let sent = ports.recovered.flatMap((key) => recall(key, jsonOf(maybe(Draft)))?.sent ?? []);
+  /** What another editor took over from this one while an answer was on its way. */
+  let taken: DocumentText | undefined;
   let status: DocumentSavePhase = 'idle';
   let recovered = ports.recovered;
   let busy = false;
@@ -106,7 +115,7 @@ export function createDocumentSaver(ports: SaverPorts) {
     timer = setTimeout(save, ms);
   };
   const keepDraft = (text: DocumentText) =>
-    void keepInBrowser(draftKey, { base, text } satisfies Read<typeof Draft>);
+    void keepInBrowser(draftKey, { base, text, sent: sent.at(-1) ?? null } satisfies Read<typeof Draft>);
   const settled = () => {
     for (const key of [draftKey, ...recovered]) keepInBrowser(key, null);
     recovered = [];
@@ -118,6 +127,7 @@ export function createDocumentSaver(ports: SaverPorts) {
     version = row.updatedAt;
     versions.add(version);
     sent = [];
+    taken = undefined;
   };
   const join = (row: DocumentRow) => {
     const theirs = ports.textOf(row);
@@ -160,9 +170,9 @@ export function createDocumentSaver(ports: SaverPorts) {
     const details = reply.error?.details;
     if (reply.ok) {
       again = AGAIN_MS;
-      accept(reply.data, text);
+      accept(reply.data, taken ?? text);
       // What was typed meanwhile isn't saved yet.
-      if (typesOn || !isSameText(read(), text)) return soon(TYPING_MS);
+      if (typesOn || !isSameText(read(), base)) return soon(TYPING_MS);
       settled();
       tell('saved');
     } else if (reply.status === 409 && isRecord(details) && details.document) {
@@ -210,6 +220,7 @@ export function createDocumentSaver(ports: SaverPorts) {
       open = false;
       left.set(draftKey, () => {
         base = read();
+        if (busy) taken = base;
       });
       const text = read();
       if (!isSameText(text, base)) keepDraft(text);

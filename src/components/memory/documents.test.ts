@@ -50,9 +50,10 @@ function daemon(...lines: string[]) {
     docKind: null,
     contentJson: JSON.stringify(text(...lines).blocks),
   };
-  const fault = { before: false, after: false, deleted: false };
+  const fault = { before: false, after: false, deleted: false, slowMs: 0 };
   const gone = { ok: false, status: 0, error: { code: 'not_connected', message: 'Gone.' } } as const;
   const fetch = async ({ path, method, body }: ApiFetchRequest): Promise<ApiFetchResult<DocumentRow>> => {
+    if (fault.slowMs) await new Promise((done) => setTimeout(done, fault.slowMs));
     if (fault.before) return gone;
     if (method === 'POST') stored = { ...stored, ...(body as object), id: 'new' };
     else if (fault.deleted && path.endsWith('/d')) {
@@ -169,6 +170,30 @@ test.each([
     ]);
   },
 );
+
+test.each([
+  ['before it arrives', 0],
+  ['after that', 2_200],
+])('who leaves a document while a line is being saved, and comes back %s, has it once', async (_, ms) => {
+  const cloud = daemon('a', 'b');
+  cloud.fault.slowMs = 2_000;
+  const left = open(cloud);
+  left.write(0, 'written');
+  void left.saver.save();
+  left.write(0, 'written on');
+  left.saver.leave();
+  await vi.advanceTimersByTimeAsync(ms);
+  const again = open(cloud);
+  void again.saver.save();
+  again.write(0, 'written on and on');
+  again.saver.changed();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([cloud.lines(), again.lines(), localStorage.length]).toEqual([
+    ['written on and on', 'b'],
+    ['written on and on', 'b'],
+    0,
+  ]);
+});
 
 test('a picture that is still on its way when its document is left stands in it later', async () => {
   const cloud = daemon('a', 'b');
@@ -407,7 +432,7 @@ test('files arrive together and in their order, but for one that can’t be kept
   );
 });
 
-test('pictures in a pasted letter are kept as files, and those that can’t be read from here leave no gap', async () => {
+test('pictures in a pasted letter are kept as files; those that can’t be read from here leave no gap, and older ones stay', async () => {
   vi.stubGlobal('ClipboardEvent', Event);
   vi.stubGlobal(
     'Image',
@@ -422,8 +447,13 @@ test('pictures in a pasted letter are kept as files, and those that can’t be r
   vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => (file as File).type);
   const editor: BlockNoteEditor = BlockNoteEditor.create({
     uploadFile: (file, id) => keepFile(editor, file, id, async ({ name }) => `https://x.test/${name}`),
+    initialContent: [
+      { type: 'image', props: { name: 'Plan', url: 'data:image/png;base64,eA==' } },
+      { type: 'paragraph' },
+    ],
   });
   editor.mount(document.createElement('div'));
+  editor.setTextCursorPosition(editor.document[1]!);
   const html = `<p>Dear Ruth <img src="file:///C:/clip_image002.jpg"></p>
     <p><img alt="Hall" src="data:image/png;base64,eA=="></p><p><img src="data:image/tiff;base64,eA=="></p><p>Ada</p>`;
   const clipboardData = { types: ['text/html'], files: [], getData: () => html };
@@ -431,6 +461,7 @@ test('pictures in a pasted letter are kept as files, and those that can’t be r
   pasteIntoDocument({ event, editor, defaultPasteHandler: () => undefined });
   await vi.waitFor(() =>
     expect(linesOf({ blocks: editor.document })).toEqual([
+      '![Plan](data:image/png;base64,eA==)',
       'Dear Ruth',
       '![Hall](https://x.test/picture.png)',
       '[picture.tiff](https://x.test/picture.tiff)',
