@@ -59,6 +59,9 @@ export async function saveHeld(): Promise<UnsavedKind[]> {
     // What stands in a field is saved into its record first, and then the record.
     for (let round = 0; round < 2; round++)
       await Promise.allSettled([...holders].map((holder) => holder.save?.()));
+    // Components say a moment later that they hold nothing any more.
+    for (let wait = 0; wait < 10 && holders.size > 0; wait++)
+      await new Promise((done) => setTimeout(done, 20));
   };
   await Promise.race([save(), new Promise((done) => setTimeout(done, SAVE_MS))]);
   return held();

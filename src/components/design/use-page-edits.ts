@@ -73,9 +73,16 @@ export function usePageEdits({
   // biome-ignore lint/correctness/useExhaustiveDependencies: every page hears of another mode
   useEffect(() => tellMode(), [mode]);
 
+  const setTyping = (pageId: string | null) => {
+    stopTyping.current?.();
+    stopTyping.current = pageId ? artboards.hold([pageId]) : undefined;
+    setIsTyping(pageId !== null);
+  };
   /** Whoever goes elsewhere has left the field in which they type. */
   const finishTyping = useEffectEvent(() => {
     if (isTyping && document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    // A field that went while somebody typed in it never says that it was left.
+    setTyping(null);
     for (const made of underway.finishUnheard()) change((before) => withChange(before, made));
   });
   useUnsaved('typed', isTyping, () => finishTyping());
@@ -225,11 +232,7 @@ export function usePageEdits({
       }
     },
     /** While something is typed about an element, its page isn't loaded anew. */
-    setTyping(pageId: string | null) {
-      stopTyping.current?.();
-      stopTyping.current = pageId ? artboards.hold([pageId]) : undefined;
-      setIsTyping(pageId !== null);
-    },
+    setTyping,
     /** When that was made which would be taken back, or made again; undefined when nothing can be. */
     timeOfStep: (by: 1 | -1) => (now().saving || isInUse ? undefined : timeOfStep(now().history, by)),
     undo: () => step(-1),
