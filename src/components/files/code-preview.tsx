@@ -55,7 +55,12 @@ export function CodeText({
   maxHeight?: string;
   className?: string;
 }) {
-  const frame = cn('overflow-auto rounded-lg border bg-sunken', className);
+  const frame = cn(
+    'overflow-auto rounded-lg border bg-sunken',
+    // Notes and letters: each of their paragraphs is one line.
+    extensionOf(name) === 'txt' && 'wrap-anywhere whitespace-pre-wrap [&_:is(pre,code)]:whitespace-pre-wrap',
+    className,
+  );
   if (text.length > MOST_COLOURED) {
     return (
       <pre className={cn(frame, 'p-3 font-mono text-xs leading-relaxed')} style={{ maxHeight }}>

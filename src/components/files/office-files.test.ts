@@ -27,14 +27,14 @@ it('reads what the cells of a workbook mean', async () => {
   const cells =
     '<c r="A1" t="s"><v>0</v></c><c r="C1" s="1"><v>0.42</v></c><c r="D1" s="2"><v>45292.5</v></c>';
   const more =
-    '<c r="A9" s="3"><v>0.30000000000000004</v></c><c t="b"><v>1</v></c><c t="inlineStr"><is><t>Hi</t></is></c>';
+    '<c r="A9" s="3"><v>0.30000000000000004</v></c><c t="b"><v>1</v></c><c t="inlineStr"><is><t>Hi</t></is></c><c s="2"><v>0.4375</v></c>';
   const bytes = book(`<row r="1">${cells}</row><row r="9">${more}</row><row><c><v>9</v></c></row>`);
   expect(await openWorkbook(bytes, 2)).toEqual({
     names: ['Margins', 'Costs'],
     name: 'Margins',
     rows: [
       ['Margin', '', '42%', '2024-01-01 12:00'],
-      ['0.3', 'TRUE', 'Hi'],
+      ['0.3', 'TRUE', 'Hi', '10:30'],
     ],
   });
   expect(await openWorkbook(bytes, 2, 'Costs')).toMatchObject({ name: 'Costs', rows: [['3']] });

@@ -140,6 +140,8 @@ function dateOf(days: number): string | undefined {
   const date = new Date(Math.round((days - 25_569) * 86_400) * 1000);
   if (Number.isNaN(date.getTime())) return undefined;
   const text = date.toISOString();
+  // A time of day has no day.
+  if (days > 0 && days < 1) return text.slice(11, 16);
   return Number.isInteger(days) ? text.slice(0, 10) : `${text.slice(0, 10)} ${text.slice(11, 16)}`;
 }
 

@@ -126,8 +126,10 @@ export async function mediaAddress(
   const streams = /^(?:video|audio)\//.test(mimeTypeOf(path));
   const address = (streams && (await streamOf(path))) || (await readLocalMedia(path));
   if (address) return address;
-  if (!copy) throw new Error(GONE);
-  return webAddress(copy, options);
+  if (copy) return webAddress(copy, options);
+  // It says why.
+  await readBeginning({ name: '', url }, 1);
+  throw new Error(GONE);
 }
 
 async function webAddress(url: string, { asked = false }: AskedPreview): Promise<string | null> {
