@@ -18,7 +18,7 @@ export const TaskWork = record({
   workers: listIn(TaskWorker),
   /** What waits for the owner's answer: for each question the step it was asked for, null in the task's own talk. */
   questions: listIn(text()),
-  /** Whoever was to plan it failed or was stopped, and left no plan. */
+  /** Whoever was to plan it failed or was stopped, and left no plan or half of one. */
   brokenOff: flag(),
 });
 

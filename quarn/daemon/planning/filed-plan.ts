@@ -1,5 +1,6 @@
 import { startsByItself, toAutonomyLevel } from '@/common/tasks/plan-autonomy.pure';
 import { isUndecided } from '@/common/tasks/task-vocabulary.pure';
+import { isHalfPlanned } from '@/quarn/daemon/runs/half-plans';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { insist, readTask } from './plan-context';
@@ -19,7 +20,7 @@ export async function startFiledPlan(
 ): Promise<void> {
   const { upstream } = daemon;
   const { data: task } = await insist(() => readTask(upstream, taskId));
-  if (!task?.conversationId || !isUndecided(task)) return;
+  if (!task?.conversationId || !isUndecided(task) || isHalfPlanned(task.id)) return;
   if (!startsByItself(toAutonomyLevel(level), task.subtasks.length)) return;
   // Once: later, it might undo what the owner has decided meanwhile.
   const approved = await upstream.call({

@@ -76,6 +76,12 @@ test('what a step asks is open until it is answered, and whoever files a plan fr
   await daemon.page.post(`/v1/project-channels/${channel.id}/turn`, { messageId: message.id });
   await vi.waitFor(async () => expect((await read(task.id)).subtasks).toHaveLength(2));
   expect((await read(task.id)).work.workers).toMatchObject([{ stepId: null, here: true }]);
+
+  // Stopped on the way, it leaves half a plan.
+  await daemon.page.post(`/v1/project-channels/${channel.id}/turn/stop`);
+  await vi.waitFor(async () =>
+    expect((await read(task.id)).work).toMatchObject({ workers: [], brokenOff: true }),
+  );
 });
 
 test('work on another computer counts, for the task and for its step', async () => {

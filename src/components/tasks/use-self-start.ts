@@ -17,7 +17,8 @@ export function useSelfStart(
   latest.current = approve;
   const tried = useRef<string | null>(null);
   const steps = task?.subtasks.length ?? 0;
-  const waits = task !== null && isUndecided(task) && !filing && startsByItself(level, steps);
+  const isWhole = !filing && !task?.work.brokenOff;
+  const waits = task !== null && isUndecided(task) && isWhole && startsByItself(level, steps);
   const taskId = task?.id;
   useEffect(() => {
     if (!waits || !taskId || tried.current === taskId) return;
