@@ -1,6 +1,6 @@
 import { startsByItself, toAutonomyLevel } from '@/common/tasks/plan-autonomy.pure';
 import { isUndecided } from '@/common/tasks/task-vocabulary.pure';
-import { isHalfPlanned } from '@/quarn/daemon/runs/active-runs';
+import { isHalfPlanned } from '@/quarn/daemon/runs/half-plans';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { insist, readTask } from './plan-context';

@@ -11,8 +11,9 @@ import { isUndecided } from '@/common/tasks/task-vocabulary.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { type Finding, readTalks, TalkFindings } from '@/quarn/daemon/cloud/talks';
 import { CloudRefusal, type UpstreamLike } from '@/quarn/daemon/cloud/upstream';
-import { getActiveRun, isHalfPlanned, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks } from '@/quarn/daemon/runs/agent-asks';
+import { isHalfPlanned } from '@/quarn/daemon/runs/half-plans';
 import {
   ENDED_AFTER_MS,
   LOST_AFTER_MS,
@@ -255,7 +256,7 @@ export function workOf(
     workers,
     // A manager who answers without a plan waits for more, also when that is no question in form.
     questions: hasNoPlan && talk?.ended === 'answered' && questions.length === 0 ? [null] : questions,
-    brokenOff: hasNoPlan ? talk?.ended === 'broken' : isOpenPlan && isHalfPlanned(task.id),
+    brokenOff: hasNoPlan ? talk?.ended === 'broken' : isOpenPlan && !isAtWork(null) && isHalfPlanned(task.id),
   };
 }
 

@@ -3,6 +3,7 @@ import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import type { RunStep } from '@/common/steps/run-records';
 import type { Autonomy } from '@/quarn/daemon/server/approval-rules.pure';
 import { killTree } from '@/system/child-registry';
+import { notePlans } from './half-plans';
 import type { RunSink } from './run-sink';
 import type { SubtaskTrace } from './subtask-trace';
 
@@ -72,19 +73,10 @@ export function getSoleActiveRun(): { key: string; run: ActiveRun } | undefined 
 
 export function notePlanning(key: string | undefined, taskId: string): void {
   const run = activeRuns.get(key ?? '');
-  if (run && !run.plans?.includes(taskId)) run.plans = [...(run.plans ?? []), taskId];
-}
-
-/** Tasks whose plan may be only half there: whoever wrote it last failed or was stopped. */
-const halfPlanned = new Set<string>();
-export const isHalfPlanned = (taskId: string) => halfPlanned.has(taskId);
-
-/** For a run that ends: the plans that it wrote are whole where it came to its end. */
-export function notePlanned({ plans = [] }: ActiveRun, isWhole: boolean): void {
-  for (const taskId of plans) {
-    if (isWhole) halfPlanned.delete(taskId);
-    else halfPlanned.add(taskId);
-  }
+  if (!run || run.plans?.includes(taskId)) return;
+  run.plans = [...(run.plans ?? []), taskId];
+  // A step works on a plan that is decided.
+  if (!run.subtaskId) notePlans([taskId], false);
 }
 
 export const conversationHasActiveRun = (conversationId: string) =>

@@ -12,19 +12,12 @@ import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { announceChange } from '@/system/changes';
 import * as activeConversation from './active-conversation';
-import {
-  type ActiveRun,
-  activeRuns,
-  activeTraces,
-  controls,
-  endAgent,
-  notePlanned,
-  type RunControl,
-} from './active-runs';
+import { type ActiveRun, activeRuns, activeTraces, controls, endAgent, type RunControl } from './active-runs';
 import { cancelAsksForRun } from './agent-asks';
 import { ownFoldersOf, warmUp } from './agent-spawn';
 import { makeConversationSink } from './conversation-sink';
 import { autoSyncFolder } from './folder-sync';
+import { notePlans } from './half-plans';
 import { createJobRun, markJobStatus } from './job-runs';
 import { type LiveTurn, tellEnd } from './live-turn';
 import { settleFinishReason } from './run-errors.pure';
@@ -226,7 +219,7 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   if (run.agent) turn.services.noteAgentRun?.(run.agent, outcome, error);
 
   if (opts.subtaskId && activeTraces.get(opts.subtaskId) === trace) activeTraces.delete(opts.subtaskId);
-  notePlanned(run, outcome === 'completed');
+  if (!opts.subtaskId) notePlans(run.plans ?? [], outcome === 'completed');
   if (activeRuns.get(key) === run) activeRuns.delete(key);
   if (controls.get(key) === control) controls.delete(key);
   cancelAsksForRun(key);
