@@ -4,11 +4,24 @@ const SEPARATORS = [',', ';', '\t'];
 /** A first line that only names the separator, for programs that would take another. */
 const NAMED = /^sep=(.)\r?\n/i;
 
-/** The one that the first line has most of, outside quotes. */
+/** So many lines tell how a table is written. */
+const LOOKED_AT = 50;
+
+/**
+ * The one that stands equally often in the most lines, outside quotes: above a table there may be a title, and in it other
+ * signs. Else the one that the first line has most of.
+ */
 function separatorOf(text: string): string {
-  const [line = ''] = text.replace(/"(?:[^"]|"")*"/g, '').split(/\r?\n/, 1);
-  const count = (separator: string) => line.split(separator).length;
-  return SEPARATORS.reduce((best, next) => (count(next) > count(best) ? next : best));
+  const lines = text.replace(/"(?:[^"]|"")*"/g, '').split(/\r?\n/, LOOKED_AT);
+  const cells = (separator: string) => lines.map((line) => line.split(separator).length);
+  const alike = (separator: string) => {
+    const parted = cells(separator).filter((count) => count > 1);
+    return Math.max(0, ...parted.map((count) => parted.filter((other) => other === count).length));
+  };
+  return SEPARATORS.reduce((best, next) => {
+    const more = alike(next) - alike(best) || cells(next)[0]! - cells(best)[0]!;
+    return more > 0 ? next : best;
+  });
 }
 
 /**

@@ -27,7 +27,8 @@ export interface ModelAnswer {
   outputTokens: number;
 }
 
-export const NO_MODEL = 'No cloud model is set up on this machine. Choose an agent on this computer instead.';
+export const NO_MODEL =
+  'No cloud model is set up on this machine. Start Brimlet with OPENROUTER_API_KEY to have one, or choose an agent on this computer.';
 export const DEFAULT_MODEL = 'openrouter/deepseek/deepseek-v4-flash-0731';
 
 export const hasModel = ({ env }: Cloud) => Boolean(env.OPENROUTER_API_KEY);

@@ -63,6 +63,11 @@ test.each([
   expect(holds({ field: 'sum', operator, value }, { sum }, data)).toBe(expected);
 });
 
+test('a field may be named as the app shows it', () => {
+  for (const field of ['body.id', '$input.body.id', '{{$input.body.id}}'])
+    expect(holds({ field, operator: 'equals', value: '7' }, data.input, data)).toBe(true);
+});
+
 test('a limit that is no number, or one of two, ends the run instead of leading it the wrong way', () => {
   for (const value of ['1.000', '3.2.2027', 'hundert'])
     expect(() => holds({ field: 'sum', operator: 'lessThan', value }, { sum: 5 }, data)).toThrow(

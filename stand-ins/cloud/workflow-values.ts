@@ -150,8 +150,12 @@ export function holds(
   const typed = typeof value === 'string' ? value.trim() : '';
   if (BY_SIZE.includes(operator) && typed && !typed.includes('{{') && !toNumberText(typed))
     throw new Error(`"${typed}" is no number. Write it like 1000 or 12.5.`);
+  // The app shows values by their references, and whoever names a field there writes them without braces.
+  const isReference = /^\s*\$(input|env|node)\b/.test(field);
   const left = field.includes('{{')
     ? resolve(field, data)
-    : (follow(incoming, steps(field)) ?? follow(data.input, steps(field)));
+    : isReference
+      ? lookUp(field.trim(), data)
+      : (follow(incoming, steps(field)) ?? follow(data.input, steps(field)));
   return compare(left, valueAsText(resolve(value, data)));
 }

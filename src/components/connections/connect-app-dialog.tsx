@@ -126,13 +126,18 @@ export function ConnectAppDialog({
       ) : stage.at === 'sign-in' ? (
         <div className="space-y-4">
           {busy ? (
-            <Spinner label={`Finish signing in to ${name} in the browser.`} />
+            <>
+              <Spinner label={`Finish signing in to ${name} in the browser.`} />
+              <p className="text-muted-foreground text-sm">
+                Brimlet notices by itself when it is done, also when you close this.
+              </p>
+            </>
           ) : (
-            <p className="text-sm">Nobody has signed in to {name} yet. You can still do it.</p>
+            <p className="text-sm">
+              This took a while. You can still sign in to {name} in the browser, and close this: it then
+              stands among your connections.
+            </p>
           )}
-          <p className="text-muted-foreground text-sm">
-            Brimlet notices by itself when it is done, also when you close this.
-          </p>
           <Button size="sm" variant="outline" onClick={() => openExternalUrl(stage.url)}>
             <ExternalLink aria-hidden="true" />
             Open the page again

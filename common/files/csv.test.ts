@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { parseCsv } from './csv.pure';
+
+test.each([
+  ['commas', 'Lake,Beds\nHut,"3,5; or 4"\n', ['Hut', '3,5; or 4']],
+  ['semicolons beside decimal commas', 'Time;Warm;Oxygen\n10:30;16,2;9,1\n', ['10:30', '16,2', '9,1']],
+  [
+    'a title above the table',
+    'Measured, on the pier\nTime;Warm;Oxygen\n10:30;16,2;9,1\n11:00;16,4;9\n',
+    ['11:00', '16,4', '9'],
+  ],
+  ['tabs', 'Name\tWords\nAda\tyes, no, perhaps\n', ['Ada', 'yes, no, perhaps']],
+])('a table with %s is read in its cells', (_, text, last) => {
+  expect(parseCsv(text).at(-1)).toEqual(last);
+});
