@@ -80,13 +80,15 @@ export function CloudArtifactTile({
       )}
     >
       {picture ? (
-        // biome-ignore lint/performance/noImgElement: a picture of the task
-        <img
-          src={picture}
-          alt={name}
-          onError={() => setBroken(picture)}
-          className="max-h-80 w-full bg-muted object-contain"
-        />
+        <span className="block bg-muted">
+          {/* biome-ignore lint/performance/noImgElement: a picture of the task */}
+          <img
+            src={picture}
+            alt={name}
+            onError={() => setBroken(picture)}
+            className="mx-auto max-h-80 min-w-24 max-w-full bg-white object-contain"
+          />
+        </span>
       ) : null}
       <span className="flex items-center gap-2.5 px-3 py-2">
         {picture ? null : isSiteArtifact(artifact) ? (

@@ -222,7 +222,7 @@ function Lightbox({
         {previewUrl ? (
           <div className="grid max-h-[75vh] place-items-center overflow-hidden rounded-md bg-sunken">
             {/* biome-ignore lint/performance/noImgElement: a file of this computer */}
-            <img src={previewUrl} alt={name} className="max-h-[70vh] max-w-full object-contain" />
+            <img src={previewUrl} alt={name} className="max-h-[70vh] max-w-full bg-white object-contain" />
           </div>
         ) : null}
         {onNoteChange ? (

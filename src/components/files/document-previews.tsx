@@ -26,7 +26,9 @@ export function ImagePreview(props: PreviewProps) {
             alt={artifact.name}
             referrerPolicy="no-referrer"
             onError={() => setBroken(address)}
+            // Drawings are made for paper: without a ground of their own, dark letters lie on what is behind them.
             className={cn(
+              'bg-white',
               brief ? 'size-full object-scale-down' : 'mx-auto max-h-[70vh] max-w-full object-contain',
               className,
             )}

@@ -109,8 +109,8 @@ export function TriggerPanel({ projectId, workflowId, status, onActivate, onChan
               </Button>
             }
           >
-            A trigger starts this workflow by itself: at set times, when its address is called, or when
-            something happens in an app.
+            A trigger starts this workflow by itself: at set times, or when something happens in an app. “Add
+            trigger” also gives it an address that forms and programs can call.
           </EmptyState>
         ) : null}
         {!data?.length ? null : !isWorkflowActive({ status }) ? (

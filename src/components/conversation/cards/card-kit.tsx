@@ -257,7 +257,7 @@ export function CardPicture({
         src={url}
         alt={alt}
         referrerPolicy="no-referrer"
-        className={cn('max-w-full rounded-md object-contain', className)}
+        className={cn('max-w-full rounded-md bg-white object-contain', className)}
       />,
     );
   }

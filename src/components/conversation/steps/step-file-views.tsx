@@ -155,7 +155,7 @@ function PictureView({ path, fallback, onOpen }: { path: string; fallback: React
         src={address}
         alt={name}
         onError={() => setBroken(address)}
-        className="max-h-[340px] min-w-24 max-w-full object-scale-down"
+        className="max-h-[340px] min-w-24 max-w-full bg-white object-scale-down"
       />
     </button>
   );

@@ -207,7 +207,7 @@ function PictureTile({
         alt={headline}
         referrerPolicy="no-referrer"
         onError={() => setBroken(address)}
-        className="max-h-56 min-w-24 max-w-[260px] object-scale-down"
+        className="max-h-56 min-w-24 max-w-[260px] bg-white object-scale-down"
       />
     </button>
   );
