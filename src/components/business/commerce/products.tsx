@@ -1,6 +1,7 @@
 'use client';
 
 import { ImageIcon } from 'lucide-react';
+import { useState } from 'react';
 import { Product } from '@/common/records/commerce';
 import { useBusinessConfig } from '@/src/components/business/use-business-config';
 import { formatMoney } from '@/src/components/records/money.pure';
@@ -43,11 +44,12 @@ export function ProductsTab({ projectId }: { projectId: string }) {
 }
 
 function Thumbnail({ src }: { src: string | null }) {
+  const [broken, setBroken] = useState<string | null>(null);
   return (
     <span className="grid size-8 place-items-center overflow-hidden rounded-sm border bg-sunken text-faint">
-      {src ? (
+      {src && src !== broken ? (
         // biome-ignore lint/performance/noImgElement: the address may be anywhere
-        <img src={src} alt="" className="size-full object-cover" />
+        <img src={src} alt="" onError={() => setBroken(src)} className="size-full object-cover" />
       ) : (
         <ImageIcon aria-hidden="true" className="size-3.5" />
       )}
