@@ -370,11 +370,14 @@ test('a workflow runs along its connections, and data from outside stays data', 
     type: 'webhook',
     configuration: JSON.stringify({ webhook }),
   });
-  const knock = () => fetch(`${cloud.url}/hooks/webhook/orders`, { method: 'POST', body: '{"amount": 50}' });
+  const knock = (body: string | URLSearchParams = '{"amount": 50}') =>
+    fetch(`${cloud.url}/hooks/webhook/orders`, { method: 'POST', body });
   expect((await knock()).status).toBe(404);
   await page(`POST /workflow/${id}/activate`, {});
   const answer = await knock();
   expect([answer.status, await answer.json()]).toEqual([201, { total: 100 }]);
+  // As a form on a website sends it.
+  expect(await (await knock(new URLSearchParams({ amount: '60' }))).json()).toEqual({ total: 120 });
   await set('sum', { code: 'throw new Error("No stock")' });
   expect(await page(`POST /workflow/${id}/execute?wait=true`, { amount: 21 })).toMatchObject({
     status: 'error',

@@ -1,3 +1,4 @@
+import { parseExactly } from '@/common/daemon/json.pure';
 import { AnyRow, listIn } from '@/common/records/schema';
 import {
   WorkflowNode as NodeRecord,
@@ -11,7 +12,7 @@ import { findNodeType, NODE_TYPES } from '@/stand-ins/cloud/catalog/node-types';
 import { badRequest, Failure, notFound } from '@/stand-ins/cloud/failure';
 import { type Body, fieldsOf, only, readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { CloudReply, created } from '@/stand-ins/cloud/reply';
-import type { CloudRoutes } from '@/stand-ins/cloud/router';
+import type { CloudRoute, CloudRoutes } from '@/stand-ins/cloud/router';
 import type { WorkflowRow, WorkflowTriggerRow } from '@/stand-ins/cloud/rows';
 import { startWorkflow } from '@/stand-ins/cloud/workflow-runs';
 
@@ -235,6 +236,14 @@ const configurationOf = ({ configuration }: WorkflowTriggerRow): Body => {
 };
 
 /** A call from outside starts the workflow whose webhook stands at this address. */
+/** What a program sends, or the fields of a form on somebody's page. */
+function sentFrom({ bytes, headers }: CloudCall): unknown {
+  const text = bytes.toString();
+  if (headers['content-type']?.startsWith('application/x-www-form-urlencoded'))
+    return Object.fromEntries(new URLSearchParams(text));
+  return text && (parseExactly(text) ?? text);
+}
+
 async function hook(call: CloudCall) {
   const path = `/${call.param('rest')}`;
   const { method } = call.request;
@@ -250,7 +259,7 @@ async function hook(call: CloudCall) {
   const webhook = configurationOf(found!).webhook as Body;
   if (webhook.authentication && !(call.caller && call.maySee(workflow.id)))
     throw new Failure(401, 'unauthorized', 'This webhook needs a sign-in.');
-  const input = { body: call.body, query: Object.fromEntries(call.query), headers: call.headers };
+  const input = { body: sentFrom(call) || {}, query: Object.fromEntries(call.query), headers: call.headers };
   const run = startWorkflow(call.cloud, workflow, input, found);
   const answers =
     call.store.count('workflow_node', { under: workflow.id, where: { node_type: 'respond' } }) > 0;
@@ -278,7 +287,7 @@ const removed =
     return { deleted: true, id };
   };
 
-const HOOK = { open: true, answer: hook };
+const HOOK: CloudRoute = { open: true, takes: 'bytes', answer: hook };
 
 export const cloudWorkflowRoutes: CloudRoutes = {
   'GET /workflow/project/:project': (call) => ofProject(call, call.project),
