@@ -12,7 +12,8 @@ const LOOKED_AT = 50;
  * signs. Else the one that the first line has most of.
  */
 function separatorOf(text: string): string {
-  const lines = text.replace(/"(?:[^"]|"")*"/g, '').split(/\r?\n/, LOOKED_AT);
+  // The beginning that is looked at may end inside a long text.
+  const lines = text.replace(/"(?:[^"]|"")*(?:"|$)/g, '').split(/\r?\n/, LOOKED_AT);
   const cells = (separator: string) => lines.map((line) => line.split(separator).length);
   const alike = (separator: string) => {
     const parted = cells(separator).filter((count) => count > 1);

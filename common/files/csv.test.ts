@@ -9,6 +9,11 @@ test.each([
     'Measured, on the pier\nTime;Warm;Oxygen\n10:30;16,2;9,1\n11:00;16,4;9\n',
     ['11:00', '16,4', '9'],
   ],
+  [
+    'texts of many lines',
+    `Name;Words;Price\n${`Vase;"${'Made by hand, to last\n'.repeat(300)}";9\n`.repeat(3)}`,
+    ['Vase', 'Made by hand, to last\n'.repeat(300).trim(), '9'],
+  ],
   ['tabs', 'Name\tWords\nAda\tyes, no, perhaps\n', ['Ada', 'yes, no, perhaps']],
 ])('a table with %s is read in its cells', (_, text, last) => {
   expect(parseCsv(text).at(-1)).toEqual(last);

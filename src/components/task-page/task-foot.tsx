@@ -34,7 +34,8 @@ export function TaskFoot({
         conversationId={task?.conversationId ?? null}
         messages={talk.messages}
         runOn={runOn}
-        isBrokenOff={task?.work.brokenOff}
+        // Half a plan says nothing about the last request: what was asked since may have its answer.
+        isBrokenOff={task?.work.brokenOff && task.subtasks.length === 0}
         running={talk.running}
         begin={talk.begin}
       />
