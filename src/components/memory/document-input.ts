@@ -234,6 +234,9 @@ const EMOJI = /^[^\p{L}\p{N}\s]*[\p{Extended_Pictographic}\p{Regional_Indicator}
 
 /** A page in forms that the editor has, so that no numbers, lines or items run together. */
 export function readablePage(page: Document): string {
+  // A note of that page or a file beside it would be looked for in Brimlet.
+  for (const link of page.querySelectorAll<HTMLAnchorElement>('a[href]'))
+    if (link.origin === location.origin) link.replaceWith(...link.childNodes);
   for (const raised of page.querySelectorAll('sup, [style*="vertical-align:super"]'))
     writeInSigns(raised, RAISED);
   for (const lowered of page.querySelectorAll('sub, [style*="vertical-align:sub"]'))

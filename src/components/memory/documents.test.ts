@@ -384,6 +384,12 @@ Then
 | A B | C |
 | --- | --- |`,
   );
+  expect(
+    read(
+      `<p>Old<a href="#_ftn1" name="_ftnref1">[1]</a>, <a href="${location.origin}/a.docx">new</a>,
+      <a href="https://x.test/#note-1">[2]</a> <a href="mailto:kate@x.test">Kate</a></p>`,
+    ),
+  ).toBe('Old[1], new, [[2]](https://x.test/#note-1) [Kate](mailto:kate@x.test)');
   const drawn = '<img src="https://x.test/1f44d.png" alt="👍🏽">';
   expect(read(`<p>Great ${drawn} until ${drawn}</p>`)).toBe('Great 👍🏽 until 👍🏽');
   const picture = (name: string) =>
