@@ -159,8 +159,9 @@ test('reads text up to its limit, and creates files without replacing any', asyn
   expect(readFileSync(old, 'latin1')).toBe('Köln;2');
   const marked = join(app, 'marked.csv');
   writeFileSync(marked, '\ufeffKöln;2');
-  await writeFileText(marked, `${await readFileText(marked)}\n`);
-  expect(readFileSync(marked, 'utf8')).toBe('\ufeffKöln;2\n');
+  // Whoever writes at its beginning writes behind the mark.
+  await writeFileText(marked, `Ort;Zahl\n${await readFileText(marked)}`);
+  expect(readFileSync(marked, 'utf8')).toBe('\ufeffOrt;Zahl\nKöln;2');
   expect(await createFile(join(app, 'empty.txt'))).toEqual({ success: true });
   for (const taken of [path, join(app, 'new')]) {
     expect(await createFile(taken, 'x')).toEqual({ success: false, error: 'File already exists' });

@@ -23,12 +23,9 @@ export async function readFileText(target: string): Promise<string> {
   return textIn(bytes);
 }
 
-/**
- * What a file says, in whatever encoding. The mark at its beginning is saved again with the rest: without it some programs
- * take UTF-8 for something else.
- */
+/** What a file says, in whatever encoding, without the mark that can stand at its beginning. */
 export const textIn = (bytes: Buffer): string =>
-  isUtf8(bytes) || encodingOf(bytes) === 'utf-8' ? bytes.toString('utf8') : decodeText(bytes);
+  isUtf8(bytes) ? new TextDecoder().decode(bytes) : decodeText(bytes);
 
 /** With `most`, only so many bytes from its beginning: enough to show what a file of any size is about. */
 export async function readAsDataUrl(target: string, most?: number): Promise<string> {
@@ -41,19 +38,19 @@ export async function readAsDataUrl(target: string, most?: number): Promise<stri
 
 export async function writeFileText(target: string, text: string): Promise<FileOutcome> {
   const path = await validatePath(target);
-  if (await wouldLoseLetters(path, text)) {
+  const there = await readUpTo(path, Number.POSITIVE_INFINITY).catch(() => null);
+  if (there && wouldLoseLetters(there, text)) {
     const error = `${basename(path)} isn’t written in UTF-8, so its special letters can’t be kept here. Convert it with another program first.`;
     return { success: false, error };
   }
-  return write(path, Buffer.from(text), 'Content');
+  // Without its mark some programs take UTF-8 for something else.
+  const mark = there?.toString('utf8', 0, 3) === '\uFEFF' ? '\uFEFF' : '';
+  return write(path, Buffer.from(mark + text), 'Content');
 }
 
 /** Texts are saved in UTF-8, which programs that write something else don't read. Broken letters are read as marks. */
-async function wouldLoseLetters(path: string, text: string): Promise<boolean> {
-  const there = await readUpTo(path, Number.POSITIVE_INFINITY).catch(() => null);
-  if (!there || isUtf8(there)) return false;
-  return encodingOf(there) !== 'utf-8' || text.includes('\uFFFD');
-}
+const wouldLoseLetters = (there: Buffer, text: string) =>
+  !isUtf8(there) && (encodingOf(there) !== 'utf-8' || text.includes('\uFFFD'));
 
 /** For pictures, fonts and all else that turning into text would spoil. */
 export async function writeBase64(target: string, base64: string): Promise<FileOutcome> {

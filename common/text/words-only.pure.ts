@@ -6,9 +6,12 @@ const AROUND_LINES = [
   /^\|[ \t]*|[ \t]*\|[ \t]*$/gm,
 ];
 
-/** Marks stand close to their text, and underscores around whole words: "5 * 3" and "MAX_SIZE" have none. */
+/**
+ * Marks stand close to their text, and underscores around whole words: "5 * 3" and "MAX_SIZE" have none. Links may have
+ * brackets in pairs, as notes and the addresses of encyclopedias do.
+ */
 const AROUND_WORDS =
-  /(`+)(.+?)\1|(\*{1,3}|~~)(?!\s)(.+?)(?<!\s)\3|(?<![\p{L}\p{N}_])(_{1,3})(?!\s)(.+?)(?<!\s)\5(?![\p{L}\p{N}_])|!?\[([^\]]*)\]\([^)\s]*\)/gsu;
+  /(`+)(.+?)\1|(\*{1,3}|~~)(?!\s)(.+?)(?<!\s)\3|(?<![\p{L}\p{N}_])(_{1,3})(?!\s)(.+?)(?<!\s)\5(?![\p{L}\p{N}_])|!?\[((?:[^[\]]|\[[^[\]]*\])*)\]\((?:[^()\s]|\([^()\s]*\))*\)/gsu;
 
 const unmarked = (text: string): string =>
   text.replace(

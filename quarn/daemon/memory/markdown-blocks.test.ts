@@ -199,6 +199,11 @@ test('of a rewritten block, what stands around the change stays as it was', () =
   expect(revise(paragraph(text('See '), link), 'there', 'this')).toMatchObject([
     paragraph(text('See '), { ...link, content: [text('this')] }),
   ]);
+  const note = { ...link, content: [text('[1]')] };
+  const written = blocksToMarkdown([paragraph(note)]);
+  expect(
+    revise(paragraph(text('Old'), note, text(' end')), `Old${written} end`, `New${written} start`),
+  ).toMatchObject([paragraph(text('New'), note, text(' start'))]);
 });
 
 test('what is added to a list stands in it, before the empty line at the end', () => {

@@ -229,8 +229,8 @@ function joinRuns(runs: readonly Block[]): Block[] {
   return joined;
 }
 
-/** What stands in code is no link. */
-const LINK = new RegExp(`\`[^\`]*\`|(?<!!)\\[([^\\][]+)\\]${ADDRESS}`, 'g');
+/** Notes have brackets in pairs as well: "[[1]](…)". What stands in code is no link. */
+const LINK = new RegExp(`\`[^\`]*\`|(?<!!)\\[((?:[^\\][]|\\[[^\\][]*\\])+)\\]${ADDRESS}`, 'g');
 const OPENABLE = ['http:', 'https:', 'mailto:', 'tel:'];
 
 /** The text's runs, with its links. One that leads nowhere a page may open stays text, unless it stood there before. */

@@ -151,30 +151,78 @@ export type WordBlock =
   | { kind: 'table'; rows: string[][] };
 
 export function readWordDocument(bytes: Uint8Array): WordBlock[] {
-  const xml = unpack(bytes, (name) => name === 'word/document.xml')('word/document.xml');
+  const part = unpack(bytes, (name) => /^word\/(?:document|styles|footnotes|endnotes)\.xml$/.test(name));
+  const xml = part('word/document.xml');
   if (xml === undefined) throw new Error(NOT_SHOWN);
-  const [body] = all(parse(xml), 'body');
-  return [...(body?.children ?? [])].flatMap((node): WordBlock[] => {
-    if (node.localName === 'tbl') {
-      const rows = children(node, 'tr').map((row) =>
-        children(row, 'tc').map((cell) => all(cell, 'p').map(wordText).join('\n')),
-      );
-      return [{ kind: 'table', rows }];
-    }
-    const text = node.localName === 'p' ? wordText(node).trim() : '';
-    if (!text) return [];
-    const style = attribute(all(node, 'pStyle')[0], 'val') ?? '';
-    const level = /^(?:heading|berschrift|überschrift|title)\s*(\d?)/i.exec(style);
-    if (level) return [{ kind: 'heading', level: Number(level[1]) || 1, text }];
-    return [{ kind: all(node, 'numPr').length > 0 ? 'item' : 'paragraph', text }];
-  });
+  const written = parse(xml);
+  // What somebody took away or moved elsewhere, and what older programs read a second time.
+  for (const name of ['del', 'moveFrom', 'Fallback']) for (const gone of all(written, name)) gone.remove();
+  // A table of contents and what is filled in stand in frames of their own, also around a cell or row.
+  for (const framed of all(written, 'sdtContent')) framed.parentElement?.replaceWith(...framed.children);
+  for (const box of all(written, 'txbxContent')) {
+    let around = box.parentElement;
+    while (around && around.localName !== 'p') around = around.parentElement;
+    around?.after(...box.children);
+  }
+  const notes = numberNotes(written, part);
+  const styles = new Map(
+    all(parse(part('word/styles.xml')), 'style').map((style) => [
+      attribute(style, 'styleId'),
+      attribute(children(style, 'name')[0], 'val'),
+    ]),
+  );
+  const [body] = all(written, 'body');
+  return [...(body?.children ?? [])].flatMap((node) => wordBlocks(node, styles)).concat(notes);
 }
+
+/** The names of the styles are the same in every language, unlike what they go by in the text. */
+function wordBlocks(node: Element, styles: Map<string | undefined, string | undefined>): WordBlock[] {
+  if (node.localName === 'tbl') {
+    const rows = children(node, 'tr').map((row) =>
+      children(row, 'tc').map((cell) => all(cell, 'p').map(wordText).join('\n')),
+    );
+    return [{ kind: 'table', rows }];
+  }
+  const text = node.localName === 'p' ? wordText(node).trim() : '';
+  if (!text) return [];
+  const style = attribute(all(node, 'pStyle')[0], 'val');
+  const level = /^(?:heading|title)\s*(\d?)/i.exec(styles.get(style) ?? style ?? '');
+  if (level) return [{ kind: 'heading', level: Number(level[1]) || 1, text }];
+  return [{ kind: all(node, 'numPr').length > 0 ? 'item' : 'paragraph', text }];
+}
+
+/** Writes its number at the place of each note, and answers the notes, which stand below the text. */
+function numberNotes(written: Document, part: Parts): WordBlock[] {
+  const numbered: WordBlock[] = [];
+  for (const kind of ['footnote', 'endnote']) {
+    const notes = new Map(
+      all(parse(part(`word/${kind}s.xml`)), kind).map((note) => [attribute(note, 'id'), note]),
+    );
+    for (const place of all(written, `${kind}Reference`)) {
+      const note = notes.get(attribute(place, 'id'));
+      if (!note) continue;
+      place.textContent = `[${numbered.length + 1}]`;
+      const words = all(note, 'p').map(wordText).join('\n').trim();
+      numbered.push({ kind: 'paragraph', text: `${place.textContent} ${words}` });
+    }
+  }
+  return numbered;
+}
+
+const WORD_SIGNS: Readonly<Record<string, string>> = {
+  br: '\n',
+  cr: '\n',
+  tab: '\t',
+  noBreakHyphen: '\u2011',
+};
+const WORD_TEXTS = ['t', 'footnoteReference', 'endnoteReference'];
 
 const wordText = (paragraph: Element) =>
   [...paragraph.getElementsByTagNameNS('*', '*')]
     .filter(({ parentElement }) => parentElement?.localName === 'r')
-    .map(({ localName, textContent }) =>
-      localName === 't' ? textContent : localName === 'br' ? '\n' : localName === 'tab' ? '\t' : '',
+    .map(
+      ({ localName, textContent }) =>
+        WORD_SIGNS[localName] ?? (WORD_TEXTS.includes(localName) ? textContent : ''),
     )
     .join('');
 

@@ -15,6 +15,7 @@ const officeFiles = () => import('./office-files');
 
 const MB = 1024 * 1024;
 const ROWS = { brief: 12, whole: 2_000 };
+const PARAGRAPHS = { brief: 12, whole: 5_000 };
 
 /** A table, from a workbook or from text. */
 export function SpreadsheetPreview(props: PreviewProps) {
@@ -74,11 +75,16 @@ export function DocumentPreview(props: PreviewProps) {
     <PreviewRead reading={reading}>
       {(blocks) => (
         <div className={cn('space-y-2.5', brief && 'px-5 py-4', className)}>
-          {blocks.slice(0, brief ? 12 : 5_000).map((block, index) => (
+          {blocks.slice(0, brief ? PARAGRAPHS.brief : PARAGRAPHS.whole).map((block, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a file as it was read
             <Block key={index} block={block} />
           ))}
           {blocks.length === 0 ? <PreviewNote>This document is empty.</PreviewNote> : null}
+          {!brief && blocks.length > PARAGRAPHS.whole ? (
+            <p className="pt-4 text-muted-foreground text-xs">
+              This is the beginning of a long text. Open the file in its own app to read on.
+            </p>
+          ) : null}
         </div>
       )}
     </PreviewRead>

@@ -215,8 +215,17 @@ test('What changes in a folder is put into what is known of it, however large th
   });
   reads.setQueryData(
     ['folder /a'],
-    ['old', 'b', 'd'].map((name) => entry(name)),
+    ['old', 'b', 'd 2'].map((name) => entry(name)),
   );
-  folderChanged('/a', { path: '', names: ['old', 'c', 'src'], entries: [entry('c'), entry('src', true)] });
-  expect(keptData<FileTreeEntry[]>('folder /a')?.map(({ name }) => name)).toEqual(['src', 'b', 'c', 'd']);
+  folderChanged('/a', {
+    path: '',
+    names: ['old', 'd 10', 'src'],
+    entries: [entry('d 10'), entry('src', true)],
+  });
+  expect(keptData<FileTreeEntry[]>('folder /a')?.map(({ name }) => name)).toEqual([
+    'src',
+    'b',
+    'd 2',
+    'd 10',
+  ]);
 });

@@ -14,9 +14,9 @@ import { splitAtFences } from '@/src/components/common/markdown-text.pure';
 import { filesAlone, insertFiles, keepPastedPictures, picturesInText } from './document-files';
 
 type Options = BlockNoteEditorOptions<DefaultBlockSchema, DefaultInlineContentSchema, DefaultStyleSchema>;
-type TextInput = NonNullable<
-  NonNullable<NonNullable<Options['_tiptapOptions']>['editorProps']>['handleTextInput']
->;
+type TextProps = NonNullable<NonNullable<Options['_tiptapOptions']>['editorProps']>;
+type TextInput = NonNullable<TextProps['handleTextInput']>;
+type TextPaste = NonNullable<TextProps['handlePaste']>;
 
 /** Behind a space a mark ends nothing, and before one it begins nothing. */
 const STANDS_ALONE = /\s[*_~]*$|(?:^|\s)[*_~]+\s[^*_~]*$/;
@@ -46,11 +46,35 @@ const beginCode: TextInput = (view, _from, _to, text) => {
   return true;
 };
 
+/**
+ * Whole lines that are pasted in front of another one stay as they were, and so does that one. The editor would make the first
+ * a line of its kind, and it one of the kind that stood behind them.
+ */
+const pasteInFront: TextPaste = (view, _event, slice) => {
+  const { tr, selection } = view.state;
+  const { $from, empty } = selection;
+  const line = $from.parent;
+  let first = slice.content.firstChild;
+  while (first && !first.isTextblock) first = first.firstChild;
+  const isInFront = empty && $from.parentOffset === 0 && line.content.size > 0;
+  const isBlock = line.type.isInGroup('blockContent') && !line.type.spec.code;
+  if (!isInFront || !isBlock || !first?.type.isInGroup('blockContent')) return false;
+  const start = $from.before();
+  const last = tr.replaceSelection(slice).doc.resolve(tr.mapping.map($from.pos));
+  // Words alone go into the line.
+  if (last.before() === start || tr.doc.nodeAt(start)?.textContent !== first.textContent) return false;
+  tr.setNodeMarkup(start, first.type, first.attrs);
+  if (last.parent.content.eq(line.content)) tr.setNodeMarkup(last.before(), line.type, line.attrs);
+  view.dispatch(tr.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
+  return true;
+};
+
 export const TEXT_RULES = {
   /** Whatever was pasted has been read by then, as a page or as markdown: only its bare addresses still become links. */
   enablePasteRules: ['link'],
   editorProps: {
     handleTextInput: ((...typed) => beginCode(...typed) || typeLoneMark(...typed)) satisfies TextInput,
+    handlePaste: pasteInFront,
     /** Files are put in by `dropFiles`. */
     handleDOMEvents: { drop: (_: unknown, event: DragEvent) => filesAlone(event.dataTransfer).length > 0 },
   },
@@ -234,6 +258,9 @@ const EMOJI = /^[^\p{L}\p{N}\s]*[\p{Extended_Pictographic}\p{Regional_Indicator}
 
 /** A page in forms that the editor has, so that no numbers, lines or items run together. */
 export function readablePage(page: Document): string {
+  // A note of that page or a file beside it would be looked for in Brimlet.
+  for (const link of page.querySelectorAll<HTMLAnchorElement>('a[href]'))
+    if (link.origin === location.origin) link.replaceWith(...link.childNodes);
   for (const raised of page.querySelectorAll('sup, [style*="vertical-align:super"]'))
     writeInSigns(raised, RAISED);
   for (const lowered of page.querySelectorAll('sub, [style*="vertical-align:sub"]'))

@@ -7,7 +7,7 @@ import type { DocumentRow } from '@/common/records/project-memory';
 import { saveHeld } from '@/src/quarn-client/unsaved';
 import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
 import { insertFiles, keepFile } from './document-files';
-import { keepPastedLines, pasteIntoDocument, prepareKey, readablePage } from './document-input';
+import { keepPastedLines, pasteIntoDocument, prepareKey, readablePage, TEXT_RULES } from './document-input';
 import { finishLinks } from './document-links';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
 import { type DocumentText, mergeTexts } from './document-text.pure';
@@ -384,6 +384,12 @@ Then
 | A B | C |
 | --- | --- |`,
   );
+  expect(
+    read(
+      `<p>Old<a href="#_ftn1" name="_ftnref1">[1]</a>, <a href="${location.origin}/a.docx">new</a>,
+      <a href="https://x.test/#note-1">[2]</a> <a href="mailto:kate@x.test">Kate</a></p>`,
+    ),
+  ).toBe('Old[1], new, [[2]](https://x.test/#note-1) [Kate](mailto:kate@x.test)');
   const drawn = '<img src="https://x.test/1f44d.png" alt="👍🏽">';
   expect(read(`<p>Great ${drawn} until ${drawn}</p>`)).toBe('Great 👍🏽 until 👍🏽');
   const picture = (name: string) =>
@@ -485,6 +491,22 @@ test('one writes on below a pasted table, and behind cells that were pasted into
   paste('<table><tr><td>Lake</td><td>32</td></tr></table>');
   editor.insertInlineContent(' free');
   expect(linesOf({ blocks: editor.document })).toEqual([expect.stringMatching(/Lake +\| 32 free/), 'Below']);
+});
+
+test.each([
+  ['<h2>B</h2><p>More</p><h2></h2>', '## B|More|- Text'],
+  ['<h2>B</h2><h3>More</h3>', '## B|### MoreText'],
+  ['<b>More</b> ', '- **More**Text'],
+])('what is pasted in front of a line keeps its kind: %s', (html, lines) => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const editor = BlockNoteEditor.create({
+    _tiptapOptions: TEXT_RULES,
+    initialContent: [{ type: 'bulletListItem', content: 'Text' }],
+  });
+  editor.mount(document.createElement('div'));
+  editor.setTextCursorPosition(editor.document[0]!, 'start');
+  editor.pasteHTML(html);
+  expect(linesOf({ blocks: editor.document }).join('|')).toBe(lines);
 });
 
 test('Tab goes on from the last cell of a table in a new row, and only from there', () => {

@@ -132,8 +132,11 @@ function TopBar({ bare, onSearch }: { bare: boolean; onSearch: () => void }) {
   return (
     <header
       className={cn(
-        'drag z-20 grid h-11 shrink-0 grid-cols-[1fr_auto_1fr] items-center px-3 max-[1000px]:grid-cols-[1fr_auto_auto]',
-        bare && 'pointer-events-none absolute inset-x-0 top-0 [&>*>*]:pointer-events-auto',
+        'drag z-25 grid h-11 shrink-0 grid-cols-[1fr_auto_1fr] items-center px-3 max-[1000px]:grid-cols-[1fr_auto_auto]',
+        // The handles of a document’s lines and tables lie over the page, and end here.
+        bare
+          ? 'pointer-events-none absolute inset-x-0 top-0 [&>*>*]:pointer-events-auto'
+          : '[background:inherit]',
       )}
     >
       <div className="flex min-w-0 items-center gap-1">

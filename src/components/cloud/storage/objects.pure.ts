@@ -1,3 +1,4 @@
+import { byFileName } from '@/common/files/listing-order.pure';
 import type { StoredObject } from '@/common/records/stored-object';
 
 /** Stored files by their keys, which read like paths. */
@@ -15,10 +16,8 @@ export function listFolder(objects: readonly StoredObject[], folder: string) {
     .filter((rest) => rest.includes('/'))
     .map((rest) => rest.slice(0, rest.indexOf('/') + 1));
   return {
-    folders: [...new Set(below)].sort((a, b) => a.localeCompare(b)),
-    files: inside
-      .filter(({ key }) => objectFolder(key) === folder)
-      .sort((a, b) => a.key.localeCompare(b.key)),
+    folders: [...new Set(below)].sort(byFileName),
+    files: inside.filter(({ key }) => objectFolder(key) === folder).sort((a, b) => byFileName(a.key, b.key)),
     /** What there is in it, also further down. */
     total: { files: inside.length, size: inside.reduce((sum, { size }) => sum + (size ?? 0), 0) },
   };
