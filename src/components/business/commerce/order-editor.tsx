@@ -12,7 +12,7 @@ import type { FieldSpec } from '@/src/components/records/record-body.pure';
 import { RecordFields } from '@/src/components/records/record-fields';
 import { useRecords } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { currencyOf, customerChoices } from './commerce-records';
 import { DetailRow } from './detail-row';
 import {
@@ -66,7 +66,7 @@ const AMOUNTS: FieldSpec[] = Object.entries(ADJUSTMENTS).map(([key, label]) => (
 
 export function OrderEditor({
   projectId,
-  order,
+  order: opened,
   mode,
   defaultCurrency = 'usd',
   onClose,
@@ -81,6 +81,12 @@ export function OrderEditor({
   onSaved: () => void;
 }) {
   const call = useQuarnAction();
+  const { data: latest } = useQuarnFetch(
+    opened && to('/projects/:projectId/orders/:recordId', { projectId, recordId: opened.id }),
+    { reads: Order },
+  );
+  // Others may change it while it is being edited.
+  const order = latest ?? opened;
   const { all: customers, reading } = useRecords(
     to('/projects/:projectId/customers', { projectId }),
     Customer,

@@ -1,0 +1,34 @@
+// @vitest-environment jsdom
+import { render, screen } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import type { Order } from '@/common/records/commerce';
+import { OrderEditor } from './order-editor';
+
+test('an order that is being edited says what others have changed of it', async () => {
+  const opened = {
+    id: 'o1',
+    order_number: '7',
+    payment_status: 'pending',
+    subtotal: 900,
+  } as unknown as Order;
+  const now = { ...opened, payment_status: 'paid', shipping_amount: 450 };
+  window.quarnApi = {
+    fetch: async ({ path }: { path: string }) => ({
+      ok: true,
+      status: 200,
+      data: path.endsWith('/o1') ? now : [],
+    }),
+  } as never;
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    },
+  );
+  const nothing = () => {};
+  render(<OrderEditor projectId="p" order={opened} mode="live" onClose={nothing} onSaved={nothing} />);
+  await screen.findByText('$13.50');
+  expect(screen.getByLabelText('Payment').textContent).toBe('Paid');
+});
