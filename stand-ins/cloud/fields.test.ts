@@ -73,7 +73,8 @@ test.each([
   [{ isOpen: 'yes' }, '"is_open" must be true or false.'],
   [{ about: [] }, '"about" must be an object.'],
   [{ priority: 'odd' }, '"priority" must be one of low, high.'],
-  [{ seen: 'soon' }, '"seen" must be a date.'],
+  [{ seen: 'soon' }, '"seen" must be a date, such as 2027-05-02.'],
+  [{ seen: '02.05.2027' }, '"seen" must be a date, such as 2027-05-02.'],
 ])('%o is refused, which a record would read as its default', (sent, refusal) => {
   expect(() => readNew(CARD, { title: 'A', ...sent })).toThrow(refusal);
 });
