@@ -200,7 +200,8 @@ test('an order is numbered and adds itself up', async () => {
   const { computer, project } = account;
   const line_items = [{ name: 'Cup', unit_price: '500', quantity: 2, discount_amount: 100 }];
   const orders = `/quarn/projects/${project}/orders`;
-  const order = await computer(`POST ${orders}`, { line_items, tax_amount: 90, payment_status: 'paid' });
+  const paid = { line_items, currency: 'USD', payment_status: 'paid' };
+  const order = await computer(`POST ${orders}`, { ...paid, tax_amount: 90 });
   expect(order).toMatchObject({ order_number: '1001', subtotal: 900, total_amount: 990 });
   expect(await computer(`PATCH ${orders}/${order.id}`, { discount_amount: 100 })).toMatchObject({
     total_amount: 890,
@@ -211,7 +212,7 @@ test('an order is numbered and adds itself up', async () => {
     order_number: 'A-7',
     due_date: null,
   });
-  await computer(`POST ${orders}`, { line_items, currency: 'eur', payment_status: 'paid' });
+  await computer(`POST ${orders}`, { ...paid, currency: 'eur' });
   expect(await computer(`GET /quarn/projects/${project}/analytics/business/overview`)).toMatchObject({
     totals: { revenue: 890, paid_orders: 2 },
     currency: 'usd',

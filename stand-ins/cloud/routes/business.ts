@@ -240,8 +240,9 @@ function overview(call: CloudCall) {
   const placed = call.store.list('order', { under, where: { ...recent.where, mode: 'live' } });
   const paid = placed.filter(({ payment_status }) => payment_status === 'paid');
   // Amounts of different currencies have no sum.
-  const currency = call.store.first('business_config', { under })?.currency || 'usd';
-  const earned = paid.filter((order) => (order.currency || 'usd') === currency);
+  const known = call.store.first('business_config', { under })?.currency || paid[0]?.currency;
+  const currency = String(known || 'usd').toLowerCase();
+  const earned = paid.filter((order) => String(order.currency || 'usd').toLowerCase() === currency);
   const revenue = earned.reduce((sum, order) => sum + amount(order, 'total_amount'), 0);
   const products = new Map<
     string,
