@@ -221,6 +221,16 @@ test('an order is numbered and adds itself up', async () => {
   expect(await computer(`GET /quarn/projects/${project}/business-config`)).toBeNull();
 });
 
+test('a post that is set to published says since when', async () => {
+  const { computer, project } = account;
+  const posts = `/quarn/projects/${project}/blog-posts`;
+  const { id, published_at } = await computer(`POST ${posts}`, { title: 'May', status: 'published' });
+  expect(published_at).toBeTruthy();
+  expect(await computer(`PATCH ${posts}/${id}`, { status: 'published' })).toMatchObject({ published_at });
+  await computer(`DELETE ${posts}/${id}`);
+  await expect(computer(`PATCH ${posts}/${id}`, {})).rejects.toThrow('There is no such blog post.');
+});
+
 test('an app is connected on its consent page before its actions run', async () => {
   const { computer, page, project } = account;
   const { value: authConfigId } = await page('GET /brimlet-config/COMPOSIO_GMAIL_AUTH_CONFIG_ID');

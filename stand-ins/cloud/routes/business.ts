@@ -188,6 +188,11 @@ const records = Object.entries(RECORDS).map(([path, fields]) =>
     fields,
     filters: { status: is('status') },
     limit: ALL_ROWS,
+    complete: (call, sent, old) => {
+      const goesOnline =
+        'published_at' in fields && sent.status === 'published' && old?.status !== 'published';
+      return goesOnline ? { ...sent, published_at: sent.published_at ?? call.store.now() } : sent;
+    },
   }),
 );
 
