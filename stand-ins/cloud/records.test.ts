@@ -221,6 +221,21 @@ test('an order is numbered and adds itself up', async () => {
   expect(await computer(`GET /quarn/projects/${project}/business-config`)).toBeNull();
 });
 
+test('what names no currency is sold in that of the business', async () => {
+  const { computer, project } = await signUpComputer(cloud.url, 'florist@example.com');
+  const at = `/quarn/projects/${project}`;
+  await computer(`PUT ${at}/business-config`, { currency: 'EUR' });
+  const add = (list: string, body: object) => computer(`POST ${at}/${list}`, body);
+  expect(await add('products', { name: 'Rose' })).toMatchObject({ price_currency: 'eur' });
+  expect(await add('sales/deals', { title: 'Wedding' })).toMatchObject({ currency: 'eur' });
+  const order = await add('orders', {});
+  expect(order).toMatchObject({ currency: 'eur' });
+  expect(await add('orders', { currency: 'usd' })).toMatchObject({ currency: 'usd' });
+  await computer(`PUT ${at}/business-config`, { currency: 'chf' });
+  const paid = await computer(`PATCH ${at}/orders/${order.id}`, { payment_status: 'paid' });
+  expect(paid).toMatchObject({ currency: 'eur' });
+});
+
 test('a post that is set to published says since when', async () => {
   const { computer, project } = account;
   const posts = `/quarn/projects/${project}/blog-posts`;

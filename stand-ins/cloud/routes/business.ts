@@ -11,6 +11,7 @@ import {
   type BodyFields,
   fieldsOf,
   initially,
+  pick,
   readChanges,
   readNew,
   required,
@@ -58,6 +59,12 @@ function single(kind: string, fields: BodyFields, kept = (sent: Body) => sent): 
 }
 
 const MONEY = initially(numeric(), 0);
+
+/** What is new and names no currency is sold in that of the business. */
+const inOwnCurrency = (call: CloudCall, field: string, sent: Body, old: Row | null): Body => {
+  const own = call.store.first('business_config', { under: call.project })?.currency;
+  return old || !own || pick(call.body, field) ? sent : { ...sent, [field]: own };
+};
 
 /** The pages leaf through these lists themselves, and count them. */
 const ALL_ROWS = Number.MAX_SAFE_INTEGER;
@@ -129,7 +136,8 @@ function withTotals(call: CloudCall, fields: Body, old: Row | null): Body {
   );
   const total_amount = subtotal + extra - amount(order, 'discount_amount');
   const order_number = fields.order_number || old?.order_number || nextNumber(call);
-  return { ...fields, ...(line_items && { line_items }), order_number, subtotal, total_amount };
+  const sums = { order_number, subtotal, total_amount };
+  return inOwnCurrency(call, 'currency', { ...fields, ...(line_items && { line_items }), ...sums }, old);
 }
 
 const RECORDS: Record<string, BodyFields> = {
@@ -222,7 +230,8 @@ const deals = collection({
   fields: DEAL,
   filters: { status: is('status') },
   limit: ALL_ROWS,
-  complete: (call, fields, old) => {
+  complete: (call, sent, old) => {
+    const fields = inOwnCurrency(call, 'currency', sent, old);
     if (old || fields.pipeline_id) return fields;
     const pipeline = call.store.first('pipeline', { under: call.project });
     const stage = pipeline && call.store.first('pipeline_stage', { under: pipeline.id });
@@ -333,6 +342,7 @@ export const cloudBusinessRoutes: CloudRoutes = Object.assign(
     fields: PRODUCT,
     filters: { status: is('status') },
     limit: ALL_ROWS,
+    complete: (call, sent, old) => inOwnCurrency(call, 'price_currency', sent, old),
   }),
   collection({
     kind: 'variant',
