@@ -67,7 +67,7 @@ export function OrderDetail({
       }
     >
       {order ? <OrderFacts projectId={projectId} order={order} /> : null}
-      {error ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
+      {error ? <ErrorNote className={order ? 'mt-4' : ''} reason={error.message} onRetry={reload} /> : null}
       {order || error ? null : <Spinner label="Loading the order…" />}
     </Modal>
   );
