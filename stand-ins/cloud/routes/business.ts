@@ -58,7 +58,9 @@ function single(kind: string, fields: BodyFields, kept = (sent: Body) => sent): 
   };
 }
 
-const MONEY = initially(numeric(), 0);
+const COUNT = initially(numeric(), 0);
+const isMoney = true;
+const MONEY = { ...COUNT, isMoney };
 
 /** What is new and names no currency is sold in that of the business. */
 const inOwnCurrency = (call: CloudCall, field: string, sent: Body, old: Row | null): Body => {
@@ -73,6 +75,7 @@ const PRODUCT = {
   ...fieldsOf(Product, {
     name: { required: true },
     status: { initial: 'draft' },
+    price_amount: { isMoney },
     price_currency: { initial: 'usd' },
     quantity_on_hand: { initial: 0 },
   }),
@@ -83,10 +86,10 @@ const PRODUCT = {
 
 const VARIANT = {
   ...fieldsOf(ProductVariant, { name: { required: true }, option_values: { initial: {} } }),
-  price_amount: numeric(),
+  price_amount: { ...numeric(), isMoney },
   sku: text(),
   track_inventory: flag(),
-  quantity_on_hand: MONEY,
+  quantity_on_hand: COUNT,
 };
 
 const ORDER = {
@@ -105,9 +108,9 @@ const ORDER = {
 };
 
 const LINE = fieldsOf(LineItem, {
-  unit_price: { initial: 0 },
-  discount_amount: { initial: 0 },
-  tax_amount: { initial: 0 },
+  unit_price: { initial: 0, isMoney },
+  discount_amount: { initial: 0, isMoney },
+  tax_amount: { initial: 0, isMoney },
   quantity: { initial: 1 },
 });
 
@@ -148,12 +151,12 @@ const RECORDS: Record<string, BodyFields> = {
     status: textOr('draft'),
     subject: text(),
     scheduled_at: time(),
-    audience_count: MONEY,
+    audience_count: COUNT,
   },
   discounts: {
     code: required(text()),
     type: textOr('percentage'),
-    value: MONEY,
+    value: COUNT,
     currency: text(),
     is_active: initially(flag(), true),
     ends_at: time(),
@@ -167,7 +170,7 @@ const RECORDS: Record<string, BodyFields> = {
   'social-accounts': {
     ...each('platform account_name', text()),
     is_connected: flag(),
-    follower_count: MONEY,
+    follower_count: COUNT,
   },
   pages: {
     title: required(text()),
@@ -216,7 +219,7 @@ const orders = collection({
 const DEAL = {
   ...fieldsOf(Deal, {
     title: { required: true },
-    amount: { initial: 0 },
+    amount: { initial: 0, isMoney },
     currency: { initial: 'usd' },
     status: { initial: 'open' },
   }),
