@@ -219,7 +219,7 @@ function Fact({ label, value, wide = false }: { label: string; value: unknown; w
   return (
     <div className={cn('min-w-0', wide && 'col-span-full')}>
       <dt className="text-faint text-xs">{label}</dt>
-      <dd className={cn('mt-0.5 break-words', !text && 'text-faint')}>{text || '—'}</dd>
+      <dd className={cn('mt-0.5 whitespace-pre-line break-words', !text && 'text-faint')}>{text || '—'}</dd>
     </div>
   );
 }

@@ -96,6 +96,8 @@ function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
       customer ? customerName(customer) : order.customer_id && !reading.loading && UNKNOWN_CUSTOMER,
     ],
     ['Due', day(order.due_date)],
+    ['Expires', day(order.expires_at)],
+    ['Discount code', order.discount_code as string],
     ['Shipping', order.shipping_method as string],
     ['Ship to', address(order.shipping_address)],
     ['Bill to', address(order.billing_address)],
