@@ -40,12 +40,15 @@ export function valuesProblem(
   existing: BusinessRecord | null,
   ownMark?: string,
 ): string | null {
-  const changed = fields.filter(
-    ({ key }) => values[key]?.trim() && values[key] !== textForm(existing?.[key]),
-  );
-  const wrong = changed.find(({ key, type }) => type === 'number' && !toNumberText(values[key]!, ownMark));
+  const stored = initialRecordValues(fields, existing);
+  const wrong = fields.find(({ key, type }) => {
+    const value = values[key] ?? '';
+    if (type !== 'number' || !value.trim() || value === stored[key]) return false;
+    return !toNumberText(value, ownMark);
+  });
   if (wrong) return `“${values[wrong.key]}” is no number. Write it like 1000 or 12.5.`;
-  return changed.map(({ problem }) => problem?.(values)).find(Boolean) ?? null;
+  const stays = ({ key, problem }: FieldSpec) => values[key] === stored[key] && problem?.(stored);
+  return fields.map((field) => (stays(field) ? null : field.problem?.(values))).find(Boolean) ?? null;
 }
 
 /** What is sent: of a new record all that was filled in, of an existing one all that changed. */
