@@ -11,7 +11,7 @@ import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { BrandLogo } from './brand-logo';
 import { BUSINESS_TYPES, CAPABILITIES, CURRENCIES, networkName } from './business-catalogue';
 import { BusinessSettingsForm } from './business-settings-form';
-import { ADDRESS_FIELDS } from './commerce/order-form.pure';
+import { addressText } from './commerce/order-form.pure';
 import { useBusinessConfig, useBusinessProfile } from './use-business-config';
 
 const BASICS: FieldSpec[] = [
@@ -175,13 +175,7 @@ function BrandCard({ read, onEdit }: { read: Reading<BusinessSettings>; onEdit: 
       <Fact label="Email" value={profile.business_email} />
       <Fact label="Phone" value={profile.business_phone} />
       <Fact label="Tagline" value={profile.tagline} />
-      <Fact
-        wide
-        label="Address"
-        value={ADDRESS_FIELDS.map(({ key }) => textForm(address?.[key]).trim())
-          .filter(Boolean)
-          .join(', ')}
-      />
+      <Fact wide label="Address" value={addressText(address)} />
       <Fact label="Brand voice" value={profile.brand_voice} />
       <Fact label="Target audience" value={profile.target_audience} />
       <Fact label="Mission" value={profile.mission_statement} />

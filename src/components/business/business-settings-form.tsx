@@ -13,7 +13,7 @@ import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { BrandColorFields, colorProblem } from './brand-colors';
 import { DESCRIPTION_FIELD, IDENTITY_FIELDS, NETWORKS, networkName } from './business-catalogue';
-import { ADDRESS_FIELDS } from './commerce/order-form.pure';
+import { addressFields } from './commerce/order-form.pure';
 import { ImageUploadField } from './image-upload-field';
 import { settingsBody, withPart } from './profile-body.pure';
 
@@ -139,7 +139,7 @@ export function BusinessSettingsForm({
         <ProfileSection title="Address">
           <RecordFields
             className="sm:grid-cols-3"
-            fields={ADDRESS_FIELDS}
+            fields={addressFields({ ...existing?.address, ...address })}
             values={inTexts(address)}
             onChange={(key, value) => change('address', withPart(address, key, value))}
           />

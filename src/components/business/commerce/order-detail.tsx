@@ -8,12 +8,13 @@ import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
 import { BusinessActionRow, type RecordAction } from '@/src/components/records/action-row';
 import { formatCellValue } from '@/src/components/records/cell-format.pure';
 import { formatMoney } from '@/src/components/records/money.pure';
+import type { BusinessRecord } from '@/src/components/records/record-body.pure';
 import { StatusBadge } from '@/src/components/records/status-badge';
 import { useRecords } from '@/src/components/records/use-records';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { currencyOf, customerName, UNKNOWN_CUSTOMER } from './commerce-records';
 import { DetailRow } from './detail-row';
-import { ADDRESS_FIELDS, ADJUSTMENTS } from './order-form.pure';
+import { ADJUSTMENTS, addressText } from './order-form.pure';
 
 /** One order as it was placed, and where it stands. */
 export function OrderDetail({
@@ -80,10 +81,7 @@ function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
   );
   const customer = customers.find(({ id }) => id === order.customer_id);
   const money = (amount: unknown) => formatMoney(amount, currencyOf(order.currency));
-  const address = (value: unknown) =>
-    ADDRESS_FIELDS.map(({ key }) => (value as Record<string, string> | null)?.[key])
-      .filter(Boolean)
-      .join(', ');
+  const address = (value: unknown) => addressText(value as BusinessRecord | null);
   // A day is the same one wherever it is read.
   const day = (value: unknown) => (value ? shortDate(new Date(`${String(value).slice(0, 10)}T00:00`)) : '');
   const facts: [string, ReactNode][] = [

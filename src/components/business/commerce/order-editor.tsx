@@ -16,8 +16,8 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { currencyOf, customerChoices } from './commerce-records';
 import { DetailRow } from './detail-row';
 import {
-  ADDRESS_FIELDS,
   ADJUSTMENTS,
+  addressFields,
   emptyLine,
   type LineForm,
   type OrderForm,
@@ -170,7 +170,7 @@ export function OrderEditor({
         <Section title="Shipping address">
           <RecordFields
             className="sm:grid-cols-3"
-            fields={ADDRESS_FIELDS}
+            fields={addressFields(shipping)}
             values={shipping}
             onChange={(key, value) => change({ shipping: { ...shipping, [key]: value } })}
           />
@@ -186,7 +186,7 @@ export function OrderEditor({
           <Section title="Billing address">
             <RecordFields
               className="sm:grid-cols-3"
-              fields={ADDRESS_FIELDS}
+              fields={addressFields(billing)}
               values={billing}
               onChange={(key, value) => change({ billing: { ...billing, [key]: value } })}
             />
