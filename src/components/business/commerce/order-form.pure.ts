@@ -151,7 +151,7 @@ export function orderProblem(form: OrderForm, order: Order | null): string | nul
   const wrong = typed.find(
     (text) => text.trim() && (toMinorUnits(text, currencyOf(values.currency)) ?? -1) < 0,
   );
-  if (wrong !== undefined) return `“${wrong}” is no amount. Write it like 12.50.`;
+  if (wrong !== undefined) return `“${wrong}” is no amount. Write it like 1250 or 12.50.`;
   const unclear = named(lines).find(({ quantity }) => toCount(quantity) === null);
   if (unclear) return `“${unclear.quantity}” is no whole number. Write it like 1000.`;
   // What an agent has stored below nothing can still be edited.
