@@ -16,11 +16,7 @@ export const UNKNOWN_CUSTOMER = 'Unknown customer';
  * All customers to choose from, and the one that is `chosen` also when it is not, or not yet, among them. Two of one name
  * are told apart by how they are reached.
  */
-export function customerChoices(
-  customers: readonly Customer[],
-  chosen: string | undefined,
-  loading: boolean,
-) {
+export function customerChoices(customers: readonly Customer[], chosen: string | undefined, isRead: boolean) {
   const count = new Map<string, number>();
   for (const name of customers.map(customerName)) count.set(name, (count.get(name) ?? 0) + 1);
   const choices = customers.map((customer) => {
@@ -30,6 +26,6 @@ export function customerChoices(
     return { value: customer.id, label: isAlone ? name : `${name} (${reached})` };
   });
   if (chosen && !customers.some(({ id }) => id === chosen))
-    choices.push({ value: chosen, label: loading ? '…' : UNKNOWN_CUSTOMER });
+    choices.push({ value: chosen, label: isRead ? UNKNOWN_CUSTOMER : '…' });
   return choices;
 }

@@ -62,7 +62,7 @@ export function DealEditor({
   onClose: () => void;
   onSaved: () => void;
 }) {
-  const { all, reading } = useRecords(to('/projects/:projectId/customers', { projectId }), Customer);
+  const { all, isRead } = useRecords(to('/projects/:projectId/customers', { projectId }), Customer);
   const [created, setCreated] = useState<Customer[]>([]);
   const [asked, setAsked] = useState(false);
   const added = useDialogChanges(deal ? null : `new customer of a deal ${projectId}`, NOBODY);
@@ -147,7 +147,7 @@ export function DealEditor({
                 onChange={(next) => (next === NEW ? setAsked(true) : set({ customer_id: next }))}
                 options={[
                   { value: '', label: '— none —' },
-                  ...customerChoices(known, values.customer_id, reading.loading),
+                  ...customerChoices(known, values.customer_id, isRead),
                   { value: NEW, label: '+ New customer…' },
                 ]}
               />

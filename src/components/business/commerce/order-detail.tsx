@@ -75,7 +75,7 @@ export function OrderDetail({
 }
 
 function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
-  const { all: customers, reading } = useRecords(
+  const { all: customers, isRead } = useRecords(
     to('/projects/:projectId/customers', { projectId }),
     Customer,
   );
@@ -89,10 +89,7 @@ function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
     ['Payment', <StatusBadge key="payment" status={order.payment_status} />],
     ['Placed', formatCellValue(order.created_at).text],
     ['Kind', order.mode === 'test' ? 'Test order' : ''],
-    [
-      'Customer',
-      customer ? customerName(customer) : order.customer_id && !reading.loading && UNKNOWN_CUSTOMER,
-    ],
+    ['Customer', customer ? customerName(customer) : order.customer_id && isRead && UNKNOWN_CUSTOMER],
     ['Due', day(order.due_date)],
     ['Expires', day(order.expires_at)],
     ['Discount code', order.discount_code as string],

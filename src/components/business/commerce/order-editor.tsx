@@ -87,7 +87,7 @@ export function OrderEditor({
   );
   // Others may change it while it is being edited.
   const order = latest ?? opened;
-  const { all: customers, reading } = useRecords(
+  const { all: customers, isRead } = useRecords(
     to('/projects/:projectId/customers', { projectId }),
     Customer,
   );
@@ -146,7 +146,7 @@ export function OrderEditor({
       <div className="space-y-6">
         <RecordFields
           className="sm:grid-cols-3"
-          fields={detailsWith(customerChoices(customers, values.customer_id, reading.loading))}
+          fields={detailsWith(customerChoices(customers, values.customer_id, isRead))}
           values={values}
           onChange={changeValue}
         />

@@ -44,9 +44,9 @@ test('customers of one name are told apart where one is chosen', () => {
     company_name: null,
   });
   const one = customer('1', 'maria@shop.test');
-  expect(customerChoices([one], '1', false)).toEqual([{ value: '1', label: 'Maria Schmidt' }]);
+  expect(customerChoices([one], '1', true)).toEqual([{ value: '1', label: 'Maria Schmidt' }]);
   const two = [one, customer('2', null, '0351 2'), customer('3', null)];
-  expect(customerChoices(two, '1', false).map(({ label }) => label)).toEqual([
+  expect(customerChoices(two, '1', true).map(({ label }) => label)).toEqual([
     'Maria Schmidt (maria@shop.test)',
     'Maria Schmidt (0351 2)',
     'Maria Schmidt',
