@@ -236,6 +236,24 @@ test('what names no currency is sold in that of the business', async () => {
   expect(paid).toMatchObject({ currency: 'eur' });
 });
 
+test('an order and a deal are of a customer who exists', async () => {
+  const { computer, project } = account;
+  const at = `/quarn/projects/${project}`;
+  const { id: customer_id } = await computer(`POST ${at}/customers`, { first_name: 'Mia' });
+  const order = await computer(`POST ${at}/orders`, { customer_id });
+  await expect(computer(`POST ${at}/orders`, { customer_id: 'Mia' })).rejects.toThrow('no such customer');
+  const deal = { title: 'Cups', customer_id };
+  await computer(`POST ${at}/sales/deals`, deal);
+  await expect(computer(`POST ${at}/sales/deals`, { ...deal, stage_id: 'New' })).rejects.toThrow(
+    'no such stage',
+  );
+  // Whoever was deleted stays named there, and nothing else is refused for it.
+  await computer(`DELETE ${at}/customers/${customer_id}`);
+  expect(await computer(`PATCH ${at}/orders/${order.id}`, { status: 'shipped' })).toMatchObject({
+    customer_id,
+  });
+});
+
 test('a post that is set to published says since when', async () => {
   const { computer, project } = account;
   const posts = `/quarn/projects/${project}/blog-posts`;

@@ -5,6 +5,7 @@ import { Customer, Deal, LineItem, Order, Product, ProductVariant } from '@/comm
 import { anyRecord, anything, flag, listIn, numeric, text, textOr } from '@/common/records/schema';
 import type { CloudCall } from '@/stand-ins/cloud/call';
 import { collection, is } from '@/stand-ins/cloud/collection';
+import { notFound } from '@/stand-ins/cloud/failure';
 import {
   type Body,
   type BodyField,
@@ -123,8 +124,15 @@ function nextNumber(call: CloudCall): string {
   return taken ? nextNumber(call) : order_number;
 }
 
+/** Agents write a name where an id belongs, and nobody would find who is meant. */
+function checkNamed(call: CloudCall, { customer_id, stage_id }: Body): void {
+  if (customer_id) call.needBelow('customers', call.project, String(customer_id));
+  if (stage_id && !call.store.get('pipeline_stage', String(stage_id))) throw notFound('stage');
+}
+
 /** The sum of an order follows from its lines and amounts, and is worked out again whenever one changes. */
 function withTotals(call: CloudCall, fields: Body, old: Row | null): Body {
+  checkNamed(call, fields);
   const sent = fields.line_items as Body[] | undefined;
   const line_items = sent?.map((line, sort_order) => readNew(LINE, { sort_order, ...line }));
   const order: Body = { ...old, ...fields, ...(line_items && { line_items }) };
@@ -234,6 +242,7 @@ const deals = collection({
   filters: { status: is('status') },
   limit: ALL_ROWS,
   complete: (call, sent, old) => {
+    checkNamed(call, sent);
     const fields = inOwnCurrency(call, 'currency', sent, old);
     if (old || fields.pipeline_id) return fields;
     const pipeline = call.store.first('pipeline', { under: call.project });
