@@ -208,6 +208,18 @@ test('starts a subtask that is named, in the conversation its plan reports to', 
   expect(calls.at(-1)!.body).toEqual({ projectId: 'p1', conversationId: 'c2', cwd: folder });
 });
 
+test('whoever adds a business record hears what of it isn’t kept', async () => {
+  const row = { id: 'o1', order_number: '7', line_items: [{ name: 'Cup', unit_price: 0 }] };
+  answers = { 'POST /projects/p1/orders': { status: 201, body: { data: row } } };
+  const add = async (body: object) =>
+    (await runBrimlet(['business', 'create', 'orders', '--body', JSON.stringify(body)], RUN)).out;
+  const added = 'Added "7". Its id is o1.';
+  expect(await add({ orderNumber: '7', line_items: [{ name: 'Cup', unitPrice: 900 }] })).toBe(added);
+  expect(await add({ buyer: 'Ada', line_items: [{ name: 'Cup', price: 900 }] })).toBe(
+    `${added}\nLeft out, since it has no such field: buyer, line_items.price. This is what it has:\n${JSON.stringify(row, null, 2)}`,
+  );
+});
+
 test('labels are added and taken away, whatever others have done to them', async () => {
   answers = { 'GET /projects/p1/work-items/c1': { body: { data: { labels: ['bug', 'web'] } } } };
   const words = ['board', 'update', 'c1', '--label', 'urgent', '--label', 'web', '--drop-label', 'bug'];

@@ -3,7 +3,7 @@ import { table } from '@/cli/print';
 import { BUSINESS_RECORDS, type BusinessRecords } from '@/common/business/business-records';
 import { isRecord, parseExactly } from '@/common/daemon/json.pure';
 import { to } from '@/common/daemon/routes';
-import { id, openRecord } from '@/common/records/schema';
+import { id, openRecord, otherSpelling } from '@/common/records/schema';
 import { needProject } from './project';
 
 type Resource = BusinessRecords | 'business-config' | 'business-settings' | 'analytics/business/overview';
@@ -76,6 +76,32 @@ export const BODY = { '--body <json>': 'the fields as one JSON object' };
 
 const asText = (data: unknown) => JSON.stringify(data, null, 2);
 
+/** The names of what was sent and isn't there, also in the records inside it: "line_items.price". */
+function missingIn(kept: unknown, sent: unknown, place = ''): string[] {
+  if (Array.isArray(kept) && Array.isArray(sent))
+    return [...new Set(sent.flatMap((each, at) => missingIn(kept[at], each, place)))];
+  if (!isRecord(kept) || !isRecord(sent)) return [];
+  return Object.entries(sent).flatMap(([name, value]) => {
+    const found = [name, otherSpelling(name)].find((each) => each in kept);
+    return found ? missingIn(kept[found], value, `${place}${name}.`) : [place + name];
+  });
+}
+
+/**
+ * The record as it is kept, with the names of what it has no place for: the cloud leaves that out without a word, and before
+ * the first record of a kind nobody can have seen its fields.
+ */
+function asKept(record: unknown, sent: Record<string, unknown>): unknown {
+  const left_out = missingIn(record, sent);
+  return isRecord(record) && left_out.length > 0 ? { ...record, left_out } : record;
+}
+
+function leftOut(data: unknown): string {
+  if (!isRecord(data) || !Array.isArray(data.left_out)) return '';
+  const { left_out, ...record } = data;
+  return `\nLeft out, since it has no such field: ${left_out.join(', ')}. This is what it has:\n${asText(record)}`;
+}
+
 /** Whatever the kind of record goes by. */
 function nameOf(row: Record<string, unknown>): string {
   const { first_name, last_name, name, title, order_number, subject, code, page_type, platform, email } = row;
@@ -137,29 +163,29 @@ record of the kind before you write one: its fields are named as they are read.`
       about: 'Add a record',
       only: 'builder',
       options: BODY,
-      run(input, desk) {
+      async run(input, desk) {
         const { records, names } = meantRecords(input, desk);
-        return desk.post(to(`/projects/:projectId/${records}`, names), bodyFromInput(input));
+        const body = bodyFromInput(input);
+        return asKept(await desk.post(to(`/projects/:projectId/${records}`, names), body), body);
       },
-      print: (row) => `Added "${nameOf(row)}". Its id is ${row.id}.`,
+      print: (row) => `Added "${nameOf(row)}". Its id is ${row.id}.${leftOut(row)}`,
     }),
     command<unknown>({
       usage: 'business update <resource> [id]',
       about: 'Change the fields that the body names',
       only: 'builder',
       options: BODY,
-      run(input, desk) {
+      async run(input, desk) {
         const { resource, names } = meant(input, desk);
+        const body = bodyFromInput(input);
         if (resource === 'business-config' || resource === 'business-settings')
-          return desk.put(to(`/projects/:projectId/${resource}`, names), bodyFromInput(input));
+          return asKept(await desk.put(to(`/projects/:projectId/${resource}`, names), body), body);
         if (!input.has('id')) throw misuse('It needs the id of the record.');
         const one = meantRecord(input, desk);
-        return desk.patch(
-          to(`/projects/:projectId/${one.records}/:recordId`, one.names),
-          bodyFromInput(input),
-        );
+        const path = to(`/projects/:projectId/${one.records}/:recordId`, one.names);
+        return asKept(await desk.patch(path, body), body);
       },
-      print: () => 'Updated.',
+      print: (record) => `Updated.${leftOut(record)}`,
     }),
     command<unknown>({
       usage: 'business delete <resource> <id>',

@@ -5,6 +5,7 @@ import {
   count,
   flag,
   listIn,
+  numeric,
   record,
   text,
   textOr,
@@ -73,7 +74,8 @@ test.each([
   [{ isOpen: 'yes' }, '"is_open" must be true or false.'],
   [{ about: [] }, '"about" must be an object.'],
   [{ priority: 'odd' }, '"priority" must be one of low, high.'],
-  [{ seen: 'soon' }, '"seen" must be a date.'],
+  [{ seen: 'soon' }, '"seen" must be a date, such as 2027-05-02.'],
+  [{ seen: '02.05.2027' }, '"seen" must be a date, such as 2027-05-02.'],
 ])('%o is refused, which a record would read as its default', (sent, refusal) => {
   expect(() => readNew(CARD, { title: 'A', ...sent })).toThrow(refusal);
 });
@@ -82,4 +84,11 @@ test('what is required can be changed, and not be emptied', () => {
   const fields = { email: required(text()) };
   expect(readChanges(fields, {})).toEqual({});
   expect(() => readChanges(fields, { email: null })).toThrow(`"email" can't be empty.`);
+});
+
+test('money is kept in whole hundredths', () => {
+  const fields = fieldsOf(record({ price: numeric() }), { price: { isMoney: true } });
+  expect(readNew(fields, { price: '1250' })).toEqual({ price: 1250 });
+  expect(readChanges(fields, { price: null })).toEqual({ price: null });
+  expect(() => readNew(fields, { price: 12.5 })).toThrow('12.50 is written as 1250');
 });

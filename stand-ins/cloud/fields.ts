@@ -23,6 +23,8 @@ interface Rules {
   oneOf?: readonly string[];
   /** How many characters or entries it may hold. */
   max?: number;
+  /** It is money, in whole hundredths. */
+  isMoney?: boolean;
   /** Another name it may arrive under. */
   from?: string;
   /** Set when the record is created and never afterwards. */
@@ -91,10 +93,13 @@ export function pick(body: Body, ...names: string[]): unknown {
 /** What was sent for a field, as it is kept. */
 function keep(field: BodyField, name: string, sent: unknown): unknown {
   const part = field as Part;
-  const { oneOf, max = Number.POSITIVE_INFINITY, initial = defaultOf(part) } = field;
+  const { oneOf, max = Number.POSITIVE_INFINITY, isMoney, initial = defaultOf(part) } = field;
   const kind = oneOf ? choice(oneOf) : kindOf(part);
   const value = sent === null ? null : kind.read(sent);
   if (value === undefined) throw badRequest(`"${name}" must be ${kind.name}.`);
+  // Whoever writes 12.50 for it means a hundred times as much.
+  if (isMoney && value !== null && !Number.isInteger(value))
+    throw badRequest(`"${name}" is in whole hundredths: 12.50 is written as 1250.`);
   const parts = typeof value === 'string' ? 'characters' : 'entries';
   if (value && (value as string | unknown[]).length > max)
     throw badRequest(`"${name}" may hold ${max} ${parts} at most.`);

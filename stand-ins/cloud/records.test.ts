@@ -200,7 +200,8 @@ test('an order is numbered and adds itself up', async () => {
   const { computer, project } = account;
   const line_items = [{ name: 'Cup', unit_price: '500', quantity: 2, discount_amount: 100 }];
   const orders = `/quarn/projects/${project}/orders`;
-  const order = await computer(`POST ${orders}`, { line_items, tax_amount: 90, payment_status: 'paid' });
+  const paid = { line_items, currency: 'USD', payment_status: 'paid' };
+  const order = await computer(`POST ${orders}`, { ...paid, tax_amount: 90 });
   expect(order).toMatchObject({ order_number: '1001', subtotal: 900, total_amount: 990 });
   expect(await computer(`PATCH ${orders}/${order.id}`, { discount_amount: 100 })).toMatchObject({
     total_amount: 890,
@@ -211,13 +212,56 @@ test('an order is numbered and adds itself up', async () => {
     order_number: 'A-7',
     due_date: null,
   });
-  await computer(`POST ${orders}`, { line_items, currency: 'eur', payment_status: 'paid' });
+  await computer(`POST ${orders}`, { ...paid, currency: 'eur' });
   expect(await computer(`GET /quarn/projects/${project}/analytics/business/overview`)).toMatchObject({
     totals: { revenue: 890, paid_orders: 2 },
     currency: 'usd',
     top_products: [{ name: 'Cup', units: 2, revenue: 900 }],
   });
   expect(await computer(`GET /quarn/projects/${project}/business-config`)).toBeNull();
+});
+
+test('what names no currency is sold in that of the business', async () => {
+  const { computer, project } = await signUpComputer(cloud.url, 'florist@example.com');
+  const at = `/quarn/projects/${project}`;
+  await computer(`PUT ${at}/business-config`, { currency: 'EUR' });
+  const add = (list: string, body: object) => computer(`POST ${at}/${list}`, body);
+  expect(await add('products', { name: 'Rose' })).toMatchObject({ price_currency: 'eur' });
+  expect(await add('sales/deals', { title: 'Wedding' })).toMatchObject({ currency: 'eur' });
+  const order = await add('orders', {});
+  expect(order).toMatchObject({ currency: 'eur' });
+  expect(await add('orders', { currency: 'usd' })).toMatchObject({ currency: 'usd' });
+  await computer(`PUT ${at}/business-config`, { currency: 'chf' });
+  const paid = await computer(`PATCH ${at}/orders/${order.id}`, { payment_status: 'paid' });
+  expect(paid).toMatchObject({ currency: 'eur' });
+});
+
+test('an order and a deal are of a customer who exists', async () => {
+  const { computer, project } = account;
+  const at = `/quarn/projects/${project}`;
+  const { id: customer_id } = await computer(`POST ${at}/customers`, { first_name: 'Mia' });
+  const order = await computer(`POST ${at}/orders`, { customer_id });
+  await expect(computer(`POST ${at}/orders`, { customer_id: 'Mia' })).rejects.toThrow('no such customer');
+  const deal = { title: 'Cups', customer_id };
+  await computer(`POST ${at}/sales/deals`, deal);
+  await expect(computer(`POST ${at}/sales/deals`, { ...deal, stage_id: 'New' })).rejects.toThrow(
+    'no such stage',
+  );
+  // Whoever was deleted stays named there, and nothing else is refused for it.
+  await computer(`DELETE ${at}/customers/${customer_id}`);
+  expect(await computer(`PATCH ${at}/orders/${order.id}`, { status: 'shipped' })).toMatchObject({
+    customer_id,
+  });
+});
+
+test('a post that is set to published says since when', async () => {
+  const { computer, project } = account;
+  const posts = `/quarn/projects/${project}/blog-posts`;
+  const { id, published_at } = await computer(`POST ${posts}`, { title: 'May', status: 'published' });
+  expect(published_at).toBeTruthy();
+  expect(await computer(`PATCH ${posts}/${id}`, { status: 'published' })).toMatchObject({ published_at });
+  await computer(`DELETE ${posts}/${id}`);
+  await expect(computer(`PATCH ${posts}/${id}`, {})).rejects.toThrow('There is no such blog post.');
 });
 
 test('an app is connected on its consent page before its actions run', async () => {

@@ -45,6 +45,10 @@ const typed = (name: string, read: (value: unknown) => unknown): Kind => ({
   read: (value) => (value === '' ? null : read(value)),
 });
 
+/** It begins with the year, or names the month: "02.05.2027" is in May to some and in February to others. */
+const isDateText = (value: unknown): value is string =>
+  isText(value) && /^\d{4}|[a-z]{3}/i.test(value.trim());
+
 const KINDS: Record<string, Kind> = {
   string: plain('text', isText),
   boolean: plain('true or false', (value) => typeof value === 'boolean'),
@@ -54,8 +58,8 @@ const KINDS: Record<string, Kind> = {
     const found = isText(value) && value.trim() ? Number(value) : value;
     return Number.isFinite(found) ? found : undefined;
   }),
-  date: typed('a date', (value) => {
-    const moment = new Date(isText(value) || typeof value === 'number' ? value : Number.NaN);
+  date: typed('a date, such as 2027-05-02', (value) => {
+    const moment = new Date(isDateText(value) || typeof value === 'number' ? value : Number.NaN);
     return Number.isNaN(moment.getTime()) ? undefined : moment.toISOString();
   }),
 };

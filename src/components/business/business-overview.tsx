@@ -11,7 +11,7 @@ import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { BrandLogo } from './brand-logo';
 import { BUSINESS_TYPES, CAPABILITIES, CURRENCIES, networkName } from './business-catalogue';
 import { BusinessSettingsForm } from './business-settings-form';
-import { ADDRESS_FIELDS } from './commerce/order-form.pure';
+import { addressText } from './commerce/order-form.pure';
 import { useBusinessConfig, useBusinessProfile } from './use-business-config';
 
 const BASICS: FieldSpec[] = [
@@ -50,7 +50,7 @@ export function BusinessOverview({ projectId }: { projectId: string }) {
   }
   return (
     <div className="space-y-4">
-      <Facts title="Business basics" onEdit={() => setEditing('basics')}>
+      <Facts title="Business basics" read={config} onEdit={() => setEditing('basics')}>
         <Fact label="Display name" value={data?.display_name} />
         <Fact label="Type" value={data?.business_type} />
         <Fact label="Subtype" value={data?.business_subtype} />
@@ -58,7 +58,7 @@ export function BusinessOverview({ projectId }: { projectId: string }) {
         <Fact label="Timezone" value={data?.timezone} />
         <Fact label="Locale" value={data?.locale} />
       </Facts>
-      <BrandCard profile={profile.data ?? {}} onEdit={() => setEditing('brand')} />
+      <BrandCard read={profile} onEdit={() => setEditing('brand')} />
       {editing === 'basics' ? (
         <OnceRead
           title="Business basics"
@@ -98,6 +98,12 @@ export function BusinessOverview({ projectId }: { projectId: string }) {
   );
 }
 
+interface Reading<T> {
+  data: T | null;
+  error: { message: string } | null;
+  reload: () => void;
+}
+
 /** What is stored has to be known before it is edited: the rest of it would be saved as empty. */
 function OnceRead({
   title,
@@ -107,7 +113,7 @@ function OnceRead({
   children,
 }: {
   title: string;
-  read: { error: { message: string } | null; reload: () => void };
+  read: Omit<Reading<unknown>, 'data'>;
   known: boolean;
   onClose: () => void;
   children: ReactNode;
@@ -122,13 +128,15 @@ function OnceRead({
   );
 }
 
-function BrandCard({ profile, onEdit }: { profile: BusinessSettings; onEdit: () => void }) {
+function BrandCard({ read, onEdit }: { read: Reading<BusinessSettings>; onEdit: () => void }) {
+  const profile = read.data ?? {};
   const { logo_url, favicon_url, measurement_system, weight_unit, address, social_media_links } = profile;
   const colors = brandColors(profile);
   const links = Object.entries(social_media_links ?? {}).filter(([, link]) => link);
   return (
     <Facts
       title="Brand & contact"
+      read={read}
       onEdit={onEdit}
       lead={
         <div className="flex items-center gap-4 px-4 pb-4">
@@ -167,13 +175,7 @@ function BrandCard({ profile, onEdit }: { profile: BusinessSettings; onEdit: () 
       <Fact label="Email" value={profile.business_email} />
       <Fact label="Phone" value={profile.business_phone} />
       <Fact label="Tagline" value={profile.tagline} />
-      <Fact
-        wide
-        label="Address"
-        value={ADDRESS_FIELDS.map(({ key }) => textForm(address?.[key]).trim())
-          .filter(Boolean)
-          .join(', ')}
-      />
+      <Fact wide label="Address" value={addressText(address)} />
       <Fact label="Brand voice" value={profile.brand_voice} />
       <Fact label="Target audience" value={profile.target_audience} />
       <Fact label="Mission" value={profile.mission_statement} />
@@ -191,11 +193,13 @@ function BrandCard({ profile, onEdit }: { profile: BusinessSettings; onEdit: () 
 
 function Facts({
   title,
+  read: { data, error, reload },
   lead,
   onEdit,
   children,
 }: {
   title: string;
+  read: Reading<object>;
   lead?: ReactNode;
   onEdit: () => void;
   children: ReactNode;
@@ -208,8 +212,17 @@ function Facts({
           Edit
         </Button>
       </header>
-      {lead}
-      <dl className="grid gap-x-8 gap-y-4 border-t px-4 py-4 sm:grid-cols-2 lg:grid-cols-3">{children}</dl>
+      {error && !data ? (
+        // Dashes would say that nothing is stored.
+        <ErrorNote className="mx-4 mb-4" reason={error.message} onRetry={reload} />
+      ) : (
+        <>
+          {lead}
+          <dl className="grid gap-x-8 gap-y-4 border-t px-4 py-4 sm:grid-cols-2 lg:grid-cols-3">
+            {children}
+          </dl>
+        </>
+      )}
     </Card>
   );
 }
@@ -219,7 +232,7 @@ function Fact({ label, value, wide = false }: { label: string; value: unknown; w
   return (
     <div className={cn('min-w-0', wide && 'col-span-full')}>
       <dt className="text-faint text-xs">{label}</dt>
-      <dd className={cn('mt-0.5 break-words', !text && 'text-faint')}>{text || '—'}</dd>
+      <dd className={cn('mt-0.5 whitespace-pre-line break-words', !text && 'text-faint')}>{text || '—'}</dd>
     </div>
   );
 }

@@ -13,7 +13,7 @@ import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { BrandColorFields, colorProblem } from './brand-colors';
 import { DESCRIPTION_FIELD, IDENTITY_FIELDS, NETWORKS, networkName } from './business-catalogue';
-import { ADDRESS_FIELDS } from './commerce/order-form.pure';
+import { addressFields } from './commerce/order-form.pure';
 import { ImageUploadField } from './image-upload-field';
 import { settingsBody, withPart } from './profile-body.pure';
 
@@ -41,6 +41,14 @@ const UNITS: FieldSpec[] = [
   },
 ];
 
+/** What has parts always has some: the first ones that two people write are joined, too. */
+const withParts = (stored: BusinessSettings | null): BusinessSettings => ({
+  ...stored,
+  address: stored?.address ?? {},
+  brand_colors: stored?.brand_colors ?? {},
+  social_media_links: stored?.social_media_links ?? {},
+});
+
 const inTexts = (parts: Record<string, unknown> | null | undefined) =>
   Object.fromEntries(Object.entries(parts ?? {}).map(([key, value]) => [key, textForm(value)]));
 
@@ -56,7 +64,7 @@ export function BusinessSettingsForm({
   onSaved: () => void;
 }) {
   const call = useQuarnAction();
-  const { shown: profile, edits, set } = useChanges<BusinessSettings>(existing ?? {});
+  const { shown: profile, edits, set } = useChanges(withParts(existing));
   const [uploads, setUploads] = useState(0);
   const { busy, problem, write, refuse } = useWrite();
   const { address, brand_colors, social_media_links } = profile;
@@ -93,7 +101,7 @@ export function BusinessSettingsForm({
       // Colours, addresses and links are stored as one: what others added to them since stays.
       const now = await call({ path, reads: BusinessSettings });
       if (!now.ok) return now;
-      const stored = now.data ?? {};
+      const stored = withParts(now.data);
       const body = changesTo(settingsBody(stored), settingsBody(withEdits(stored, edits)));
       return call({ path, method: 'PUT', body });
     }, 'Couldn’t save these settings.');
@@ -131,7 +139,7 @@ export function BusinessSettingsForm({
         <ProfileSection title="Address">
           <RecordFields
             className="sm:grid-cols-3"
-            fields={ADDRESS_FIELDS}
+            fields={addressFields({ ...existing?.address, ...address })}
             values={inTexts(address)}
             onChange={(key, value) => change('address', withPart(address, key, value))}
           />

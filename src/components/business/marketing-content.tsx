@@ -4,10 +4,17 @@ import { useState } from 'react';
 import { id, openRecord } from '@/common/records/schema';
 import { SegmentedTabs } from '@/src/components/kit';
 import { inWords } from '@/src/components/records/cell-format.pure';
-import { type BusinessRecord, type FieldSpec, withJsonBody } from '@/src/components/records/record-body.pure';
+import { centsProblem, currencyProblem, worthOfCents } from '@/src/components/records/money.pure';
+import {
+  type BusinessRecord,
+  type FieldSpec,
+  type Values,
+  withJsonBody,
+} from '@/src/components/records/record-body.pure';
 import type { ColumnSpec } from '@/src/components/records/record-list';
 import { type BusinessRecordKind, RecordTab } from '@/src/components/records/record-tab';
 import { statusColumn } from '@/src/components/records/status-badge';
+import { currencyOf } from './commerce/commerce-records';
 import { useBusinessConfig } from './use-business-config';
 
 /** What a business says to the world: eight kinds of records, each of them data for the same table and editor. */
@@ -20,6 +27,8 @@ const title: FieldSpec = { key: 'title', wide: true };
 const active: FieldSpec = { key: 'is_active', label: 'Active', type: 'boolean' };
 const slug: FieldSpec = { key: 'slug', placeholder: 'about-us' };
 const body: FieldSpec = { key: 'body', type: 'textarea', placeholder: '{"text": "Hello world"}' };
+
+const isFixed = ({ type }: Values) => type === 'fixed_amount';
 
 /** They are shown and edited field by field, so one schema reads them all. */
 type FieldsAlone = Omit<BusinessRecordKind, 'reads'>;
@@ -77,8 +86,19 @@ const MARKETING: Record<string, FieldsAlone> = {
     fields: [
       { key: 'code', placeholder: 'WELCOME10' },
       { key: 'type', type: 'select', options: words('percentage', 'fixed_amount', 'free_shipping') },
-      { key: 'value', type: 'number', hint: 'Percent, or an amount in cents' },
-      { key: 'currency', type: 'currency', placeholder: 'usd' },
+      {
+        key: 'value',
+        type: 'number',
+        hint: ({ value = '', currency, ...values }) =>
+          (isFixed(values) && worthOfCents(value, currencyOf(currency))) || 'Percent, or an amount in cents',
+        problem: ({ value = '', ...values }) => (isFixed(values) ? centsProblem(value) : null),
+      },
+      {
+        key: 'currency',
+        type: 'currency',
+        placeholder: 'usd',
+        problem: ({ currency }) => currencyProblem(currency),
+      },
       active,
       { key: 'ends_at', label: 'Ends', type: 'datetime' },
     ],

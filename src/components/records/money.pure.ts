@@ -72,6 +72,12 @@ export function formatMoney(amount: unknown, currency: string, locale?: string):
   }
 }
 
+/** For a field that takes cents: what those typed come to, and why something else is none. */
+export const worthOfCents = (typed: string, currency: string): string =>
+  /^\d+$/.test(typed.trim()) ? `That is ${formatMoney(typed.trim(), currency)}` : '';
+export const centsProblem = (typed: string): string | null =>
+  /^\d*$/.test(typed.trim()) ? null : 'The value is a whole number of cents, such as 45000.';
+
 /** The amount of a record, which may arrive as text. */
 export function wholeAmount(amount: unknown): number | null {
   if (amount === null || amount === undefined || amount === '') return null;

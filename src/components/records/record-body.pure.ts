@@ -11,7 +11,9 @@ export interface FieldSpec {
   type?: 'text' | 'email' | 'number' | 'currency' | 'textarea' | 'select' | 'boolean' | 'date' | 'datetime';
   options?: readonly { value: string; label: string }[];
   placeholder?: string;
-  hint?: string;
+  hint?: string | ((values: Values) => string);
+  /** Why it can't hold what stands there. */
+  problem?: (values: Values) => string | null;
   /** For a "select": one of its options holds always. */
   required?: boolean;
   /** Takes a line of its own. */
@@ -38,12 +40,15 @@ export function valuesProblem(
   existing: BusinessRecord | null,
   ownMark?: string,
 ): string | null {
+  const stored = initialRecordValues(fields, existing);
   const wrong = fields.find(({ key, type }) => {
     const value = values[key] ?? '';
-    if (type !== 'number' || !value.trim() || value === textForm(existing?.[key])) return false;
+    if (type !== 'number' || !value.trim() || value === stored[key]) return false;
     return !toNumberText(value, ownMark);
   });
-  return wrong ? `“${values[wrong.key]}” is no number. Write it like 1000 or 12.5.` : null;
+  if (wrong) return `“${values[wrong.key]}” is no number. Write it like 1000 or 12.5.`;
+  const stays = ({ key, problem }: FieldSpec) => values[key] === stored[key] && problem?.(stored);
+  return fields.map((field) => (stays(field) ? null : field.problem?.(values))).find(Boolean) ?? null;
 }
 
 /** What is sent: of a new record all that was filled in, of an existing one all that changed. */

@@ -63,7 +63,7 @@ export function RecordFields({
         <Field
           key={field.key}
           label={fieldLabel(field)}
-          hint={field.hint}
+          hint={typeof field.hint === 'function' ? field.hint(values) : field.hint}
           className={cn('min-w-0', (field.wide || field.type === 'textarea') && 'sm:col-span-2')}
         >
           {(control) => (

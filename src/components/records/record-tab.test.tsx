@@ -4,6 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { id, openRecord } from '@/common/records/schema';
 import { clearSharedReads } from '@/src/quarn-client/reads';
+import { withJsonBody } from './record-body.pure';
 import { type BusinessRecordKind, RecordTab } from './record-tab';
 
 interface Request {
@@ -163,4 +164,22 @@ test('what was wrong with a form is said until somebody changes it', async () =>
   }
   await press('Create');
   expect(sent.mock.calls).toMatchObject([[{ body: { email: 'ada@shop.test', size: '1250.5' } }]]);
+});
+
+test('what an agent adds to the content of a page while somebody edits it stays', async () => {
+  cups = [{ id: '1', name: 'About', body: { text: 'Tea', pictures: 1 } } as never];
+  const kind: BusinessRecordKind = {
+    ...CUPS,
+    fields: [{ key: 'body', type: 'textarea' }],
+    toForm: (row) => ({ ...row, body: JSON.stringify(row.body) }),
+    toSend: withJsonBody,
+  };
+  render(<RecordTab projectId="p" kind={kind} />);
+  await userEvent.click(await screen.findByRole('button', { name: /^Edit/ }));
+  fireEvent.change(screen.getByLabelText('Body'), { target: { value: '{"text": "Rye", "pictures": 1}' } });
+  cups = [{ ...cups[0]!, name: 'About us', body: { text: 'Tea', pictures: 2, map: true } } as never];
+  fireEvent.click(screen.getByRole('button', { name: 'Refresh', hidden: true }));
+  await screen.findByRole('cell', { name: 'About us', hidden: true });
+  await press('Save changes');
+  expect(sent.mock.calls).toMatchObject([[{ body: { body: { text: 'Rye', pictures: 2, map: true } } }]]);
 });

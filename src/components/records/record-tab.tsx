@@ -1,6 +1,8 @@
 'use client';
 
 import { type ReactNode, useState } from 'react';
+import { isRecord } from '@/common/daemon/json.pure';
+import { withChanges } from '@/common/daemon/json-changes.pure';
 import { to } from '@/common/daemon/routes';
 import type { Schema } from '@/common/records/schema';
 import { ConfirmDialog } from '@/src/components/kit';
@@ -67,8 +69,6 @@ export function RecordTab<Row extends StoredRecord>({
   const [open, setOpen] = useState<{ row: Row | null } | null>(null);
   const [asked, setAsked] = useState<Row | null>(null);
   const { addLabel, deleteQuestion, toSend = (body, submit) => submit(body), verbs } = kind;
-  const save = (row: Row | null) => (body: BusinessRecord) =>
-    toSend(body, (record) => saveRecord(projectId, kind.path, row?.id, record));
   const act = (recordId: string, verb: string) => {
     const path = to(`/projects/:projectId/${kind.path}/:recordId/:verb`, { projectId, recordId, verb });
     return call({ path, method: 'POST' });
@@ -76,6 +76,15 @@ export function RecordTab<Row extends StoredRecord>({
   const close = () => setOpen(null);
   // Others may change it while it is being edited.
   const edited = open?.row && (all.find(({ id }) => id === open.row?.id) ?? open.row);
+  const save = (row: Row | null) => (body: BusinessRecord) =>
+    toSend(body, (record) => {
+      // What has parts is stored as one: those that others have changed stay.
+      const joined = Object.entries(record).map(([key, value]) => [
+        key,
+        isRecord(value) ? withChanges(edited?.[key], row?.[key], value) : value,
+      ]);
+      return saveRecord(projectId, kind.path, row?.id, Object.fromEntries(joined));
+    });
 
   const columns: ColumnSpec<Row>[] = [...kind.columns];
   if (verbs) {

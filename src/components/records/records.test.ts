@@ -2,10 +2,12 @@ import { expect, test, vi } from 'vitest';
 import { formatCellValue, inWords } from './cell-format.pure';
 import { amountText, formatMoney, toMinorUnits } from './money.pure';
 import {
+  type FieldSpec,
   fromLocalTime,
   initialRecordValues,
   recordBody,
   toLocalTime,
+  type Values,
   valuesProblem,
   withJsonBody,
 } from './record-body.pure';
@@ -102,6 +104,12 @@ test('an editor sends what was filled in, or what changed', () => {
   );
   expect(problems.map(Boolean)).toEqual([false, false, true, true, true, true]);
   expect(valuesProblem(fields, { count: '1.125' }, { count: 1.125 })).toBeNull();
+  // What another field makes wrong is refused, too, unless it was stored so.
+  const problem = ({ cents, value }: Values) => (cents === 'yes' && value === '1.5' ? 'No.' : null);
+  const price: FieldSpec[] = [{ key: 'cents' }, { key: 'value', problem }];
+  const changed = { cents: 'yes', value: '1.5' };
+  expect(valuesProblem(price, changed, { cents: 'no', value: 1.5 })).toBe('No.');
+  expect(valuesProblem(price, changed, { cents: 'yes', value: 1.5 })).toBeNull();
   expect(fromLocalTime(toLocalTime('2026-03-05T09:30:00.000Z'))).toBe('2026-03-05T09:30:00.000Z');
   vi.stubEnv('TZ', 'Europe/Zurich');
   // Saved again as it is shown, a time without a zone stays what it was.

@@ -39,6 +39,8 @@ export function useRecords<Row extends { id: string }>(
   const { loading, refreshing, awaitingApproval, reload } = read;
   return {
     all: (read.data ?? NOTHING) satisfies readonly Row[],
+    /** Only then does one that isn't there not exist. */
+    isRead: read.data !== null,
     reload,
     reading: {
       loading,

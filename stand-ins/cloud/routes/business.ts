@@ -5,12 +5,14 @@ import { Customer, Deal, LineItem, Order, Product, ProductVariant } from '@/comm
 import { anyRecord, anything, flag, listIn, numeric, text, textOr } from '@/common/records/schema';
 import type { CloudCall } from '@/stand-ins/cloud/call';
 import { collection, is } from '@/stand-ins/cloud/collection';
+import { notFound } from '@/stand-ins/cloud/failure';
 import {
   type Body,
   type BodyField,
   type BodyFields,
   fieldsOf,
   initially,
+  pick,
   readChanges,
   readNew,
   required,
@@ -57,7 +59,15 @@ function single(kind: string, fields: BodyFields, kept = (sent: Body) => sent): 
   };
 }
 
-const MONEY = initially(numeric(), 0);
+const COUNT = initially(numeric(), 0);
+const isMoney = true;
+const MONEY = { ...COUNT, isMoney };
+
+/** What is new and names no currency is sold in that of the business. */
+const inOwnCurrency = (call: CloudCall, field: string, sent: Body, old: Row | null): Body => {
+  const own = call.store.first('business_config', { under: call.project })?.currency;
+  return old || !own || pick(call.body, field) ? sent : { ...sent, [field]: own };
+};
 
 /** The pages leaf through these lists themselves, and count them. */
 const ALL_ROWS = Number.MAX_SAFE_INTEGER;
@@ -66,6 +76,7 @@ const PRODUCT = {
   ...fieldsOf(Product, {
     name: { required: true },
     status: { initial: 'draft' },
+    price_amount: { isMoney },
     price_currency: { initial: 'usd' },
     quantity_on_hand: { initial: 0 },
   }),
@@ -76,10 +87,10 @@ const PRODUCT = {
 
 const VARIANT = {
   ...fieldsOf(ProductVariant, { name: { required: true }, option_values: { initial: {} } }),
-  price_amount: numeric(),
+  price_amount: { ...numeric(), isMoney },
   sku: text(),
   track_inventory: flag(),
-  quantity_on_hand: MONEY,
+  quantity_on_hand: COUNT,
 };
 
 const ORDER = {
@@ -98,9 +109,9 @@ const ORDER = {
 };
 
 const LINE = fieldsOf(LineItem, {
-  unit_price: { initial: 0 },
-  discount_amount: { initial: 0 },
-  tax_amount: { initial: 0 },
+  unit_price: { initial: 0, isMoney },
+  discount_amount: { initial: 0, isMoney },
+  tax_amount: { initial: 0, isMoney },
   quantity: { initial: 1 },
 });
 
@@ -113,8 +124,15 @@ function nextNumber(call: CloudCall): string {
   return taken ? nextNumber(call) : order_number;
 }
 
+/** Agents write a name where an id belongs, and nobody would find who is meant. */
+function checkNamed(call: CloudCall, { customer_id, stage_id }: Body): void {
+  if (customer_id) call.needBelow('customers', call.project, String(customer_id));
+  if (stage_id && !call.store.get('pipeline_stage', String(stage_id))) throw notFound('stage');
+}
+
 /** The sum of an order follows from its lines and amounts, and is worked out again whenever one changes. */
 function withTotals(call: CloudCall, fields: Body, old: Row | null): Body {
+  checkNamed(call, fields);
   const sent = fields.line_items as Body[] | undefined;
   const line_items = sent?.map((line, sort_order) => readNew(LINE, { sort_order, ...line }));
   const order: Body = { ...old, ...fields, ...(line_items && { line_items }) };
@@ -129,7 +147,8 @@ function withTotals(call: CloudCall, fields: Body, old: Row | null): Body {
   );
   const total_amount = subtotal + extra - amount(order, 'discount_amount');
   const order_number = fields.order_number || old?.order_number || nextNumber(call);
-  return { ...fields, ...(line_items && { line_items }), order_number, subtotal, total_amount };
+  const sums = { order_number, subtotal, total_amount };
+  return inOwnCurrency(call, 'currency', { ...fields, ...(line_items && { line_items }), ...sums }, old);
 }
 
 const RECORDS: Record<string, BodyFields> = {
@@ -140,12 +159,12 @@ const RECORDS: Record<string, BodyFields> = {
     status: textOr('draft'),
     subject: text(),
     scheduled_at: time(),
-    audience_count: MONEY,
+    audience_count: COUNT,
   },
   discounts: {
     code: required(text()),
     type: textOr('percentage'),
-    value: MONEY,
+    value: COUNT,
     currency: text(),
     is_active: initially(flag(), true),
     ends_at: time(),
@@ -159,7 +178,7 @@ const RECORDS: Record<string, BodyFields> = {
   'social-accounts': {
     ...each('platform account_name', text()),
     is_connected: flag(),
-    follower_count: MONEY,
+    follower_count: COUNT,
   },
   pages: {
     title: required(text()),
@@ -188,6 +207,11 @@ const records = Object.entries(RECORDS).map(([path, fields]) =>
     fields,
     filters: { status: is('status') },
     limit: ALL_ROWS,
+    complete: (call, sent, old) => {
+      const goesOnline =
+        'published_at' in fields && sent.status === 'published' && old?.status !== 'published';
+      return goesOnline ? { ...sent, published_at: sent.published_at ?? call.store.now() } : sent;
+    },
   }),
 );
 
@@ -203,7 +227,7 @@ const orders = collection({
 const DEAL = {
   ...fieldsOf(Deal, {
     title: { required: true },
-    amount: { initial: 0 },
+    amount: { initial: 0, isMoney },
     currency: { initial: 'usd' },
     status: { initial: 'open' },
   }),
@@ -217,7 +241,9 @@ const deals = collection({
   fields: DEAL,
   filters: { status: is('status') },
   limit: ALL_ROWS,
-  complete: (call, fields, old) => {
+  complete: (call, sent, old) => {
+    checkNamed(call, sent);
+    const fields = inOwnCurrency(call, 'currency', sent, old);
     if (old || fields.pipeline_id) return fields;
     const pipeline = call.store.first('pipeline', { under: call.project });
     const stage = pipeline && call.store.first('pipeline_stage', { under: pipeline.id });
@@ -240,8 +266,9 @@ function overview(call: CloudCall) {
   const placed = call.store.list('order', { under, where: { ...recent.where, mode: 'live' } });
   const paid = placed.filter(({ payment_status }) => payment_status === 'paid');
   // Amounts of different currencies have no sum.
-  const currency = call.store.first('business_config', { under })?.currency || 'usd';
-  const earned = paid.filter((order) => (order.currency || 'usd') === currency);
+  const known = call.store.first('business_config', { under })?.currency || paid[0]?.currency;
+  const currency = String(known || 'usd').toLowerCase();
+  const earned = paid.filter((order) => String(order.currency || 'usd').toLowerCase() === currency);
   const revenue = earned.reduce((sum, order) => sum + amount(order, 'total_amount'), 0);
   const products = new Map<
     string,
@@ -327,6 +354,7 @@ export const cloudBusinessRoutes: CloudRoutes = Object.assign(
     fields: PRODUCT,
     filters: { status: is('status') },
     limit: ALL_ROWS,
+    complete: (call, sent, old) => inOwnCurrency(call, 'price_currency', sent, old),
   }),
   collection({
     kind: 'variant',

@@ -12,14 +12,20 @@ export function customerName({ first_name, last_name, company_name, email }: Cus
 /** Whoever was deleted has left no name. */
 export const UNKNOWN_CUSTOMER = 'Unknown customer';
 
-/** All customers to choose from, and the one that is `chosen` also when it is not, or not yet, among them. */
-export function customerChoices(
-  customers: readonly Customer[],
-  chosen: string | undefined,
-  loading: boolean,
-) {
-  const choices = customers.map((customer) => ({ value: customer.id, label: customerName(customer) }));
+/**
+ * All customers to choose from, and the one that is `chosen` also when it is not, or not yet, among them. Two of one name
+ * are told apart by how they are reached.
+ */
+export function customerChoices(customers: readonly Customer[], chosen: string | undefined, isRead: boolean) {
+  const count = new Map<string, number>();
+  for (const name of customers.map(customerName)) count.set(name, (count.get(name) ?? 0) + 1);
+  const choices = customers.map((customer) => {
+    const name = customerName(customer);
+    const reached = customer.email || customer.phone || customer.company_name;
+    const isAlone = count.get(name) === 1 || !reached || reached === name;
+    return { value: customer.id, label: isAlone ? name : `${name} (${reached})` };
+  });
   if (chosen && !customers.some(({ id }) => id === chosen))
-    choices.push({ value: chosen, label: loading ? '…' : UNKNOWN_CUSTOMER });
+    choices.push({ value: chosen, label: isRead ? UNKNOWN_CUSTOMER : '…' });
   return choices;
 }

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Order, Product } from '@/common/records/commerce';
-import { emptyLine, orderBody, orderForm, orderProblem } from './order-form.pure';
+import { addressFields, addressText, emptyLine, orderBody, orderForm, orderProblem } from './order-form.pure';
 import {
   parseOptions,
   productBody,
@@ -160,4 +160,20 @@ test('a placed order that is saved again stays as it is', () => {
   expect(['mode', 'line_items', 'subtotal', 'total_amount'].filter((key) => key in body)).toEqual([]);
   const cup = { id: 'p', name: 'Cup', price_amount: 1999, price_currency: 'eur' } as unknown as Product;
   expect(productForm(cup, { currency: 'usd' })).toMatchObject({ price: '19.99', currency: 'eur' });
+});
+
+test('an address is shown with all its parts, also with those that an agent has named itself', () => {
+  expect(addressText({ country: 'Latvia', city: 'Riga', line1: 'Quay 1', line2: ' ' })).toBe(
+    'Quay 1, Riga, Latvia',
+  );
+  const own = { street: 'Quay 1', zip: 1050, city: 'Riga' };
+  expect(addressText(own)).toBe('Quay 1, 1050, Riga');
+  const order = { id: 'o', shipping_address: own } as unknown as Order;
+  const form = orderForm(order, 'eur');
+  expect(addressText(orderBody(form, order).shipping_address as typeof own)).toBe('Quay 1, 1050, Riga');
+  const { shipping } = form;
+  expect(addressFields(shipping).map(({ key }) => shipping[key])).toEqual(
+    expect.arrayContaining(['Quay 1', '1050', 'Riga']),
+  );
+  expect(addressText(null)).toBe('');
 });

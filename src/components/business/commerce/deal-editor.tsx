@@ -8,7 +8,7 @@ import { useDialogChanges } from '@/src/components/common/use-changes';
 import { Button, Field, Input } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
-import { currencyProblem, formatMoney } from '@/src/components/records/money.pure';
+import { centsProblem, currencyProblem, worthOfCents } from '@/src/components/records/money.pure';
 import { type FieldSpec, initialRecordValues, recordBody } from '@/src/components/records/record-body.pure';
 import { ChoiceField, RecordFields } from '@/src/components/records/record-fields';
 import { saveRecord, useRecords } from '@/src/components/records/use-records';
@@ -17,7 +17,7 @@ import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { currencyOf, customerChoices } from './commerce-records';
 
-const fieldsWith = (stages: readonly PipelineStage[], worth: string): FieldSpec[] => [
+const fieldsWith = (stages: readonly PipelineStage[]): FieldSpec[] => [
   { key: 'title', placeholder: 'Deal name', wide: true },
   { key: 'description', type: 'textarea' },
   {
@@ -29,7 +29,13 @@ const fieldsWith = (stages: readonly PipelineStage[], worth: string): FieldSpec[
       .map(({ id, name }) => ({ value: id, label: name })),
   },
   { key: 'expected_close_at', label: 'Expected close', type: 'date', placeholder: 'YYYY-MM-DD' },
-  { key: 'amount', label: 'Value (cents)', type: 'number', placeholder: '0', hint: worth },
+  {
+    key: 'amount',
+    label: 'Value (cents)',
+    type: 'number',
+    placeholder: '0',
+    hint: ({ amount = '', currency }) => worthOfCents(amount, currencyOf(currency)),
+  },
   { key: 'currency', type: 'currency', placeholder: 'usd' },
   { key: 'source', placeholder: 'Where it came from' },
   { key: 'assigned_to', label: 'Assigned to' },
@@ -56,7 +62,7 @@ export function DealEditor({
   onClose: () => void;
   onSaved: () => void;
 }) {
-  const { all, reading } = useRecords(to('/projects/:projectId/customers', { projectId }), Customer);
+  const { all, isRead } = useRecords(to('/projects/:projectId/customers', { projectId }), Customer);
   const [created, setCreated] = useState<Customer[]>([]);
   const [asked, setAsked] = useState(false);
   const added = useDialogChanges(deal ? null : `new customer of a deal ${projectId}`, NOBODY);
@@ -69,19 +75,14 @@ export function DealEditor({
     clear,
   } = useDialogChanges(
     deal ? null : `new deal ${projectId}`,
-    initialRecordValues([...fieldsWith([], ''), CUSTOMER], existing ?? { currency: defaultCurrency }),
+    initialRecordValues([...fieldsWith([]), CUSTOMER], existing ?? { currency: defaultCurrency }),
   );
   const { busy, problem, write, refuse } = useWrite();
-  const amount = values.amount?.trim() ?? '';
-  const fields = fieldsWith(
-    stages,
-    /^\d+$/.test(amount) ? `That is ${formatMoney(amount, currencyOf(values.currency))}` : '',
-  );
+  const fields = fieldsWith(stages);
 
   const save = async () => {
-    if (!/^\d*$/.test(amount)) return refuse('The value is a whole number of cents, such as 45000.');
-    const unknown = currencyProblem(values.currency);
-    if (unknown) return refuse(unknown);
+    const wrong = centsProblem(values.amount ?? '') ?? currencyProblem(values.currency);
+    if (wrong) return refuse(wrong);
     if (naming) return refuse('Add the new customer first, or cancel that.');
     const body = {
       ...recordBody(fields, values, existing),
@@ -146,7 +147,7 @@ export function DealEditor({
                 onChange={(next) => (next === NEW ? setAsked(true) : set({ customer_id: next }))}
                 options={[
                   { value: '', label: '— none —' },
-                  ...customerChoices(known, values.customer_id, reading.loading),
+                  ...customerChoices(known, values.customer_id, isRead),
                   { value: NEW, label: '+ New customer…' },
                 ]}
               />

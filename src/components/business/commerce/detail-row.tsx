@@ -14,7 +14,7 @@ export function DetailRow({
   return (
     <div className={cn('flex justify-between gap-6 py-1', strong && 'mt-1 border-t pt-2 font-semibold')}>
       <dt className={strong ? '' : 'text-muted-foreground'}>{label}</dt>
-      <dd className="min-w-0 text-right tabular-nums">{value}</dd>
+      <dd className="min-w-0 whitespace-pre-line break-words text-right tabular-nums">{value}</dd>
     </div>
   );
 }

@@ -8,12 +8,13 @@ import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
 import { BusinessActionRow, type RecordAction } from '@/src/components/records/action-row';
 import { formatCellValue } from '@/src/components/records/cell-format.pure';
 import { formatMoney } from '@/src/components/records/money.pure';
+import type { BusinessRecord } from '@/src/components/records/record-body.pure';
 import { StatusBadge } from '@/src/components/records/status-badge';
 import { useRecords } from '@/src/components/records/use-records';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { currencyOf, customerName, UNKNOWN_CUSTOMER } from './commerce-records';
 import { DetailRow } from './detail-row';
-import { ADDRESS_FIELDS, ADJUSTMENTS } from './order-form.pure';
+import { ADJUSTMENTS, addressText } from './order-form.pure';
 
 /** One order as it was placed, and where it stands. */
 export function OrderDetail({
@@ -67,23 +68,20 @@ export function OrderDetail({
       }
     >
       {order ? <OrderFacts projectId={projectId} order={order} /> : null}
-      {error ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
+      {error ? <ErrorNote className={order ? 'mt-4' : ''} reason={error.message} onRetry={reload} /> : null}
       {order || error ? null : <Spinner label="Loading the order…" />}
     </Modal>
   );
 }
 
 function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
-  const { all: customers, reading } = useRecords(
+  const { all: customers, isRead } = useRecords(
     to('/projects/:projectId/customers', { projectId }),
     Customer,
   );
   const customer = customers.find(({ id }) => id === order.customer_id);
   const money = (amount: unknown) => formatMoney(amount, currencyOf(order.currency));
-  const address = (value: unknown) =>
-    ADDRESS_FIELDS.map(({ key }) => (value as Record<string, string> | null)?.[key])
-      .filter(Boolean)
-      .join(', ');
+  const address = (value: unknown) => addressText(value as BusinessRecord | null);
   // A day is the same one wherever it is read.
   const day = (value: unknown) => (value ? shortDate(new Date(`${String(value).slice(0, 10)}T00:00`)) : '');
   const facts: [string, ReactNode][] = [
@@ -91,11 +89,10 @@ function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
     ['Payment', <StatusBadge key="payment" status={order.payment_status} />],
     ['Placed', formatCellValue(order.created_at).text],
     ['Kind', order.mode === 'test' ? 'Test order' : ''],
-    [
-      'Customer',
-      customer ? customerName(customer) : order.customer_id && !reading.loading && UNKNOWN_CUSTOMER,
-    ],
+    ['Customer', customer ? customerName(customer) : order.customer_id && isRead && UNKNOWN_CUSTOMER],
     ['Due', day(order.due_date)],
+    ['Expires', day(order.expires_at)],
+    ['Discount code', order.discount_code as string],
     ['Shipping', order.shipping_method as string],
     ['Ship to', address(order.shipping_address)],
     ['Bill to', address(order.billing_address)],

@@ -12,12 +12,12 @@ import type { FieldSpec } from '@/src/components/records/record-body.pure';
 import { RecordFields } from '@/src/components/records/record-fields';
 import { useRecords } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { currencyOf, customerChoices } from './commerce-records';
 import { DetailRow } from './detail-row';
 import {
-  ADDRESS_FIELDS,
   ADJUSTMENTS,
+  addressFields,
   emptyLine,
   type LineForm,
   type OrderForm,
@@ -66,7 +66,7 @@ const AMOUNTS: FieldSpec[] = Object.entries(ADJUSTMENTS).map(([key, label]) => (
 
 export function OrderEditor({
   projectId,
-  order,
+  order: opened,
   mode,
   defaultCurrency = 'usd',
   onClose,
@@ -81,7 +81,13 @@ export function OrderEditor({
   onSaved: () => void;
 }) {
   const call = useQuarnAction();
-  const { all: customers, reading } = useRecords(
+  const { data: latest } = useQuarnFetch(
+    opened && to('/projects/:projectId/orders/:recordId', { projectId, recordId: opened.id }),
+    { reads: Order },
+  );
+  // Others may change it while it is being edited.
+  const order = latest ?? opened;
+  const { all: customers, isRead } = useRecords(
     to('/projects/:projectId/customers', { projectId }),
     Customer,
   );
@@ -140,7 +146,7 @@ export function OrderEditor({
       <div className="space-y-6">
         <RecordFields
           className="sm:grid-cols-3"
-          fields={detailsWith(customerChoices(customers, values.customer_id, reading.loading))}
+          fields={detailsWith(customerChoices(customers, values.customer_id, isRead))}
           values={values}
           onChange={changeValue}
         />
@@ -164,7 +170,7 @@ export function OrderEditor({
         <Section title="Shipping address">
           <RecordFields
             className="sm:grid-cols-3"
-            fields={ADDRESS_FIELDS}
+            fields={addressFields(shipping)}
             values={shipping}
             onChange={(key, value) => change({ shipping: { ...shipping, [key]: value } })}
           />
@@ -180,7 +186,7 @@ export function OrderEditor({
           <Section title="Billing address">
             <RecordFields
               className="sm:grid-cols-3"
-              fields={ADDRESS_FIELDS}
+              fields={addressFields(billing)}
               values={billing}
               onChange={(key, value) => change({ billing: { ...billing, [key]: value } })}
             />

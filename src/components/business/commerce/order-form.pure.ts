@@ -1,3 +1,4 @@
+import { isSameJson } from '@/common/daemon/json-changes.pure';
 import type { LineItem, Order, OrderMode } from '@/common/records/commerce';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import {
@@ -7,7 +8,7 @@ import {
   toMinorUnits,
   wholeAmount,
 } from '@/src/components/records/money.pure';
-import type { BusinessRecord, Values } from '@/src/components/records/record-body.pure';
+import type { BusinessRecord, FieldSpec, Values } from '@/src/components/records/record-body.pure';
 import { currencyOf } from './commerce-records';
 
 /** What an order costs besides its goods, by the field that holds it. */
@@ -18,14 +19,32 @@ export const ADJUSTMENTS = {
   tip_amount: 'Tip',
 } as const;
 
-export const ADDRESS_FIELDS = [
+const ADDRESS_FIELDS: readonly FieldSpec[] = [
   { key: 'line1', label: 'Address' },
   { key: 'line2', label: 'Apartment, floor' },
   { key: 'city' },
   { key: 'state', label: 'State or region' },
   { key: 'postal_code', label: 'Postal code' },
   { key: 'country' },
-] as const;
+];
+
+/** What an address consists of. An agent may have given it other parts, such as a street, and nobody would find the house. */
+export function addressFields(address: object | null | undefined): readonly FieldSpec[] {
+  const others = Object.keys(address ?? {}).filter(
+    (key) => !ADDRESS_FIELDS.some((field) => field.key === key),
+  );
+  return [...ADDRESS_FIELDS, ...others.map((key) => ({ key }))];
+}
+
+/** An address in one line, in the order in which it was written where that has other parts. */
+export function addressText(address: BusinessRecord | null | undefined): string {
+  const fields = addressFields(address).map(({ key }) => key);
+  const keys = fields.length > ADDRESS_FIELDS.length ? Object.keys(address ?? {}) : fields;
+  return keys
+    .map((key) => textForm(address?.[key]).trim())
+    .filter(Boolean)
+    .join(', ');
+}
 
 /** One line of an order as it is typed. */
 export interface LineForm {
@@ -67,11 +86,10 @@ const pick = (keys: readonly string[], read: (key: string) => string) =>
   Object.fromEntries(keys.map((key) => [key, read(key)]));
 
 export function orderForm(order: Order | null, currency: string): OrderForm {
-  // An agent may have added parts of its own, which stay.
   const address = (value: unknown) => {
     const stored = { ...(value as BusinessRecord | null) };
-    const known = ADDRESS_FIELDS.map(({ key }) => key);
-    return pick([...new Set([...known, ...Object.keys(stored)])], (key) => textForm(stored[key]));
+    const fields = addressFields(stored).map(({ key }) => key);
+    return pick([...new Set([...Object.keys(stored), ...fields])], (key) => textForm(stored[key]));
   };
   const shipping = address(order?.shipping_address);
   const billing = address(order?.billing_address);
@@ -84,7 +102,7 @@ export function orderForm(order: Order | null, currency: string): OrderForm {
     },
     shipping,
     billing,
-    sameAddress: JSON.stringify(shipping) === JSON.stringify(billing),
+    sameAddress: isSameJson(shipping, billing),
     lines: order ? [] : [emptyLine('first')],
   };
 }
@@ -133,7 +151,7 @@ export function orderProblem(form: OrderForm, order: Order | null): string | nul
   const wrong = typed.find(
     (text) => text.trim() && (toMinorUnits(text, currencyOf(values.currency)) ?? -1) < 0,
   );
-  if (wrong !== undefined) return `“${wrong}” is no amount. Write it like 12.50.`;
+  if (wrong !== undefined) return `“${wrong}” is no amount. Write it like 1250 or 12.50.`;
   const unclear = named(lines).find(({ quantity }) => toCount(quantity) === null);
   if (unclear) return `“${unclear.quantity}” is no whole number. Write it like 1000.`;
   // What an agent has stored below nothing can still be edited.

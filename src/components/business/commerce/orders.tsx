@@ -38,7 +38,7 @@ export function OrdersTab({ projectId }: { projectId: string }) {
   const [status, setStatus] = useState('');
   const [mode, setMode] = useState('live');
   const { data: config } = useBusinessConfig(projectId);
-  const { all: customers, reading: readingCustomers } = useRecords(
+  const { all: customers, isRead: areCustomersRead } = useRecords(
     projectId && to('/projects/:projectId/customers', { projectId }),
     Customer,
   );
@@ -80,7 +80,7 @@ export function OrdersTab({ projectId }: { projectId: string }) {
       render: (order) => {
         const customer = customerOf(order);
         if (customer) return customerName(customer);
-        if (order.customer_id && readingCustomers.loading) return null;
+        if (order.customer_id && !areCustomersRead) return null;
         return <span className="text-faint">{order.customer_id ? UNKNOWN_CUSTOMER : '—'}</span>;
       },
     },

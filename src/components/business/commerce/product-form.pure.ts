@@ -74,7 +74,7 @@ export function productProblem(form: ProductForm, variants: readonly VariantForm
   if (!form.name.trim()) return 'Name is required.';
   for (const { price, quantity } of [form, ...variants]) {
     const cents = toMinorUnits(price, currencyOf(form.currency));
-    if (price.trim() && cents === null) return `“${price}” is no price. Write it like 12.50.`;
+    if (price.trim() && cents === null) return `“${price}” is no price. Write it like 1250 or 12.50.`;
     if (cents !== null && cents < 0) return 'Price cannot be negative.';
     if (toCount(quantity) === null) return `“${quantity}” is no whole number. Write it like 1000.`;
   }

@@ -1,0 +1,54 @@
+// @vitest-environment jsdom
+import { render, screen } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import type { Order } from '@/common/records/commerce';
+import { customerChoices } from './commerce-records';
+import { OrderEditor } from './order-editor';
+
+test('an order that is being edited says what others have changed of it', async () => {
+  const opened = {
+    id: 'o1',
+    order_number: '7',
+    payment_status: 'pending',
+    subtotal: 900,
+  } as unknown as Order;
+  const now = { ...opened, payment_status: 'paid', shipping_amount: 450 };
+  window.quarnApi = {
+    fetch: async ({ path }: { path: string }) => ({
+      ok: true,
+      status: 200,
+      data: path.endsWith('/o1') ? now : [],
+    }),
+  } as never;
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    },
+  );
+  const nothing = () => {};
+  render(<OrderEditor projectId="p" order={opened} mode="live" onClose={nothing} onSaved={nothing} />);
+  await screen.findByText('$13.50');
+  expect(screen.getByLabelText('Payment').textContent).toBe('Paid');
+});
+
+test('customers of one name are told apart where one is chosen', () => {
+  const customer = (id: string, email: string | null, phone = '') => ({
+    id,
+    email,
+    phone,
+    first_name: 'Maria',
+    last_name: 'Schmidt',
+    company_name: null,
+  });
+  const one = customer('1', 'maria@shop.test');
+  expect(customerChoices([one], '1', true)).toEqual([{ value: '1', label: 'Maria Schmidt' }]);
+  const two = [one, customer('2', null, '0351 2'), customer('3', null)];
+  expect(customerChoices(two, '1', true).map(({ label }) => label)).toEqual([
+    'Maria Schmidt (maria@shop.test)',
+    'Maria Schmidt (0351 2)',
+    'Maria Schmidt',
+  ]);
+});
