@@ -9,7 +9,14 @@ export function layGround({ currentTarget: picture }: SyntheticEvent<HTMLImageEl
   picture.style.background = groundUnder(picture);
 }
 
+/** These have no gaps, and looking at a large one would take a while. */
+const isPhotograph = (address: string) =>
+  address.startsWith('data:')
+    ? address.startsWith('data:image/jpeg')
+    : mimeTypeOf(URL.parse(address)?.pathname ?? '') === 'image/jpeg';
+
 function groundUnder(picture: HTMLImageElement): string {
+  if (isPhotograph(picture.src)) return 'none';
   const canvas = document.createElement('canvas');
   canvas.width = SIDE;
   canvas.height = SIDE;
@@ -18,8 +25,8 @@ function groundUnder(picture: HTMLImageElement): string {
     paper!.drawImage(picture, 0, 0, SIDE, SIDE);
     return groundFor(paper!.getImageData(0, 0, SIDE, SIDE).data);
   } catch {
-    // Other sites show their pictures here and don't let them be read. Photographs are the ones without gaps.
-    return mimeTypeOf(URL.parse(picture.src)?.pathname ?? '') === 'image/jpeg' ? 'none' : 'white';
+    // Other sites show their pictures here and don't let them be read.
+    return 'white';
   }
 }
 
