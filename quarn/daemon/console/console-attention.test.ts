@@ -45,6 +45,8 @@ it('tells the owner what waits for them, and why', () => {
     board(
       awaiting('a', { workers: [worker] }),
       awaiting('half', { workers: [worker] }, 2),
+      // It was approved a moment ago.
+      awaiting('begun', { workers: [{ ...worker, stepId: 's' }] }, 2),
       awaiting('asks', { questions: [null] }),
       // Its agent is asked about itself.
       awaiting('waits', { workers: [worker], questions: [null] }),
