@@ -1,5 +1,5 @@
-/** The separators in use: a comma, where that is the decimal sign a semicolon, and tabs. */
-const SEPARATORS = [',', ';', '\t'];
+/** The separators in use: tabs, a semicolon where a comma is the decimal sign, and else a comma. */
+const SEPARATORS = ['\t', ';', ','];
 
 /** A first line that only names the separator, for programs that would take another. */
 const NAMED = /^sep=(.)\r?\n/i;
@@ -9,20 +9,16 @@ const LOOKED_AT = 50;
 
 /**
  * The one that stands equally often in the most lines, outside quotes: above a table there may be a title, and in it other
- * signs. Else the one that the first line has most of.
+ * signs. Decimal commas may stand so as well, and then those before them are meant.
  */
 function separatorOf(text: string): string {
   // The beginning that is looked at may end inside a long text.
   const lines = text.replace(/"(?:[^"]|"")*(?:"|$)/g, '').split(/\r?\n/, LOOKED_AT);
-  const cells = (separator: string) => lines.map((line) => line.split(separator).length);
   const alike = (separator: string) => {
-    const parted = cells(separator).filter((count) => count > 1);
-    return Math.max(0, ...parted.map((count) => parted.filter((other) => other === count).length));
+    const cells = lines.map((line) => line.split(separator).length).filter((count) => count > 1);
+    return Math.max(0, ...cells.map((count) => cells.filter((other) => other === count).length));
   };
-  return SEPARATORS.reduce((best, next) => {
-    const more = alike(next) - alike(best) || cells(next)[0]! - cells(best)[0]!;
-    return more > 0 ? next : best;
-  });
+  return SEPARATORS.reduce((best, next) => (alike(next) > alike(best) ? next : best));
 }
 
 /**

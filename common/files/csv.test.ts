@@ -9,6 +9,9 @@ test.each([
     'Measured, on the pier\nTime;Warm;Oxygen\n10:30;16,2;9,1\n11:00;16,4;9\n',
     ['11:00', '16,4', '9'],
   ],
+  ['decimals alone', '16,2;9,1;7,3\n16,4;9,0;7,5\n', ['16,4', '9,0', '7,5']],
+  ['a title with a comma above one price', 'Sales, May\nName;Price\nVase;12,50\nCup;8,00\n', ['Cup', '8,00']],
+  ['semicolons in its texts', 'Name,Sizes\nVase,S; M\nCup,M; L\n', ['Cup', 'M; L']],
   [
     'texts of many lines',
     `Name;Words;Price\n${`Vase;"${'Made by hand, to last\n'.repeat(300)}";9\n`.repeat(3)}`,

@@ -16,9 +16,12 @@ type Standing = Pick<
 /** What waits for the owner: a plan to approve, a failure to look at, finished work to review. */
 export type AttentionKind = 'task_approval' | 'task_failure' | 'task_review';
 
+/** Steps begin only once their plan is approved: a row that says otherwise was read before that. */
+const hasBegun = ({ work }: Standing) => work.workers.some(({ stepId }) => stepId !== null);
+
 export function attentionKind(task: Standing): AttentionKind | undefined {
   // There is nothing to decide on while the manager is still at it.
-  if (isUndecided(task)) return isBeingPlanned(task.work) ? undefined : 'task_approval';
+  if (isUndecided(task)) return isBeingPlanned(task.work) || hasBegun(task) ? undefined : 'task_approval';
   if (task.status === 'failed' || isOpenAutomaticIncident(task)) return 'task_failure';
   return task.status === 'ready' ? 'task_review' : undefined;
 }

@@ -370,14 +370,24 @@ test('a workflow runs along its connections, and data from outside stays data', 
     type: 'webhook',
     configuration: JSON.stringify({ webhook }),
   });
-  const knock = (body: string | URLSearchParams = '{"amount": 50}') =>
-    fetch(`${cloud.url}/hooks/webhook/orders`, { method: 'POST', body });
+  const knock = (body: BodyInit = '{"amount": 50}', headers?: Record<string, string>) =>
+    fetch(`${cloud.url}/hooks/webhook/orders`, { method: 'POST', body, headers });
   expect((await knock()).status).toBe(404);
   await page(`POST /workflow/${id}/activate`, {});
   const answer = await knock();
   expect([answer.status, await answer.json()]).toEqual([201, { total: 100 }]);
-  // As a form on a website sends it.
-  expect(await (await knock(new URLSearchParams({ amount: '60' }))).json()).toEqual({ total: 120 });
+  expect((await knock('{"amount": 50')).status).toBe(400);
+  // As forms on websites send it, and as curl sends JSON.
+  const fields = new FormData();
+  for (const text of ['Vase', 'Cup']) fields.append('text', text);
+  fields.set('amount', '70');
+  const curl = { 'content-type': 'application/x-www-form-urlencoded' };
+  for (const [sent, result] of [
+    [await knock(new URLSearchParams({ amount: '60' })), { total: 120 }],
+    [await knock(fields), { total: 140, text: ['Vase', 'Cup'] }],
+    [await knock('{"amount": 80}', curl), { total: 160 }],
+  ] as const)
+    expect(await sent.json()).toEqual(result);
   await set('sum', { code: 'throw new Error("No stock")' });
   expect(await page(`POST /workflow/${id}/execute?wait=true`, { amount: 21 })).toMatchObject({
     status: 'error',

@@ -28,6 +28,16 @@ export class CloudCall {
     return this.request.headers;
   }
 
+  /** The fields of a form, where a route takes the body as it came. */
+  async form(refusal: string): Promise<FormData> {
+    const headers = { 'content-type': this.headers['content-type'] ?? '' };
+    try {
+      return await new Response(new Uint8Array(this.bytes), { headers }).formData();
+    } catch {
+      throw badRequest(refusal);
+    }
+  }
+
   get who(): CloudCaller {
     if (!this.caller) throw unauthorized();
     return this.caller;

@@ -45,6 +45,8 @@ it('tells the owner what waits for them, and why', () => {
     board(
       awaiting('a', { workers: [worker] }),
       awaiting('half', { workers: [worker] }, 2),
+      // It was approved a moment ago.
+      awaiting('begun', { workers: [{ ...worker, stepId: 's' }] }, 2),
       awaiting('asks', { questions: [null] }),
       // Its agent is asked about itself.
       awaiting('waits', { workers: [worker], questions: [null] }),
@@ -69,6 +71,9 @@ it('tells the owner what waits for them, and why', () => {
     ['task_review:f', 'The work is ready for your review', undefined],
   ]);
   expect(waiting.some(({ canApprove }) => canApprove)).toBe(false);
+  // Its manager was stopped on the way.
+  const [half] = consoleTaskAttention(board(awaiting('half', { brokenOff: true }, 1)));
+  expect(half?.message).toBe('1 step is planned so far. Nothing starts until you approve.');
 });
 
 it('counts by the rules that also list', () => {

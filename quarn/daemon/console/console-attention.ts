@@ -5,6 +5,7 @@ import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
 import { canBeApproved, type ProposalState, proposalState } from '@/common/tasks/task-work';
 import { type AttentionKind, attentionKind, isWithTeam } from '@/common/tasks/whose-turn.pure';
 import { readTime } from '@/common/text/relative-time.pure';
+import { plural } from '@/common/text/title-case.pure';
 
 /**
  * What of a project's board concerns its owner right now. No process stands behind a plan that waits for approval or
@@ -21,7 +22,7 @@ export function consoleTaskAttention(tasks: readonly ProjectTask[]): AttentionIt
     const kind = attentionKind(task);
     if (!kind) return [];
     const incident = isOpenAutomaticIncident(task);
-    const { summary, category, subtaskTotal } = task;
+    const { summary, category } = task;
     const proposal = kind === 'task_approval' ? proposalState(task) : undefined;
     return {
       id: `${kind}:${task.id}`,
@@ -31,7 +32,7 @@ export function consoleTaskAttention(tasks: readonly ProjectTask[]): AttentionIt
       category: category ?? undefined,
       createdAt: task.updatedAt ?? task.createdAt ?? undefined,
       proposal,
-      message: messageFor(kind, proposal, incident, subtaskTotal),
+      message: messageFor(kind, proposal, incident, task),
       ...countsOf(task),
       canApprove: proposal !== undefined && canBeApproved(task),
       targets: targetNames(task.targets),
@@ -44,9 +45,14 @@ function messageFor(
   kind: AttentionKind,
   proposal: ProposalState | undefined,
   incident: boolean,
-  steps: number,
+  { subtaskTotal: steps, work }: ProjectTask,
 ): string {
-  if (proposal === 'proposed') return `${steps}-step plan is ready. Nothing starts until you approve.`;
+  if (proposal === 'proposed') {
+    const plan = work.brokenOff
+      ? `${plural(steps, 'step is', 'steps are')} planned so far.`
+      : `${steps}-step plan is ready.`;
+    return `${plan} Nothing starts until you approve.`;
+  }
   if (proposal) return WITHOUT_PLAN[proposal];
   if (incident)
     return 'An automatic app incident needs review. Investigate it, or dismiss it if it is no longer relevant.';

@@ -93,7 +93,7 @@ const movingOn = new Map<string, PlanMovingOn>();
 
 export async function whileMovingOn<T>(place: StepPlace, moveOn: () => Promise<T>): Promise<T> {
   const { parentTaskId: id } = place;
-  const plan = movingOn.get(id) ?? { ...place, movers: 0 };
+  const plan = Object.assign(movingOn.get(id) ?? { movers: 0 }, place);
   movingOn.set(id, plan);
   plan.movers++;
   try {

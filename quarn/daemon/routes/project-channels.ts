@@ -165,7 +165,7 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
     async onFinished({ outcome, plans = [] }) {
       const level = textOf(body.planStarts);
       if (outcome !== 'completed' || !level || role) return;
-      for (const taskId of plans) await startFiledPlan(call.daemon, taskId, level, folder.path);
+      await Promise.all(plans.map((taskId) => startFiledPlan(call.daemon, taskId, level, folder.path)));
     },
     sink: makeProjectChannelSink(call.daemon.outbox, {
       channelId,

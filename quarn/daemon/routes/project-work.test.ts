@@ -2,7 +2,10 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { TaskChangedEvent } from '@/common/channels/quarn';
+import { consoleNow } from '@/quarn/daemon/console/console-payload';
 import { inTurn } from '@/quarn/daemon/planning/plan-state';
+import { isRunActive } from '@/quarn/daemon/runs/active-runs';
+import { localWork } from '@/quarn/daemon/server/local-work';
 import { setPageChannels } from '@/system/page-channels';
 import { addBrimletTool } from '@/test/brimlet-tool';
 import { startComputer } from '@/test/computer';
@@ -367,7 +370,17 @@ test('a small plan starts as soon as it is filed where its owner wants that, who
     agents.turn('claude', [...Array(steps).keys()].map(step), { when: `Plan ${title}` });
     const options = { projectId, cwd, projectTaskId: filed.id, autonomy: 'plan', planStarts: 'smart' };
     const at = `/v1/conversations/${filed.conversation_id}/turn`;
+    await daemon.get(`/v1/projects/${projectId}/console`);
     await daemon.page.post(at, { prompt: `Plan ${title}`, ...options });
+    // What its owner sees as soon as the manager is done.
+    const seen = await new Promise((done) => {
+      localWork.on('changed', function look() {
+        if (isRunActive(filed.conversation_id)) return;
+        localWork.off('changed', look);
+        done(consoleNow(projectId)?.attention.filter(({ taskId }) => taskId === filed.id));
+      });
+    });
+    expect(seen).toEqual([]);
     await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false));
     return filed.id;
   };

@@ -223,16 +223,22 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   if (activeRuns.get(key) === run) activeRuns.delete(key);
   if (controls.get(key) === control) controls.delete(key);
   cancelAsksForRun(key);
+  // What follows has begun before anybody hears that this is over, and would take the work for still.
+  const followed = follow(turn, end);
   tellWork(run);
   const of = { projectId: run.projectId || undefined };
   announceChange({ kind: 'app-files', of }, { kind: 'app-folders', of });
+  await followed;
+  return end;
+}
+
+async function follow({ key, opts, run }: LiveTurn, end: TurnEnd): Promise<void> {
   try {
     const { agent: agentType = opts.agentType, model, effort, plans } = run;
     await opts.onFinished?.({ ...end, ranOn: { agentType, model, effort }, plans });
   } catch (fault) {
     console.error(`[Brimlet Code] What follows the run ${key} failed:`, fault);
   }
-  return end;
 }
 
 /** Ends a run with everything its agent started. */

@@ -3,6 +3,7 @@
 import { ArrowUpRight, Globe } from 'lucide-react';
 import { useState } from 'react';
 import type { TaskArtifact } from '@/common/records/ai-agent-task';
+import { layGround } from '@/src/components/common/picture-ground';
 import { artifactKindMeta } from '@/src/components/conversation/steps/kind-meta';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import {
@@ -85,8 +86,9 @@ export function CloudArtifactTile({
           <img
             src={picture}
             alt={name}
+            onLoad={layGround}
             onError={() => setBroken(picture)}
-            className="mx-auto max-h-80 min-w-24 max-w-full bg-white object-contain"
+            className="mx-auto max-h-80 min-w-24 max-w-full object-contain"
           />
         </span>
       ) : null}

@@ -2,6 +2,7 @@
 
 import { ImageIcon } from 'lucide-react';
 import { useState } from 'react';
+import { layGround } from '@/src/components/common/picture-ground';
 
 /** The logo of a business, whole, or what stands in for one. */
 export function BrandLogo({ url }: { url: string }) {
@@ -11,7 +12,13 @@ export function BrandLogo({ url }: { url: string }) {
     <span className="grid size-16 shrink-0 place-items-center overflow-hidden rounded-md border bg-sunken text-faint">
       {url && url !== broken ? (
         // biome-ignore lint/performance/noImgElement: the address may be anywhere
-        <img src={url} alt="Logo" className="size-full object-contain p-1.5" onError={() => setBroken(url)} />
+        <img
+          src={url}
+          alt="Logo"
+          className="size-full object-contain p-1.5"
+          onLoad={layGround}
+          onError={() => setBroken(url)}
+        />
       ) : (
         <ImageIcon role="img" aria-label={url ? 'The logo can’t be loaded' : 'No logo'} className="size-5" />
       )}

@@ -5,6 +5,7 @@ import { type DragEvent, useId, useRef, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { SentFile } from '@/common/records/stored-object';
 import { fileAsDataUrl } from '@/src/components/common/file-upload';
+import { layGround } from '@/src/components/common/picture-ground';
 import { Button, cn, ErrorNote, Input, Spinner } from '@/src/components/kit';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
@@ -91,6 +92,7 @@ export function ImageUploadField({
             <img
               src={value}
               alt=""
+              onLoad={layGround}
               onError={() => setBroken(value)}
               className={cn(
                 'size-full',

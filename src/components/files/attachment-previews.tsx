@@ -4,6 +4,7 @@ import { ChevronLeft, ChevronRight, FileText, MessageSquareText, X } from 'lucid
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { MAX_MENTION_NOTE } from '@/common/mentions/file-mentions.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
+import { layGround } from '@/src/components/common/picture-ground';
 import { cn, Field, IconButton, Modal, Spinner, Textarea } from '@/src/components/kit';
 
 export interface AttachmentPreview {
@@ -222,7 +223,12 @@ function Lightbox({
         {previewUrl ? (
           <div className="grid max-h-[75vh] place-items-center overflow-hidden rounded-md bg-sunken">
             {/* biome-ignore lint/performance/noImgElement: a file of this computer */}
-            <img src={previewUrl} alt={name} className="max-h-[70vh] max-w-full bg-white object-contain" />
+            <img
+              src={previewUrl}
+              alt={name}
+              onLoad={layGround}
+              className="max-h-[70vh] max-w-full object-contain"
+            />
           </div>
         ) : null}
         {onNoteChange ? (

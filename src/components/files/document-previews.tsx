@@ -2,9 +2,9 @@
 
 import { RefreshCw } from 'lucide-react';
 import { use, useState } from 'react';
-import { mimeTypeOf } from '@/common/files/mime-types.pure';
 import { linkedPath } from '@/common/files/path-text.pure';
 import { LinkedFiles, MarkdownView } from '@/src/components/common/markdown-view';
+import { layGround } from '@/src/components/common/picture-ground';
 import { Button, CopyButton, cn, Spinner } from '@/src/components/kit';
 import { openArtifact } from './artifact-open';
 import { PdfPages } from './pdf-pages';
@@ -26,11 +26,9 @@ export function ImagePreview(props: PreviewProps) {
             src={address}
             alt={artifact.name}
             referrerPolicy="no-referrer"
+            onLoad={layGround}
             onError={() => setBroken(address)}
-            // Drawings are made for paper: without a ground of their own, dark letters lie on what is behind them.
             className={cn(
-              // A photograph has one, and would only get white bands beside it.
-              mimeTypeOf(artifact.name) !== 'image/jpeg' && 'bg-white',
               brief ? 'size-full object-scale-down' : 'mx-auto max-h-[70vh] max-w-full object-contain',
               className,
             )}

@@ -18,7 +18,7 @@ const book = (sheet: string) =>
       '<Relationships><Relationship Id="r1" Target="/xl/worksheets/costs.xml"/><Relationship Id="r2" Target="worksheets/margins.xml"/></Relationships>',
     'xl/sharedStrings.xml': '<sst><si><r><t>Mar</t></r><r><t>gin</t></r><rPh><t>x</t></rPh></si></sst>',
     'xl/styles.xml':
-      '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="dd/mm/yyyy"/><numFmt numFmtId="165" formatCode="0.0&quot; days&quot;"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="9"/><xf numFmtId="164"/><xf numFmtId="165"/></cellXfs></styleSheet>',
+      '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="dd/mm/yyyy"/><numFmt numFmtId="165" formatCode="0.0&quot; days&quot;"/><numFmt numFmtId="166" formatCode="[h]:mm"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="9"/><xf numFmtId="164"/><xf numFmtId="165"/><xf numFmtId="20"/><xf numFmtId="166"/></cellXfs></styleSheet>',
     'xl/worksheets/margins.xml': `<worksheet><sheetData>${sheet}</sheetData></worksheet>`,
     'xl/worksheets/costs.xml': '<worksheet><sheetData><row><c><v>3</v></c></row></sheetData></worksheet>',
   });
@@ -27,14 +27,15 @@ it('reads what the cells of a workbook mean', async () => {
   const cells =
     '<c r="A1" t="s"><v>0</v></c><c r="C1" s="1"><v>0.42</v></c><c r="D1" s="2"><v>45292.5</v></c>';
   const more =
-    '<c r="A9" s="3"><v>0.30000000000000004</v></c><c t="b"><v>1</v></c><c t="inlineStr"><is><t>Hi</t></is></c><c s="2"><v>0.4375</v></c>';
+    '<c r="A9" s="3"><v>0.30000000000000004</v></c><c t="b"><v>1</v></c><c t="inlineStr"><is><t>Hi</t></is></c>' +
+    '<c s="4"><v>0</v></c><c s="4"><v>45292.4375</v></c><c s="5"><v>1.77083333333333</v></c><c s="5"><v>0.00234</v></c>';
   const bytes = book(`<row r="1">${cells}</row><row r="9">${more}</row><row><c><v>9</v></c></row>`);
   expect(await openWorkbook(bytes, 2)).toEqual({
     names: ['Margins', 'Costs'],
     name: 'Margins',
     rows: [
       ['Margin', '', '42%', '2024-01-01 12:00'],
-      ['0.3', 'TRUE', 'Hi', '10:30'],
+      ['0.3', 'TRUE', 'Hi', '00:00', '10:30', '42:30', '00:03:22'],
     ],
   });
   expect(await openWorkbook(bytes, 2, 'Costs')).toMatchObject({ name: 'Costs', rows: [['3']] });

@@ -99,7 +99,7 @@ const textOfCell = (node: Element) =>
     .map(({ textContent }) => textContent)
     .join('');
 
-type Format = 'date' | 'percent' | undefined;
+type Format = 'date' | 'time' | 'hours' | 'percent' | undefined;
 
 /** What the numbers of a cell mean, by the cell's style: a date is stored as a count of days. */
 function formatsOf(styles: Document): Format[] {
@@ -112,8 +112,12 @@ function formatsOf(styles: Document): Format[] {
   const [cells] = all(styles, 'cellXfs');
   return (cells ? children(cells, 'xf') : []).map((style) => {
     const id = style.getAttribute('numFmtId');
-    const code = (own.get(id) ?? '').replace(/"[^"]*"|\\.|\[[^\]]*\]/g, '');
+    const written = (own.get(id) ?? '').replace(/"[^"]*"|\\./g, '');
+    const code = written.replace(/\[[^\]]*\]/g, '');
     const number = Number(id);
+    // Added up, they go on behind the 24th hour.
+    if ((number >= 45 && number <= 47) || /\[[hms]+\]/i.test(written)) return 'hours';
+    if ((number >= 18 && number <= 21) || (/[hs]/i.test(code) && !/[dy]/i.test(code))) return 'time';
     if ((number >= 14 && number <= 22) || /[dmy]/i.test(code)) return 'date';
     return number === 9 || number === 10 || code.includes('%') ? 'percent' : undefined;
   });
@@ -129,6 +133,8 @@ function cellText(cell: Element, texts: readonly string[], formats: readonly For
   if (type === 'str' || type === 'e' || value === '' || !Number.isFinite(number)) return value;
   const format = formats[Number(cell.getAttribute('s') ?? Number.NaN)];
   if (format === 'date') return dateOf(number) ?? value;
+  if (format === 'time') return hoursIn(number % 1);
+  if (format === 'hours') return hoursIn(number);
   // Sums of decimals carry a long tail that no program shows.
   return format === 'percent'
     ? `${Number((number * 100).toPrecision(6))}%`
@@ -140,9 +146,15 @@ function dateOf(days: number): string | undefined {
   const date = new Date(Math.round((days - 25_569) * 86_400) * 1000);
   if (Number.isNaN(date.getTime())) return undefined;
   const text = date.toISOString();
-  // A time of day has no day.
-  if (days > 0 && days < 1) return text.slice(11, 16);
   return Number.isInteger(days) ? text.slice(0, 10) : `${text.slice(0, 10)} ${text.slice(11, 16)}`;
+}
+
+/** What has no day, such as when a shop opens or how long somebody worked. */
+function hoursIn(days: number): string {
+  const seconds = Math.round(Math.abs(days) * 86_400);
+  const parts = [Math.floor(seconds / 3_600), Math.floor(seconds / 60) % 60, seconds % 60];
+  const shown = parts.slice(0, parts[2] ? 3 : 2).map((part) => String(part).padStart(2, '0'));
+  return `${days < 0 ? '-' : ''}${shown.join(':')}`;
 }
 
 export type WordBlock =

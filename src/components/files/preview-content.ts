@@ -127,9 +127,9 @@ export async function mediaAddress(
   const address = (streams && (await streamOf(path))) || (await readLocalMedia(path));
   if (address) return address;
   if (copy) return webAddress(copy, options);
-  // It says why.
+  // It says why, unless all of it is too much.
   await readBeginning({ name: '', url }, 1);
-  throw new Error(GONE);
+  throw new Error(TOO_LARGE);
 }
 
 async function webAddress(url: string, { asked = false }: AskedPreview): Promise<string | null> {

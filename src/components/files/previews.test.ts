@@ -81,6 +81,15 @@ it('asks no stranger for a picture before somebody opens it', async () => {
   expect([await find(here, false, far), await find(here, true, far)]).toEqual([null, far]);
 });
 
+it('says of a picture that is too large that it is, and not that it is gone', async () => {
+  const collabReadFileAsDataUrl = async (_: string, most?: number) => {
+    if (!most) throw new Error('File is too large');
+    return 'data:,x';
+  };
+  desktop({}, { collabReadFileAsDataUrl });
+  await expect(mediaAddress({ name: 'a', url: 'file:///poster.png' })).rejects.toThrow('too large to show');
+});
+
 const made = (more: Partial<TaskArtifact>) =>
   ({ id: 'a', name: 'a.md', url: '', type: 'document', file_hosted_type: 'local', ...more }) as TaskArtifact;
 

@@ -35,12 +35,7 @@ async function keep(
 }
 
 const fromForm = (part: string) => async (call: CloudCall) => {
-  const type = call.headers['content-type'] ?? '';
-  const form = await new Response(new Uint8Array(call.bytes), { headers: { 'content-type': type } })
-    .formData()
-    .catch(() => {
-      throw badRequest('The upload is not a form with a file.');
-    });
+  const form = await call.form('The upload is not a form with a file.');
   const file = form.get(part);
   if (!(file instanceof File)) throw badRequest(`The form has no file named "${part}".`);
   return keep(call, {

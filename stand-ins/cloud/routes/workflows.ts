@@ -235,15 +235,19 @@ const configurationOf = ({ configuration }: WorkflowTriggerRow): Body => {
   }
 };
 
-/** A call from outside starts the workflow whose webhook stands at this address. */
-/** What a program sends, or the fields of a form on somebody's page. */
-function sentFrom({ bytes, headers }: CloudCall): unknown {
-  const text = bytes.toString();
-  if (headers['content-type']?.startsWith('application/x-www-form-urlencoded'))
-    return Object.fromEntries(new URLSearchParams(text));
-  return text && (parseExactly(text) ?? text);
+/** What a program sends, or the fields of a form on somebody's page. Some programs call JSON a form unless told otherwise. */
+async function sentFrom(call: CloudCall): Promise<unknown> {
+  const sent = call.bytes.length > 0 ? parseExactly(call.bytes.toString()) : {};
+  if (sent !== undefined) return sent ?? {};
+  const form = await call.form('The body of this request is neither JSON nor a form.');
+  const fieldOf = (name: string) => {
+    const values = form.getAll(name).map((value) => (typeof value === 'string' ? value : value.name));
+    return values.length > 1 ? values : values[0];
+  };
+  return Object.fromEntries([...form.keys()].map((name) => [name, fieldOf(name)]));
 }
 
+/** A call from outside starts the workflow whose webhook stands at this address. */
 async function hook(call: CloudCall) {
   const path = `/${call.param('rest')}`;
   const { method } = call.request;
@@ -259,7 +263,7 @@ async function hook(call: CloudCall) {
   const webhook = configurationOf(found!).webhook as Body;
   if (webhook.authentication && !(call.caller && call.maySee(workflow.id)))
     throw new Failure(401, 'unauthorized', 'This webhook needs a sign-in.');
-  const input = { body: sentFrom(call) || {}, query: Object.fromEntries(call.query), headers: call.headers };
+  const input = { body: await sentFrom(call), query: Object.fromEntries(call.query), headers: call.headers };
   const run = startWorkflow(call.cloud, workflow, input, found);
   const answers =
     call.store.count('workflow_node', { under: workflow.id, where: { node_type: 'respond' } }) > 0;

@@ -5,6 +5,7 @@ import { type ComponentProps, createContext, Fragment, type ReactNode, useContex
 import { recordOf } from '@/common/daemon/json.pure';
 import { forgetDrafts } from '@/src/components/common/drafts';
 import { isOpenableUrl, openExternalUrl } from '@/src/components/common/open-links';
+import { layGround } from '@/src/components/common/picture-ground';
 import { useEntered, useWindowState } from '@/src/components/common/use-entered';
 import { Button, CopyButton, cn, StatusPill, type Tone, useBusy } from '@/src/components/kit';
 import { cardRecords, cardText } from './card-data.pure';
@@ -257,7 +258,8 @@ export function CardPicture({
         src={url}
         alt={alt}
         referrerPolicy="no-referrer"
-        className={cn('max-w-full rounded-md bg-white object-contain', className)}
+        onLoad={layGround}
+        className={cn('max-w-full rounded-md object-contain', className)}
       />,
     );
   }

@@ -5,6 +5,7 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { fileAddressOf, fileNameOf, parentPathOf } from '@/common/files/path-text.pure';
 import type { ConversationStep } from '@/common/records/conversation';
 import { MarkdownView } from '@/src/components/common/markdown-view';
+import { layGround } from '@/src/components/common/picture-ground';
 import { openArtifact, revealArtifact } from '@/src/components/files/artifact-open';
 import { CodeText } from '@/src/components/files/code-preview';
 import { FileReferenceIcon } from '@/src/components/files/file-reference-icon';
@@ -154,8 +155,9 @@ function PictureView({ path, fallback, onOpen }: { path: string; fallback: React
       <img
         src={address}
         alt={name}
+        onLoad={layGround}
         onError={() => setBroken(address)}
-        className="max-h-[340px] min-w-24 max-w-full bg-white object-scale-down"
+        className="max-h-[340px] min-w-24 max-w-full object-scale-down"
       />
     </button>
   );

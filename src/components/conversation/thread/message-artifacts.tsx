@@ -10,6 +10,7 @@ import { ConnectionList } from '@/common/records/connection';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { plural } from '@/common/text/title-case.pure';
 import { useKeptState } from '@/src/components/common/kept-state';
+import { layGround } from '@/src/components/common/picture-ground';
 import { slugOf } from '@/src/components/connections/connections.pure';
 import { useActiveScope } from '@/src/components/desktop-window/use-active-scope';
 import {
@@ -206,8 +207,9 @@ function PictureTile({
         src={address}
         alt={headline}
         referrerPolicy="no-referrer"
+        onLoad={layGround}
         onError={() => setBroken(address)}
-        className="max-h-56 min-w-24 max-w-[260px] bg-white object-scale-down"
+        className="max-h-56 min-w-24 max-w-[260px] object-scale-down"
       />
     </button>
   );

@@ -9,7 +9,7 @@ import { OpenElsewhere, ViewerBar } from './viewer-parts';
 
 /** Light in both looks, as the paper that drawings are made for. */
 const CHECKERED =
-  'bg-white bg-[repeating-conic-gradient(#f3f3f1_0_25%,transparent_0_50%)] bg-size-[20px_20px]';
+  'bg-white bg-[repeating-conic-gradient(#dcdcd8_0_25%,transparent_0_50%)] bg-size-[20px_20px]';
 
 /** Not every format is known here, and a file may be damaged. What is written anew is tried again. */
 function useUnshown(file: CollabOpenFile, reason: string): [ReactNode, () => void] {

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { groundFor } from './picture-ground';
+
+const CLEAR = [0, 0, 0, 0];
+const WHITE = [255, 255, 255, 255];
+const INK = [34, 34, 34, 255];
+const RED = [220, 30, 30, 255];
+
+test.each([
+  ['a photograph', [WHITE, INK], 'none'],
+  ['dark letters', [CLEAR, INK], 'white'],
+  ['pale boxes with dark lines between them', [CLEAR, WHITE, INK], 'white'],
+  ['a white logo with a red dot', [CLEAR, WHITE, RED], '#333'],
+  ['red letters', [CLEAR, RED], 'white'],
+])('%s can be seen on its ground', (_, dots, ground) => {
+  expect(groundFor(new Uint8ClampedArray(dots.flat()))).toBe(ground);
+});
