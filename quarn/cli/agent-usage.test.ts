@@ -79,14 +79,24 @@ it('asks Codex itself, and reads its latest sessions when it does not say', asyn
   const event = (used: number, limit_id?: string) =>
     JSON.stringify({
       timestamp: '2026-08-01T10:00:00Z',
-      payload: { rate_limits: { limit_id, primary: { used_percent: used, window_minutes: 90 } } },
+      payload: {
+        rate_limits: {
+          limit_id,
+          primary: { used_percent: used, window_minutes: 90, resets_at: 4e9 },
+          secondary: { used_percent: 100, window_minutes: 300, resets_at: 1_785_600_000 },
+        },
+      },
     });
   save('.codex/sessions/2026/08/02/rollout-b.jsonl', `cut off"rate_limits"}\n${event(99, 'other_model')}\n`);
   save('.codex/sessions/2026/08/01/rollout-a.jsonl', `${event(10)}\n${event(42)}\n{"type":"end"}\n`);
   utimesSync(join(home, '.codex/sessions/2026/08/01/rollout-a.jsonl'), 1, 1);
   expect(await readAgentUsage('codex', { force: true })).toMatchObject({
     observedAt: '2026-08-01T10:00:00Z',
-    windows: [{ usedPercent: 42, label: '2-hour limit' }],
+    windows: [
+      { usedPercent: 42, label: '2-hour limit' },
+      // Full when it was noted, and reset since.
+      { usedPercent: 0, resetsAt: undefined },
+    ],
   });
 
   const primary = { usedPercent: 61, windowDurationMins: 300 };

@@ -26,7 +26,7 @@ export async function readCodexUsage(): Promise<AgentUsage> {
   if (live) return live;
   for (const file of await recentCodexRollouts(MAX_ROLLOUTS)) {
     const found = await lastRateLimitsIn(file);
-    if (found) return codexUsageFromRateLimits(found.limits, found.at);
+    if (found) return asItIsNow(codexUsageFromRateLimits(found.limits, found.at));
   }
   return {
     id: 'codex',
@@ -36,6 +36,16 @@ export async function readCodexUsage(): Promise<AgentUsage> {
     message: "Codex hasn't reported usage on this computer yet. Run one Codex turn and it will show up here.",
   };
 }
+
+/** A limit that was reset since it was noted is whole again: any turn after that would have noted it anew. */
+const asItIsNow = (usage: AgentUsage): AgentUsage => ({
+  ...usage,
+  windows: usage.windows.map((window) =>
+    Date.parse(window.resetsAt ?? '') <= Date.now()
+      ? { ...window, usedPercent: 0, resetsAt: undefined }
+      : window,
+  ),
+});
 
 /** One question over Codex's app server: a JSON message a line in both directions. */
 async function readCodexUsageFromAppServer(): Promise<AgentUsage | undefined> {

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { resolvePath } from '@/bridge/bridge-security';
 import type { ProjectConfiguration } from '@/bridge/capabilities/types';
 import { brimletFile } from '@/system/home-paths';
 import { browserSession } from './state';
@@ -20,7 +21,7 @@ export function chooseStandardBrowser({ browser, projectId }: ProjectConfigurati
   browserSession.standard = chosen
     ? {
         engine: 'chromium',
-        executablePath: chosen.executablePath,
+        executablePath: chosen.executablePath && resolvePath(chosen.executablePath),
         userDataDir: chosen.userDataDirectory,
         profileDirectory: chosen.browserProfileDirectory,
         headless: chosen.headlessMode || undefined,

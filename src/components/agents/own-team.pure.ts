@@ -1,5 +1,6 @@
 import type { AgentConfig, MainAgentSettings, McpConnection, RoleConfig } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import { roleIdFor } from '@/common/tasks/roles.pure';
 
 /** The owner's own team, which works wherever a project has none of its own. */
 
@@ -117,3 +118,9 @@ export const isCustomized = (settings: MainAgentSettings | RoleConfig | undefine
 /** The manager can't call it yet, and it is worth more than to be left out. */
 export const needsName = (role: RoleConfig): boolean =>
   !role.role.trim() && (isCustomized(role) || Boolean(role.references?.length));
+
+/** A name that two subagents go by: the manager would only ever reach the first of them. */
+export function sharedName(roles: readonly RoleConfig[]): string | undefined {
+  const calls = roles.map(({ role }) => roleIdFor(role).trim().toLowerCase());
+  return roles.find((_, i) => calls[i] && calls.indexOf(calls[i]) < i)?.role.trim();
+}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AgentConfig, McpConnection, RoleConfig } from '@/common/agents/agent-config';
 import { editsOf } from '@/src/components/common/use-changes';
-import { needsName, toStored, withMainAgent, withoutEmpty } from './own-team.pure';
+import { needsName, sharedName, toStored, withMainAgent, withoutEmpty } from './own-team.pure';
 
 const team: AgentConfig = {
   mainAgent: 'claude_code',
@@ -63,6 +63,13 @@ test('a subagent that was told or given something isn’t left out for want of a
   const references: RoleConfig['references'] = [{ id: 'r', kind: 'url', value: 'https://example.com' }];
   expect([needs({ instructions }), needs({ references })]).toEqual([true, true]);
   expect(needs({ instructions, role: 'Translator' })).toBe(false);
+});
+
+test('two subagents can’t go by the same name, however it is written', () => {
+  const named = (...names: string[]) =>
+    sharedName(names.map((role) => ({ id: role, role, agent: 'codex', backupAgent: null, enabled: true })));
+  expect([named('Tax', 'Letters', '', ''), named('Tax', ' tax')]).toEqual([undefined, 'tax']);
+  expect(named('web', 'Web Engineer')).toBe('Web Engineer');
 });
 
 test('what was filled in and emptied again is no change, except the choice of no app at all', () => {

@@ -10,7 +10,7 @@ import { useBusy, useFailure } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { AgentPresence } from './cli-option-card';
-import { needsName, toStored, withoutEmpty } from './own-team.pure';
+import { needsName, sharedName, toStored, withoutEmpty } from './own-team.pure';
 import { useDefaultComputerAgent, useResolvedAgents } from './use-default-model';
 
 /** The owner's own team while they change it. Nothing is sent before they save. */
@@ -45,6 +45,9 @@ export function useOwnTeam() {
     if (!now.ok) return now.error.message || 'Save failed.';
     const changed = withEdits(staffed(now.data), edits);
     if (changed.roles.some(needsName)) return 'Give each subagent a name. The manager calls it by that.';
+    const shared = sharedName(changed.roles);
+    if (shared)
+      return `Two subagents are called “${shared}”. Give each a name that the manager can call it by.`;
     const body = toStored(changed);
     const reply = await call({ path: '/agent-config', method: 'PUT', body });
     if (!reply.ok) return reply.error.message || 'Save failed.';

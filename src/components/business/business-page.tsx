@@ -2,6 +2,7 @@
 
 import { useSearchParams } from 'next/navigation';
 import { BUSINESS_SECTIONS } from '@/src/components/common/navigation.pure';
+import { NoProject } from '@/src/components/common/no-project';
 import { useProjectStore } from '@/src/stores/project';
 import { BusinessHub } from './business-hub';
 
@@ -9,13 +10,7 @@ import { BusinessHub } from './business-hub';
 export function BusinessPage() {
   const tab = useSearchParams().get('tab') ?? 'overview';
   const projectId = useProjectStore(({ id }) => id);
-  if (!projectId) {
-    return (
-      <p className="grid h-full place-items-center p-8 text-muted-foreground">
-        No project selected. Pick one from the project switcher to open its business.
-      </p>
-    );
-  }
+  if (!projectId) return <NoProject />;
   return (
     <BusinessHub
       key={projectId}

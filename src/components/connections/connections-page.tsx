@@ -8,6 +8,7 @@ import type { ConnectedAccount } from '@/common/records/connection';
 import { messageOf } from '@/common/text/error-message.pure';
 import { deleteComposioConnectedAccount, getAllUserConnections } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { NoProject } from '@/src/components/common/no-project';
 import { Button, ConfirmDialog, EmptyState, ErrorNote, PageHeading, Skeleton } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 import { CARD_GRID } from './account-card';
@@ -18,7 +19,7 @@ import { CredentialCard } from './credential-card';
 /** The accounts at other companies that the open project works with. */
 export function ConnectionsPage() {
   const projectId = useProjectStore(({ id }) => id);
-  if (!projectId) return <EmptyState title="No project is open">Choose one at the top left.</EmptyState>;
+  if (!projectId) return <NoProject />;
   return <Connections key={projectId} projectId={projectId} />;
 }
 

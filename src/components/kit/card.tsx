@@ -110,14 +110,18 @@ export function EmptyState({
   title,
   children,
   action,
+  isPage = false,
   className,
 }: {
   icon?: ReactNode;
   title: ReactNode;
   children?: ReactNode;
   action?: ReactNode;
+  /** It stands in place of a whole page, which is then called by it. */
+  isPage?: boolean;
   className?: string;
 }) {
+  const Title = isPage ? 'h1' : 'p';
   return (
     <div className={cn('mx-auto flex max-w-sm flex-col items-center px-6 py-12 text-center', className)}>
       {icon ? (
@@ -128,7 +132,7 @@ export function EmptyState({
           {icon}
         </div>
       ) : null}
-      <p className="font-medium text-base">{title}</p>
+      <Title className="font-medium text-base">{title}</Title>
       {children ? <div className="mt-1 text-muted-foreground text-sm">{children}</div> : null}
       {action ? <div className="mt-4 flex gap-2">{action}</div> : null}
     </div>

@@ -79,11 +79,7 @@ export function OrganizationsPage() {
               </MenuTrigger>
               <MenuContent align="end">
                 <MenuItem onSelect={() => setEditing({ kind: 'rename', organization })}>Rename</MenuItem>
-                <MenuItem
-                  variant="destructive"
-                  disabled={organization.id === current}
-                  onSelect={() => setEditing({ kind: 'delete', organization })}
-                >
+                <MenuItem variant="destructive" onSelect={() => setEditing({ kind: 'delete', organization })}>
                   Delete
                 </MenuItem>
               </MenuContent>
@@ -114,6 +110,7 @@ function OrganizationDialog({ editing, onClose }: { editing: Editing; onClose: (
   });
 
   const deleting = editing.kind === 'delete';
+  const isCurrent = useBrimletOrganizationStore(({ id }) => id) === known?.id;
   const title = { new: 'New organization', rename: 'Rename organization', delete: `Delete ${known?.name}?` };
   const action = { new: 'Create', rename: 'Save', delete: 'Delete organization' };
   return (
@@ -126,7 +123,7 @@ function OrganizationDialog({ editing, onClose }: { editing: Editing; onClose: (
         <Button
           size="sm"
           variant={deleting ? 'destructive' : 'default'}
-          disabled={busy || !name.trim()}
+          disabled={busy || !name.trim() || (deleting && isCurrent)}
           onClick={run}
         >
           {action[editing.kind]}
@@ -134,7 +131,11 @@ function OrganizationDialog({ editing, onClose }: { editing: Editing; onClose: (
       }
     >
       {deleting ? (
-        <p className="text-muted-foreground">Only an organization without projects can be deleted.</p>
+        <p className="text-muted-foreground">
+          {isCurrent
+            ? 'You are in this organization now. Open another one first.'
+            : 'Only an organization without projects can be deleted.'}
+        </p>
       ) : (
         <form
           onSubmit={(event) => {

@@ -24,6 +24,7 @@ import { AgentAccessBadge, NeonObjectStoragePanel } from '@/src/components/cloud
 import { PaymentsPanel } from '@/src/components/cloud/payments';
 import { AuthCard, DatabaseCard, EnvCard, StorageCard } from '@/src/components/cloud/resource-cards';
 import { CloudStoragePanel } from '@/src/components/cloud/storage';
+import { NoProject } from '@/src/components/common/no-project';
 import { memoryHref, projectHref } from '@/src/components/common/page-links.pure';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import { ChatChannelsPanel } from '@/src/components/connections/chat-channels-panel';
@@ -109,7 +110,7 @@ const sectionOf = (name = ''): SectionId =>
 export function QuarnDashboardPage({ projectId, section }: { projectId?: string; section?: string }) {
   const open = useProjectStore(({ id }) => id);
   const id = projectId || open;
-  if (!id) return <EmptyState title="No project is open">Choose one at the top left.</EmptyState>;
+  if (!id) return <NoProject />;
   const page = section && Object.hasOwn(PAGES, section) ? PAGES[section] : undefined;
   return (
     <ProjectOfPath projectId={id}>

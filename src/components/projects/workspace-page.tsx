@@ -3,6 +3,7 @@
 import { AppWindow } from 'lucide-react';
 import Link from 'next/link';
 import { useRouter } from 'next/navigation';
+import { NoProject } from '@/src/components/common/no-project';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import {
@@ -24,7 +25,7 @@ import { WORKSPACE_TABS, type WorkspaceTab, WorkspaceTabContent } from './worksp
 export function WorkspacePage({ projectId, tab }: { projectId?: string; tab?: string }) {
   const open = useProjectStore(({ id }) => id);
   const id = projectId || open;
-  if (!id) return <EmptyState title="No project is open">Choose one at the top left.</EmptyState>;
+  if (!id) return <NoProject />;
   const known = WORKSPACE_TABS.find((one) => one.id === tab) ?? WORKSPACE_TABS[0];
   return (
     <ProjectOfPath projectId={id}>

@@ -62,7 +62,9 @@ export function AgentToolsPage() {
       title="Agent Tools"
       description={
         <>
-          Control which tools the AI agent can use on your computer.
+          Control which tools the AI agent can use on your computer. This binds agents in the cloud. Coding
+          agents on this computer can use all of them, within the limits of Terminal, Files and folders, Mouse
+          and screen, and Cloud bridge.
           {tools.length ? (
             <span className="block text-faint text-xs">
               {tools.filter(({ enabled }) => enabled).length} of {tools.length} tools enabled

@@ -4,6 +4,7 @@ import { to } from '@/common/daemon/routes';
 import { InfraUsage } from '@/common/records/infra-usage';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
+import { NoProject } from '@/src/components/common/no-project';
 import { EmptyState, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
@@ -24,7 +25,7 @@ export function InfraUsagePage() {
     { reads: InfraUsage },
   );
   const failure = data ? null : panelFailure(error);
-  if (!id) return <EmptyState title="No project is open">Choose one above to see what it uses.</EmptyState>;
+  if (!id) return <NoProject>Choose one above to see what it uses.</NoProject>;
   return (
     <SettingsPage title="Cloud usage" description={`What ${name} takes up in the cloud.`}>
       {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}

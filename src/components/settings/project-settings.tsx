@@ -7,20 +7,11 @@ import { to } from '@/common/daemon/routes';
 import { AppList } from '@/common/records/app';
 import { isTypedAs } from '@/common/text/search-text.pure';
 import { deleteProject, resetProject, updateProjectSettings } from '@/src/actions/projects';
+import { NoProject } from '@/src/components/common/no-project';
 import { changedTexts, changesTo } from '@/src/components/common/use-changes';
 import { forgetEdits, useUnsavedEdits } from '@/src/components/common/use-entered';
 import { forgetMessages, holdMessages } from '@/src/components/composer/message-queue';
-import {
-  Button,
-  ConfirmDialog,
-  EmptyState,
-  ErrorNote,
-  Field,
-  Input,
-  Mono,
-  Textarea,
-  useTry,
-} from '@/src/components/kit';
+import { Button, ConfirmDialog, ErrorNote, Field, Input, Mono, Textarea, useTry } from '@/src/components/kit';
 import { followUpGoals } from '@/src/components/workspace/standing-work';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { clearSharedReads } from '@/src/quarn-client/reads';
@@ -31,7 +22,7 @@ import { SettingsGroup, SettingsPage, SettingsRow } from './settings-frame';
 export function ProjectSettingsPage() {
   const project = useProjectStore();
   if (!project.id) {
-    return <EmptyState title="No project is open">Choose one above to change its settings.</EmptyState>;
+    return <NoProject>Choose one above to change its settings.</NoProject>;
   }
   return (
     <SettingsPage title="Project">

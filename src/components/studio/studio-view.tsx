@@ -37,9 +37,9 @@ export function StudioPage({
   const id = projectId || open;
   if (!id) {
     return (
-      <p className="grid h-full place-items-center p-8 text-muted-foreground">
+      <h1 className="grid h-full place-items-center p-8 text-muted-foreground">
         No project selected. Pick one from the project switcher to open the Studio.
-      </p>
+      </h1>
     );
   }
   return (

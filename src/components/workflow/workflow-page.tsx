@@ -18,6 +18,7 @@ import { to } from '@/common/daemon/routes';
 import { listOf } from '@/common/records/schema';
 import { isWorkflowActive, Workflow, WorkflowExecution } from '@/common/records/workflow';
 import { Ago } from '@/src/components/common/ago';
+import { NoProject } from '@/src/components/common/no-project';
 import { enter, useEntered } from '@/src/components/common/use-entered';
 
 import {
@@ -72,7 +73,7 @@ const editorHref = (workflowId: string) => `/quarn/workflow/editor?id=${encodeUR
 export function WorkflowPage() {
   const projectId = useProjectStore(({ id }) => id);
   const [tab, setTab] = useState('management');
-  if (!projectId) return <EmptyState title="No project is open">Choose one at the top left.</EmptyState>;
+  if (!projectId) return <NoProject />;
   return <ProjectWorkflows key={projectId} projectId={projectId} tab={tab} onTab={setTab} />;
 }
 

@@ -2,7 +2,7 @@
 
 import { Wand2 } from 'lucide-react';
 import type { BrowserConfig, DetectedBrowser } from '@/common/records/desktop-configuration';
-import { readBrowsers, saveBrowserConfig } from '@/src/actions/desktop-configuration';
+import { checkFolders, readBrowsers, saveBrowserConfig } from '@/src/actions/desktop-configuration';
 import { useKeptChanges } from '@/src/components/common/use-changes';
 import { Button, Input, Select, Switch } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
@@ -61,6 +61,16 @@ function useProfiles(folder: string | undefined) {
   return read.data?.profiles ?? [];
 }
 
+/** With either of them missing no page would open for an agent, and the owner would never hear of it. */
+async function missingOf({ executablePath, userDataDirectory }: BrowserConfig): Promise<string | null> {
+  const named = [executablePath, userDataDirectory].flatMap((path) => path || []);
+  const missing = (await checkFolders(named)).find(({ exists }) => !exists)?.path;
+  if (missing === undefined) return null;
+  return missing === executablePath
+    ? `There is no program “${missing}” on this computer. Name another, or leave the field empty for your default browser.`
+    : `There is no folder “${missing}” on this computer. Name another, or leave the field empty: then agents begin signed out.`;
+}
+
 function BrowserForm({ owner, view, onView }: AreaProps) {
   const {
     shown: browser,
@@ -74,6 +84,8 @@ function BrowserForm({ owner, view, onView }: AreaProps) {
   const save = () =>
     saving.save(async () => {
       const { executablePath, userDataDirectory, browserProfileDirectory, ...payload } = browser;
+      const missing = await missingOf(browser);
+      if (missing) return missing;
       onView(
         await saveBrowserConfig({
           ...owner,
@@ -86,6 +98,7 @@ function BrowserForm({ owner, view, onView }: AreaProps) {
         }),
       );
       forget();
+      return undefined;
     });
   const fill = async () => {
     try {

@@ -5,6 +5,7 @@ import type { ConfigurationView } from '@/common/channels/bridge';
 import type { ConfigurationArea, ConfigurationOwner } from '@/common/records/desktop-configuration';
 import { messageOf } from '@/common/text/error-message.pure';
 import { readConfiguration } from '@/src/actions/desktop-configuration';
+import { NoProject } from '@/src/components/common/no-project';
 import { Button, EmptyState, ErrorNote, Spinner, useFailure } from '@/src/components/kit';
 import { SettingsPage } from '@/src/components/settings/settings-frame';
 import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
@@ -45,11 +46,7 @@ export function ConfigurationPage({
     );
   }
   if (!projectId) {
-    return (
-      <EmptyState title="No project is open">
-        These settings hold for one project. Choose it first.
-      </EmptyState>
-    );
+    return <NoProject>These settings hold for one project. Choose it first.</NoProject>;
   }
   return (
     <SettingsPage title={title} description={`${description} This holds for ${name || 'this project'}.`}>
