@@ -80,13 +80,26 @@ export async function getLiveDevServer(webAppId: string): Promise<DevServer | nu
   const entry = servers.get(webAppId);
   if (!entry) return null;
   entry.lastUsedAt = Date.now();
-  if (await stillAnswers(entry)) return publicOf(entry);
-  if (isRegistered(entry)) dropDead(entry);
+  if (await stillAnswers(entry)) {
+    noteBack(entry);
+    return publicOf(entry);
+  }
+  if (!isRegistered(entry)) return null;
+  if (!entry.proc?.comesBack?.()) dropDead(entry);
+  else if (!ends.has(webAppId)) {
+    noteEnd(entry);
+    tellOf(entry);
+  }
   return null;
 }
 
-async function stillAnswers({ port, proc }: DevServerEntry): Promise<boolean> {
-  const until = Date.now() + (proc ? RESTART_MS : 0);
+/** A server that had ended with a change of its code runs again. */
+export function noteBack(entry: DevServerEntry): void {
+  if (isRegistered(entry) && ends.delete(entry.webAppId)) tellOf(entry);
+}
+
+async function stillAnswers({ webAppId, port, proc }: DevServerEntry): Promise<boolean> {
+  const until = Date.now() + (proc && !ends.has(webAppId) ? RESTART_MS : 0);
   // What answers once the app's own server has ended is another program that took the port.
   while (!proc?.ended()) {
     if (await serverAnswers(port)) return true;
@@ -98,7 +111,7 @@ async function stillAnswers({ port, proc }: DevServerEntry): Promise<boolean> {
 
 /** What was started, without a look at whether it still answers. */
 export function getDevServer(webAppId: string): DevServer | null {
-  const entry = servers.get(webAppId);
+  const entry = ends.has(webAppId) ? undefined : servers.get(webAppId);
   return entry ? publicOf(entry) : null;
 }
 
@@ -114,7 +127,8 @@ export const runningEntry = (webAppId: string): DevServerEntry | undefined => se
 export const devServersAt = (path: string): DevServerEntry[] =>
   [...servers.values()].filter(({ cwd }) => isInside(cwd, path));
 
-export const listDevServers = (): DevServer[] => [...servers.values()].map(publicOf);
+export const listDevServers = (): DevServer[] =>
+  [...servers.values()].filter(({ webAppId }) => !ends.has(webAppId)).map(publicOf);
 
 export const devServerOutput = (webAppId: string): string =>
   (servers.get(webAppId) ?? starting.get(webAppId))?.output ?? '';

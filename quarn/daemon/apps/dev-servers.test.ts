@@ -117,8 +117,15 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
 
   writeFileSync(join(cwd, 'server.js'), 'throw Error(8)');
   await vi.waitFor(() => expect(devServerOutput(plain)).toContain('Error: 8'));
+  // Whoever looks meanwhile reads why, and it still waits for the repair.
+  expect([await getLiveDevServer(plain), lastEnd(plain)?.said, listDevServers()]).toEqual([
+    null,
+    expect.stringContaining('Error: 8'),
+    [],
+  ]);
   writeFileSync(join(cwd, 'server.js'), says('again'));
   await expect.poll(answer).toBe('again');
+  expect([(await getLiveDevServer(plain))?.webAppId, lastEnd(plain)]).toEqual([plain, null]);
 
   // Of its data only those know who have changed it.
   writeFileSync(join(cwd, 'hours.json'), '"late"');

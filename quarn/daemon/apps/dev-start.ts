@@ -29,6 +29,7 @@ import {
   isRegistered,
   isStarting,
   lastWords,
+  noteBack,
   noteChangedSinceEnd,
   noteEnd,
   noteStarting,
@@ -89,7 +90,8 @@ async function start(options: DevStartOptions): Promise<DevServerStartResult> {
   const live = await getLiveDevServer(webAppId);
   const lacksTunnel = tunnel && live?.flavor === 'expo' && !live.tunnel && !live.adopted;
   if (live && !lacksTunnel) return { ok: true, server: live, reused: true };
-  if (live) await stopDevServer(webAppId);
+  // Also one that waits for its code to be put right.
+  if (runningEntry(webAppId)) await stopDevServer(webAppId);
   await stopped(webAppId);
 
   const port = await resolveAppPort(webAppId);
@@ -296,6 +298,7 @@ const restartsOf = (entry: DevServerEntry, spawn: () => Promise<DevProcess>) => 
   comesUp: (proc: DevProcess) => waitForPort(entry.port, proc, Date.now() + READY_TIMEOUT_MS),
   onRestart() {
     entry.codeAt = Date.now();
+    noteBack(entry);
     void noteListener(entry);
   },
 });

@@ -64,6 +64,7 @@ export class RestartingProcess implements DevProcess {
     return this.current.pid;
   }
   ended = () => !this.work && this.isUp && this.current.ended();
+  comesBack = () => Boolean(this.work) || (!this.isUp && this.current.ended());
   exitCode = () => this.current.exitCode();
 
   onOutput(listener: (text: string) => void): void {
