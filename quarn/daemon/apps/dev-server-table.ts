@@ -24,6 +24,8 @@ export interface DevServerEntry extends Omit<DevServer, 'adopted' | 'tunnel'> {
   isOfAgent?: boolean;
   /** The command that it was started with. */
   runs?: string;
+  /** What tells the settings apart that it was started with. */
+  settings?: number;
   /** When somebody last looked at it. */
   lastUsedAt: number;
   /** Absent for a server that was not started here, or that outlived what started it. */
@@ -60,6 +62,7 @@ function publicOf(entry: DevServerEntry): DevServer {
     adopted,
     lanUrl,
     runs: _runs,
+    settings: _settings,
     isOfAgent: _isOfAgent,
     lastUsedAt: _used,
     proc: _proc,
@@ -210,8 +213,10 @@ export function noteEnd(entry: DevServerEntry): void {
 }
 
 /** An app that ended by itself is worth another try once it has changed. */
-export function noteChangedSinceEnd(path: string): void {
-  for (const end of ends.values()) if (isInside(end.entry.cwd, path)) end.changed = true;
+export function noteChangedSinceEnd(path: string, isChanged = (_entry: DevServerEntry) => true): void {
+  for (const end of ends.values()) {
+    if (isInside(end.entry.cwd, path) && isChanged(end.entry)) end.changed = true;
+  }
 }
 
 /** Ends the app's server, whoever started it. Resolves once its port is free again. */
