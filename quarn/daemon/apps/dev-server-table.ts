@@ -112,9 +112,12 @@ async function stillAnswers({ webAppId, port, proc }: DevServerEntry): Promise<b
   return false;
 }
 
+/** One whose code is to be put right first doesn't run, though it is kept. */
+const startedEntry = (webAppId: string) => (ends.has(webAppId) ? undefined : servers.get(webAppId));
+
 /** What was started, without a look at whether it still answers. */
 export function getDevServer(webAppId: string): DevServer | null {
-  const entry = ends.has(webAppId) ? undefined : servers.get(webAppId);
+  const entry = startedEntry(webAppId);
   return entry ? publicOf(entry) : null;
 }
 
@@ -131,10 +134,10 @@ export const devServersAt = (path: string): DevServerEntry[] =>
   [...servers.values()].filter(({ cwd }) => isInside(cwd, path));
 
 export const listDevServers = (): DevServer[] =>
-  [...servers.values()].filter(({ webAppId }) => !ends.has(webAppId)).map(publicOf);
+  [...servers.keys()].flatMap((webAppId) => getDevServer(webAppId) ?? []);
 
 export const devServerOutput = (webAppId: string): string =>
-  (servers.get(webAppId) ?? starting.get(webAppId))?.output ?? '';
+  (startedEntry(webAppId) ?? starting.get(webAppId))?.output ?? '';
 
 /**
  * What a server said in the end, for whoever reads why it did. Where Node itself was by then doesn't say that, it tells twice
