@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { LogProgressEvent } from '@/common/channels/quarn';
 import { clearSharedReads } from './reads';
 import { belongTo } from './remembered-person';
-import { useBuildLog, usePublish } from './use-publishing';
+import { useBuildLog, usePublish, usePublishing } from './use-publishing';
 
 afterEach(() => {
   cleanup();
@@ -96,5 +96,27 @@ test('a publish that waits ends when its owner signs out', async () => {
   act(() => belongTo(null));
   await act(() => vi.advanceTimersByTimeAsync(30_000));
   expect([fetch.mock.calls.length, result.current.sending]).toEqual([1, null]);
+  vi.useRealTimers();
+});
+
+test('what an owner does to an app in a terminal shows on its page by itself', async () => {
+  vi.useFakeTimers();
+  let branch = 'main';
+  window.quarnApi = {
+    fetch: async ({ path }: { path: string }) => {
+      const local = { linked: true, branch, head: 'a1', dirty: false };
+      const answers = { 'git/ship-status': { local }, 'git/status': local };
+      const data = answers[path.split('/').slice(-2).join('/') as keyof typeof answers];
+      return { ok: true, status: 200, data: data ?? { deployments: [] } };
+    },
+    onDeployProgress: () => () => {},
+  } as never;
+  const { result } = renderHook(() => usePublishing('p', 'shop', '/shop'));
+  const shown = () => result.current.ship?.local.branch;
+  await act(() => vi.advanceTimersByTimeAsync(10));
+  expect(shown()).toBe('main');
+  branch = 'draft';
+  await act(() => vi.advanceTimersByTimeAsync(6_000));
+  expect(shown()).toBe('draft');
   vi.useRealTimers();
 });

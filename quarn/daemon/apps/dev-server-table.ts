@@ -24,6 +24,8 @@ export interface DevServerEntry extends Omit<DevServer, 'adopted' | 'tunnel'> {
   isOfAgent?: boolean;
   /** The command that it was started with. */
   runs?: string;
+  /** What tells the settings apart that it was started with. */
+  settings?: number;
   /** When somebody last looked at it. */
   lastUsedAt: number;
   /** Absent for a server that was not started here, or that outlived what started it. */
@@ -60,6 +62,7 @@ function publicOf(entry: DevServerEntry): DevServer {
     adopted,
     lanUrl,
     runs: _runs,
+    settings: _settings,
     isOfAgent: _isOfAgent,
     lastUsedAt: _used,
     proc: _proc,
@@ -80,13 +83,26 @@ export async function getLiveDevServer(webAppId: string): Promise<DevServer | nu
   const entry = servers.get(webAppId);
   if (!entry) return null;
   entry.lastUsedAt = Date.now();
-  if (await stillAnswers(entry)) return publicOf(entry);
-  if (isRegistered(entry)) dropDead(entry);
+  if (await stillAnswers(entry)) {
+    noteBack(entry);
+    return publicOf(entry);
+  }
+  if (!isRegistered(entry)) return null;
+  if (!entry.proc?.comesBack?.()) dropDead(entry);
+  else if (!ends.has(webAppId)) {
+    noteEnd(entry);
+    tellOf(entry);
+  }
   return null;
 }
 
-async function stillAnswers({ port, proc }: DevServerEntry): Promise<boolean> {
-  const until = Date.now() + (proc ? RESTART_MS : 0);
+/** A server that had ended with a change of its code runs again. */
+export function noteBack(entry: DevServerEntry): void {
+  if (isRegistered(entry) && ends.delete(entry.webAppId)) tellOf(entry);
+}
+
+async function stillAnswers({ webAppId, port, proc }: DevServerEntry): Promise<boolean> {
+  const until = Date.now() + (proc && !ends.has(webAppId) ? RESTART_MS : 0);
   // What answers once the app's own server has ended is another program that took the port.
   while (!proc?.ended()) {
     if (await serverAnswers(port)) return true;
@@ -96,9 +112,12 @@ async function stillAnswers({ port, proc }: DevServerEntry): Promise<boolean> {
   return false;
 }
 
+/** One whose code is to be put right first doesn't run, though it is kept. */
+const startedEntry = (webAppId: string) => (ends.has(webAppId) ? undefined : servers.get(webAppId));
+
 /** What was started, without a look at whether it still answers. */
 export function getDevServer(webAppId: string): DevServer | null {
-  const entry = servers.get(webAppId);
+  const entry = startedEntry(webAppId);
   return entry ? publicOf(entry) : null;
 }
 
@@ -114,10 +133,11 @@ export const runningEntry = (webAppId: string): DevServerEntry | undefined => se
 export const devServersAt = (path: string): DevServerEntry[] =>
   [...servers.values()].filter(({ cwd }) => isInside(cwd, path));
 
-export const listDevServers = (): DevServer[] => [...servers.values()].map(publicOf);
+export const listDevServers = (): DevServer[] =>
+  [...servers.keys()].flatMap((webAppId) => getDevServer(webAppId) ?? []);
 
 export const devServerOutput = (webAppId: string): string =>
-  (servers.get(webAppId) ?? starting.get(webAppId))?.output ?? '';
+  (startedEntry(webAppId) ?? starting.get(webAppId))?.output ?? '';
 
 /**
  * What a server said in the end, for whoever reads why it did. Where Node itself was by then doesn't say that, it tells twice
@@ -196,8 +216,10 @@ export function noteEnd(entry: DevServerEntry): void {
 }
 
 /** An app that ended by itself is worth another try once it has changed. */
-export function noteChangedSinceEnd(path: string): void {
-  for (const end of ends.values()) if (isInside(end.entry.cwd, path)) end.changed = true;
+export function noteChangedSinceEnd(path: string, isChanged = (_entry: DevServerEntry) => true): void {
+  for (const end of ends.values()) {
+    if (isInside(end.entry.cwd, path) && isChanged(end.entry)) end.changed = true;
+  }
 }
 
 /** Ends the app's server, whoever started it. Resolves once its port is free again. */

@@ -21,6 +21,7 @@ import {
   lastEnd,
   listDevServers,
   noteChangedCode,
+  noteChangedSettings,
   serverAfterChange,
   startDevServer,
   startIdleSweep,
@@ -117,8 +118,15 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
 
   writeFileSync(join(cwd, 'server.js'), 'throw Error(8)');
   await vi.waitFor(() => expect(devServerOutput(plain)).toContain('Error: 8'));
+  // Whoever looks meanwhile reads why, and it still waits for the repair.
+  expect([await getLiveDevServer(plain), lastEnd(plain)?.said, listDevServers()]).toEqual([
+    null,
+    expect.stringContaining('Error: 8'),
+    [],
+  ]);
   writeFileSync(join(cwd, 'server.js'), says('again'));
   await expect.poll(answer).toBe('again');
+  expect([(await getLiveDevServer(plain))?.webAppId, lastEnd(plain)]).toEqual([plain, null]);
 
   // Of its data only those know who have changed it.
   writeFileSync(join(cwd, 'hours.json'), '"late"');
@@ -140,9 +148,18 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   const other = await appWithOwnPort();
   const watching = await run(other, 'node --watch server.js');
   const { startedAt } = getDevServer(other)!;
-  writeFileSync(join(watching.cwd, 'server.js'), says('closed'));
-  await expect.poll(watching.answer).toBe('closed');
+  writeFileSync(join(watching.cwd, 'server.js'), says("' + process.env.HOURS + '"));
+  await expect.poll(watching.answer).toBe('undefined');
+  noteChangedSettings(watching.cwd);
   expect(getDevServer(other)?.startedAt).toBe(startedAt);
+  // Also one that notices its changes has the settings that it was started with.
+  for (const folder of [watching.cwd, cwd]) writeFileSync(join(folder, '.env.local'), 'HOURS=late');
+  noteChangedSettings(watching.cwd);
+  await expect.poll(watching.answer).toBe('late');
+  writeFileSync(join(cwd, 'server.js'), says("' + process.env.HOURS + '"));
+  await expect.poll(answer).toBe('late');
+  writeFileSync(join(cwd, '.env.local'), 'HOURS=early');
+  await expect.poll(answer).toBe('early');
   await Promise.all([other, plain].map(stopDevServer));
 });
 

@@ -17,6 +17,7 @@ export {
 export {
   findAgentServer,
   noteChangedCode,
+  noteChangedSettings,
   serverAfterChange,
   startDevServer,
 } from './dev-start';

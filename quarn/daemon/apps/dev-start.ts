@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer } from '@/common/apps/dev-server';
+import { djb2 } from '@/common/text/hash.pure';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { isOfAgent } from '@/system/leftovers';
 import { notDownloaded } from '@/system/npx';
@@ -29,6 +30,7 @@ import {
   isRegistered,
   isStarting,
   lastWords,
+  noteBack,
   noteChangedSinceEnd,
   noteEnd,
   noteStarting,
@@ -38,6 +40,7 @@ import {
   stopDevServer,
   stopped,
 } from './dev-server-table';
+import { readAppEnv } from './env-file';
 import { liveNextDevServer, serverRunningElsewhere } from './next-dev-lock';
 import { isOthersServer, listenerPids } from './port-listeners';
 import { appRuntimeEnv, commandExists, packageManager, scriptsIn } from './project-runtime';
@@ -89,7 +92,8 @@ async function start(options: DevStartOptions): Promise<DevServerStartResult> {
   const live = await getLiveDevServer(webAppId);
   const lacksTunnel = tunnel && live?.flavor === 'expo' && !live.tunnel && !live.adopted;
   if (live && !lacksTunnel) return { ok: true, server: live, reused: true };
-  if (live) await stopDevServer(webAppId);
+  // Also one that waits for its code to be put right.
+  if (runningEntry(webAppId)) await stopDevServer(webAppId);
   await stopped(webAppId);
 
   const port = await resolveAppPort(webAppId);
@@ -175,6 +179,19 @@ export function noteChangedCode(path: string): void {
   }
 }
 
+/** Has an app begin anew whose settings have changed: a server has those that there were when it started. */
+export function noteChangedSettings(path: string): void {
+  noteChangedSinceEnd(path, hasOtherSettings);
+  for (const { webAppId, kind, cwd, tunnel } of devServersAt(path).filter(hasOtherSettings)) {
+    updating(webAppId, startAnew({ webAppId, kind, cwd, tunnel }));
+  }
+}
+
+const hasOtherSettings = ({ cwd, settings }: DevServerEntry) =>
+  settings !== undefined && settings !== settingsIn(cwd);
+
+const settingsIn = (cwd: string) => djb2(JSON.stringify(readAppEnv(cwd)));
+
 async function startAnew(options: DevStartOptions): Promise<void> {
   await stopDevServer(options.webAppId);
   await startDevServer({ ...options, unasked: true });
@@ -252,7 +269,10 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   // Planned anew: a Python app only has its own interpreter since the install.
   const { command: program, args, env, runs, noticesChanges } = planFor(cwd, entry.kind, port, entry) ?? plan;
   entry.runs = runs;
-  const spawn = () => spawnDevProcess(program, args, { cwd, env: { ...appRuntimeEnv(cwd), ...env } });
+  const spawn = () => {
+    entry.settings = settingsIn(cwd);
+    return spawnDevProcess(program, args, { cwd, env: { ...appRuntimeEnv(cwd), ...env } });
+  };
   const proc = noticesChanges ? await spawn() : await RestartingProcess.start(restartsOf(entry, spawn));
   if (!isStarting(entry)) {
     await proc.kill();
@@ -296,6 +316,7 @@ const restartsOf = (entry: DevServerEntry, spawn: () => Promise<DevProcess>) => 
   comesUp: (proc: DevProcess) => waitForPort(entry.port, proc, Date.now() + READY_TIMEOUT_MS),
   onRestart() {
     entry.codeAt = Date.now();
+    noteBack(entry);
     void noteListener(entry);
   },
 });

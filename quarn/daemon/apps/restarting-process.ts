@@ -16,7 +16,7 @@ interface Restarts {
 }
 
 /** What a server reads when it starts. Its data is left out: it writes that itself. */
-const CODE = /\.(?:[cm]?[jt]sx?|py)$/;
+const CODE = /\.(?:[cm]?[jt]sx?|py)$|(?:^|[\\/])\.env[^\\/]*$/;
 /** Who changes several files changes them together. */
 const QUIET_MS = 200;
 /** By then it has written what it writes whenever it starts. */
@@ -64,6 +64,7 @@ export class RestartingProcess implements DevProcess {
     return this.current.pid;
   }
   ended = () => !this.work && this.isUp && this.current.ended();
+  comesBack = () => Boolean(this.work) || (!this.isUp && this.current.ended());
   exitCode = () => this.current.exitCode();
 
   onOutput(listener: (text: string) => void): void {

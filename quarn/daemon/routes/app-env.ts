@@ -136,5 +136,6 @@ async function restart(webAppId: string, cwd: string): Promise<boolean> {
   // One that an agent started in its own way would stay down.
   if (!running || !planFor(cwd, running.kind, running.port)) return false;
   await stopDevServer(webAppId);
-  return (await startDevServer({ webAppId, cwd, kind: running.kind, tunnel: running.tunnel })).ok;
+  const { kind, tunnel } = running;
+  return (await startDevServer({ webAppId, cwd, kind, tunnel, unasked: true })).ok;
 }

@@ -7,7 +7,7 @@ import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
 import type { JobRun } from '@/common/records/job-run';
 import type { ChangedFile } from '@/common/steps/changed-file';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
-import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
+import { noteChangedCode, noteChangedSettings } from '@/quarn/daemon/apps/dev-servers';
 import { projectApps, type WithUpstream } from '@/quarn/daemon/apps/resolve-app';
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
@@ -174,6 +174,8 @@ export async function takeStockOfLeft(from: WithUpstream, jobs: readonly JobRun[
 async function takeAsWork(place: Restorable): Promise<void> {
   const { folder, point } = place;
   try {
+    // They lie in no version, so the files say nothing of them.
+    noteChangedSettings(folder);
     const now = await filesNow(folder);
     if (!now || now === place.files) return;
     const before = place.files ?? (await filesOf(folder, point.ref));

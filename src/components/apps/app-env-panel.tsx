@@ -135,9 +135,9 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
 
   const noticeLine = <NoticeLine notice={notice} />;
   return (
-    <Card className="px-4 pb-4">
-      {/* In view also for who changes the last of many variables. */}
-      <header className="sticky top-0 z-10 flex min-h-8 flex-wrap items-center justify-end gap-2 bg-surface pt-4 pb-1">
+    <Card className="overflow-clip px-4 pb-4">
+      {/* In view also for who changes the last of many variables, which don't show in the padding of what scrolls, either. */}
+      <header className="sticky top-0 z-10 flex min-h-8 flex-wrap items-center justify-end gap-2 bg-surface pt-4 pb-1 before:absolute before:inset-x-0 before:bottom-full before:h-6 before:bg-surface">
         <h3 className="mr-auto flex items-center gap-2 font-medium">
           <KeyRound aria-hidden="true" className="size-4 text-muted-foreground" />
           Online
