@@ -63,9 +63,11 @@ test.each([
   expect(holds({ field: 'sum', operator, value }, { sum }, data)).toBe(expected);
 });
 
-test('a field may be named as the app shows it', () => {
-  for (const field of ['body.id', '$input.body.id', '{{$input.body.id}}'])
+test('a field may be named as the app shows it, or by its name alone', () => {
+  for (const field of ['id', 'body.id', '$input.body.id', '{{$input.body.id}}'])
     expect(holds({ field, operator: 'equals', value: '7' }, data.input, data)).toBe(true);
+  // What the step before put out counts first, also when that is nothing.
+  expect(holds({ field: 'id', operator: 'isEmpty' }, { id: null }, data)).toBe(true);
 });
 
 test('a limit that is no number, or one of two, ends the run instead of leading it the wrong way', () => {

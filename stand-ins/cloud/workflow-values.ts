@@ -138,6 +138,14 @@ export interface Comparison {
   value?: unknown;
 }
 
+/** A field where it is: in what reached the node, in what started the workflow, or in the body of either. */
+function fieldIn(incoming: unknown, input: unknown, names: string[]): unknown {
+  const places = [incoming, input];
+  return [...places, ...places.map((place) => follow(place, ['body']))]
+    .map((place) => follow(place, names))
+    .find((value) => value !== undefined);
+}
+
 /** Compares a field of the data that reached the node, or a reference, with a value. */
 export function holds(
   { field, operator, value }: Comparison,
@@ -156,6 +164,6 @@ export function holds(
     ? resolve(field, data)
     : isReference
       ? lookUp(field.trim(), data)
-      : (follow(incoming, steps(field)) ?? follow(data.input, steps(field)));
+      : fieldIn(incoming, data.input, steps(field));
   return compare(left, valueAsText(resolve(value, data)));
 }
