@@ -358,7 +358,7 @@ test('a workflow runs along its connections, and data from outside stays data', 
   const text = '"); process.exit(1); ("';
   const large = await page(`POST /workflow/${id}/execute?wait=true`, { amount: 21, text });
   expect(large).toMatchObject({ status: 'success', output: { body: { total: 42, text } } });
-  const small = await page(`POST /workflow/${id}/execute?wait=true`, { amount: 3 });
+  const small = await page(`POST /workflow/${id}/execute?wait=true`, { amount: 3, body: 'An e-mail’s' });
   expect(small).toMatchObject({ status: 'success', output: { amount: 3 } });
   expect(await page(`GET /workflow/executions/${small.id}?includeNodes=true`)).toMatchObject([
     { node_name: 'Check', execution_order: 1 },
