@@ -389,6 +389,21 @@ test('a workflow runs along its connections, and data from outside stays data', 
   });
 });
 
+test('a switch whose fallback has no name leaves by the way that the canvas shows', async () => {
+  const { page, project } = account;
+  const { id } = await page('POST /workflow', { project_id: project, name: 'Ways' });
+  const add = (name: string, node_type: string, parameters: object) =>
+    page(`POST /workflow/${id}/nodes`, { name, node_type, parameters, position_x: 0, position_y: 0 });
+  const rules = [{ field: 'amount', operator: 'greaterThan', value: '10', output: 'big' }];
+  const which = await add('Which', 'switch', { rules, fallbackOutput: '' });
+  const rest = await add('Rest', 'mapping', { mappings: [{ source: 'rest', target: 'way' }] });
+  const ends = { source_node_id: which.id, target_node_id: rest.id };
+  await page(`POST /workflow/${id}/connections`, { ...ends, source_output: 'default' });
+  expect(await page(`POST /workflow/${id}/execute?wait=true`, { amount: 3 })).toMatchObject({
+    output: { way: 'rest' },
+  });
+});
+
 test('the model of a workflow reads a record as JSON', async () => {
   const { page, project } = account;
   const { id } = await page('POST /workflow', { project_id: project, name: 'Reader' });
