@@ -366,10 +366,10 @@ test('a workflow runs along its connections, and data from outside stays data', 
   ]);
 
   const webhook = { path: '/webhook/orders', method: 'POST', authentication: false };
-  await page(`POST /workflow/${id}/triggers`, {
-    type: 'webhook',
-    configuration: JSON.stringify({ webhook }),
-  });
+  const trigger = { type: 'webhook', configuration: JSON.stringify({ webhook }) };
+  // One that was never active has the address, too.
+  const draft = await page('POST /workflow', { project_id: project, name: 'First try' });
+  for (const workflow of [draft.id, id]) await page(`POST /workflow/${workflow}/triggers`, trigger);
   const knock = (body: string | URLSearchParams = '{"amount": 50}') =>
     fetch(`${cloud.url}/hooks/webhook/orders`, { method: 'POST', body });
   expect((await knock()).status).toBe(404);

@@ -235,7 +235,6 @@ const configurationOf = ({ configuration }: WorkflowTriggerRow): Body => {
   }
 };
 
-/** A call from outside starts the workflow whose webhook stands at this address. */
 /** What a program sends, or the fields of a form on somebody's page. */
 function sentFrom({ bytes, headers }: CloudCall): unknown {
   const text = bytes.toString();
@@ -244,6 +243,7 @@ function sentFrom({ bytes, headers }: CloudCall): unknown {
   return text && (parseExactly(text) ?? text);
 }
 
+/** A call from outside starts the active workflow whose webhook stands at this address. Others may have had it before. */
 async function hook(call: CloudCall) {
   const path = `/${call.param('rest')}`;
   const { method } = call.request;
@@ -252,10 +252,11 @@ async function hook(call: CloudCall) {
     .find((candidate) => {
       const webhook = (configurationOf(candidate).webhook ?? {}) as Body;
       const own = `/${String(webhook.path ?? '').replace(/^\/+/, '')}`;
-      return own === path && String(webhook.method ?? 'POST').toUpperCase() === method;
+      const here = own === path && String(webhook.method ?? 'POST').toUpperCase() === method;
+      return here && call.store.get('workflow', candidate.workflow_id)?.status === 'ACTIVE';
     });
   const workflow = found && call.store.get('workflow', found.workflow_id);
-  if (workflow?.status !== 'ACTIVE') throw notFound('webhook');
+  if (!workflow) throw notFound('webhook');
   const webhook = configurationOf(found!).webhook as Body;
   if (webhook.authentication && !(call.caller && call.maySee(workflow.id)))
     throw new Failure(401, 'unauthorized', 'This webhook needs a sign-in.');
