@@ -370,14 +370,19 @@ test('a workflow runs along its connections, and data from outside stays data', 
   // One that was never active has the address, too.
   const draft = await page('POST /workflow', { project_id: project, name: 'First try' });
   for (const workflow of [draft.id, id]) await page(`POST /workflow/${workflow}/triggers`, trigger);
-  const knock = (body: string | URLSearchParams = '{"amount": 50}') =>
+  const knock = (body: string | URLSearchParams | FormData = '{"amount": 50}') =>
     fetch(`${cloud.url}/hooks/webhook/orders`, { method: 'POST', body });
   expect((await knock()).status).toBe(404);
   await page(`POST /workflow/${id}/activate`, {});
   const answer = await knock();
   expect([answer.status, await answer.json()]).toEqual([201, { total: 100 }]);
   // As a form on a website sends it.
+  const form = new FormData();
+  form.set('photo', new File(['x'], 'leak.png'));
+  for (const room of ['Kitchen', 'Bath']) form.append('text', room);
+  form.set('amount', '60');
   expect(await (await knock(new URLSearchParams({ amount: '60' }))).json()).toEqual({ total: 120 });
+  expect(await (await knock(form)).json()).toEqual({ total: 120, text: ['Kitchen', 'Bath'] });
   await set('sum', { code: 'throw new Error("No stock")' });
   expect(await page(`POST /workflow/${id}/execute?wait=true`, { amount: 21 })).toMatchObject({
     status: 'error',

@@ -235,12 +235,25 @@ const configurationOf = ({ configuration }: WorkflowTriggerRow): Body => {
   }
 };
 
+/** Fields by their names; one that was answered several times is a list. Of a file there is its name. */
+function answersIn(form: FormData | URLSearchParams): Body {
+  const answer = (name: string) => {
+    const all = form.getAll(name).map((value) => (typeof value === 'string' ? value : value.name));
+    return all.length > 1 ? all : all[0];
+  };
+  return Object.fromEntries([...form.keys()].map((name) => [name, answer(name)]));
+}
+
 /** What a program sends, or the fields of a form on somebody's page. */
-function sentFrom({ bytes, headers }: CloudCall): unknown {
+async function sentFrom({ bytes, headers }: CloudCall): Promise<unknown> {
   const text = bytes.toString();
-  if (headers['content-type']?.startsWith('application/x-www-form-urlencoded'))
-    return Object.fromEntries(new URLSearchParams(text));
-  return text && (parseExactly(text) ?? text);
+  const type = headers['content-type'] ?? '';
+  const isForm = /^(multipart\/form-data|application\/x-www-form-urlencoded)\b/i.test(type);
+  if (!isForm) return text && (parseExactly(text) ?? text);
+  const form = await new Response(new Uint8Array(bytes), { headers: { 'content-type': type } })
+    .formData()
+    .catch(() => null);
+  return form ? answersIn(form) : text;
 }
 
 /** A call from outside starts the active workflow whose webhook stands at this address. Others may have had it before. */
@@ -260,7 +273,7 @@ async function hook(call: CloudCall) {
   const webhook = configurationOf(found!).webhook as Body;
   if (webhook.authentication && !(call.caller && call.maySee(workflow.id)))
     throw new Failure(401, 'unauthorized', 'This webhook needs a sign-in.');
-  const input = { body: sentFrom(call) || {}, query: Object.fromEntries(call.query), headers: call.headers };
+  const input = { body: (await sentFrom(call)) || {}, query: answersIn(call.query), headers: call.headers };
   const run = startWorkflow(call.cloud, workflow, input, found);
   const answers =
     call.store.count('workflow_node', { under: workflow.id, where: { node_type: 'respond' } }) > 0;
