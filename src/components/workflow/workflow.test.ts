@@ -51,6 +51,10 @@ test('references follow a node that is renamed, and leave all other text alone',
   expect(renameReferences({ code }, 'Fetch', 'Get mail')).toEqual({
     code: `return nodes["Get mail"].a + nodes["Get mail"].b + nodes["Fetch it"].c + my.nodes.Fetch`,
   });
+  const compared = (field: string) => ({ conditions: [{ field, value: '$node.Fetch' }] });
+  expect(renameReferences(compared('$node.Fetch.output.n'), 'Fetch', 'Get mail')).toEqual(
+    compared("$node['Get mail'].output.n"),
+  );
   const others = parameters('.Other');
   expect(renameReferences(others, 'Fetch', 'Get mail')).toBe(others);
 });
