@@ -71,8 +71,9 @@ test('a field may be named as the app shows it, or by its name alone', () => {
 });
 
 test('a limit that is no number, or one of two, ends the run instead of leading it the wrong way', () => {
+  const held = (value: string, input: unknown) => () =>
+    holds({ field: 'sum', operator: 'lessThan', value }, { sum: 5 }, { ...data, input });
   for (const value of ['1.000', '3.2.2027', 'hundert'])
-    expect(() => holds({ field: 'sum', operator: 'lessThan', value }, { sum: 5 }, data)).toThrow(
-      `"${value}" is no number.`,
-    );
+    expect(held(value, {})).toThrow(`"${value}" is no number.`);
+  expect(held('{{$input.day}}', { day: '2027-02-03' })).toThrow('"2027-02-03" is no number.');
 });

@@ -155,9 +155,11 @@ export function holds(
   const compare = OPERATORS[operator];
   if (!compare) throw new Error(`"${operator}" is no comparison.`);
   // Nothing is greater than a word, and "1.000" is one to some: the workflow would go the wrong way and say nothing.
-  const typed = typeof value === 'string' ? value.trim() : '';
-  if (BY_SIZE.includes(operator) && typed && !typed.includes('{{') && !toNumberText(typed))
-    throw new Error(`"${typed}" is no number. Write it like 1000 or 12.5.`);
+  const other = valueAsText(resolve(value, data));
+  const typed = typeof value === 'string' && !value.includes('{{') ? value.trim() : '';
+  const isNumber = typed ? toNumberText(typed) !== null : !Number.isNaN(numberIn(other));
+  if (BY_SIZE.includes(operator) && !isNumber)
+    throw new Error(`"${other.trim()}" is no number. Write it like 1000 or 12.5.`);
   // The app shows values by their references, and whoever names a field there writes them without braces.
   const isReference = /^\s*\$(input|env|node)\b/.test(field);
   const left = field.includes('{{')
@@ -165,5 +167,5 @@ export function holds(
     : isReference
       ? lookUp(field.trim(), data)
       : fieldIn(incoming, data.input, steps(field));
-  return compare(left, valueAsText(resolve(value, data)));
+  return compare(left, other);
 }
