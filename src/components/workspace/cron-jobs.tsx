@@ -7,7 +7,16 @@ import { plural } from '@/common/text/title-case.pure';
 import { ConfirmDialog, Switch, useBusy } from '@/src/components/kit';
 import { CronJobDialog } from './cron-job-dialog';
 import { nextTurnOf, saveStandingJob, turnLabel, useCronJobs, workspace } from './standing-work';
-import { CardAction, Detail, PastTurns, RunText, WorkCard, WorkList, type WorkListProps } from './work-list';
+import {
+  CardAction,
+  Detail,
+  PastTurns,
+  RunText,
+  useOutcome,
+  WorkCard,
+  WorkList,
+  type WorkListProps,
+} from './work-list';
 
 export function CronJobs({ projectId, children }: WorkListProps) {
   const { items, error, reload } = useCronJobs(projectId);
@@ -82,6 +91,8 @@ function JobCard({
   const { id, projectId, name, enabled, intervalValue, intervalUnit, lastRunAt, runHistory } = job;
   const unit = intervalUnit?.slice(0, -1);
   const next = nextTurnOf(job);
+  const [last] = runHistory;
+  const outcome = useOutcome({ ok: last?.status !== 'failed', taskId: last?.taskId ?? null });
   const attempt = async (act: Promise<unknown>, failed: string) => {
     await act.catch((failure) => {
       console.error(failed, failure);
@@ -102,7 +113,7 @@ function JobCard({
         !unit ? 'No valid interval' : `Every ${intervalValue === 1 ? unit : plural(intervalValue, unit)}`,
         ...(enabled && next ? [`Next ${turnLabel(next)}`] : []),
         lastRunAt ? `Last run ${agoLabel(lastRunAt)}` : 'Not run yet',
-        ...(runHistory[0]?.status === 'failed' ? ['Failed'] : []),
+        ...(outcome === 'failed' ? ['Failed'] : []),
       ]}
       actions={
         <>
