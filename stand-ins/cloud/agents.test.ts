@@ -388,6 +388,7 @@ test('a workflow runs along its connections, and data from outside stays data', 
     status: 'error',
     error: expect.stringContaining('No stock'),
   });
+  expect((await knock()).status).toBe(500);
   await canvas([link('answer', 'sum')]);
   expect(await page(`POST /workflow/${id}/execute?wait=true`, {})).toMatchObject({
     error: expect.stringContaining('“Answer” → “Sum it” → “Answer”'),

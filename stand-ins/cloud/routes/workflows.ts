@@ -278,6 +278,8 @@ async function hook(call: CloudCall) {
   const answers =
     call.store.count('workflow_node', { under: workflow.id, where: { node_type: 'respond' } }) > 0;
   const response = answers ? await run.responded : null;
+  if (answers && !response && (await run.finished).status === 'error')
+    throw new Failure(500, 'workflow_failed', 'The workflow failed before it had an answer.');
   if (!response) return { execution_id: run.execution.id };
   const body = typeof response.body === 'string' ? response.body : JSON.stringify(response.body);
   return new CloudReply(response.status, body, { ...response.headers, 'content-type': response.contentType });
