@@ -103,6 +103,28 @@ test('a cloud agent works on the connected computer, asks, and is paid for', asy
   socket.close();
 });
 
+test('a cloud agent that is asked for more knows what was said, and what came along', async () => {
+  const { page } = account;
+  answers = [{ content: 'Two are open.' }, { content: 'One.' }];
+  const ended = (id: string) =>
+    vi.waitFor(async () =>
+      expect(await page(`GET /v1/ai-agent-tasks/${id}`)).toMatchObject({ status: 'completed' }),
+    );
+  const files = [{ url: 'https://cloud/rents.csv', description: 'All rents' }];
+  const first = await page('POST /v1/ai-agent-tasks', { task: 'Which rents of May are open?', files });
+  await ended(first.id);
+  const more = { task: 'And of June?', primary_task_id: first.id };
+  await ended((await page('POST /v1/ai-agent-tasks', more)).id);
+  expect(asked.at(-1)?.messages.slice(1)).toEqual([
+    {
+      role: 'user',
+      content: 'Which rents of May are open?\n\nAttached:\n- https://cloud/rents.csv — All rents',
+    },
+    { role: 'assistant', content: 'Two are open.' },
+    { role: 'user', content: 'And of June?' },
+  ]);
+});
+
 /** Hands the agent that waits at a card what was answered. */
 async function resume(step: CloudAnswer, action: object): Promise<void> {
   const { waitpoint_token_url: url, waitpoint_public_access_token: token } = step.metadata;
