@@ -50,6 +50,12 @@ test('the values of a statement are sent beside it', () => {
     params: ['one', 2, data.input.body.name],
   });
   expect(() => bindSql(sql, { x: 'one' }, data)).toThrow('$2 has no value');
+  const search =
+    "-- Ada's\nSELECT 'it''s' WHERE x LIKE '%{{$input.body.id}}''s%' AND y = {{$node['The \"one\"'].output}}";
+  expect(bindSql(search, null, data)).toEqual({
+    sql: "-- Ada's\nSELECT 'it''s' WHERE x LIKE $1 AND y = $2",
+    params: ["%7's%", [1]],
+  });
 });
 
 test.each([

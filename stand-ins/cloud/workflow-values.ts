@@ -86,6 +86,10 @@ export function resolveUrl(url: string, data: WorkflowData): string {
   });
 }
 
+/** A text in SQL is one value with all that is put into it, such as '%{{$input.body.name}}%'. */
+const COMMENT_TEXT_OR_REFERENCE =
+  /--.*|'((?:\{\{[^{}]*\}\}|''|(?!\{\{[^{}]*\}\})[^'])*)'|\{\{\s*\$[^{}]*\}\}/g;
+
 /**
  * SQL with its references as values that are sent beside it, so that data from outside can never become part
  * of the statement. Its own `$1` and `$2` are the entries of the list that reached the node.
@@ -101,8 +105,9 @@ export function bindSql(
     throw new Error(
       `$${taken} has no value. Let the step before put out a list of values, or write a reference such as {{$input.body.id}}.`,
     );
-  const text = sql.replace(/'\{\{\s*(\$[^{}]*?)\s*\}\}'|\{\{\s*(\$[^{}]*?)\s*\}\}/g, (_, quoted, plain) => {
-    params.push(lookUp(quoted ?? plain, data) ?? null);
+  const text = sql.replace(COMMENT_TEXT_OR_REFERENCE, (part, quoted?: string) => {
+    if (part.startsWith('--') || !part.includes('{{')) return part;
+    params.push(resolve(quoted?.replaceAll("''", "'") ?? part, data) ?? null);
     return `$${params.length}`;
   });
   return { sql: text, params };
