@@ -4,6 +4,7 @@ import { toast } from 'sonner';
 import type { WorkspaceCronJob } from '@/common/records/workspace-agent';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
+import { useTick } from '@/src/components/common/use-tick';
 import { ConfirmDialog, Switch, useBusy } from '@/src/components/kit';
 import { CronJobDialog } from './cron-job-dialog';
 import { nextTurnOf, saveStandingJob, turnLabel, useCronJobs, workspace } from './standing-work';
@@ -90,6 +91,8 @@ function JobCard({
 }) {
   const { id, projectId, name, enabled, intervalValue, intervalUnit, lastRunAt, runHistory } = job;
   const unit = intervalUnit?.slice(0, -1);
+  // Times are told from now, and a turn may be left out.
+  const now = useTick(true, 60_000);
   const next = nextTurnOf(job);
   const [last] = runHistory;
   const outcome = useOutcome({ ok: last?.status !== 'failed', taskId: last?.taskId ?? null });
@@ -112,7 +115,7 @@ function JobCard({
       facts={[
         !unit ? 'No valid interval' : `Every ${intervalValue === 1 ? unit : plural(intervalValue, unit)}`,
         ...(enabled && next ? [`Next ${turnLabel(next)}`] : []),
-        lastRunAt ? `Last run ${agoLabel(lastRunAt)}` : 'Not run yet',
+        lastRunAt ? `Last run ${agoLabel(lastRunAt, now)}` : 'Not run yet',
         ...(outcome === 'failed' ? ['Failed'] : []),
       ]}
       actions={
