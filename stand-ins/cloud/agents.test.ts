@@ -103,6 +103,28 @@ test('a cloud agent works on the connected computer, asks, and is paid for', asy
   socket.close();
 });
 
+test('a cloud agent that is asked for more knows what was said, and what came along', async () => {
+  const { page } = account;
+  answers = [{ content: 'Two are open.' }, { content: 'One.' }];
+  const ended = (id: string) =>
+    vi.waitFor(async () =>
+      expect(await page(`GET /v1/ai-agent-tasks/${id}`)).toMatchObject({ status: 'completed' }),
+    );
+  const files = [{ url: 'https://cloud/rents.csv', description: 'All rents' }];
+  const first = await page('POST /v1/ai-agent-tasks', { task: 'Which rents of May are open?', files });
+  await ended(first.id);
+  const more = { task: 'And of June?', primary_task_id: first.id };
+  await ended((await page('POST /v1/ai-agent-tasks', more)).id);
+  expect(asked.at(-1)?.messages.slice(1)).toEqual([
+    {
+      role: 'user',
+      content: 'Which rents of May are open?\n\nAttached:\n- https://cloud/rents.csv — All rents',
+    },
+    { role: 'assistant', content: 'Two are open.' },
+    { role: 'user', content: 'And of June?' },
+  ]);
+});
+
 /** Hands the agent that waits at a card what was answered. */
 async function resume(step: CloudAnswer, action: object): Promise<void> {
   const { waitpoint_token_url: url, waitpoint_public_access_token: token } = step.metadata;
@@ -358,7 +380,7 @@ test('a workflow runs along its connections, and data from outside stays data', 
   const text = '"); process.exit(1); ("';
   const large = await page(`POST /workflow/${id}/execute?wait=true`, { amount: 21, text });
   expect(large).toMatchObject({ status: 'success', output: { body: { total: 42, text } } });
-  const small = await page(`POST /workflow/${id}/execute?wait=true`, { amount: 3 });
+  const small = await page(`POST /workflow/${id}/execute?wait=true`, { amount: 3, body: 'An e-mail’s' });
   expect(small).toMatchObject({ status: 'success', output: { amount: 3 } });
   expect(await page(`GET /workflow/executions/${small.id}?includeNodes=true`)).toMatchObject([
     { node_name: 'Check', execution_order: 1 },
@@ -366,26 +388,30 @@ test('a workflow runs along its connections, and data from outside stays data', 
   ]);
 
   const webhook = { path: '/webhook/orders', method: 'POST', authentication: false };
-  await page(`POST /workflow/${id}/triggers`, {
-    type: 'webhook',
-    configuration: JSON.stringify({ webhook }),
-  });
-  const knock = (body: BodyInit = '{"amount": 50}', headers?: Record<string, string>) =>
-    fetch(`${cloud.url}/hooks/webhook/orders`, { method: 'POST', body, headers });
+  const trigger = { type: 'webhook', configuration: JSON.stringify({ webhook }) };
+  // One that was never active has the address, too.
+  const draft = await page('POST /workflow', { project_id: project, name: 'First try' });
+  for (const workflow of [draft.id, id]) await page(`POST /workflow/${workflow}/triggers`, trigger);
+  const knock = (body: BodyInit = '{"amount": 50}', type?: string) =>
+    fetch(`${cloud.url}/hooks/webhook/orders`, {
+      method: 'POST',
+      body,
+      headers: type ? { 'content-type': type } : {},
+    });
   expect((await knock()).status).toBe(404);
   await page(`POST /workflow/${id}/activate`, {});
   const answer = await knock();
   expect([answer.status, await answer.json()]).toEqual([201, { total: 100 }]);
-  expect((await knock('{"amount": 50')).status).toBe(400);
+  expect((await knock('{"amount": 50', 'application/json')).status).toBe(400);
   // As forms on websites send it, and as curl sends JSON.
-  const fields = new FormData();
-  for (const text of ['Vase', 'Cup']) fields.append('text', text);
-  fields.set('amount', '70');
-  const curl = { 'content-type': 'application/x-www-form-urlencoded' };
+  const form = new FormData();
+  form.set('photo', new File(['x'], 'leak.png'));
+  for (const room of ['Kitchen', 'Bath']) form.append('text', room);
+  form.set('amount', '70');
   for (const [sent, result] of [
     [await knock(new URLSearchParams({ amount: '60' })), { total: 120 }],
-    [await knock(fields), { total: 140, text: ['Vase', 'Cup'] }],
-    [await knock('{"amount": 80}', curl), { total: 160 }],
+    [await knock(form), { total: 140, text: ['Kitchen', 'Bath'] }],
+    [await knock('{"amount": 80}', 'application/x-www-form-urlencoded'), { total: 160 }],
   ] as const)
     expect(await sent.json()).toEqual(result);
   await set('sum', { code: 'throw new Error("No stock")' });
@@ -393,9 +419,25 @@ test('a workflow runs along its connections, and data from outside stays data', 
     status: 'error',
     error: expect.stringContaining('No stock'),
   });
+  expect((await knock()).status).toBe(500);
   await canvas([link('answer', 'sum')]);
   expect(await page(`POST /workflow/${id}/execute?wait=true`, {})).toMatchObject({
     error: expect.stringContaining('“Answer” → “Sum it” → “Answer”'),
+  });
+});
+
+test('a switch whose fallback has no name leaves by the way that the canvas shows', async () => {
+  const { page, project } = account;
+  const { id } = await page('POST /workflow', { project_id: project, name: 'Ways' });
+  const add = (name: string, node_type: string, parameters: object) =>
+    page(`POST /workflow/${id}/nodes`, { name, node_type, parameters, position_x: 0, position_y: 0 });
+  const rules = [{ field: 'amount', operator: 'greaterThan', value: '10', output: 'big' }];
+  const which = await add('Which', 'switch', { rules, fallbackOutput: '' });
+  const rest = await add('Rest', 'mapping', { mappings: [{ source: 'rest', target: 'way' }] });
+  const ends = { source_node_id: which.id, target_node_id: rest.id };
+  await page(`POST /workflow/${id}/connections`, { ...ends, source_output: 'default' });
+  expect(await page(`POST /workflow/${id}/execute?wait=true`, { amount: 3 })).toMatchObject({
+    output: { way: 'rest' },
   });
 });
 

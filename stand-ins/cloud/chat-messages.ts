@@ -56,19 +56,21 @@ function isSignedByDiscord(publicKey: string, headers: IncomingHttpHeaders, byte
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: each chat app sends a shape of its own.
-export function chatMessageText(body: any): string {
-  const found =
-    body?.message?.text ??
-    body?.events?.[0]?.message?.text ??
-    body?.event?.text ??
-    body?.data?.options?.[0]?.value;
-  const said = found ?? body?.text ?? body?.content ?? body?.message;
-  return typeof said === 'string' ? said.trim() : '';
+type Sent = any;
+
+/** What people wrote, also below a picture. Some apps send several messages at once. */
+export function chatMessageTexts(body: Sent): string[] {
+  const sent: Sent[] = Array.isArray(body?.events) ? body.events : [body];
+  return sent.flatMap((one) => {
+    const found =
+      one?.message?.text ?? one?.message?.caption ?? one?.event?.text ?? one?.data?.options?.[0]?.value;
+    const said = found ?? one?.text ?? one?.content ?? one?.message;
+    return (typeof said === 'string' && said.trim()) || [];
+  });
 }
 
 /** Some apps first ask whether anybody is there, and want their own word back. */
-// biome-ignore lint/suspicious/noExplicitAny: each chat app sends a shape of its own.
-export function greetingOf(body: any): object | null {
+export function greetingOf(body: Sent): object | null {
   if (body?.type === 'url_verification') return { challenge: body.challenge };
   return body?.type === 1 ? { type: 1 } : null;
 }

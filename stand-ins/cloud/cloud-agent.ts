@@ -1,5 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { recordOf } from '@/common/daemon/json.pure';
+import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
+import { isSaid } from '@/common/tasks/ai-task-talk.pure';
 import { addTaskStep, changeAiTask, TASK_OVER } from './ai-tasks';
 import { Cards, SHOW_CARD } from './cards';
 import type { Cloud } from './cloud';
@@ -18,6 +20,8 @@ import type { AiTaskRow, DeviceTool } from './rows';
 
 const TURNS = 60;
 const RESULT_SHOWN = 20_000;
+/** How many requests of a thread a further one comes with. */
+const REMEMBERED = 20;
 
 const ASK: ModelTool = {
   name: 'ask_user',
@@ -33,6 +37,15 @@ const instructions = (task: AiTaskRow) =>
   ]
     .filter(Boolean)
     .join('\n');
+
+/** What was asked for, with the files that came along. */
+function requestOf({ task, files }: AiTaskRow): ModelMessage {
+  const attached = files
+    .map(recordOf)
+    .map(({ url, description, name }) => ({ type: 'file', value: url, note: description || name }));
+  const lines = fileMentionLines(attached);
+  return { role: 'user', content: lines.length > 0 ? [task, '', 'Attached:', ...lines].join('\n') : task };
+}
 
 interface ListedTool extends DeviceTool {
   parameters?: { name: string; type: string; description: string; required: boolean }[];
@@ -81,6 +94,21 @@ class CloudAgent {
       device_id ? [id, named].includes(device_id) : bridge.isConnected(id),
     );
     return found && bridge.isConnected(found.id) ? found.id : null;
+  }
+
+  /** What was asked for in this thread before, and what agents said to it. */
+  private get earlier(): ModelMessage[] {
+    const { store } = this.cloud;
+    const { id, primary_task_id: first } = this.task!;
+    if (!first) return [];
+    const others = store.list('ai_task', { where: { primary_task_id: first } });
+    const thread = [store.get('ai_task', first), ...others].filter((task) => task !== undefined);
+    const at = thread.findIndex((task) => task.id === id);
+    return thread.slice(Math.max(0, at - REMEMBERED), at).flatMap((task) => {
+      const steps = store.list('ai_task_step', { under: task.id }).filter(isSaid);
+      const content = steps.map(({ description }) => description).join('\n\n');
+      return content ? [requestOf(task), { role: 'assistant', content }] : [requestOf(task)];
+    });
   }
 
   private async tools(device: string | null): Promise<ModelTool[]> {
@@ -163,7 +191,8 @@ class CloudAgent {
     const tools = await this.tools(device);
     const messages: ModelMessage[] = [
       { role: 'system', content: instructions(task) },
-      { role: 'user', content: task.task },
+      ...this.earlier,
+      requestOf(task),
     ];
     for (let turn = 0; turn < TURNS; turn++) {
       for (const content of this.cards.news.splice(0)) messages.push({ role: 'user', content });

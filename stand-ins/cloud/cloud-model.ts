@@ -1,3 +1,4 @@
+import { messageOfRequest } from '@/common/text/error-message.pure';
 import { timeLimit } from '@/common/time-limit';
 import type { Cloud } from './cloud';
 
@@ -53,6 +54,8 @@ export async function askModel(
       ...(tools.length > 0 && { tools: tools.map((tool) => ({ type: 'function', function: tool })) }),
     }),
     signal: timeLimit(5 * 60_000, signal),
+  }).catch((error) => {
+    throw new Error(`The cloud model couldn’t be reached: ${messageOfRequest(error)}`);
   });
   const body = await answer.json().catch(() => null);
   const message = body?.choices?.[0]?.message;

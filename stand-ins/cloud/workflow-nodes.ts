@@ -90,13 +90,13 @@ function condition({ node, incoming, data }: NodeContext): NodeResult {
 }
 
 function choose({ node, incoming, data }: NodeContext): NodeResult {
-  const { rules = [], fallbackOutput = 'default' } = node.parameters as {
+  const { rules = [], fallbackOutput } = node.parameters as {
     rules?: (Comparison & { output: string })[];
     fallbackOutput?: string;
   };
   return {
     output: incoming,
-    way: rules.find((rule) => holds(rule, incoming, data))?.output ?? fallbackOutput,
+    way: rules.find((rule) => holds(rule, incoming, data))?.output || fallbackOutput || 'default',
   };
 }
 

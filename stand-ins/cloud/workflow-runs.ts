@@ -1,3 +1,4 @@
+import { isRecord } from '@/common/daemon/json.pure';
 import type { Cloud } from './cloud';
 import type {
   ExecutionRow,
@@ -56,10 +57,13 @@ function inOrder(nodes: WorkflowNodeRow[], links: WorkflowLinkRow[]): WorkflowNo
   return order;
 }
 
-/** What a caller sends is the body, unless it already says what is body and what is query. */
+const PARTS = ['body', 'query', 'headers'];
+
+/** What a caller sends is the body, unless it says of all of it what is body and what is query. An e-mail has a body, too. */
 function inputOf(sent: unknown): unknown {
-  const parts = typeof sent === 'object' && sent !== null && !Array.isArray(sent) ? Object.keys(sent) : [];
-  return parts.includes('body') || parts.includes('query') ? sent : { body: sent, query: {} };
+  const fields = isRecord(sent) ? Object.keys(sent) : [];
+  const inParts = fields.length > 0 && fields.every((field) => PARTS.includes(field));
+  return inParts ? sent : { body: sent, query: {} };
 }
 
 function environment({ store }: Cloud, project: string): Record<string, string> {

@@ -50,6 +50,12 @@ test('the values of a statement are sent beside it', () => {
     params: ['one', 2, data.input.body.name],
   });
   expect(() => bindSql(sql, { x: 'one' }, data)).toThrow('$2 has no value');
+  const search =
+    "-- Ada's\nSELECT 'it''s' WHERE x LIKE '%{{$input.body.id}}''s%' AND y = {{$node['The \"one\"'].output}}";
+  expect(bindSql(search, null, data)).toEqual({
+    sql: "-- Ada's\nSELECT 'it''s' WHERE x LIKE $1 AND y = $2",
+    params: ["%7's%", [1]],
+  });
 });
 
 test.each([
@@ -63,14 +69,17 @@ test.each([
   expect(holds({ field: 'sum', operator, value }, { sum }, data)).toBe(expected);
 });
 
-test('a field may be named as the app shows it', () => {
-  for (const field of ['body.id', '$input.body.id', '{{$input.body.id}}'])
+test('a field may be named as the app shows it, or by its name alone', () => {
+  for (const field of ['id', 'body.id', '$input.body.id', '{{$input.body.id}}'])
     expect(holds({ field, operator: 'equals', value: '7' }, data.input, data)).toBe(true);
+  // What the step before put out counts first, also when that is nothing.
+  expect(holds({ field: 'id', operator: 'isEmpty' }, { id: null }, data)).toBe(true);
 });
 
 test('a limit that is no number, or one of two, ends the run instead of leading it the wrong way', () => {
+  const held = (value: string, input: unknown) => () =>
+    holds({ field: 'sum', operator: 'lessThan', value }, { sum: 5 }, { ...data, input });
   for (const value of ['1.000', '3.2.2027', 'hundert'])
-    expect(() => holds({ field: 'sum', operator: 'lessThan', value }, { sum: 5 }, data)).toThrow(
-      `"${value}" is no number.`,
-    );
+    expect(held(value, {})).toThrow(`"${value}" is no number.`);
+  expect(held('{{$input.day}}', { day: '2027-02-03' })).toThrow('"2027-02-03" is no number.');
 });

@@ -86,6 +86,10 @@ export function resolveUrl(url: string, data: WorkflowData): string {
   });
 }
 
+/** A text in SQL is one value with all that is put into it, such as '%{{$input.body.name}}%'. */
+const COMMENT_TEXT_OR_REFERENCE =
+  /--.*|'((?:\{\{[^{}]*\}\}|''|(?!\{\{[^{}]*\}\})[^'])*)'|\{\{\s*\$[^{}]*\}\}/g;
+
 /**
  * SQL with its references as values that are sent beside it, so that data from outside can never become part
  * of the statement. Its own `$1` and `$2` are the entries of the list that reached the node.
@@ -101,8 +105,9 @@ export function bindSql(
     throw new Error(
       `$${taken} has no value. Let the step before put out a list of values, or write a reference such as {{$input.body.id}}.`,
     );
-  const text = sql.replace(/'\{\{\s*(\$[^{}]*?)\s*\}\}'|\{\{\s*(\$[^{}]*?)\s*\}\}/g, (_, quoted, plain) => {
-    params.push(lookUp(quoted ?? plain, data) ?? null);
+  const text = sql.replace(COMMENT_TEXT_OR_REFERENCE, (part, quoted?: string) => {
+    if (part.startsWith('--') || !part.includes('{{')) return part;
+    params.push(resolve(quoted?.replaceAll("''", "'") ?? part, data) ?? null);
     return `$${params.length}`;
   });
   return { sql: text, params };
@@ -138,6 +143,14 @@ export interface Comparison {
   value?: unknown;
 }
 
+/** A field where it is: in what reached the node, in what started the workflow, or in the body of either. */
+function fieldIn(incoming: unknown, input: unknown, names: string[]): unknown {
+  const places = [incoming, input];
+  return [...places, ...places.map((place) => follow(place, ['body']))]
+    .map((place) => follow(place, names))
+    .find((value) => value !== undefined);
+}
+
 /** Compares a field of the data that reached the node, or a reference, with a value. */
 export function holds(
   { field, operator, value }: Comparison,
@@ -147,15 +160,17 @@ export function holds(
   const compare = OPERATORS[operator];
   if (!compare) throw new Error(`"${operator}" is no comparison.`);
   // Nothing is greater than a word, and "1.000" is one to some: the workflow would go the wrong way and say nothing.
-  const typed = typeof value === 'string' ? value.trim() : '';
-  if (BY_SIZE.includes(operator) && typed && !typed.includes('{{') && !toNumberText(typed))
-    throw new Error(`"${typed}" is no number. Write it like 1000 or 12.5.`);
+  const other = valueAsText(resolve(value, data));
+  const typed = typeof value === 'string' && !value.includes('{{') ? value.trim() : '';
+  const isNumber = typed ? toNumberText(typed) !== null : !Number.isNaN(numberIn(other));
+  if (BY_SIZE.includes(operator) && !isNumber)
+    throw new Error(`"${other.trim()}" is no number. Write it like 1000 or 12.5.`);
   // The app shows values by their references, and whoever names a field there writes them without braces.
   const isReference = /^\s*\$(input|env|node)\b/.test(field);
   const left = field.includes('{{')
     ? resolve(field, data)
     : isReference
       ? lookUp(field.trim(), data)
-      : (follow(incoming, steps(field)) ?? follow(data.input, steps(field)));
-  return compare(left, valueAsText(resolve(value, data)));
+      : fieldIn(incoming, data.input, steps(field));
+  return compare(left, other);
 }

@@ -1,7 +1,7 @@
 'use client';
 
 import { Paperclip } from 'lucide-react';
-import { useMemo, useRef, useState } from 'react';
+import { Fragment, useMemo, useRef, useState } from 'react';
 import { readAgentText } from '@/common/cards/agent-text.pure';
 import { toAgentAsk } from '@/common/cards/ai-request';
 import { to } from '@/common/daemon/routes';
@@ -29,7 +29,7 @@ import { useFreshMedia } from '@/src/components/files/use-fresh-media';
 import { LocalArtifactGrid } from '@/src/components/folders/local-artifact-card';
 import { Button, cn, ErrorNote, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { AiTaskSteps, isNote } from './ai-task-steps';
+import { AiTaskSteps, isNote, partedByAnswers } from './ai-task-steps';
 import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
 import type { DrawerFile } from './file-preview-drawer';
 import { isRecording, RecordingCard } from './recording-card';
@@ -79,6 +79,19 @@ export function AiTaskEntry({
   useFreshMedia(files, false, isLive(task) ? task.id : '');
   const showLocal =
     onOpenArtifact && ((artifact: TaskArtifact, copy?: string) => onOpenArtifact({ ...artifact, copy }));
+  const { parts, rest } = partedByAnswers(steps, onRespondToRequest ? requests : NOTHING);
+  const question = (request: AiRequest) =>
+    onRespondToRequest &&
+    (request.type === 'create_app' ? (
+      <AskedApp key={request.id} request={request} task={task} onRespond={onRespondToRequest} />
+    ) : (
+      <AiRequestCard
+        key={request.id}
+        request={request}
+        onRespond={onRespondToRequest}
+        onCancel={onCancelRequest}
+      />
+    ));
   return (
     <section aria-label={taskTitle(task)} className="space-y-4">
       {task.workflow_execution_id ? <WorkflowOriginCard executionId={task.workflow_execution_id} /> : null}
@@ -96,7 +109,13 @@ export function AiTaskEntry({
         <GivenFiles task={task} onOpen={onOpenArtifact} />
       </div>
       {showsModel && (steps.length === 0 || namesModel(task)) ? <RunsOn task={task} /> : null}
-      <AiTaskSteps task={task} steps={steps} settled={!isLive(task)} onAnswered={onAnswered} />
+      {parts.map(({ before, request }) => (
+        <Fragment key={request.id}>
+          <AiTaskSteps task={task} steps={before} settled onAnswered={onAnswered} />
+          {question(request)}
+        </Fragment>
+      ))}
+      <AiTaskSteps task={task} steps={rest} settled={!isLive(task)} onAnswered={onAnswered} />
       <Standing task={task} steps={steps} />
       {isLive(task) && task.provider === 'local' ? <Whereabouts task={task} steps={steps} /> : null}
       {made.length > 0 ? (
@@ -119,20 +138,7 @@ export function AiTaskEntry({
         </div>
       ) : null}
       <AskAgain taskId={task.id} />
-      {onRespondToRequest
-        ? requests.map((request) =>
-            request.type === 'create_app' ? (
-              <AskedApp key={request.id} request={request} task={task} onRespond={onRespondToRequest} />
-            ) : (
-              <AiRequestCard
-                key={request.id}
-                request={request}
-                onRespond={onRespondToRequest}
-                onCancel={onCancelRequest}
-              />
-            ),
-          )
-        : null}
+      {requests.filter((request) => parts.every((part) => part.request !== request)).map(question)}
     </section>
   );
 }

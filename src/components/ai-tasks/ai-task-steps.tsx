@@ -1,12 +1,16 @@
 'use client';
 
 import { useState } from 'react';
+import { isLocalAskId } from '@/common/cards/ai-request';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
+import type { AiRequest } from '@/common/records/ai-request';
 import { countDone, isSaid } from '@/common/tasks/ai-task-talk.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { initialsFor, plural } from '@/common/text/title-case.pure';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 import { cardOf, isWaitingCard } from '@/src/components/conversation/cards/genui-renderer';
+import { isSettled } from '@/src/components/conversation/questions/requests/request-lifecycle.pure';
 import { stepOutcome } from '@/src/components/conversation/steps/step-outcome.pure';
 import { Button, cn, StatusDot } from '@/src/components/kit';
 import { AiAgentTaskChatStep } from './cloud-step-row';
@@ -27,6 +31,21 @@ export function groupByAgent(steps: readonly TaskStep[]): StepGroup[] {
     else groups.push({ agent, steps: [step] });
   }
   return groups;
+}
+
+/** Each answered question with the steps before it, and apart from them what an agent did with the last answer. */
+export function partedByAnswers(steps: readonly TaskStep[], requests: readonly AiRequest[]) {
+  const parts: { before: TaskStep[]; request: AiRequest }[] = [];
+  let rest = [...steps];
+  // Agents of this computer have their questions among their steps.
+  const answered = requests.filter((request) => isSettled(request) && !isLocalAskId(request.id));
+  for (const request of answered.sort((a, b) => readTime(a.created_at) - readTime(b.created_at))) {
+    const next = rest.findIndex((step) => readTime(step.created_at) > readTime(request.created_at));
+    if (next < 0) break;
+    parts.push({ before: rest.slice(0, next), request });
+    rest = rest.slice(next);
+  }
+  return { parts, rest };
 }
 
 const NOTES = ['verify', 'page_check', 'change_summary'];

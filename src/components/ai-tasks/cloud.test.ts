@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
+import type { AiRequest } from '@/common/records/ai-request';
 import { aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
 import { countDone } from '@/common/tasks/ai-task-talk.pure';
 import { asThreads } from '@/common/tasks/thread-status.pure';
-import { closingWords, groupByAgent } from './ai-task-steps';
+import { closingWords, groupByAgent, partedByAnswers } from './ai-task-steps';
 import { sizeLabel } from './cloud-artifact-tile';
 import { modelOfTask, promptOf } from './start-ai-task';
 import { unansweredIn } from './task-talk';
@@ -115,6 +116,22 @@ test('steps stand with their agent, in the order in which the agents took turns'
     ['b', 1],
     ['a', 1],
   ]);
+});
+
+test('what an agent did with an answer stands below the question', () => {
+  const at = (minute: number) => ({
+    id: String(minute),
+    created_at: new Date(minute * 60_000).toISOString(),
+  });
+  const asked = (minute: number, status: string) => ({ ...at(minute), status }) as AiRequest;
+  const steps = [1, 3, 5].map((minute) => at(minute) as TaskStep);
+  const parted = (...requests: AiRequest[]) => {
+    const { parts, rest } = partedByAnswers(steps, requests);
+    return [...parts.flatMap(({ before, request }) => [...before, request]), ...rest].map(({ id }) => id);
+  };
+  expect(parted(asked(4, 'responded'), asked(2, 'responded'))).toEqual(['1', '2', '3', '4', '5']);
+  // These stand below all steps.
+  expect(parted(asked(2, 'pending'), asked(6, 'responded'))).toEqual(['1', '3', '5']);
 });
 
 test('what a finished task left open counts as done, and what was stopped does not', () => {

@@ -56,7 +56,8 @@ export async function draftAutomation({
   const name = first.length > LONGEST_NAME ? `${beginningOf(first, LONGEST_NAME - 1).trimEnd()}…` : first;
   const { data: workflow, error: refusal } = await createWorkflow({
     projectId,
-    payload: { name, description: words },
+    // The list shows both.
+    payload: { name, ...(words !== name && { description: words }) },
   });
   if (refusal) throw new Error(`${NOT_SET_UP} ${refusal.message}`);
   const node = {

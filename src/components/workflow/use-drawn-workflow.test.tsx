@@ -128,6 +128,23 @@ test('every trigger starts the first step, whichever of them is chosen; the next
   expect(ends).toEqual([['t', 'u'], ['t']]);
 });
 
+test('a connection follows the rule that it belongs to, and goes with it', () => {
+  const node = (id: string, node_type: string, parameters = {}) => ({ id, name: id, node_type, parameters });
+  const rules = (...outputs: string[]) => ({ rules: outputs.map((output) => ({ output })) });
+  const link = { id: 'l', source_node_id: 's', target_node_id: 'a', source_output: 'big' };
+  const nodes = [node('s', 'switch', rules('big', 'small')), node('a', 'mapping')];
+  const drawn = readAs(Workflow, { id: 'w', name: 'Report', nodes, connections: [link] })!;
+  window.quarnApi = {
+    fetch: async () => ({ ok: true, status: 200, data: drawn }),
+  } as Partial<QuarnApi> as QuarnApi;
+  const { result } = renderHook(() => useDrawnWorkflow(drawn), { wrapper: ReactFlowProvider });
+  const ways = () => result.current.edges.map(({ sourceHandle }) => sourceHandle);
+  act(() => result.current.change('s', { parameters: rules('large', 'small') }));
+  expect(ways()).toEqual(['large']);
+  act(() => result.current.change('s', { parameters: rules('small') }));
+  expect(ways()).toEqual([]);
+});
+
 test('what was changed here gives way to what others change, also back to what it was', () => {
   const { result, rerender } = renderHook(useHeld<string>, { initialProps: 'INACTIVE' });
   act(() => result.current[1]('ACTIVE'));

@@ -21,6 +21,7 @@ import {
   freeOutput,
   freePlace,
   isLinked,
+  outputsOf,
   renamedOutput,
   toCanvas,
   triggerNodes,
@@ -135,13 +136,16 @@ export function useDrawnWorkflow(workflow: Workflow) {
     });
   };
 
-  /** A way on from a node that got another name still leads where it led. */
+  /** A way on from a node that got another name still leads where it led. With one that is gone, its connections go. */
   const followOutputs = ({ id, data }: CanvasNode, parameters: WorkflowParameters) => {
-    const renamed = renamedOutput(data.nodeType, data.parameters, parameters);
-    const moved = edges.filter((edge) => edge.source === id && edge.sourceHandle === renamed?.from);
-    if (!renamed || moved.length === 0) return;
+    const left = outputsOf(data.nodeType, parameters);
+    const gone = outputsOf(data.nodeType, data.parameters).filter((output) => !left.includes(output));
+    const moved = edges.filter((edge) => edge.source === id && gone.includes(edge.sourceHandle ?? 'main'));
+    if (moved.length === 0) return;
     for (const edge of moved) saving.deleteConnection(edge.id);
     setEdges((shown) => shown.filter((edge) => !moved.includes(edge)));
+    const renamed = renamedOutput(data.nodeType, data.parameters, parameters);
+    if (!renamed) return;
     for (const { target, targetHandle = null } of moved)
       connect({ source: id, target, sourceHandle: renamed.to, targetHandle });
   };

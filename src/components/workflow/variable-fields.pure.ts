@@ -55,6 +55,9 @@ const NODE_IN_REFERENCE = /\$node(?:\.([^.[\]{}]+)|\[\s*(?:'([^']*)'|"([^"]*)")\
 /** The nodes that come before one with code are handed to it as `nodes`. */
 const NODE_IN_CODE = /(?<![\w$.])nodes(?:\.([\p{L}\p{N}_$]+)|\[\s*(?:'([^']*)'|"([^"]*)")\s*\])/gu;
 
+/** What a condition compares may stand there without braces. */
+const COMPARED = /^\s*\$node\b.*|\{\{[^{}]*\}\}/g;
+
 /** Parameters in which all references to a node lead to its new name. The same object when there is none. */
 export function renameReferences<T>(value: T, from: string, to: string): T {
   const follow = (text: string, pattern: RegExp, renamed: string) =>
@@ -63,7 +66,8 @@ export function renameReferences<T>(value: T, from: string, to: string): T {
     );
   const text = JSON.stringify(value, (key, part: unknown) => {
     if (typeof part !== 'string') return part;
-    const followed = part.replace(/\{\{[^{}]*\}\}/g, (reference) =>
+    const inReferences = key === 'field' ? COMPARED : /\{\{[^{}]*\}\}/g;
+    const followed = part.replace(inReferences, (reference) =>
       follow(reference, NODE_IN_REFERENCE, nodeReference(to)),
     );
     return key === 'code' ? follow(followed, NODE_IN_CODE, `nodes[${JSON.stringify(to)}]`) : followed;

@@ -23,13 +23,14 @@ export function triggerNodes(
   triggers: readonly WorkflowTrigger[],
   nodes: readonly CanvasNode[],
 ): CanvasNode[] {
-  const own = nodes.filter(({ type }) => type === 'workflowNode');
-  const x = own.length > 0 ? Math.min(...own.map(({ position }) => position.x)) - COLUMN : 0;
-  const y = own.length > 0 ? Math.min(...own.map(({ position }) => position.y)) : 0;
+  const [first = { x: COLUMN, y: 0 }] = nodes
+    .filter(({ type }) => type === 'workflowNode')
+    .map(({ position }) => position)
+    .sort((a, b) => a.x - b.x || a.y - b.y);
   return triggers.map((trigger, i) => ({
     id: trigger.id,
     type: 'triggerNode',
-    position: { x, y: y + i * ROW },
+    position: { x: first.x - COLUMN, y: first.y + i * ROW },
     draggable: false,
     ...CARD_SIZE,
     data: {

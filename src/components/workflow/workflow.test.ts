@@ -51,6 +51,10 @@ test('references follow a node that is renamed, and leave all other text alone',
   expect(renameReferences({ code }, 'Fetch', 'Get mail')).toEqual({
     code: `return nodes["Get mail"].a + nodes["Get mail"].b + nodes["Fetch it"].c + my.nodes.Fetch`,
   });
+  const compared = (field: string) => ({ conditions: [{ field, value: '$node.Fetch' }] });
+  expect(renameReferences(compared('$node.Fetch.output.n'), 'Fetch', 'Get mail')).toEqual(
+    compared("$node['Get mail'].output.n"),
+  );
   const others = parameters('.Other');
   expect(renameReferences(others, 'Fetch', 'Get mail')).toBe(others);
 });
@@ -104,7 +108,10 @@ test('a stored workflow is drawn with its triggers before it', () => {
     id: 'w',
     name: 'W',
     triggers: [{ id: 't', workflow_id: 'w', type: 'webhook', configuration: {}, enabled: false }],
-    nodes: [{ id: 'n', name: 'N', node_type: 'condition', position_x: 10, position_y: 20, parameters: null }],
+    nodes: [
+      { id: 'n', name: 'N', node_type: 'condition', position_x: 10, position_y: 20, parameters: null },
+      { id: 'm', name: 'M', node_type: 'mapping', position_x: 250, position_y: -90 },
+    ],
     connections: [
       { id: 'c', source_node_id: 't', target_node_id: 'n', source_output: 'main', target_input: 'main' },
     ],
@@ -118,6 +125,7 @@ test('a stored workflow is drawn with its triggers before it', () => {
       data: { label: 'Webhook', enabled: false },
     },
     { id: 'n', data: { parameters: {} } },
+    { id: 'm' },
   ]);
   expect(edges).toMatchObject([{ source: 't', data: { isTriggerConnection: true } }]);
   const rules = [{ output: 'big' }, { output: 'big' }, { output: '' }];

@@ -4,10 +4,20 @@ import { toast } from 'sonner';
 import type { WorkspaceCronJob } from '@/common/records/workspace-agent';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
+import { useTick } from '@/src/components/common/use-tick';
 import { ConfirmDialog, Switch, useBusy } from '@/src/components/kit';
 import { CronJobDialog } from './cron-job-dialog';
 import { nextTurnOf, saveStandingJob, turnLabel, useCronJobs, workspace } from './standing-work';
-import { CardAction, Detail, PastTurns, RunText, WorkCard, WorkList, type WorkListProps } from './work-list';
+import {
+  CardAction,
+  Detail,
+  PastTurns,
+  RunText,
+  useOutcome,
+  WorkCard,
+  WorkList,
+  type WorkListProps,
+} from './work-list';
 
 export function CronJobs({ projectId, children }: WorkListProps) {
   const { items, error, reload } = useCronJobs(projectId);
@@ -81,7 +91,11 @@ function JobCard({
 }) {
   const { id, projectId, name, enabled, intervalValue, intervalUnit, lastRunAt, runHistory } = job;
   const unit = intervalUnit?.slice(0, -1);
+  // Times are told from now, and a turn may be left out.
+  const now = useTick(true, 60_000);
   const next = nextTurnOf(job);
+  const [last] = runHistory;
+  const outcome = useOutcome({ ok: last?.status !== 'failed', taskId: last?.taskId ?? null });
   const attempt = async (act: Promise<unknown>, failed: string) => {
     await act.catch((failure) => {
       console.error(failed, failure);
@@ -101,8 +115,8 @@ function JobCard({
       facts={[
         !unit ? 'No valid interval' : `Every ${intervalValue === 1 ? unit : plural(intervalValue, unit)}`,
         ...(enabled && next ? [`Next ${turnLabel(next)}`] : []),
-        lastRunAt ? `Last run ${agoLabel(lastRunAt)}` : 'Not run yet',
-        ...(runHistory[0]?.status === 'failed' ? ['Failed'] : []),
+        lastRunAt ? `Last run ${agoLabel(lastRunAt, now)}` : 'Not run yet',
+        ...(outcome === 'failed' ? ['Failed'] : []),
       ]}
       actions={
         <>

@@ -174,9 +174,14 @@ const MARKS = {
 };
 type Ended = Exclude<keyof typeof MARKS, 'live'>;
 
-function TurnMark({ ok, taskId }: Pick<PastTurn, 'ok' | 'taskId'>) {
+/** How a turn ended. One that began may have failed, too. */
+export function useOutcome({ ok, taskId }: Pick<PastTurn, 'ok' | 'taskId'>): string {
   const status = useTask(taskId).data?.status ?? 'completed';
-  const { Mark, label, color } = MARKS[ok ? (status as Ended) : 'failed'] ?? MARKS.live;
+  return ok ? status : 'failed';
+}
+
+function TurnMark(turn: Pick<PastTurn, 'ok' | 'taskId'>) {
+  const { Mark, label, color } = MARKS[useOutcome(turn) as Ended] ?? MARKS.live;
   return <Mark aria-label={label} className={cn('mt-0.5 size-3.5 shrink-0', color)} />;
 }
 

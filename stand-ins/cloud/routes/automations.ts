@@ -2,7 +2,7 @@ import { AiAutomation, ChatWebhookTrigger } from '@/common/records/automation';
 import { anyRecord, text } from '@/common/records/schema';
 import { insertAiTask } from '@/stand-ins/cloud/ai-tasks';
 import type { CloudCall } from '@/stand-ins/cloud/call';
-import { type ChatConfig, chatMessageText, greetingOf, isGenuine } from '@/stand-ins/cloud/chat-messages';
+import { type ChatConfig, chatMessageTexts, greetingOf, isGenuine } from '@/stand-ins/cloud/chat-messages';
 import type { Cloud } from '@/stand-ins/cloud/cloud';
 import { startCloudAgent } from '@/stand-ins/cloud/cloud-agent';
 import { askModel, DEFAULT_MODEL, hasModel } from '@/stand-ins/cloud/cloud-model';
@@ -156,8 +156,8 @@ function receive(call: CloudCall) {
   const body = JSON.parse(call.bytes.toString() || '{}');
   const greeting = greetingOf(body);
   if (greeting) return greeting;
-  const message = chatMessageText(body);
-  if (message) call.store.inBackground(handle(call.cloud, found, automation, message));
+  for (const message of chatMessageTexts(body))
+    call.store.inBackground(handle(call.cloud, found, automation, message));
   return { ok: true };
 }
 

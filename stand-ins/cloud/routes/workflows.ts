@@ -235,19 +235,29 @@ const configurationOf = ({ configuration }: WorkflowTriggerRow): Body => {
   }
 };
 
-/** What a program sends, or the fields of a form on somebody's page. Some programs call JSON a form unless told otherwise. */
-async function sentFrom(call: CloudCall): Promise<unknown> {
-  const sent = call.bytes.length > 0 ? parseExactly(call.bytes.toString()) : {};
-  if (sent !== undefined) return sent ?? {};
-  const form = await call.form('The body of this request is neither JSON nor a form.');
-  const fieldOf = (name: string) => {
-    const values = form.getAll(name).map((value) => (typeof value === 'string' ? value : value.name));
-    return values.length > 1 ? values : values[0];
+/** Fields by their names; one that was answered several times is a list. Of a file there is its name. */
+function answersIn(form: FormData | URLSearchParams): Body {
+  const answer = (name: string) => {
+    const all = form.getAll(name).map((value) => (typeof value === 'string' ? value : value.name));
+    return all.length > 1 ? all : all[0];
   };
-  return Object.fromEntries([...form.keys()].map((name) => [name, fieldOf(name)]));
+  return Object.fromEntries([...form.keys()].map((name) => [name, answer(name)]));
 }
 
-/** A call from outside starts the workflow whose webhook stands at this address. */
+const FORM = /^(?:multipart\/form-data|application\/x-www-form-urlencoded)\b/i;
+
+/** What a program sends, or the fields of a form on somebody's page. Some programs call JSON a form unless told otherwise. */
+async function sentFrom(call: CloudCall): Promise<unknown> {
+  const text = call.bytes.toString();
+  const sent = text ? parseExactly(text) : {};
+  if (sent !== undefined) return sent ?? {};
+  const type = call.headers['content-type'] ?? '';
+  if (FORM.test(type)) return answersIn(await call.form('The body of this request is not a form.'));
+  if (/\bjson\b/i.test(type)) throw badRequest('The body of this request is not JSON.');
+  return text;
+}
+
+/** A call from outside starts the active workflow whose webhook stands at this address. Others may have had it before. */
 async function hook(call: CloudCall) {
   const path = `/${call.param('rest')}`;
   const { method } = call.request;
@@ -256,18 +266,21 @@ async function hook(call: CloudCall) {
     .find((candidate) => {
       const webhook = (configurationOf(candidate).webhook ?? {}) as Body;
       const own = `/${String(webhook.path ?? '').replace(/^\/+/, '')}`;
-      return own === path && String(webhook.method ?? 'POST').toUpperCase() === method;
+      const here = own === path && String(webhook.method ?? 'POST').toUpperCase() === method;
+      return here && call.store.get('workflow', candidate.workflow_id)?.status === 'ACTIVE';
     });
   const workflow = found && call.store.get('workflow', found.workflow_id);
-  if (workflow?.status !== 'ACTIVE') throw notFound('webhook');
+  if (!workflow) throw notFound('webhook');
   const webhook = configurationOf(found!).webhook as Body;
   if (webhook.authentication && !(call.caller && call.maySee(workflow.id)))
     throw new Failure(401, 'unauthorized', 'This webhook needs a sign-in.');
-  const input = { body: await sentFrom(call), query: Object.fromEntries(call.query), headers: call.headers };
+  const input = { body: await sentFrom(call), query: answersIn(call.query), headers: call.headers };
   const run = startWorkflow(call.cloud, workflow, input, found);
   const answers =
     call.store.count('workflow_node', { under: workflow.id, where: { node_type: 'respond' } }) > 0;
   const response = answers ? await run.responded : null;
+  if (answers && !response && (await run.finished).status === 'error')
+    throw new Failure(500, 'workflow_failed', 'The workflow failed before it had an answer.');
   if (!response) return { execution_id: run.execution.id };
   const body = typeof response.body === 'string' ? response.body : JSON.stringify(response.body);
   return new CloudReply(response.status, body, { ...response.headers, 'content-type': response.contentType });
