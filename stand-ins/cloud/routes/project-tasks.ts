@@ -133,9 +133,14 @@ function remove(call: CloudCall) {
   refuseWhileOpen(store, [task, ...stepsOfTask(store, task.id)]);
   const shown = view(call, task);
   if (task.parent_task_id) {
-    for (const step of stepsOfTask(store, task.parent_task_id))
-      if (step.depends_on?.includes(task.id))
-        store.change('project_task', step.id, { depends_on: step.depends_on.filter((id) => id !== task.id) });
+    // What came after the step still comes after all that the step waited for.
+    const before = task.depends_on ?? [];
+    for (const step of stepsOfTask(store, task.parent_task_id)) {
+      if (!step.depends_on?.includes(task.id)) continue;
+      const waitsFor = new Set([...step.depends_on, ...before]);
+      for (const id of [task.id, step.id]) waitsFor.delete(id);
+      store.change('project_task', step.id, { depends_on: [...waitsFor] });
+    }
   } else if (task.conversation_id) store.remove(task.conversation_id);
   store.remove(task.id);
   return shown;
