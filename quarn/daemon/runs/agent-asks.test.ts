@@ -86,14 +86,16 @@ describe('a question', () => {
     );
   });
 
-  it('renews what windows tell of its task as it comes and as it goes', () => {
+  it.each<[string, Change]>([
+    ['its task', { kind: 'tasks', of: { projectId: 'p' } }],
+    ['its AI task', { kind: 'ai-tasks', of: { taskId: 't' } }],
+  ])('renews what windows tell of %s as it comes and as it goes', (_, shown) => {
     const changes: unknown[] = [];
     const broadcast = (_: string, change: unknown) => changes.push(change);
     setPageChannels({ handle: () => () => {}, sendTo: () => {}, broadcast });
-    const { ask } = createAsk({ ...question, runKey: 'r', projectId: 'p' });
+    const { ask } = createAsk({ ...question, runKey: 'r', projectId: 'p', taskId: 't' });
     cancelAsk(ask.id);
-    const tasks = { kind: 'tasks', of: { projectId: 'p' } } as const;
-    expect(changes.filter((change) => isOldAfter(change as Change, tasks))).toHaveLength(2);
+    expect(changes.filter((change) => isOldAfter(change as Change, shown))).toHaveLength(2);
   });
 
   it('never waits for a timeline that fails', async () => {

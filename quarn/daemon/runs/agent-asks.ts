@@ -130,9 +130,11 @@ export async function askFor(gone: AbortSignal, input: AskInput): Promise<AskOut
   return outcome;
 }
 
-function tellWindows({ projectId }: PendingAsk): void {
+function tellWindows({ projectId, taskId }: PendingAsk): void {
   refreshConsoleFeed();
   announceChange({ kind: 'asks', of: { projectId } }, { kind: 'tasks', of: { projectId } });
+  // An AI task shows it in its thread.
+  if (taskId) announceChange({ kind: 'ai-tasks', of: { taskId } });
 }
 
 async function recordQuestion(recorder: NonNullable<AskInput['recorder']>, ask: PendingAsk) {
