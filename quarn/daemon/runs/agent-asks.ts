@@ -84,11 +84,13 @@ export function createAsk({ recorder, href, ...input }: AskInput): {
         );
       }
     };
+    // Silence is no approval.
+    const next = ask.type === 'approval' ? 'Leave it undone' : 'Continue with a documented assumption';
     const timer = setTimeout(
       () =>
         settle({
           status: 'timeout',
-          reason: `No answer within ${ask.timeoutSeconds}s. Continue with a documented assumption, or ask again.`,
+          reason: `No answer within ${ask.timeoutSeconds}s. ${next}, or ask again.`,
         }),
       ask.timeoutSeconds * 1000,
     );
