@@ -90,6 +90,20 @@ test('a plan is approved, worked on, sent back and counted', async () => {
   expect((await computer(since)).subtasks[0]).toMatchObject({ id: second.id, depends_on: [] });
 });
 
+test('a task that was put off before it had a plan is decided on once it has one', async () => {
+  const { computer } = account;
+  const task = await computer('POST /quarn/project-tasks', { title: 'Price list' });
+  const putOff = () => computer(`POST /quarn/project-tasks/${task.id}/approval`, { decision: 'declined' });
+  const add = async (title: string) => {
+    await computer('POST /quarn/project-tasks', { title, parentTaskId: task.id });
+    return (await computer(`GET /quarn/project-tasks/${task.id}`)).approval_state;
+  };
+  await putOff();
+  expect(await add('Write it')).toBe('awaiting');
+  await putOff();
+  expect(await add('Print it')).toBe('declined');
+});
+
 test('the steps around a removed one keep their order', async () => {
   const { computer } = account;
   const task = await computer('POST /quarn/project-tasks', { title: 'Newsletter' });

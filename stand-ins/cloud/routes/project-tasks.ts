@@ -85,6 +85,9 @@ function create(call: CloudCall) {
   // An incident that the system itself noticed needs nobody's go-ahead.
   const urgent = !parent && fields.category === 'incident' && created_by_kind === 'system';
   const now = store.now();
+  // It was put off without a plan: the first one is still to be decided on.
+  if (parent?.approval_state === 'declined' && stepsOfTask(store, parent.id).length === 0)
+    store.change('project_task', parent.id, { approval_state: 'awaiting' });
   const task = store.insert('project_task', parent?.id ?? project.id, {
     key: `${project.key_prefix}-${store.next(`key:${project.id}`)}`,
     project_id: project.id,
