@@ -90,6 +90,32 @@ test('a plan is approved, worked on, sent back and counted', async () => {
   expect((await computer(since)).subtasks[0]).toMatchObject({ id: second.id, depends_on: [] });
 });
 
+test('a task that was put off before it had a plan is decided on once it has one', async () => {
+  const { computer } = account;
+  const task = await computer('POST /quarn/project-tasks', { title: 'Price list' });
+  const putOff = () => computer(`POST /quarn/project-tasks/${task.id}/approval`, { decision: 'declined' });
+  const add = async (title: string) => {
+    await computer('POST /quarn/project-tasks', { title, parentTaskId: task.id });
+    return (await computer(`GET /quarn/project-tasks/${task.id}`)).approval_state;
+  };
+  await putOff();
+  expect(await add('Write it')).toBe('awaiting');
+  await putOff();
+  expect(await add('Print it')).toBe('declined');
+});
+
+test('the steps around a removed one keep their order', async () => {
+  const { computer } = account;
+  const task = await computer('POST /quarn/project-tasks', { title: 'Newsletter' });
+  const add = (title: string, ...dependsOn: string[]) =>
+    computer('POST /quarn/project-tasks', { title, parentTaskId: task.id, dependsOn });
+  const news = await add('Collect the news');
+  const text = await add('Write it', news.id);
+  const sent = await add('Send it', text.id);
+  await computer(`DELETE /quarn/project-tasks/${text.id}`);
+  expect(await computer(`GET /quarn/project-tasks/${sent.id}`)).toMatchObject({ depends_on: [news.id] });
+});
+
 test('a restart of the computer closes what it left open', async () => {
   const { computer, page } = account;
   const task = await computer('POST /quarn/project-tasks', { title: 'Interrupted' });

@@ -2,7 +2,7 @@ import type { StepAttempt } from '@/common/records/step-attempt';
 import { readTime } from '@/common/text/relative-time.pure';
 import { cloudCache } from '@/quarn/daemon/cloud/cloud-cache';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
-import { isRunActive } from '@/quarn/daemon/runs/active-runs';
+import { activeRuns, isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { LOST_AFTER_MS, untilEnded, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
 import { readAttempts } from './abandoned-steps';
 
@@ -21,11 +21,16 @@ const isElsewhere = (attempt: StepAttempt) =>
   !unanswered.has(nameOf(attempt)) &&
   !(Date.now() - readTime(attempt.started_at) > LOST_AFTER_MS);
 
-const plans = cloudCache(4_000, readAttempts);
+const plans = cloudCache(4_000, async (upstream, taskId) => {
+  // What this computer is at reads "running" as well, and would pass for another one's once it has ended here.
+  const own = new Set(activeRuns.keys());
+  const attempts = (await readAttempts(upstream, taskId)) ?? [];
+  return attempts.filter((attempt) => !own.has(attempt.subtask_id) && isElsewhere(attempt));
+});
 
 /** For showing: asked again at most every few seconds. */
 export async function stepsElsewhere(upstream: UpstreamLike, taskId: string): Promise<WorkingRun[]> {
-  const attempts = (await plans.get(upstream, taskId)) ?? [];
+  const attempts = await plans.get(upstream, taskId);
   return attempts.filter(isElsewhere).map((attempt) => ({
     subtaskId: attempt.subtask_id,
     parentTaskId: taskId,

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
+import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { runsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { sender } from '@/stand-ins/cloud/test-account';
 import { addBrimletTool } from '@/test/brimlet-tool';
@@ -96,4 +97,20 @@ test('work on another computer counts, for the task and for its step', async () 
   const { work, subtasks } = await read(task.id);
   const worker = { stepId: step.id, role: 'web', agentType: 'codex', here: false };
   expect([work.workers, subtasks[0]?.work.workers]).toEqual([[worker], [worker]]);
+});
+
+test('a step that has just ended on this computer isn’t taken for work on another one', async () => {
+  const task = await fileTask('Party');
+  const add = async (title: string) =>
+    (await daemon.post('/v1/project-tasks', { title, parentTaskId: task.id })).body.data;
+  const [cake, band] = [await add('Buy a cake'), await add('Hire a band')];
+  const attempt = await account.computer(`POST /project-subtasks/${band.id}/runs`, { agentType: 'codex' });
+  activeRuns.set(band.id, { subtaskId: band.id, parentTaskId: task.id, agent: 'codex' } as ActiveRun);
+  // Who else is at the plan is asked once one of its steps was stopped.
+  await daemon.page.post(`/v1/project-tasks/${cake.id}/stop`);
+  expect((await read(task.id)).work.workers).toMatchObject([{ stepId: band.id, here: true }]);
+
+  await account.computer(`PATCH /project-subtasks/runs/${attempt.id}`, { status: 'failed' });
+  activeRuns.delete(band.id);
+  expect((await read(task.id)).work.workers).toEqual([]);
 });

@@ -53,9 +53,12 @@ test('an agent reports onto its own run, while that lasts', async () => {
   ]);
 });
 
-test('"auto" is the owner’s approval, except for work that came from the board', async () => {
+test.each<[string, Partial<ActiveRun>]>([
+  ['work that came from the board', { origin: 'board-dispatch' }],
+  ['a step of a plan', { subtaskId: 'step' }],
+])('"auto" is the owner’s approval, except for %s', async (_, work) => {
   start('chat');
-  start('board', { origin: 'board-dispatch', projectChannelId: 'c1' });
+  start('other', { ...work, projectChannelId: 'c1' });
   const approval = { type: 'approval', title: 'Delete?', message: 'The old files' };
   expect((await daemon.post('/v1/runs/chat/ask', approval)).body.data).toEqual({
     status: 'answered',
@@ -63,7 +66,7 @@ test('"auto" is the owner’s approval, except for work that came from the board
   });
   expect(sink.createStep.mock.calls).toMatchObject([[{ refType: 'auto_approval', status: 'completed' }]]);
 
-  const waiting = daemon.post('/v1/runs/board/ask', approval);
+  const waiting = daemon.post('/v1/runs/other/ask', approval);
   const ask = await vi.waitFor(async () => {
     const { asks } = (await daemon.get('/v1/asks?channelId=c1')).body.data;
     expect(asks).toHaveLength(1);

@@ -125,5 +125,8 @@ async function ask(
   return askFor(gone, { ...question, ...place, runKey: key, recorder: sink, href });
 }
 
-/** "Auto" is the owner's approval for the turn, unless nobody is there who could have given one. */
-const mayApproveItself = (run: ActiveRun) => run.autonomy === 'auto' && !isUnattended(run);
+/**
+ * "Auto" is the owner's approval for the turn, unless nobody is there who could have given one. With a plan they approved
+ * what it says, and nothing that a step comes upon, such as what a service costs.
+ */
+const mayApproveItself = (run: ActiveRun) => run.autonomy === 'auto' && !run.subtaskId && !isUnattended(run);

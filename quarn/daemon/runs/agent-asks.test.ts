@@ -86,14 +86,16 @@ describe('a question', () => {
     );
   });
 
-  it('renews what windows tell of its task as it comes and as it goes', () => {
+  it.each<[string, Change]>([
+    ['its task', { kind: 'tasks', of: { projectId: 'p' } }],
+    ['its AI task', { kind: 'ai-tasks', of: { taskId: 't' } }],
+  ])('renews what windows tell of %s as it comes and as it goes', (_, shown) => {
     const changes: unknown[] = [];
     const broadcast = (_: string, change: unknown) => changes.push(change);
     setPageChannels({ handle: () => () => {}, sendTo: () => {}, broadcast });
-    const { ask } = createAsk({ ...question, runKey: 'r', projectId: 'p' });
+    const { ask } = createAsk({ ...question, runKey: 'r', projectId: 'p', taskId: 't' });
     cancelAsk(ask.id);
-    const tasks = { kind: 'tasks', of: { projectId: 'p' } } as const;
-    expect(changes.filter((change) => isOldAfter(change as Change, tasks))).toHaveLength(2);
+    expect(changes.filter((change) => isOldAfter(change as Change, shown))).toHaveLength(2);
   });
 
   it('never waits for a timeline that fails', async () => {
@@ -132,12 +134,14 @@ describe('a question', () => {
   it('ends with its time limit or its run', async () => {
     vi.useFakeTimers();
     const late = createAsk({ ...question, runKey: 'a' });
+    const approval = createAsk({ ...question, type: 'approval', runKey: 'a' });
     const other = createAsk({ ...question, runKey: 'b', timeoutSeconds: 6000 });
     vi.advanceTimersByTime(600_000);
     expect(await late.answered).toMatchObject({
       status: 'timeout',
-      reason: expect.stringContaining('within 600s'),
+      reason: expect.stringContaining('within 600s. Continue'),
     });
+    expect(await approval.answered).toMatchObject({ reason: expect.stringContaining('Leave it undone') });
     expect(cancelAsksForRun('a')).toBe(0);
     expect(cancelAsksForRun('b')).toBe(1);
     expect(await other.answered).toMatchObject({ status: 'cancelled' });

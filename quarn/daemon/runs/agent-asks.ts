@@ -84,11 +84,13 @@ export function createAsk({ recorder, href, ...input }: AskInput): {
         );
       }
     };
+    // Silence is no approval.
+    const next = ask.type === 'approval' ? 'Leave it undone' : 'Continue with a documented assumption';
     const timer = setTimeout(
       () =>
         settle({
           status: 'timeout',
-          reason: `No answer within ${ask.timeoutSeconds}s. Continue with a documented assumption, or ask again.`,
+          reason: `No answer within ${ask.timeoutSeconds}s. ${next}, or ask again.`,
         }),
       ask.timeoutSeconds * 1000,
     );
@@ -130,9 +132,11 @@ export async function askFor(gone: AbortSignal, input: AskInput): Promise<AskOut
   return outcome;
 }
 
-function tellWindows({ projectId }: PendingAsk): void {
+function tellWindows({ projectId, taskId }: PendingAsk): void {
   refreshConsoleFeed();
   announceChange({ kind: 'asks', of: { projectId } }, { kind: 'tasks', of: { projectId } });
+  // An AI task shows it in its thread.
+  if (taskId) announceChange({ kind: 'ai-tasks', of: { taskId } });
 }
 
 async function recordQuestion(recorder: NonNullable<AskInput['recorder']>, ask: PendingAsk) {

@@ -102,7 +102,8 @@ export async function prepareBriefing(turn: LiveTurn): Promise<Briefing> {
     ...surfaceOf(opts),
     appType: opts.appType,
     framework: opts.framework,
-    autonomy: run.autonomy,
+    // Nobody chose "Auto" for the steps of a plan.
+    autonomy: opts.subtaskId && run.autonomy === 'auto' ? undefined : run.autonomy,
     businessContext: opts.businessContext,
     workingDirectory: folder,
     projectApps: apps,

@@ -187,11 +187,14 @@ function Standing({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
 
 /** An agent of another computer works on it, and is answered there. */
 function Whereabouts({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
-  const { data } = useQuarnFetch(to('/tasks/:taskId/run', { taskId: task.id }));
+  const { data, refreshing } = useQuarnFetch(to('/tasks/:taskId/run', { taskId: task.id }));
+  const isKnown = useRef(false);
+  // What was read before the task was tried again is about the earlier try.
+  if (data && !refreshing) isKnown.current = true;
   const wasHere = useRef(false);
   if (data?.active) wasHere.current = true;
   // One that ends here is gone a moment before its task says so.
-  if (!data || wasHere.current) return null;
+  if (!isKnown.current || wasHere.current) return null;
   const own = steps.map(({ status, metadata }) => ({ status, ref_type: String(metadata?.ref_type) }));
   return <AtWorkElsewhere how="working" steps={own} />;
 }

@@ -79,6 +79,7 @@ export function CommandRows({
             <AskRow
               key={ask.id}
               ask={ask}
+              session={sessions.find(({ runKey }) => runKey === ask.runKey)}
               surface={surface}
               variant={variant}
               onAnswered={reload}

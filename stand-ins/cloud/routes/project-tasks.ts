@@ -85,6 +85,9 @@ function create(call: CloudCall) {
   // An incident that the system itself noticed needs nobody's go-ahead.
   const urgent = !parent && fields.category === 'incident' && created_by_kind === 'system';
   const now = store.now();
+  // It was put off without a plan: the first one is still to be decided on.
+  if (parent?.approval_state === 'declined' && stepsOfTask(store, parent.id).length === 0)
+    store.change('project_task', parent.id, { approval_state: 'awaiting' });
   const task = store.insert('project_task', parent?.id ?? project.id, {
     key: `${project.key_prefix}-${store.next(`key:${project.id}`)}`,
     project_id: project.id,
@@ -133,9 +136,14 @@ function remove(call: CloudCall) {
   refuseWhileOpen(store, [task, ...stepsOfTask(store, task.id)]);
   const shown = view(call, task);
   if (task.parent_task_id) {
-    for (const step of stepsOfTask(store, task.parent_task_id))
-      if (step.depends_on?.includes(task.id))
-        store.change('project_task', step.id, { depends_on: step.depends_on.filter((id) => id !== task.id) });
+    // What came after the step still comes after all that the step waited for.
+    const before = task.depends_on ?? [];
+    for (const step of stepsOfTask(store, task.parent_task_id)) {
+      if (!step.depends_on?.includes(task.id)) continue;
+      const waitsFor = new Set([...step.depends_on, ...before]);
+      for (const id of [task.id, step.id]) waitsFor.delete(id);
+      store.change('project_task', step.id, { depends_on: [...waitsFor] });
+    }
   } else if (task.conversation_id) store.remove(task.conversation_id);
   store.remove(task.id);
   return shown;

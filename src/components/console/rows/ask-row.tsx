@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { track } from '@/src/analytics/analytics';
+import { type ConsoleSession, sessionWorkLabel } from '@/src/components/console/guidance.pure';
 import { LeaveRequest } from '@/src/components/conversation/questions/requests/leave-request';
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
 import { Button, ErrorNote, useTry } from '@/src/components/kit';
@@ -15,6 +16,7 @@ const YES_OR_NO = ['approval', 'confirmation'];
 /** An agent's question; a yes or no is answered right here. */
 export function AskRow({
   ask,
+  session,
   onAnswered,
   onOpen,
   readOnly = false,
@@ -22,6 +24,8 @@ export function AskRow({
   variant = 'notch',
 }: {
   ask: ConsoleAsk;
+  /** The run that waits for the answer. */
+  session?: ConsoleSession;
   /** The caller reads the project again. */
   onAnswered: () => void;
   onOpen: () => void;
@@ -51,6 +55,9 @@ export function AskRow({
         <span className="block truncate font-medium">{ask.title || 'Agent request'}</span>
         {ask.message && ask.message !== ask.title ? (
           <span className="line-clamp-2 text-muted-foreground text-xs">{wordsOnly(ask.message)}</span>
+        ) : null}
+        {session ? (
+          <span className="block truncate text-faint text-xs">{sessionWorkLabel(session)}</span>
         ) : null}
       </button>
       <div className="mt-2 flex gap-1.5">

@@ -15,6 +15,7 @@ import { attentionWords } from '@/common/tasks/attention-words.pure';
 import type { ProposalState } from '@/common/tasks/task-work';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { aiTaskHref, consoleHref, taskHref } from '@/src/components/common/page-links.pure';
+import { type ConsoleSession, sessionsOf, sessionWorkLabel } from '@/src/components/console/guidance.pure';
 import { LeaveRequest } from '@/src/components/conversation/questions/requests/leave-request';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { Button, cn, ErrorNote, useScrolledTo } from '@/src/components/kit';
@@ -49,6 +50,7 @@ export function AttentionCards({ projectId, feed }: { projectId: string; feed: C
   const { asks = [], attention = [] } = feed;
   const ordered = useMemo(() => attention.toSorted((a, b) => WAITS(b) - WAITS(a)), [attention]);
   const [shown, end] = useScrolledTo(ordered);
+  const sessions = sessionsOf(feed);
   if (asks.length + attention.length === 0) {
     return (
       <p className="flex items-center gap-2 text-muted-foreground">
@@ -61,7 +63,12 @@ export function AttentionCards({ projectId, feed }: { projectId: string; feed: C
     <>
       <ul className="grid auto-rows-fr grid-cols-1 gap-2.5 min-[62rem]:grid-cols-2">
         {asks.map((ask) => (
-          <QuestionCard key={ask.id} ask={ask} projectId={projectId} />
+          <QuestionCard
+            key={ask.id}
+            ask={ask}
+            projectId={projectId}
+            session={sessions.find(({ runKey }) => runKey === ask.runKey)}
+          />
         ))}
         {shown.map((item) => (
           <TaskCard
@@ -77,7 +84,16 @@ export function AttentionCards({ projectId, feed }: { projectId: string; feed: C
   );
 }
 
-function QuestionCard({ ask, projectId }: { ask: ConsoleAsk; projectId: string }) {
+function QuestionCard({
+  ask,
+  projectId,
+  session,
+}: {
+  ask: ConsoleAsk;
+  projectId: string;
+  /** The run that waits for the answer. */
+  session?: ConsoleSession;
+}) {
   const { taskId, runKey } = ask;
   const { title, text } = askWords(toAgentAsk(ask)!);
   // A question outside every task can be answered where all agents are listed.
@@ -85,7 +101,7 @@ function QuestionCard({ ask, projectId }: { ask: ConsoleAsk; projectId: string }
   const kind = ask.type === BROKEN_OFF ? 'task_failure' : 'ask';
   const { action } = KIND[kind];
   return (
-    <Frame kind={kind} title={title} text={text}>
+    <Frame kind={kind} place={session && sessionWorkLabel(session)} title={title} text={text}>
       <Button asChild size="xs">
         <Link href={href} aria-label={`${action}: ${ask.title || title}`}>
           {action}
@@ -174,8 +190,8 @@ function Frame({
   return (
     <li className="flex flex-col rounded-lg border bg-raised px-4 pt-3 pb-3">
       <p className="flex items-center gap-1.5 text-xs">
-        <Icon aria-hidden="true" className={cn('size-3.5', tone)} />
-        <span className={cn('font-medium', tone)}>{word}</span>
+        <Icon aria-hidden="true" className={cn('size-3.5 shrink-0', tone)} />
+        <span className={cn('shrink-0 font-medium', tone)}>{word}</span>
         {place ? <span className="truncate text-faint">{place}</span> : null}
         <span className="ml-auto shrink-0 text-faint">{code}</span>
       </p>
