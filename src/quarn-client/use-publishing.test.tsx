@@ -99,24 +99,21 @@ test('a publish that waits ends when its owner signs out', async () => {
   vi.useRealTimers();
 });
 
-test('what an owner does to an app in a terminal shows on its page by itself', async () => {
-  vi.useFakeTimers();
+test('what an owner does to an app in a terminal shows on its page once they are back', async () => {
   let branch = 'main';
   window.quarnApi = {
     fetch: async ({ path }: { path: string }) => {
-      const local = { linked: true, branch, head: 'a1', dirty: false };
-      const answers = { 'git/ship-status': { local }, 'git/status': local };
-      const data = answers[path.split('/').slice(-2).join('/') as keyof typeof answers];
-      return { ok: true, status: 200, data: data ?? { deployments: [] } };
+      const data = path.endsWith('git/ship-status')
+        ? { local: { linked: true, branch } }
+        : { deployments: [] };
+      return { ok: true, status: 200, data };
     },
     onDeployProgress: () => () => {},
   } as never;
   const { result } = renderHook(() => usePublishing('p', 'shop', '/shop'));
   const shown = () => result.current.ship?.local.branch;
-  await act(() => vi.advanceTimersByTimeAsync(10));
-  expect(shown()).toBe('main');
+  await vi.waitFor(() => expect(shown()).toBe('main'));
   branch = 'draft';
-  await act(() => vi.advanceTimersByTimeAsync(6_000));
-  expect(shown()).toBe('draft');
-  vi.useRealTimers();
+  window.dispatchEvent(new Event('focus'));
+  await vi.waitFor(() => expect(shown()).toBe('draft'));
 });

@@ -3,7 +3,7 @@
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { toast } from 'sonner';
 import { isFinalStatus } from '@/common/apps/deploy-status.pure';
-import type { LocalRef, ShipEnvironment } from '@/common/apps/ship-status';
+import type { ShipEnvironment } from '@/common/apps/ship-status';
 import type { ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
 import {
@@ -198,26 +198,17 @@ export function usePublish(
   };
 }
 
-/** Editors and shells change an app's folder, too, and tell nobody. */
-const FOLDER_MS = 5_000;
-
-const standingOf = (local: LocalRef | null | undefined) =>
-  local && JSON.stringify([local.branch, local.head, local.dirty]);
-
 /** How far an app's work has come, and the way to send it on. */
 export function usePublishing(projectId: string, webAppId: string | null, cwd: string | null) {
   const { data: ship, reload: reloadShip } = useQuarnFetch(
     webAppId && to('/projects/:projectId/git/ship-status', { projectId }),
     { query: { webAppId, cwd: cwd ?? undefined } },
   );
-  const { data: folder } = useQuarnFetch(cwd && to('/projects/:projectId/git/status', { projectId }), {
-    query: { cwd: cwd ?? undefined },
-    refreshMs: FOLDER_MS,
-  });
-  const [here, shown] = [standingOf(folder), standingOf(ship?.local)];
+  // Whoever comes back from an editor or a terminal may have changed the app there.
   useEffect(() => {
-    if (here && shown && here !== shown) reloadShip();
-  }, [here, shown, reloadShip]);
+    window.addEventListener('focus', reloadShip);
+    return () => window.removeEventListener('focus', reloadShip);
+  }, [reloadShip]);
   const list = useDeployments(projectId, webAppId);
   const reload = useCallback(() => {
     reloadShip();

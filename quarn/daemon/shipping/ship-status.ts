@@ -94,7 +94,7 @@ function unlessReplaced(
 export async function readLocalRef(folder: string | undefined): Promise<LocalRef> {
   if (!folder || !(await isGitRepo(folder))) return { linked: false };
   const args = ['status', '--porcelain=v2', '--branch', '--ignore-submodules=dirty', ...codeFiles(folder)];
-  // Asked every few seconds: what its owner does with git meanwhile must not find it locked.
+  // What its owner does with git meanwhile must not find it locked.
   const { stdout } = await runGit(folder, args, { ...GIT_LIMITS, env: { GIT_OPTIONAL_LOCKS: '0' } });
   const lines = stdout.split('\n').filter(Boolean);
   const fact = (name: string) => new RegExp(`^# branch\\.${name} ([^(].*)$`, 'm').exec(stdout)?.[1];
