@@ -228,6 +228,10 @@ test('what names no currency is sold in that of the business', async () => {
   const add = (list: string, body: object) => computer(`POST ${at}/${list}`, body);
   expect(await add('products', { name: 'Rose' })).toMatchObject({ price_currency: 'eur' });
   expect(await add('sales/deals', { title: 'Wedding' })).toMatchObject({ currency: 'eur' });
+  const discount = { code: 'MAY', type: 'fixed_amount' };
+  expect(await add('discounts', { ...discount, value: 500 })).toMatchObject({ currency: 'eur' });
+  await expect(add('discounts', { ...discount, value: 7.5 })).rejects.toThrow('whole hundredths');
+  expect(await add('discounts', { code: 'JUNE', value: 7.5 })).toMatchObject({ value: 7.5 });
   const order = await add('orders', {});
   expect(order).toMatchObject({ currency: 'eur' });
   expect(await add('orders', { currency: 'usd' })).toMatchObject({ currency: 'usd' });

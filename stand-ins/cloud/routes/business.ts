@@ -208,6 +208,11 @@ const records = Object.entries(RECORDS).map(([path, fields]) =>
     filters: { status: is('status') },
     limit: ALL_ROWS,
     complete: (call, sent, old) => {
+      if ('currency' in fields) {
+        // Of a discount only a fixed amount is money.
+        if ((sent.type ?? old?.type) === 'fixed_amount') readChanges({ value: MONEY }, sent);
+        return inOwnCurrency(call, 'currency', sent, old);
+      }
       const goesOnline =
         'published_at' in fields && sent.status === 'published' && old?.status !== 'published';
       return goesOnline ? { ...sent, published_at: sent.published_at ?? call.store.now() } : sent;
