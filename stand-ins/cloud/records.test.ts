@@ -264,6 +264,10 @@ test('a post that is set to published says since when', async () => {
   const { id, published_at } = await computer(`POST ${posts}`, { title: 'May', status: 'published' });
   expect(published_at).toBeTruthy();
   expect(await computer(`PATCH ${posts}/${id}`, { status: 'published' })).toMatchObject({ published_at });
+  const old = await computer(`POST ${posts}`, { title: 'June', published_at: '2020-06-01' });
+  expect(await computer(`PATCH ${posts}/${old.id}`, { status: 'published' })).toMatchObject({
+    published_at: '2020-06-01T00:00:00.000Z',
+  });
   await computer(`DELETE ${posts}/${id}`);
   await expect(computer(`PATCH ${posts}/${id}`, {})).rejects.toThrow('There is no such blog post.');
 });

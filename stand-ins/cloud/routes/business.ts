@@ -213,9 +213,9 @@ const records = Object.entries(RECORDS).map(([path, fields]) =>
         if ((sent.type ?? old?.type) === 'fixed_amount') readChanges({ value: MONEY }, sent);
         return inOwnCurrency(call, 'currency', sent, old);
       }
-      const goesOnline =
-        'published_at' in fields && sent.status === 'published' && old?.status !== 'published';
-      return goesOnline ? { ...sent, published_at: sent.published_at ?? call.store.now() } : sent;
+      // The day on which an old post was written stays.
+      const isUndated = 'published_at' in fields && !(sent.published_at ?? old?.published_at);
+      return isUndated && sent.status === 'published' ? { ...sent, published_at: call.store.now() } : sent;
     },
   }),
 );
