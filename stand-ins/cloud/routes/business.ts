@@ -124,15 +124,17 @@ function nextNumber(call: CloudCall): string {
   return taken ? nextNumber(call) : order_number;
 }
 
-/** Agents write a name where an id belongs, and nobody would find who is meant. */
-function checkNamed(call: CloudCall, { customer_id, stage_id }: Body): void {
-  if (customer_id) call.needBelow('customers', call.project, String(customer_id));
-  if (stage_id && !call.store.get('pipeline_stage', String(stage_id))) throw notFound('stage');
+/** Agents write a name where an id belongs, and nobody would find who is meant. Whoever was deleted may be sent back. */
+function checkNamed(call: CloudCall, { customer_id, stage_id }: Body, old: Row | null): void {
+  if (customer_id && customer_id !== old?.customer_id)
+    call.needBelow('customers', call.project, String(customer_id));
+  if (stage_id && stage_id !== old?.stage_id && !call.store.get('pipeline_stage', String(stage_id)))
+    throw notFound('stage');
 }
 
 /** The sum of an order follows from its lines and amounts, and is worked out again whenever one changes. */
 function withTotals(call: CloudCall, fields: Body, old: Row | null): Body {
-  checkNamed(call, fields);
+  checkNamed(call, fields, old);
   const sent = fields.line_items as Body[] | undefined;
   const line_items = sent?.map((line, sort_order) => readNew(LINE, { sort_order, ...line }));
   const order: Body = { ...old, ...fields, ...(line_items && { line_items }) };
@@ -247,7 +249,7 @@ const deals = collection({
   filters: { status: is('status') },
   limit: ALL_ROWS,
   complete: (call, sent, old) => {
-    checkNamed(call, sent);
+    checkNamed(call, sent, old);
     const fields = inOwnCurrency(call, 'currency', sent, old);
     if (old || fields.pipeline_id) return fields;
     const pipeline = call.store.first('pipeline', { under: call.project });
