@@ -245,11 +245,13 @@ test('an order and a deal are of a customer who exists', async () => {
   const at = `/quarn/projects/${project}`;
   const { id: customer_id } = await computer(`POST ${at}/customers`, { first_name: 'Mia' });
   const order = await computer(`POST ${at}/orders`, { customer_id });
-  await expect(computer(`POST ${at}/orders`, { customer_id: 'Mia' })).rejects.toThrow('no such customer');
+  await expect(computer(`POST ${at}/orders`, { customer_id: 'Mia' })).rejects.toThrow(
+    'no customer with the id',
+  );
   const deal = { title: 'Cups', customer_id };
   await computer(`POST ${at}/sales/deals`, deal);
   await expect(computer(`POST ${at}/sales/deals`, { ...deal, stage_id: 'New' })).rejects.toThrow(
-    'no such stage',
+    'no stage with the id',
   );
   // Whoever was deleted stays named there, and nothing else is refused for it.
   await computer(`DELETE ${at}/customers/${customer_id}`);

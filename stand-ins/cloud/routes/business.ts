@@ -5,7 +5,7 @@ import { Customer, Deal, LineItem, Order, Product, ProductVariant } from '@/comm
 import { anyRecord, anything, flag, listIn, numeric, text, textOr } from '@/common/records/schema';
 import type { CloudCall } from '@/stand-ins/cloud/call';
 import { collection, is } from '@/stand-ins/cloud/collection';
-import { notFound } from '@/stand-ins/cloud/failure';
+import { badRequest } from '@/stand-ins/cloud/failure';
 import {
   type Body,
   type BodyField,
@@ -126,10 +126,12 @@ function nextNumber(call: CloudCall): string {
 
 /** Agents write a name where an id belongs, and nobody would find who is meant. Whoever was deleted may be sent back. */
 function checkNamed(call: CloudCall, { customer_id, stage_id }: Body, old: Row | null): void {
-  if (customer_id && customer_id !== old?.customer_id)
-    call.needBelow('customers', call.project, String(customer_id));
+  const isCustomer = (id: unknown) =>
+    call.store.first('customers', { under: call.project, where: { id: String(id) } });
+  if (customer_id && customer_id !== old?.customer_id && !isCustomer(customer_id))
+    throw badRequest(`There is no customer with the id "${customer_id}".`);
   if (stage_id && stage_id !== old?.stage_id && !call.store.get('pipeline_stage', String(stage_id)))
-    throw notFound('stage');
+    throw badRequest(`There is no stage with the id "${stage_id}".`);
 }
 
 /** The sum of an order follows from its lines and amounts, and is worked out again whenever one changes. */
