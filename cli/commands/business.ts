@@ -104,11 +104,11 @@ function leftOut(data: unknown): string {
 
 /** Whatever the kind of record goes by. */
 function nameOf(row: Record<string, unknown>): string {
-  const { first_name, last_name, name, title, order_number, subject, code, page_type, platform, email } = row;
+  const { name, title, order_number, subject, code, page_type, platform } = row;
+  const { first_name, last_name, company_name, email } = row;
   const person = [first_name, last_name].filter(Boolean).join(' ');
-  return String(
-    [name, title, order_number, subject, code, page_type, platform, person, email].find(Boolean) ?? '',
-  );
+  const names = [name, title, order_number, subject, code, page_type, platform, person, company_name, email];
+  return String(names.find(Boolean) ?? '');
 }
 
 export const business: Group = {

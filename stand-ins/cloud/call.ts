@@ -117,7 +117,8 @@ export class CloudCall {
   /** The record that a segment of the path names, which must stand directly below the given one. */
   needBelow<K extends string>(kind: K, parent: string, id: string): RowOf<K> {
     const row = this.store.get(kind, id);
-    if (!row || this.store.place(id)?.parent !== parent) throw notFound(kind);
+    // Some kinds are named after their list.
+    if (!row || this.store.place(id)?.parent !== parent) throw notFound(kind.replace(/s$/, ''));
     return row;
   }
 

@@ -16,9 +16,8 @@ export class Failure extends Error {
 export const badRequest = (message: string) => new Failure(400, 'bad_request', message);
 export const unauthorized = (message = 'Sign in again to go on.') =>
   new Failure(401, 'unauthorized', message);
-/** Some kinds of records are named after their list. */
 export const notFound = (what = 'record') =>
-  new Failure(404, 'not_found', `There is no such ${what.replaceAll('_', ' ').replace(/s$/, '')}.`);
+  new Failure(404, 'not_found', `There is no such ${what.replaceAll('_', ' ')}.`);
 export const conflict = (message: string, code = 'conflict', beside = {}) =>
   new Failure(409, code, message, {}, beside);
 export const notConfigured = (message: string) => new Failure(503, 'not_configured', message);

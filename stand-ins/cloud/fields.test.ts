@@ -76,6 +76,7 @@ test.each([
   [{ priority: 'odd' }, '"priority" must be one of low, high.'],
   [{ seen: 'soon' }, '"seen" must be a date, such as 2027-05-02.'],
   [{ seen: '02.05.2027' }, '"seen" must be a date, such as 2027-05-02.'],
+  [{ seen: 'Samstag, 02.05.2027' }, '"seen" must be a date, such as 2027-05-02.'],
 ])('%o is refused, which a record would read as its default', (sent, refusal) => {
   expect(() => readNew(CARD, { title: 'A', ...sent })).toThrow(refusal);
 });

@@ -228,6 +228,10 @@ test('what names no currency is sold in that of the business', async () => {
   const add = (list: string, body: object) => computer(`POST ${at}/${list}`, body);
   expect(await add('products', { name: 'Rose' })).toMatchObject({ price_currency: 'eur' });
   expect(await add('sales/deals', { title: 'Wedding' })).toMatchObject({ currency: 'eur' });
+  const discount = { code: 'MAY', type: 'fixed_amount' };
+  expect(await add('discounts', { ...discount, value: 500 })).toMatchObject({ currency: 'eur' });
+  await expect(add('discounts', { ...discount, value: 7.5 })).rejects.toThrow('whole hundredths');
+  expect(await add('discounts', { code: 'JUNE', value: 7.5 })).toMatchObject({ value: 7.5 });
   const order = await add('orders', {});
   expect(order).toMatchObject({ currency: 'eur' });
   expect(await add('orders', { currency: 'usd' })).toMatchObject({ currency: 'usd' });
@@ -241,17 +245,18 @@ test('an order and a deal are of a customer who exists', async () => {
   const at = `/quarn/projects/${project}`;
   const { id: customer_id } = await computer(`POST ${at}/customers`, { first_name: 'Mia' });
   const order = await computer(`POST ${at}/orders`, { customer_id });
-  await expect(computer(`POST ${at}/orders`, { customer_id: 'Mia' })).rejects.toThrow('no such customer');
+  await expect(computer(`POST ${at}/orders`, { customer_id: 'Mia' })).rejects.toThrow(
+    'no customer with the id',
+  );
   const deal = { title: 'Cups', customer_id };
   await computer(`POST ${at}/sales/deals`, deal);
   await expect(computer(`POST ${at}/sales/deals`, { ...deal, stage_id: 'New' })).rejects.toThrow(
-    'no such stage',
+    'no stage with the id',
   );
   // Whoever was deleted stays named there, and nothing else is refused for it.
   await computer(`DELETE ${at}/customers/${customer_id}`);
-  expect(await computer(`PATCH ${at}/orders/${order.id}`, { status: 'shipped' })).toMatchObject({
-    customer_id,
-  });
+  const shipped = { status: 'shipped', customer_id };
+  expect(await computer(`PATCH ${at}/orders/${order.id}`, { ...order, ...shipped })).toMatchObject(shipped);
 });
 
 test('a post that is set to published says since when', async () => {
@@ -260,6 +265,10 @@ test('a post that is set to published says since when', async () => {
   const { id, published_at } = await computer(`POST ${posts}`, { title: 'May', status: 'published' });
   expect(published_at).toBeTruthy();
   expect(await computer(`PATCH ${posts}/${id}`, { status: 'published' })).toMatchObject({ published_at });
+  const old = await computer(`POST ${posts}`, { title: 'June', published_at: '2020-06-01' });
+  expect(await computer(`PATCH ${posts}/${old.id}`, { status: 'published' })).toMatchObject({
+    published_at: '2020-06-01T00:00:00.000Z',
+  });
   await computer(`DELETE ${posts}/${id}`);
   await expect(computer(`PATCH ${posts}/${id}`, {})).rejects.toThrow('There is no such blog post.');
 });

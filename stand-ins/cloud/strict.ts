@@ -45,9 +45,9 @@ const typed = (name: string, read: (value: unknown) => unknown): Kind => ({
   read: (value) => (value === '' ? null : read(value)),
 });
 
-/** It begins with the year, or names the month: "02.05.2027" is in May to some and in February to others. */
+/** It begins with the year, or names the month: "Sat 02.05.2027" is in May to some and in February to others. */
 const isDateText = (value: unknown): value is string =>
-  isText(value) && /^\d{4}|[a-z]{3}/i.test(value.trim());
+  isText(value) && /^\d{4}|^(?!\D*\d\d?[./-]\d).*[a-z]{3}/i.test(value.trim());
 
 const KINDS: Record<string, Kind> = {
   string: plain('text', isText),

@@ -95,7 +95,7 @@ test('an owner goes through ten thousand rows by keyboard, changes one exactly, 
   await rows.press('Home');
   await page.getByRole('button', { name: 'Add row' }).click();
   await page.getByRole('textbox', { name: 'Customer' }).fill('Greta');
-  await page.keyboard.press('Control+Enter');
+  await page.keyboard.press('Enter');
   await rows.getByText('Greta').waitFor();
   await page.getByRole('button', { name: 'Run SQL' }).click();
   await page.getByRole('textbox', { name: 'SQL' }).fill('select custmer from orders');

@@ -67,10 +67,10 @@ it('reads what a document and slides say', () => {
   ]);
   const kept = `<w:p><w:pPr><w:pStyle w:val="berschrift1"/></w:pPr>${text('Der Hafen')}</w:p>`;
   const moved = `<w:moveFrom>${text('Gone')}</w:moveFrom>`;
-  const box = `<w:txbxContent><w:p>${text('Boxed')}</w:p></w:txbxContent>`;
+  const box = (words: string) => `<w:txbxContent><w:p>${text(words)}</w:p></w:txbxContent>`;
   const noted = `<w:r><w:t>Jean</w:t><w:noBreakHyphen/><w:t>Luc</w:t><w:footnoteReference w:id="7"/></w:r>`;
   const book = {
-    'word/document.xml': `<w:document xmlns:w="w"><w:body><w:sdt><w:sdtContent>${kept}</w:sdtContent></w:sdt><w:tbl><w:tr><w:sdt><w:sdtContent><w:tc><w:p>${text('Filled in')}</w:p></w:tc></w:sdtContent></w:sdt></w:tr></w:tbl><w:p>${moved}${noted}<w:r><w:Choice>${box}</w:Choice><w:Fallback>${box}</w:Fallback></w:r></w:p></w:body></w:document>`,
+    'word/document.xml': `<w:document xmlns:w="w"><w:body><w:sdt><w:sdtContent>${kept}</w:sdtContent></w:sdt><w:tbl><w:tr><w:sdt><w:sdtContent><w:tc><w:p>${text('Filled in')}</w:p></w:tc></w:sdtContent></w:sdt></w:tr></w:tbl><w:p>${moved}${noted}<w:r><w:Choice>${box('Boxed')}</w:Choice><w:Fallback>${box('Boxed')}</w:Fallback></w:r><w:r>${box('Below')}</w:r></w:p></w:body></w:document>`,
     'word/styles.xml': `<w:styles xmlns:w="w"><w:style w:styleId="berschrift1"><w:name w:val="heading 1"/></w:style></w:styles>`,
     'word/footnotes.xml': `<w:footnotes xmlns:w="w"><w:footnote w:id="7"><w:p>${text(' Page 12')}</w:p></w:footnote></w:footnotes>`,
   };
@@ -79,6 +79,7 @@ it('reads what a document and slides say', () => {
     { kind: 'table', rows: [['Filled in']] },
     { kind: 'paragraph', text: 'Jean\u2011Luc[1]' },
     { kind: 'paragraph', text: 'Boxed' },
+    { kind: 'paragraph', text: 'Below' },
     { kind: 'paragraph', text: '[1] Page 12' },
   ]);
   const slide = (words: string) => `<a:p xmlns:a="a"><a:r><a:t>${words}</a:t></a:r></a:p>`;

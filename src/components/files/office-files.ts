@@ -171,7 +171,8 @@ export function readWordDocument(bytes: Uint8Array): WordBlock[] {
   for (const name of ['del', 'moveFrom', 'Fallback']) for (const gone of all(written, name)) gone.remove();
   // A table of contents and what is filled in stand in frames of their own, also around a cell or row.
   for (const framed of all(written, 'sdtContent')) framed.parentElement?.replaceWith(...framed.children);
-  for (const box of all(written, 'txbxContent')) {
+  // From the last one: each is put directly behind the paragraph that holds it.
+  for (const box of all(written, 'txbxContent').reverse()) {
     let around = box.parentElement;
     while (around && around.localName !== 'p') around = around.parentElement;
     around?.after(...box.children);

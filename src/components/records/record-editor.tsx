@@ -1,5 +1,6 @@
 'use client';
 
+import { useRef } from 'react';
 import { useDialogChanges } from '@/src/components/common/use-changes';
 import { useIsHere } from '@/src/components/kit';
 import { textForm } from './cell-format.pure';
@@ -10,6 +11,7 @@ import {
   initialRecordValues,
   recordBody,
   shownFields,
+  type Values,
   valuesProblem,
 } from './record-body.pure';
 import { RecordFields } from './record-fields';
@@ -34,7 +36,8 @@ export function BusinessRecordEditor({
   existing: BusinessRecord | null;
   /** What stands in a new one from the beginning. */
   start?: BusinessRecord | null;
-  onSubmit: (body: BusinessRecord) => Promise<WriteReply>;
+  /** `before`: what was changed, as it stood when somebody began with it. */
+  onSubmit: (body: BusinessRecord, before: Values) => Promise<WriteReply>;
   onClose: () => void;
   onDone: () => void;
   submitLabel?: string;
@@ -44,11 +47,16 @@ export function BusinessRecordEditor({
   const { shown: values, set, forget, clear } = useDialogChanges(existing ? null : draft, initial);
   const { busy, problem, write, refuse } = useWrite();
   const isHere = useIsHere();
+  const before = useRef<Values>({});
+  const change = (key: string, value: string) => {
+    if (values[key] === initial[key]) before.current = { ...before.current, [key]: initial[key] ?? '' };
+    set({ [key]: value });
+  };
   const save = async () => {
     const wrong = valuesProblem(shown, values, existing);
     if (wrong) return refuse(wrong);
     const done = await write(
-      () => onSubmit(recordBody(shown, values, existing)),
+      () => onSubmit(recordBody(shown, values, existing), before.current),
       existing ? 'Failed to save changes.' : 'Failed to create record.',
     );
     if (!done) return;
@@ -73,7 +81,7 @@ export function BusinessRecordEditor({
       onCancel={clear}
     >
       {shown.length > 0 ? (
-        <RecordFields fields={shown} values={values} onChange={(key, value) => set({ [key]: value })} />
+        <RecordFields fields={shown} values={values} onChange={change} />
       ) : (
         <p className="text-muted-foreground">No editable fields.</p>
       )}

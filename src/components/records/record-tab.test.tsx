@@ -175,11 +175,25 @@ test('what an agent adds to the content of a page while somebody edits it stays'
     toSend: withJsonBody,
   };
   render(<RecordTab projectId="p" kind={kind} />);
+  const change = (body: object) =>
+    fireEvent.change(screen.getByLabelText('Body'), { target: { value: JSON.stringify(body) } });
+  const changedMeanwhile = async (name: string, body: object) => {
+    cups = [{ ...cups[0]!, name, body } as never];
+    fireEvent.click(screen.getByRole('button', { name: 'Refresh', hidden: true }));
+    await screen.findByRole('cell', { name, hidden: true });
+  };
   await userEvent.click(await screen.findByRole('button', { name: /^Edit/ }));
-  fireEvent.change(screen.getByLabelText('Body'), { target: { value: '{"text": "Rye", "pictures": 1}' } });
-  cups = [{ ...cups[0]!, name: 'About us', body: { text: 'Tea', pictures: 2, map: true } } as never];
-  fireEvent.click(screen.getByRole('button', { name: 'Refresh', hidden: true }));
-  await screen.findByRole('cell', { name: 'About us', hidden: true });
+  change({ text: 'Rye', pictures: 1 });
+  await changedMeanwhile('About us', { text: 'Tea', pictures: 2, map: true });
+  change({ text: 'Rye bread', pictures: 1 });
   await press('Save changes');
-  expect(sent.mock.calls).toMatchObject([[{ body: { body: { text: 'Rye', pictures: 2, map: true } } }]]);
+  await userEvent.click(await screen.findByRole('button', { name: /^Edit/ }));
+  await changedMeanwhile('Us', { text: 'Tea', pictures: 2, map: true, menu: true });
+  // What was there to be seen can be taken out.
+  change({ text: 'Tea', pictures: 2 });
+  await press('Save changes');
+  expect(sent.mock.calls.map(([{ body }]) => body.body)).toEqual([
+    { text: 'Rye bread', pictures: 2, map: true },
+    { text: 'Tea', pictures: 2 },
+  ]);
 });

@@ -1,14 +1,14 @@
 'use client';
 
 import { type ReactNode, useState } from 'react';
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, parseExactly } from '@/common/daemon/json.pure';
 import { withChanges } from '@/common/daemon/json-changes.pure';
 import { to } from '@/common/daemon/routes';
 import type { Schema } from '@/common/records/schema';
 import { ConfirmDialog } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { BusinessActionRow } from './action-row';
-import type { BusinessRecord, FieldSpec } from './record-body.pure';
+import type { BusinessRecord, FieldSpec, Values } from './record-body.pure';
 import { BusinessRecordEditor } from './record-editor';
 import { BusinessRecordList, type ColumnSpec } from './record-list';
 import { type RecordList, saveRecord, usePage, useRecords } from './use-records';
@@ -76,12 +76,12 @@ export function RecordTab<Row extends StoredRecord>({
   const close = () => setOpen(null);
   // Others may change it while it is being edited.
   const edited = open?.row && (all.find(({ id }) => id === open.row?.id) ?? open.row);
-  const save = (row: Row | null) => (body: BusinessRecord) =>
+  const save = (row: Row | null) => (body: BusinessRecord, before: Values) =>
     toSend(body, (record) => {
       // What has parts is stored as one: those that others have changed stay.
       const joined = Object.entries(record).map(([key, value]) => [
         key,
-        isRecord(value) ? withChanges(edited?.[key], row?.[key], value) : value,
+        isRecord(value) ? withChanges(edited?.[key], parseExactly(before[key] ?? ''), value) : value,
       ]);
       return saveRecord(projectId, kind.path, row?.id, Object.fromEntries(joined));
     });

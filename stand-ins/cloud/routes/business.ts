@@ -5,7 +5,7 @@ import { Customer, Deal, LineItem, Order, Product, ProductVariant } from '@/comm
 import { anyRecord, anything, flag, listIn, numeric, text, textOr } from '@/common/records/schema';
 import type { CloudCall } from '@/stand-ins/cloud/call';
 import { collection, is } from '@/stand-ins/cloud/collection';
-import { notFound } from '@/stand-ins/cloud/failure';
+import { badRequest } from '@/stand-ins/cloud/failure';
 import {
   type Body,
   type BodyField,
@@ -124,15 +124,19 @@ function nextNumber(call: CloudCall): string {
   return taken ? nextNumber(call) : order_number;
 }
 
-/** Agents write a name where an id belongs, and nobody would find who is meant. */
-function checkNamed(call: CloudCall, { customer_id, stage_id }: Body): void {
-  if (customer_id) call.needBelow('customers', call.project, String(customer_id));
-  if (stage_id && !call.store.get('pipeline_stage', String(stage_id))) throw notFound('stage');
+/** Agents write a name where an id belongs, and nobody would find who is meant. Whoever was deleted may be sent back. */
+function checkNamed(call: CloudCall, { customer_id, stage_id }: Body, old: Row | null): void {
+  const isCustomer = (id: unknown) =>
+    call.store.first('customers', { under: call.project, where: { id: String(id) } });
+  if (customer_id && customer_id !== old?.customer_id && !isCustomer(customer_id))
+    throw badRequest(`There is no customer with the id "${customer_id}".`);
+  if (stage_id && stage_id !== old?.stage_id && !call.store.get('pipeline_stage', String(stage_id)))
+    throw badRequest(`There is no stage with the id "${stage_id}".`);
 }
 
 /** The sum of an order follows from its lines and amounts, and is worked out again whenever one changes. */
 function withTotals(call: CloudCall, fields: Body, old: Row | null): Body {
-  checkNamed(call, fields);
+  checkNamed(call, fields, old);
   const sent = fields.line_items as Body[] | undefined;
   const line_items = sent?.map((line, sort_order) => readNew(LINE, { sort_order, ...line }));
   const order: Body = { ...old, ...fields, ...(line_items && { line_items }) };
@@ -208,9 +212,14 @@ const records = Object.entries(RECORDS).map(([path, fields]) =>
     filters: { status: is('status') },
     limit: ALL_ROWS,
     complete: (call, sent, old) => {
-      const goesOnline =
-        'published_at' in fields && sent.status === 'published' && old?.status !== 'published';
-      return goesOnline ? { ...sent, published_at: sent.published_at ?? call.store.now() } : sent;
+      if ('currency' in fields) {
+        // Of a discount only a fixed amount is money.
+        if ((sent.type ?? old?.type) === 'fixed_amount') readChanges({ value: MONEY }, sent);
+        return inOwnCurrency(call, 'currency', sent, old);
+      }
+      // The day on which an old post was written stays.
+      const isUndated = 'published_at' in fields && !(sent.published_at ?? old?.published_at);
+      return isUndated && sent.status === 'published' ? { ...sent, published_at: call.store.now() } : sent;
     },
   }),
 );
@@ -242,7 +251,7 @@ const deals = collection({
   filters: { status: is('status') },
   limit: ALL_ROWS,
   complete: (call, sent, old) => {
-    checkNamed(call, sent);
+    checkNamed(call, sent, old);
     const fields = inOwnCurrency(call, 'currency', sent, old);
     if (old || fields.pipeline_id) return fields;
     const pipeline = call.store.first('pipeline', { under: call.project });

@@ -21,6 +21,10 @@ import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 /** What the database takes, where nobody could guess it. */
 const FORMS: Partial<Record<string, string>> = { boolean: 'true or false' };
 
+/** Enter sends the form from a text that looks like any short field, and begins the next line of a longer one. */
+const hasOneLine = (field: HTMLElement) =>
+  field.clientHeight < 2 * Number.parseFloat(getComputedStyle(field).lineHeight);
+
 /** Adds a row, or changes what differs in one. */
 export function RowEditorDialog({
   projectId,
@@ -108,9 +112,13 @@ export function RowEditorDialog({
                   placeholder={!existing && given ? `default: ${given}` : FORMS[type ?? '']}
                   disabled={busy}
                   onKeyDown={(event: KeyboardEvent<HTMLInputElement | HTMLTextAreaElement>) => {
-                    // In a field of several lines Enter alone begins the next one.
-                    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey))
-                      event.currentTarget.form?.requestSubmit();
+                    const { key, ctrlKey, metaKey, shiftKey, nativeEvent, currentTarget } = event;
+                    if (key !== 'Enter' || nativeEvent.isComposing) return;
+                    // Together with Shift it begins another line.
+                    const sends = isLong && !shiftKey && hasOneLine(currentTarget);
+                    if (!sends && !ctrlKey && !metaKey) return;
+                    event.preventDefault();
+                    currentTarget.form?.requestSubmit();
                   }}
                   onChange={({ target }: { target: { value: string } }) =>
                     setValues((known) => ({ ...known, [name]: target.value }))
