@@ -87,8 +87,8 @@ export function resolveUrl(url: string, data: WorkflowData): string {
 }
 
 /** A text in SQL is one value with all that is put into it, such as '%{{$input.body.name}}%'. */
-const COMMENT_TEXT_OR_REFERENCE =
-  /--.*|'((?:\{\{[^{}]*\}\}|''|(?!\{\{[^{}]*\}\})[^'])*)'|\{\{\s*\$[^{}]*\}\}/g;
+const COMMENT_NAME_TEXT_OR_REFERENCE =
+  /--.*|\/\*[\s\S]*?\*\/|"[^"]*"|'((?:\{\{[^{}]*\}\}|''|(?!\{\{[^{}]*\}\})[^'])*)'|\{\{\s*\$[^{}]*\}\}/g;
 
 /**
  * SQL with its references as values that are sent beside it, so that data from outside can never become part
@@ -105,9 +105,11 @@ export function bindSql(
     throw new Error(
       `$${taken} has no value. Let the step before put out a list of values, or write a reference such as {{$input.body.id}}.`,
     );
-  const text = sql.replace(COMMENT_TEXT_OR_REFERENCE, (part, quoted?: string) => {
-    if (part.startsWith('--') || !part.includes('{{')) return part;
-    params.push(resolve(quoted?.replaceAll("''", "'") ?? part, data) ?? null);
+  const text = sql.replace(COMMENT_NAME_TEXT_OR_REFERENCE, (part, quoted?: string) => {
+    if (!/^['{]/.test(part) || !part.includes('{{')) return part;
+    const written = quoted?.replaceAll("''", "'") ?? part;
+    const json = /^\s*(\[|\{(?!\{))/.test(written) ? resolveJson(written, data) : undefined;
+    params.push((json === undefined ? resolve(written, data) : JSON.stringify(json)) ?? null);
     return `$${params.length}`;
   });
   return { sql: text, params };
