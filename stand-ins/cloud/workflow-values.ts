@@ -22,7 +22,8 @@ function follow(value: unknown, names: string[]): unknown {
   let found = value;
   for (const name of names) {
     if (typeof found !== 'object' || found === null || !Object.hasOwn(found, name)) return undefined;
-    found = (found as Record<string, unknown>)[name];
+    // A mapping also puts out what it found no value for.
+    found = (found as Record<string, unknown>)[name] ?? null;
   }
   return found;
 }
@@ -145,12 +146,11 @@ export interface Comparison {
   value?: unknown;
 }
 
-/** A field where it is: in what reached the node, in what started the workflow, or in the body of either. */
+/** A field where it is: in what reached the node, in what started the workflow, or in the body or the query of either. */
 function fieldIn(incoming: unknown, input: unknown, names: string[]): unknown {
   const places = [incoming, input];
-  return [...places, ...places.map((place) => follow(place, ['body']))]
-    .map((place) => follow(place, names))
-    .find((value) => value !== undefined);
+  const parts = ['body', 'query'].flatMap((part) => places.map((place) => follow(place, [part])));
+  return [...places, ...parts].map((place) => follow(place, names)).find((value) => value !== undefined);
 }
 
 /** Compares a field of the data that reached the node, or a reference, with a value. */
