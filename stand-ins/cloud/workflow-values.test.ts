@@ -56,9 +56,9 @@ test('the values of a statement are sent beside it', () => {
     sql: "-- Ada's\nSELECT 'it''s' WHERE x LIKE $1 AND y = $2",
     params: ["%7's%", [1]],
   });
-  const kept = `/* Ada's */ INSERT INTO "Ada's" VALUES ('{"by": "{{$input.body.name}}"}', '{{$input.body.id}}')`;
+  const kept = `/* Ada's */ INSERT INTO "Ada's" VALUES ('{"by": "{{$input.body.name}}"}', '{{$input.body.id}}', '$5')`;
   expect(bindSql(kept, null, data)).toEqual({
-    sql: `/* Ada's */ INSERT INTO "Ada's" VALUES ($1, $2)`,
+    sql: `/* Ada's */ INSERT INTO "Ada's" VALUES ($1, $2, '$5')`,
     params: [JSON.stringify({ by: data.input.body.name }), 7],
   });
 });

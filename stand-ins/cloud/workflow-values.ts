@@ -100,7 +100,8 @@ export function bindSql(
   incoming: unknown,
   data: WorkflowData,
 ): { sql: string; params: unknown[] } {
-  const taken = Math.max(0, ...[...sql.matchAll(/\$(\d+)/g)].map(([, number]) => Number(number)));
+  const statement = sql.replace(COMMENT_NAME_TEXT_OR_REFERENCE, ' ');
+  const taken = Math.max(0, ...[...statement.matchAll(/\$(\d+)/g)].map(([, number]) => Number(number)));
   const params = Array.isArray(incoming) ? incoming.slice(0, taken) : [];
   if (params.length < taken)
     throw new Error(
