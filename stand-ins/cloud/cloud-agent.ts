@@ -96,16 +96,16 @@ class CloudAgent {
     return found && bridge.isConnected(found.id) ? found.id : null;
   }
 
-  /** What agents said in a task, and how their questions were answered. */
+  /** What agents said and asked in a task, and what was answered. Some answer by asking for more. */
   private talkIn({ id }: AiTaskRow): string {
     const { store } = this.cloud;
     const said = store.list('ai_task_step', { under: id }).filter(isSaid);
-    const answered = store.list('ai_request', { under: id, where: { type: 'input', status: 'responded' } });
+    const asked = store.list('ai_request', { under: id, where: { type: 'input' } });
     const lines = [
       ...said.map(({ created_at, description }) => ({ created_at, text: description })),
-      ...answered.map(({ created_at, message, response }) => ({
+      ...asked.map(({ created_at, message, response }) => ({
         created_at,
-        text: `${message}\nThe user answered: ${JSON.stringify(response)}`,
+        text: response ? `${message}\nThe user answered: ${JSON.stringify(response)}` : message,
       })),
     ];
     lines.sort((a, b) => a.created_at.localeCompare(b.created_at));
