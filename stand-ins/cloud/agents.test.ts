@@ -105,13 +105,20 @@ test('a cloud agent works on the connected computer, asks, and is paid for', asy
 
 test('a cloud agent that is asked for more knows what was said, and what came along', async () => {
   const { page } = account;
-  answers = [{ content: 'Two are open.' }, { content: 'One.' }];
+  const ask = { ...call('ask_user', { question: 'In which house?' }), content: 'I look.' };
+  answers = [ask, { content: 'Two are open.' }, { content: 'One.' }];
   const ended = (id: string) =>
     vi.waitFor(async () =>
       expect(await page(`GET /v1/ai-agent-tasks/${id}`)).toMatchObject({ status: 'completed' }),
     );
   const files = [{ url: 'https://cloud/rents.csv', description: 'All rents' }];
   const first = await page('POST /v1/ai-agent-tasks', { task: 'Which rents of May are open?', files });
+  const [question] = await vi.waitFor(async () => {
+    const open = await page(`GET /v1/ai-requests/task/${first.id}`);
+    expect(open).toHaveLength(1);
+    return open;
+  });
+  await page(`PUT /v1/ai-requests/${question.id}/respond`, { response: { value: 'Mill Lane 4' } });
   await ended(first.id);
   const more = { task: 'And of June?', primary_task_id: first.id };
   await ended((await page('POST /v1/ai-agent-tasks', more)).id);
@@ -120,7 +127,10 @@ test('a cloud agent that is asked for more knows what was said, and what came al
       role: 'user',
       content: 'Which rents of May are open?\n\nAttached:\n- https://cloud/rents.csv — All rents',
     },
-    { role: 'assistant', content: 'Two are open.' },
+    {
+      role: 'assistant',
+      content: 'I look.\n\nIn which house?\nThe user answered: {"value":"Mill Lane 4"}\n\nTwo are open.',
+    },
     { role: 'user', content: 'And of June?' },
   ]);
 });

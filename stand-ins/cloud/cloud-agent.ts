@@ -96,7 +96,23 @@ class CloudAgent {
     return found && bridge.isConnected(found.id) ? found.id : null;
   }
 
-  /** What was asked for in this thread before, and what agents said to it. */
+  /** What agents said and asked in a task, and what was answered. Some answer by asking for more. */
+  private talkIn({ id }: AiTaskRow): string {
+    const { store } = this.cloud;
+    const said = store.list('ai_task_step', { under: id }).filter(isSaid);
+    const asked = store.list('ai_request', { under: id, where: { type: 'input' } });
+    const lines = [
+      ...said.map(({ created_at, description }) => ({ created_at, text: description })),
+      ...asked.map(({ created_at, message, response }) => ({
+        created_at,
+        text: response ? `${message}\nThe user answered: ${JSON.stringify(response)}` : message,
+      })),
+    ];
+    lines.sort((a, b) => a.created_at.localeCompare(b.created_at));
+    return lines.map(({ text }) => text).join('\n\n');
+  }
+
+  /** What was asked for in this thread before, and what came of it. */
   private get earlier(): ModelMessage[] {
     const { store } = this.cloud;
     const { id, primary_task_id: first } = this.task!;
@@ -105,8 +121,7 @@ class CloudAgent {
     const thread = [store.get('ai_task', first), ...others].filter((task) => task !== undefined);
     const at = thread.findIndex((task) => task.id === id);
     return thread.slice(Math.max(0, at - REMEMBERED), at).flatMap((task) => {
-      const steps = store.list('ai_task_step', { under: task.id }).filter(isSaid);
-      const content = steps.map(({ description }) => description).join('\n\n');
+      const content = this.talkIn(task);
       return content ? [requestOf(task), { role: 'assistant', content }] : [requestOf(task)];
     });
   }

@@ -56,6 +56,11 @@ test('the values of a statement are sent beside it', () => {
     sql: "-- Ada's\nSELECT 'it''s' WHERE x LIKE $1 AND y = $2",
     params: ["%7's%", [1]],
   });
+  const kept = `/* Ada's */ INSERT INTO "Ada's" VALUES ('{"by": "{{$input.body.name}}"}', '{{$input.body.id}}', '$5')`;
+  expect(bindSql(kept, null, data)).toEqual({
+    sql: `/* Ada's */ INSERT INTO "Ada's" VALUES ($1, $2, '$5')`,
+    params: [JSON.stringify({ by: data.input.body.name }), 7],
+  });
 });
 
 test.each([
@@ -72,8 +77,14 @@ test.each([
 test('a field may be named as the app shows it, or by its name alone', () => {
   for (const field of ['id', 'body.id', '$input.body.id', '{{$input.body.id}}'])
     expect(holds({ field, operator: 'equals', value: '7' }, data.input, data)).toBe(true);
+  // A call without a body has its fields in the address.
+  const call = { body: {}, query: { room: 'Bath' } };
+  expect(holds({ field: 'room', operator: 'equals', value: 'Bath' }, call, { ...data, input: call })).toBe(
+    true,
+  );
   // What the step before put out counts first, also when that is nothing.
-  expect(holds({ field: 'id', operator: 'isEmpty' }, { id: null }, data)).toBe(true);
+  for (const id of [null, undefined])
+    expect(holds({ field: 'id', operator: 'isEmpty' }, { id }, data)).toBe(true);
 });
 
 test('a limit that is no number, or one of two, ends the run instead of leading it the wrong way', () => {

@@ -22,7 +22,8 @@ function follow(value: unknown, names: string[]): unknown {
   let found = value;
   for (const name of names) {
     if (typeof found !== 'object' || found === null || !Object.hasOwn(found, name)) return undefined;
-    found = (found as Record<string, unknown>)[name];
+    // A mapping also puts out what it found no value for.
+    found = (found as Record<string, unknown>)[name] ?? null;
   }
   return found;
 }
@@ -87,8 +88,8 @@ export function resolveUrl(url: string, data: WorkflowData): string {
 }
 
 /** A text in SQL is one value with all that is put into it, such as '%{{$input.body.name}}%'. */
-const COMMENT_TEXT_OR_REFERENCE =
-  /--.*|'((?:\{\{[^{}]*\}\}|''|(?!\{\{[^{}]*\}\})[^'])*)'|\{\{\s*\$[^{}]*\}\}/g;
+const COMMENT_NAME_TEXT_OR_REFERENCE =
+  /--.*|\/\*[\s\S]*?\*\/|"[^"]*"|'((?:\{\{[^{}]*\}\}|''|(?!\{\{[^{}]*\}\})[^'])*)'|\{\{\s*\$[^{}]*\}\}/g;
 
 /**
  * SQL with its references as values that are sent beside it, so that data from outside can never become part
@@ -99,15 +100,18 @@ export function bindSql(
   incoming: unknown,
   data: WorkflowData,
 ): { sql: string; params: unknown[] } {
-  const taken = Math.max(0, ...[...sql.matchAll(/\$(\d+)/g)].map(([, number]) => Number(number)));
+  const statement = sql.replace(COMMENT_NAME_TEXT_OR_REFERENCE, ' ');
+  const taken = Math.max(0, ...[...statement.matchAll(/\$(\d+)/g)].map(([, number]) => Number(number)));
   const params = Array.isArray(incoming) ? incoming.slice(0, taken) : [];
   if (params.length < taken)
     throw new Error(
       `$${taken} has no value. Let the step before put out a list of values, or write a reference such as {{$input.body.id}}.`,
     );
-  const text = sql.replace(COMMENT_TEXT_OR_REFERENCE, (part, quoted?: string) => {
-    if (part.startsWith('--') || !part.includes('{{')) return part;
-    params.push(resolve(quoted?.replaceAll("''", "'") ?? part, data) ?? null);
+  const text = sql.replace(COMMENT_NAME_TEXT_OR_REFERENCE, (part, quoted?: string) => {
+    if (!/^['{]/.test(part) || !part.includes('{{')) return part;
+    const written = quoted?.replaceAll("''", "'") ?? part;
+    const json = /^\s*(\[|\{(?!\{))/.test(written) ? resolveJson(written, data) : undefined;
+    params.push((json === undefined ? resolve(written, data) : JSON.stringify(json)) ?? null);
     return `$${params.length}`;
   });
   return { sql: text, params };
@@ -143,12 +147,11 @@ export interface Comparison {
   value?: unknown;
 }
 
-/** A field where it is: in what reached the node, in what started the workflow, or in the body of either. */
+/** A field where it is: in what reached the node, in what started the workflow, or in the body or the query of either. */
 function fieldIn(incoming: unknown, input: unknown, names: string[]): unknown {
   const places = [incoming, input];
-  return [...places, ...places.map((place) => follow(place, ['body']))]
-    .map((place) => follow(place, names))
-    .find((value) => value !== undefined);
+  const parts = ['body', 'query'].flatMap((part) => places.map((place) => follow(place, [part])));
+  return [...places, ...parts].map((place) => follow(place, names)).find((value) => value !== undefined);
 }
 
 /** Compares a field of the data that reached the node, or a reference, with a value. */

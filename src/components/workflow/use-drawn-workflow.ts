@@ -128,7 +128,7 @@ export function useDrawnWorkflow(workflow: Workflow) {
       const own = shown.filter(({ type }) => type === 'workflowNode');
       const known = new Map(shown.map((node) => [node.id, node]));
       const now = saving.unsaved();
-      const drawn = triggerNodes(found, own).map((node) => {
+      const drawn = triggerNodes(found, own, edges).map((node) => {
         const { data } = changedNode(node, { ...before.get(node.id), ...now.get(node.id) });
         return { ...node, ...known.get(node.id), position: node.position, data };
       });

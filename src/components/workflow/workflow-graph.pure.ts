@@ -18,19 +18,20 @@ const TRIGGER_NAMES: Record<string, string> = {
 
 const triggerLabel = ({ name, type }: WorkflowTrigger) => name || TRIGGER_NAMES[type] || type;
 
-/** Triggers have no place of their own: they stand before the first node, one below the other. */
+/** Triggers have no place of their own: they stand before all nodes, beside the first of the workflow and one below the other. */
 export function triggerNodes(
   triggers: readonly WorkflowTrigger[],
   nodes: readonly CanvasNode[],
+  edges: readonly CanvasEdge[],
 ): CanvasNode[] {
-  const [first = { x: COLUMN, y: 0 }] = nodes
-    .filter(({ type }) => type === 'workflowNode')
-    .map(({ position }) => position)
-    .sort((a, b) => a.x - b.x || a.y - b.y);
+  const own = nodes.filter(({ type }) => type === 'workflowNode');
+  const x = own.length > 0 ? Math.min(...own.map(({ position }) => position.x)) - COLUMN : 0;
+  const [first] = firstNodes(own, edges).sort((a, b) => a.position.x - b.position.x);
+  const y = first?.position.y ?? 0;
   return triggers.map((trigger, i) => ({
     id: trigger.id,
     type: 'triggerNode',
-    position: { x: first.x - COLUMN, y: first.y + i * ROW },
+    position: { x, y: y + i * ROW },
     draggable: false,
     ...CARD_SIZE,
     data: {
@@ -120,21 +121,19 @@ export function toCanvas({ nodes, connections, triggers }: Workflow): {
 } {
   const own = nodes.map(canvasNode);
   const starts = new Set(triggers.map(({ id }) => id));
-  return {
-    nodes: [...triggerNodes(triggers, own), ...own],
-    edges: connections.map((link) =>
-      canvasEdge(
-        {
-          id: link.id,
-          source: link.source_node_id,
-          target: link.target_node_id,
-          sourceHandle: link.source_output,
-          targetHandle: link.target_input,
-        },
-        starts.has(link.source_node_id),
-      ),
+  const edges = connections.map((link) =>
+    canvasEdge(
+      {
+        id: link.id,
+        source: link.source_node_id,
+        target: link.target_node_id,
+        sourceHandle: link.source_output,
+        targetHandle: link.target_input,
+      },
+      starts.has(link.source_node_id),
     ),
-  };
+  );
+  return { nodes: [...triggerNodes(triggers, own, edges), ...own], edges };
 }
 
 /** The ways that lead on from a node, by the names that the workflow service gives them. */

@@ -111,9 +111,12 @@ test('a stored workflow is drawn with its triggers before it', () => {
     nodes: [
       { id: 'n', name: 'N', node_type: 'condition', position_x: 10, position_y: 20, parameters: null },
       { id: 'm', name: 'M', node_type: 'mapping', position_x: 250, position_y: -90 },
+      { id: 'o', name: 'O', node_type: 'mapping', position_x: -30, position_y: 190 },
     ],
     connections: [
       { id: 'c', source_node_id: 't', target_node_id: 'n', source_output: 'main', target_input: 'main' },
+      { id: 'd', source_node_id: 'n', target_node_id: 'm', source_output: 'true', target_input: 'main' },
+      { id: 'e', source_node_id: 'n', target_node_id: 'o', source_output: 'false', target_input: 'main' },
     ],
   });
   const { nodes, edges } = toCanvas(stored!);
@@ -121,13 +124,14 @@ test('a stored workflow is drawn with its triggers before it', () => {
     {
       id: 't',
       type: 'triggerNode',
-      position: { x: -230, y: 20 },
+      position: { x: -270, y: 20 },
       data: { label: 'Webhook', enabled: false },
     },
     { id: 'n', data: { parameters: {} } },
     { id: 'm' },
+    { id: 'o' },
   ]);
-  expect(edges).toMatchObject([{ source: 't', data: { isTriggerConnection: true } }]);
+  expect(edges.map(({ data }) => data?.isTriggerConnection)).toEqual([true, false, false]);
   const rules = [{ output: 'big' }, { output: 'big' }, { output: '' }];
   expect(outputsOf('switch', { rules, fallbackOutput: 'rest' })).toEqual(['big', 'rest']);
   const renamed = (...outputs: string[]) =>

@@ -15,6 +15,7 @@ import {
   PastTurns,
   RunText,
   TaskLink,
+  useOutcome,
   WorkCard,
   WorkList,
   type WorkListProps,
@@ -91,7 +92,9 @@ function GoalCard({
   const router = useRouter();
   const { name, description, status, primaryTaskId, heartbeatIntervalMinutes: minutes, history } = goal;
   const { label, tone, dot } = STATUS[status];
-  const isFailing = status !== 'completed' && history[0]?.status === 'failed';
+  const [last] = history;
+  const outcome = useOutcome({ ok: last?.status !== 'failed', taskId: last?.taskId ?? null });
+  const isFailing = status !== 'completed' && outcome === 'failed';
   const change = async (next: GoalStatus) => {
     await setGoalStatus(goal, next).catch((failure) => {
       console.error('Failed to change the goal:', failure);
@@ -116,7 +119,7 @@ function GoalCard({
         <>
           {description ? <p className="line-clamp-2 text-muted-foreground text-sm">{description}</p> : null}
           {primaryTaskId ? <TaskLink taskId={primaryTaskId} /> : null}
-          {isFailing && !open ? <p className="text-danger text-sm">{history[0]?.summary}</p> : null}
+          {isFailing && !open && last?.summary ? <p className="text-danger text-sm">{last.summary}</p> : null}
         </>
       }
       facts={[

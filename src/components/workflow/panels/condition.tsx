@@ -77,7 +77,14 @@ const SWITCH: readonly PanelField[] = [
     fresh: (rules) => ({ field: '', operator: 'equals', value: '', output: freeRuleOutput(rules) }),
     fields: [
       ...comparison('Field', SWITCH_OPERATORS),
-      { kind: 'text', key: 'output', label: 'Output name', placeholder: 'Output name', settled: true },
+      {
+        kind: 'text',
+        key: 'output',
+        label: 'Output name',
+        placeholder: 'Output name',
+        settled: true,
+        needed: true,
+      },
     ],
   },
   { kind: 'text', key: 'fallbackOutput', label: 'Fallback Output', placeholder: 'default', settled: true },

@@ -42,6 +42,8 @@ export interface TextField extends Common {
   mono?: boolean;
   /** Written when the field is left: others go by its value. */
   settled?: boolean;
+  /** Left empty, it keeps what it said. */
+  needed?: boolean;
 }
 
 export interface NumberField extends Common {
@@ -241,7 +243,7 @@ function TextControl({
   'aria-label'?: string;
   'aria-describedby'?: string;
 }) {
-  const { placeholder, multiline, grows, mono, variables, settled } = field;
+  const { placeholder, multiline, grows, mono, variables, settled, needed } = field;
   const [held, hold] = useState<string | null>(null);
   const [text, change] = useDraft<string, unknown>(
     value,
@@ -274,7 +276,7 @@ function TextControl({
       value={held ?? text}
       onChange={({ target }) => (settled ? hold : change)(target.value)}
       onBlur={() => {
-        if (held !== null && held !== text) change(held);
+        if (held !== null && held !== text && (held.trim() || !needed)) change(held);
         hold(null);
       }}
       className={mono || field.kind === 'json' ? 'font-mono text-xs' : undefined}

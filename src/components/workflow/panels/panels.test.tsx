@@ -89,6 +89,9 @@ test('JSON is stored as its value, and as text where it holds references', async
 test('each rule leads to a way of its own', async () => {
   open(SwitchNodePanel);
   for (const name of ['Add first rule', 'Add Rule', 'Delete Rules 1', 'Add Rule']) await press(name);
+  // Without a name it would lead nowhere, and its connection would be lost.
+  await userEvent.clear(screen.getAllByLabelText('Output name')[0]!);
+  await userEvent.tab();
   const rule = { field: '', operator: 'equals', value: '' };
   expect(stored).toEqual({
     rules: [
