@@ -56,7 +56,7 @@ export async function draftAutomation({
   const name = first.length > LONGEST_NAME ? `${beginningOf(first, LONGEST_NAME - 1).trimEnd()}…` : first;
   const { data: workflow, error: refusal } = await createWorkflow({
     projectId,
-    payload: { name, description: words === name ? null : words },
+    payload: { name, description: words },
   });
   if (refusal) throw new Error(`${NOT_SET_UP} ${refusal.message}`);
   const node = {
