@@ -112,6 +112,25 @@ test('a project is served as a whole, a home folder never, and few at a time', a
   await expect(previewOriginFor(join(home, 'gone'))).rejects.toThrow('No folder to preview');
 });
 
+test('a page in a folder that is served alone finds its files there, those of the project first', async () => {
+  const site = ['index.html', 'blog/post.html', 'look.css', 'both.css', '.env'].map(
+    (name) => `public/${name}`,
+  );
+  for (const path of ['package.json', 'both.css', ...site]) put(`shop/${path}`);
+  symlinkSync(join(home, 'secret.txt'), join(home, 'shop/public/linked.txt'));
+  const { url } = await previewAddressOf(join(home, 'shop/public/blog/post.html'));
+  const answers = {
+    '/look.css': 'shop/public/look.css',
+    '/both.css': 'shop/both.css',
+    '/': 'shop/public/index.html',
+    '/none.css': 'No such file.',
+    '/../look.css': 'Outside this preview.',
+    '/linked.txt': 'Outside this preview.',
+    '/public/.env': 'A preview does not serve this kind of file.',
+  };
+  for (const [path, text] of Object.entries(answers)) expect((await ask(url, path)).text).toBe(text);
+});
+
 test('a recording is handed over in the parts that a player asks for', async () => {
   put('films/a.mp4', '0123456789');
   put('films/empty.mp4', '');

@@ -4,7 +4,7 @@ import { access, readFile, realpath, stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { homedir } from 'node:os';
-import { dirname, join, relative, resolve } from 'node:path';
+import { dirname, join, relative, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { FLOW_PARAMETER, INSPECT_PARAMETER, nonceIn } from '@/common/design/frame-messages';
 import { contentTypeFor } from '@/common/files/mime-types.pure';
@@ -33,7 +33,7 @@ interface PreviewRoot {
   origin: Promise<string>;
   /** The files that were asked for, also those that are missing: the agent may be about to add them. */
   served: Set<string>;
-  /** The pages that were opened here. Whatever else was asked for is part of one, such as a chart in a frame. */
+  /** The pages that were opened here, the latest last. Whatever else was asked for is part of one, such as a chart in a frame. */
   opened: Set<string>;
 }
 
@@ -71,7 +71,9 @@ export function previewOriginFor(dir: string): Promise<string> {
       return refuse(response, 403, 'Only Brimlet shows this.');
     }
     if (method !== 'HEAD' && method !== 'GET') return refuse(response, 405, 'Only GET here.');
-    serve(folder, url ?? '/', request, response).catch(() => refuse(response, 500, 'Preview failed.'));
+    foldersServed(folder)
+      .then((folders) => serve(folder, url ?? '/', request, response, folders))
+      .catch(() => refuse(response, 500, 'Preview failed.'));
   });
   const origin = new Promise<string>((opened, failed) => {
     server.once('error', (error) => {
@@ -90,7 +92,10 @@ export function previewOriginFor(dir: string): Promise<string> {
 export async function previewAddressOf(file: string): Promise<{ url: string; root: string }> {
   const root = previewRootFor(file);
   const origin = await previewOriginFor(root);
-  roots.get(root)?.opened.add(await realpath(file));
+  const page = await realpath(file);
+  const { opened } = roots.get(root) ?? {};
+  opened?.delete(page);
+  opened?.add(page);
   const way = relative(root, resolve(file)).split(/[\\/]/).map(encodeURIComponent).join('/');
   return { url: `${origin}/${way}`, root };
 }
@@ -163,14 +168,29 @@ function scriptAskedFor(url: string): ((html: string) => string) | undefined {
   return flow ? (html) => injectFlowBridge(html, flow) : undefined;
 }
 
+/**
+ * The folders in which a file is looked for, the project's first. Some pages are written for a server that shows only the
+ * folder in which they lie, such as `public`.
+ */
+async function foldersServed(root: string): Promise<string[]> {
+  const top = await realpath(root);
+  const pages = [...(roots.get(root)?.opened ?? [])].reverse();
+  const above = pages.flatMap((page) => {
+    const names = relative(top, dirname(page)).split(sep);
+    return names.map((_, at) => join(...names.slice(0, at + 1)));
+  });
+  return [...new Set(['.', ...above])];
+}
+
 async function serve(
   root: string,
   url: string,
   request: IncomingMessage,
   response: ServerResponse,
+  [folder = '.', ...others]: readonly string[],
 ): Promise<void> {
   const path = pathOfRequest(url);
-  const wanted = path === null ? undefined : await resolveInside(root, path);
+  const wanted = path === null ? undefined : await resolveInside(root, join(folder, path));
   if (!wanted) return refuse(response, 403, 'Outside this preview.');
   // A link may give a hidden file a harmless name.
   const real = await realpath(wanted).catch(() => wanted);
@@ -185,11 +205,13 @@ async function serve(
   if (served && opened?.has(real)) {
     for (const file of served) if (isPage(file) && !opened.has(file)) served.delete(file);
   }
-  if (!found) return refuse(response, 404, 'No such file.');
-  if (found.isDirectory()) {
-    const index = join(asked, 'index.html');
-    if (!existsSync(join(root, index))) return refuse(response, 404, 'No index here.');
-    return serve(root, encodeURIComponent(index) + (/\?.*/s.exec(url)?.[0] ?? ''), request, response);
+  const index = found?.isDirectory() ? join(asked, 'index.html') : null;
+  if (!found || (index && !existsSync(join(root, index)))) {
+    if (others.length > 0) return serve(root, url, request, response, others);
+    return refuse(response, 404, found ? 'No index here.' : 'No such file.');
+  }
+  if (index) {
+    return serve(root, encodeURIComponent(index) + (/\?.*/s.exec(url)?.[0] ?? ''), request, response, []);
   }
   // Opening a pipe would wait for whoever writes into it.
   const unreadable = !found.isFile() || (await access(real, constants.R_OK).catch(() => true));

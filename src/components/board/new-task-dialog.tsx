@@ -21,6 +21,7 @@ import {
   MenuSeparator,
   MenuTrigger,
   Modal,
+  sendForm,
   useTry,
 } from '@/src/components/kit';
 import { type NewTask, useTaskActions } from '@/src/components/tasks/use-task-actions';
@@ -136,6 +137,7 @@ export function NewTaskDialog({
           rows={2}
           value={context}
           onChange={({ target }) => set({ context: target.value })}
+          onKeyDown={sendForm}
           aria-label="Context"
           placeholder="Add context — constraints, the month you care about…"
           className={cn(FIELD, 'field-sizing-content mt-2 max-h-60 min-h-11 text-base')}

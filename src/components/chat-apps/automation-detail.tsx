@@ -154,7 +154,13 @@ function Instructions({ automation, onSaved }: { automation: AiAutomation; onSav
     }
   };
   return (
-    <div className="space-y-3">
+    <form
+      className="space-y-3"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void save();
+      }}
+    >
       <p className="text-muted-foreground text-sm">
         Instructions tell the AI agent how to handle incoming webhook messages. These apply to all triggers in
         this automation.
@@ -172,10 +178,10 @@ function Instructions({ automation, onSaved }: { automation: AiAutomation; onSav
         <span className="text-faint text-xs">
           {text.length}/5,000 characters{text !== stored && state === 'idle' ? ' · Not saved yet' : null}
         </span>
-        <Button size="sm" onClick={() => void save()} loading={state === 'saving'}>
+        <Button size="sm" type="submit" loading={state === 'saving'}>
           {state === 'saved' ? 'Saved' : 'Save'}
         </Button>
       </div>
-    </div>
+    </form>
   );
 }

@@ -21,22 +21,26 @@ import { usePageEdits } from './use-page-edits';
 import { usePagesInView } from './use-pages-in-view';
 
 /** The design board of a project: all its pages side by side, live, to look at, to use, to change and to mark. */
-export function DesignSurface({ projectId }: { projectId: string }) {
+export function DesignSurface(asked: {
+  projectId: string;
+  /** The file of the page to begin at, or of a picture of it. */
+  first?: string;
+}) {
   return (
     <div className="@container h-full min-h-0">
-      <Surface projectId={projectId} />
+      <Surface {...asked} />
     </div>
   );
 }
 
-function Surface({ projectId }: { projectId: string }) {
+function Surface({ projectId, first }: { projectId: string; first?: string }) {
   const board = useDesignBoard(projectId);
   const { pages } = board;
   const frame = useRef<HTMLElement>(null);
   const world = useRef<HTMLDivElement>(null);
   const ground = useRef<HTMLDivElement>(null);
   const view = useBoardView(frame, world, ground);
-  const { show, reach, showAll } = usePagesInView(board, view);
+  const { show, reach, showAll } = usePagesInView(board, view, first);
   const tools = useTools();
   const { mode, held } = tools;
   const [activeId, setActiveId] = useState<string | null>(null);

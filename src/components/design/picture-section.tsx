@@ -109,7 +109,13 @@ export function PictureSection({
         </Button>
       </div>
       {writing ? (
-        <>
+        <form
+          className="contents"
+          onSubmit={(event) => {
+            event.preventDefault();
+            void generate();
+          }}
+        >
           <Textarea
             rows={2}
             autoFocus
@@ -119,10 +125,10 @@ export function PictureSection({
             value={prompt}
             onChange={({ target }) => setPrompt(target.value)}
           />
-          <Button size="xs" disabled={!prompt.trim()} onClick={generate} loading={busy}>
+          <Button size="xs" type="submit" disabled={!prompt.trim()} loading={busy}>
             Make it
           </Button>
-        </>
+        </form>
       ) : null}
       {filed ? (
         <p className="text-success text-xs">{filed}</p>

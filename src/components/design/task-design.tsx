@@ -18,11 +18,14 @@ export function TaskDesign({
   projectId,
   conversationId,
   appId,
+  first,
 }: {
   projectId: string;
   conversationId: string | null;
   /** An app with a screen. */
   appId?: string;
+  /** The file that the board shows at first. */
+  first?: string;
 }) {
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>('board');
   const { proposal } = useProposal(conversationId);
@@ -47,7 +50,7 @@ export function TaskDesign({
             </div>
           ) : null}
           <div className="min-h-0 flex-1">
-            <DesignSurface key={projectId} projectId={projectId} />
+            <DesignSurface key={projectId} projectId={projectId} first={first} />
           </div>
         </>
       )}

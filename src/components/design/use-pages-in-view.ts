@@ -7,14 +7,20 @@ import { firstView, viewOf, visibleIn } from './board-view.pure';
 import type { Board } from './use-board';
 import type { BoardView } from './use-board-view';
 
-/** Brings pages into view. The board opens with as many of them as can be made out. */
-export function usePagesInView({ pages, marks }: Board, view: BoardView) {
-  const isOpen = useRef(false);
+const withoutEnding = (path: string) => path.replace(/\.[^.\\/]*$/, '');
+
+/** Brings pages into view. The board opens at the file that was asked for, else with as many pages as can be made out. */
+export function usePagesInView({ pages, marks }: Board, view: BoardView, first = '') {
+  const opened = useRef<string>(null);
   useEffect(() => {
-    if (isOpen.current || pages.length === 0 || view.size().width === 0) return;
-    isOpen.current = true;
-    view.set(firstView(pages, view.size()));
-  }, [pages, view]);
+    if (opened.current === first || pages.length === 0 || view.size().width === 0) return;
+    opened.current = first;
+    const asked =
+      pages.find(({ path }) => path === first) ??
+      // A picture that was taken of a page stands for it.
+      pages.find(({ path }) => withoutEnding(path) === withoutEnding(first));
+    view.set(asked ? viewOf(asked, view.size()) : firstView(pages, view.size()));
+  }, [pages, view, first]);
 
   const show = (id: string) => {
     const page = pages.find((one) => one.id === id);

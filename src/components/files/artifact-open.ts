@@ -63,9 +63,10 @@ export function placeOfArtifact(
 /** The tab of reports shows an app's own; what else is called a report, such as a PDF, is looked at by itself. */
 const isReport = (href: string | null | undefined) => /[\\/]reports[\\/][^\\/]+\.json$/.test(href ?? '');
 
-/** A document is shown itself, files in the folder that was pressed or in the one in which a file lies. */
+/** A document or a drawn page is shown itself, files in the folder that was pressed or in the one in which a file lies. */
 function tabAt(tab: string, { kind, href, local, documentId }: Deliverable, cwd?: string | null): string {
   if (documentId) return `${tab}/${documentId}`;
+  if (tab === 'design' && local) return `${tab}/${localArtifactPath(href, cwd) ?? ''}`;
   if (tab !== 'files' || !local || !href) return tab;
   const folder = localArtifactPath(isFolderKind(kind) ? href : parentPathOf(href), cwd);
   const nameOf = (path: string) => toSlashes(path).replace(/\/+$/, '');

@@ -172,6 +172,9 @@ export function groupDeliverables(list: readonly Deliverable[]) {
 /** How much a turn changed is told with its steps: it is nothing that one can open. */
 export const isResult = ({ ref_type }: ConversationArtifact) => ref_type !== 'change_summary';
 
+/** Among what a step made, it shows itself. */
+export const isThumbnail = ({ kind, local, href }: Deliverable) => kind === 'image' && local && href !== null;
+
 /** Without what was recorded twice: the same file keeps its newest row. */
 export function dedupeArtifacts<R extends ConversationArtifact>(rows: readonly R[]): R[] {
   const newest = new Map<string, R>();

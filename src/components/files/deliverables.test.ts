@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { FIRST_TABS, focusTab, offeredTabs } from '@/src/components/common/panel-tabs.pure';
 import { groupArtifacts } from './artifact-groups.pure';
@@ -99,4 +99,13 @@ it.each([
   const card = toDeliverable(row({ kind, local_path }));
   openArtifactRow(card, 'file', place, { id: '1', cwd: '/bakery', onOpenTab, onDialog: () => {} });
   expect(state.active).toBe(id);
+});
+
+it('opens the design board at the page that was pressed', () => {
+  const onOpenTab = vi.fn();
+  const card = toDeliverable(row({ kind: 'design', local_path: 'flyer.png' }));
+  const place = { where: 'tab', tab: 'design' } as const;
+  openArtifactRow(card, 'image', place, { id: '1', cwd: '/bakery', onOpenTab, onDialog: () => {} });
+  const { tabs } = focusTab(FIRST_TABS, onOpenTab.mock.lastCall![0], offeredTabs([]));
+  expect(tabs.at(-1)).toMatchObject({ id: 'design', record: '/bakery/flyer.png' });
 });

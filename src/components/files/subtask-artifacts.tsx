@@ -23,6 +23,7 @@ import {
   isFileBackedKind,
   isFolderKind,
   isSite,
+  isThumbnail,
   toDeliverable,
 } from './deliverables.pure';
 import { getFileIcon } from './file-icons';
@@ -49,7 +50,7 @@ export function SubtaskArtifacts({
   heading?: string | null;
 }) {
   const rows = dedupeArtifacts(artifacts).map((artifact) => ({ artifact, card: toDeliverable(artifact) }));
-  const isPicture = ({ card }: Row) => card.kind === 'image' && card.local && card.href !== null;
+  const isPicture = ({ card }: Row) => isThumbnail(card);
   const pictures = rows.filter(isPicture);
   // Chips have no thumbnails beside them.
   const others = variant === 'cards' ? rows.filter((row) => !isPicture(row)) : rows;

@@ -2,6 +2,7 @@
 
 import {
   type ComponentProps,
+  type KeyboardEvent,
   type ReactNode,
   type SyntheticEvent,
   useId,
@@ -128,11 +129,28 @@ export function NumberInput({ value, onChange, ...rest }: NumberProps<number>) {
   );
 }
 
-export function Textarea({ className, ...rest }: ComponentProps<'textarea'>) {
+/**
+ * The `onKeyDown` of a text of several lines: there Enter alone begins the next one, and sends the form together with Ctrl
+ * or Cmd. As in a field of one line, nothing is sent while the button for it can't be pressed.
+ */
+export function sendForm(event: KeyboardEvent<HTMLTextAreaElement>): void {
+  const { form } = event.currentTarget;
+  const sends = event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !event.nativeEvent.isComposing;
+  if (!form || !sends || event.defaultPrevented) return;
+  event.preventDefault();
+  const buttons = [...form.elements].filter((each) => each instanceof HTMLButtonElement);
+  buttons.find(({ type }) => type === 'submit')?.click();
+}
+
+export function Textarea({ className, onKeyDown, ...rest }: ComponentProps<'textarea'>) {
   return (
     <textarea
       className={cn(FIELD, 'field-sizing-content min-h-16 resize-none py-1.5', className)}
       {...rest}
+      onKeyDown={(event) => {
+        onKeyDown?.(event);
+        sendForm(event);
+      }}
     />
   );
 }

@@ -17,6 +17,7 @@ export {
   Input,
   NumberInput,
   OptionalNumberInput,
+  sendForm,
   Textarea,
   unreadableField,
   ValueBox,

@@ -9,7 +9,7 @@ import { APP_TYPE_META } from '@/common/apps/app-kinds';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { CATEGORY_META, INFRA_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
 import { Button } from './button';
-import { Input, NumberInput, OptionalNumberInput, unreadableField, ValueInput } from './field';
+import { Input, NumberInput, OptionalNumberInput, Textarea, unreadableField, ValueInput } from './field';
 import { IconRenderer } from './icon-renderer';
 import { Modal } from './modal';
 import { OverlayDrawer } from './overlay-drawer';
@@ -123,6 +123,38 @@ test('what is sent in a dialog does not send the form that the dialog was opened
   await userEvent.type(screen.getByRole('textbox'), 'Bakery{Enter}');
   expect(onSubmit).toHaveBeenCalledOnce();
   expect(onOuterSubmit).not.toHaveBeenCalled();
+});
+
+test('Ctrl and Enter send a long text as the button for it would, which may stand outside the form', async () => {
+  const send = vi.fn();
+  const dialog = (busy: boolean) => (
+    <Modal
+      title="Ask for changes"
+      onClose={() => {}}
+      action={
+        <Button type="submit" form="wish" disabled={busy}>
+          Send back
+        </Button>
+      }
+    >
+      <form
+        id="wish"
+        onSubmit={(event) => {
+          event.preventDefault();
+          send();
+        }}
+      >
+        <Textarea aria-label="Wish" />
+      </form>
+    </Modal>
+  );
+  const { rerender } = render(dialog(true));
+  await userEvent.type(screen.getByLabelText('Wish'), 'Blue{Enter}{Control>}{Enter}{/Control}');
+  expect(send).not.toHaveBeenCalled();
+  rerender(dialog(false));
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  expect(send).toHaveBeenCalledOnce();
+  expect(screen.getByLabelText<HTMLTextAreaElement>('Wish').value).toBe('Blue\n');
 });
 
 test('a dialog that a menu opened can be written in at once, and leads back to the menu', async () => {

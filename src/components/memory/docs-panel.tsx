@@ -1,7 +1,7 @@
 'use client';
 
 import { FileText } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { isRecord } from '@/common/daemon/json.pure';
 import { to } from '@/common/daemon/routes';
@@ -13,7 +13,7 @@ import { KeepsState } from '@/src/components/common/kept-state';
 import { ConfirmDialog, Select, useBusy } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { DocumentLoader } from './document-loader';
+import { DocumentLoader, prepareEditor } from './document-loader';
 import {
   NoRecords,
   RecordBadge,
@@ -78,6 +78,7 @@ function DocumentList({
   const { rows } = list.paging;
   const [asked, setAsked] = useState<DocumentRow | null>(null);
   const appName = (id: string) => apps.find((app) => app.id === id)?.name || 'One app';
+  useEffect(prepareEditor, []);
 
   const [creating, create] = useBusy(async () => {
     const reply = await call({ path, method: 'POST', body: { title: 'Untitled' } });

@@ -1,6 +1,5 @@
 'use client';
 
-import dynamic from 'next/dynamic';
 import { useEffect, useState } from 'react';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
@@ -9,11 +8,13 @@ import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const loading = () => <Spinner label="Loading document…" className="p-4" />;
-// The editor is larger than all the rest of these pages.
-const DocumentEditor = dynamic(() => import('./document-editor').then((module) => module.DocumentEditor), {
-  ssr: false,
-  loading,
-});
+/**
+ * The editor is larger than all the rest of these pages. React holds back what is `lazy` for a third of a second once a
+ * wheel has turned, in which whoever made a document already writes its name.
+ */
+const loadEditor = () => import('./document-editor').then((module) => module.DocumentEditor);
+export const prepareEditor = () =>
+  void globalThis.requestIdleCallback?.(() => void loadEditor().catch(() => {}));
 
 /**
  * Reads a document once and hands it to the editor, which from then on knows better. What a shared read remembers from
@@ -34,6 +35,18 @@ export function DocumentLoader({
   const path = to('/projects/:projectId/documents/:documentId', { projectId, documentId });
   const [attempt, setAttempt] = useState(0);
   const [answer, setAnswer] = useState<ApiFetchResult<DocumentRow> | null>(null);
+  const [editor, setEditor] = useState<{ DocumentEditor: Awaited<ReturnType<typeof loadEditor>> } | null>(
+    null,
+  );
+  useEffect(() => {
+    loadEditor().then(
+      (DocumentEditor) => setEditor({ DocumentEditor }),
+      (error) =>
+        setEditor(() => {
+          throw error;
+        }),
+    );
+  }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks again
   useEffect(() => {
     let gone = false;
@@ -48,8 +61,8 @@ export function DocumentLoader({
 
   if (!answer) return loading();
   if (answer.ok) {
-    return answer.data.id === documentId ? (
-      <DocumentEditor key={documentId} document={answer.data} narrow={narrow} onBack={onBack} />
+    return editor && answer.data.id === documentId ? (
+      <editor.DocumentEditor key={documentId} document={answer.data} narrow={narrow} onBack={onBack} />
     ) : (
       loading()
     );

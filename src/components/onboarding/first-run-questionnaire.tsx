@@ -155,7 +155,12 @@ function Questions({
             {again ? 'Cancel' : 'Skip for now'}
           </Button>
           {step ? null : (
-            <Button size="sm" disabled={busy || !isQuestionnaireComplete(answers)} onClick={save}>
+            <Button
+              size="sm"
+              type="submit"
+              form="questionnaire"
+              disabled={busy || !isQuestionnaireComplete(answers)}
+            >
               Save answers
             </Button>
           )}
@@ -185,7 +190,13 @@ function Questions({
           onAnswer={(answer) => setProgress({ given: { ...given, [step.key]: answer }, at: at + 1 })}
         />
       ) : (
-        <>
+        <form
+          id="questionnaire"
+          onSubmit={(event) => {
+            event.preventDefault();
+            void save();
+          }}
+        >
           <Textarea
             autoFocus
             aria-label="Anything else we should know?"
@@ -196,7 +207,7 @@ function Questions({
             onChange={({ target }) => setProgress({ at, given: { ...given, description: target.value } })}
           />
           <p className="mt-2 text-faint text-xs">Brimlet will use these answers for product research.</p>
-        </>
+        </form>
       )}
     </Modal>
   );

@@ -100,7 +100,13 @@ export function ReviewBox({
       </div>
       <SeeItActions projectId={projectId} targets={task.targets} onOpenInApp={onOpenApp} />
       {text !== null ? (
-        <>
+        <form
+          className="space-y-2"
+          onSubmit={(event) => {
+            event.preventDefault();
+            void requestChanges();
+          }}
+        >
           <Textarea
             autoFocus
             aria-label="What should change?"
@@ -116,11 +122,11 @@ export function ReviewBox({
             <Button size="sm" variant="ghost" disabled={busy} onClick={() => setText(null)}>
               Cancel
             </Button>
-            <Button size="sm" disabled={busy || text.trim() === ''} onClick={requestChanges}>
+            <Button size="sm" type="submit" disabled={busy || text.trim() === ''}>
               Send back
             </Button>
           </div>
-        </>
+        </form>
       ) : null}
       {error ? <ErrorNote reason={error} /> : null}
     </section>

@@ -85,9 +85,10 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
       action={
         <Button
           size="sm"
+          type="submit"
+          form="run-workflow"
           disabled={unsupported}
           title={unsupported ? 'Not supported in Brimlet Code yet' : undefined}
-          onClick={() => void run()}
           loading={running}
           icon={<Play />}
         >
@@ -103,23 +104,31 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
             ? 'Executes in the cloud'
             : 'Executes in the cloud (sync)'}
       </p>
-      <Field label="Input Data (JSON)">
-        {(control) => (
-          <Textarea
-            {...control}
-            rows={6}
-            placeholder='{"key": "value"}'
-            value={text}
-            disabled={unsupported}
-            spellCheck={false}
-            className="field-sizing-fixed font-mono text-xs"
-            onChange={(event) => {
-              setText(event.target.value);
-              setError(null);
-            }}
-          />
-        )}
-      </Field>
+      <form
+        id="run-workflow"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void run();
+        }}
+      >
+        <Field label="Input Data (JSON)">
+          {(control) => (
+            <Textarea
+              {...control}
+              rows={6}
+              placeholder='{"key": "value"}'
+              value={text}
+              disabled={unsupported}
+              spellCheck={false}
+              className="field-sizing-fixed font-mono text-xs"
+              onChange={(event) => {
+                setText(event.target.value);
+                setError(null);
+              }}
+            />
+          )}
+        </Field>
+      </form>
       {error ? <ErrorNote className="mt-3" reason={error} /> : null}
     </Modal>
   );

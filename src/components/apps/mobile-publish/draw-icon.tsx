@@ -54,22 +54,30 @@ export function DrawIcon({
               <Button variant="ghost" disabled={busy} onClick={() => setOpen(false)}>
                 Cancel
               </Button>
-              <Button onClick={draw} loading={busy}>
+              <Button type="submit" form="draw-icon" loading={busy}>
                 {busy ? 'Drawing…' : 'Draw it'}
               </Button>
             </>
           }
         >
-          <Field label="What should it show?" hint="Say what the app is about. One clear thing works best.">
-            {(control) => (
-              <Textarea
-                {...control}
-                placeholder="A slice of carrot cake"
-                value={idea}
-                onChange={(event) => setIdea(event.target.value)}
-              />
-            )}
-          </Field>
+          <form
+            id="draw-icon"
+            onSubmit={(event) => {
+              event.preventDefault();
+              void draw();
+            }}
+          >
+            <Field label="What should it show?" hint="Say what the app is about. One clear thing works best.">
+              {(control) => (
+                <Textarea
+                  {...control}
+                  placeholder="A slice of carrot cake"
+                  value={idea}
+                  onChange={(event) => setIdea(event.target.value)}
+                />
+              )}
+            </Field>
+          </form>
           {error ? <ErrorNote className="mt-3" reason={error} /> : null}
         </Modal>
       ) : null}

@@ -168,3 +168,25 @@ it('shows what is in a file on its card, unless that stands beside it', () => {
   screen.getByRole('button', { name: 'Open b.png' });
   expect(screen.queryByRole('button', { name: 'Open a.png' })).toBeNull();
 });
+
+it('shows a picture of a finished step on its card when the file below it is only named', async () => {
+  const subtask = { id: 's', title: 'Poster', status: 'ready', result_summary: 'Drawn.' };
+  const card = { kind: 'result', verdict: 'done', title: 'Poster', images: ['photo.png', 'poster.png'] };
+  const content = `\`\`\`brimlet-card\n${JSON.stringify(card)}\n\`\`\``;
+  const said = { id: 'm', role: 'assistant', sender: 'claude', created_at: '2026-01-01T10:00:00Z' };
+  const messages = [{ ...said, content }];
+  const artifacts = [
+    { id: 'a', kind: 'image', local_path: '/work/photo.png' },
+    { id: 'b', kind: 'design', local_path: '/work/poster.png' },
+  ];
+  render(
+    <ThreadScopeProvider viewer={{}} cwd="/work" running={false} handlers={{}}>
+      <SubtaskRow
+        activeIds={new Set()}
+        row={{ kind: 'subtask', key: 's', index: 1, subtask, messages, artifacts, steps: [], asks: [] }}
+      />
+    </ThreadScopeProvider>,
+  );
+  await screen.findByTitle('poster.png');
+  expect(screen.queryByTitle('photo.png')).toBeNull();
+});

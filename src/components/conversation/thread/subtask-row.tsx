@@ -15,7 +15,7 @@ import { subtaskCompletionSummary } from '@/src/components/common/summary-prose.
 import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { TaskWorkLog } from '@/src/components/conversation/steps/task-work-log';
 import { timeOf } from '@/src/components/conversation/steps/work-log.pure';
-import { isResult } from '@/src/components/files/deliverables.pure';
+import { isResult, isThumbnail, toDeliverable } from '@/src/components/files/deliverables.pure';
 import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
 import { Button, StatusDot } from '@/src/components/kit';
 import { TurnCards } from './agent-words';
@@ -35,6 +35,9 @@ import type { ThreadSubtask } from './types';
 /** Documents stand among the records of the step. */
 const isShownAsFile = (artifact: ConversationArtifact) =>
   artifact.kind !== 'summary' && artifact.ref_type !== WRITTEN_DOCUMENT && isResult(artifact);
+
+/** Of all else, only the name stands below a step. */
+const isPictured = (artifact: ConversationArtifact) => isThumbnail(toDeliverable(artifact));
 
 /** A step of the plan, from its start to what it left. */
 export const SubtaskRow = memo(function SubtaskRow({
@@ -137,7 +140,7 @@ export const SubtaskRow = memo(function SubtaskRow({
             />
           </div>
         ) : null}
-        {running ? null : <TurnCards cards={cards} artifacts={artifacts} />}
+        {running ? null : <TurnCards cards={cards} artifacts={artifacts.filter(isPictured)} />}
         <TurnRecords steps={steps} onOpenEntity={thread.onOpenEntity} onOpenRecords={thread.onOpenRecords} />
         <div className="mt-2 empty:hidden">
           <SubtaskArtifacts

@@ -198,7 +198,12 @@ export function TaskArtifactContent({
             </Nothing>
           )}
           <div className="min-h-0 flex-1">
-            <TaskDesign projectId={projectId} conversationId={task.conversationId} appId={appId} />
+            <TaskDesign
+              projectId={projectId}
+              conversationId={task.conversationId}
+              appId={appId}
+              first={tab.record}
+            />
           </div>
         </div>
       );
