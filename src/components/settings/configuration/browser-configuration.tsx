@@ -79,7 +79,7 @@ async function missingOf(browser: BrowserConfig): Promise<string | null> {
     return `There is no program “${missing}” on this computer. Name another, or leave the field empty for your default browser.`;
   return missing === folder
     ? `There is no folder “${missing}” on this computer. Name another, or leave the field empty: then agents begin signed out.`
-    : `There is no profile “${browserProfileDirectory}” in the data folder. Choose one that the field offers, or leave it empty for the one you used last.`;
+    : `There is no profile “${browserProfileDirectory}” in the data folder. Name another, or leave the field empty for the one you used last.`;
 }
 
 function BrowserForm({ owner, view, onView }: AreaProps) {
