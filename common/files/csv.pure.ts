@@ -12,8 +12,8 @@ const LOOKED_AT = 50;
  * signs. Decimal commas may stand so as well, and then those before them are meant.
  */
 function separatorOf(text: string): string {
-  // The beginning that is looked at may end inside a long text.
-  const lines = text.replace(/"(?:[^"]|"")*(?:"|$)/g, '').split(/\r?\n/, LOOKED_AT);
+  // Quotes begin a cell: others stand for inches. The beginning that is looked at may end inside a long text.
+  const lines = text.replace(/(^|[\n,;\t]) *"(?:[^"]|"")*(?:"|$)/g, '$1').split(/\r?\n/, LOOKED_AT);
   const alike = (separator: string) => {
     const cells = lines.map((line) => line.split(separator).length).filter((count) => count > 1);
     return Math.max(0, ...cells.map((count) => cells.filter((other) => other === count).length));

@@ -8,6 +8,7 @@ export default function PageStopped({ retry }: ErrorInfo) {
   return (
     <div role="alert" className="grid h-full place-items-center">
       <EmptyState
+        isPage
         title="This page has stopped working"
         action={
           <Button size="sm" onClick={retry}>

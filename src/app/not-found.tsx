@@ -6,6 +6,7 @@ export default function NotFound() {
   return (
     <div className="grid h-full place-items-center">
       <EmptyState
+        isPage
         title="There is nothing at this address"
         action={
           <Link href="/home" className={buttonVariants({ size: 'sm', variant: 'outline' })}>

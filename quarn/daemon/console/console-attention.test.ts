@@ -72,8 +72,10 @@ it('tells the owner what waits for them, and why', () => {
   ]);
   expect(waiting.some(({ canApprove }) => canApprove)).toBe(false);
   // Its manager was stopped on the way.
-  const [half] = consoleTaskAttention(board(awaiting('half', { brokenOff: true }, 1)));
-  expect(half?.message).toBe('1 step is planned so far. Nothing starts until you approve.');
+  const stopped = { ...awaiting('half', { brokenOff: true }, 1), summary: 'A page that sells cakes' };
+  expect(consoleTaskAttention(board(stopped))).toMatchObject([
+    { summary: undefined, message: '1 step is planned so far. Nothing starts until you approve.' },
+  ]);
 });
 
 it('counts by the rules that also list', () => {

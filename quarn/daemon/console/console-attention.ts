@@ -24,11 +24,13 @@ export function consoleTaskAttention(tasks: readonly ProjectTask[]): AttentionIt
     const incident = isOpenAutomaticIncident(task);
     const { summary, category } = task;
     const proposal = kind === 'task_approval' ? proposalState(task) : undefined;
+    const isHalf = proposal === 'proposed' && task.work.brokenOff;
     return {
       id: `${kind}:${task.id}`,
       ...named(task),
       kind,
-      summary: summary ?? undefined,
+      // Cards say either this or the message: that a plan is only half there has to be read.
+      summary: isHalf ? undefined : (summary ?? undefined),
       category: category ?? undefined,
       createdAt: task.updatedAt ?? task.createdAt ?? undefined,
       proposal,

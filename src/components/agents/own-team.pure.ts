@@ -119,8 +119,11 @@ export const isCustomized = (settings: MainAgentSettings | RoleConfig | undefine
 export const needsName = (role: RoleConfig): boolean =>
   !role.role.trim() && (isCustomized(role) || Boolean(role.references?.length));
 
-/** A name that two subagents go by: the manager would only ever reach the first of them. */
-export function sharedName(roles: readonly RoleConfig[]): string | undefined {
-  const calls = roles.map(({ role }) => roleIdFor(role).trim().toLowerCase());
-  return roles.find((_, i) => calls[i] && calls.indexOf(calls[i]) < i)?.role.trim();
+/** A name that somebody has just given to a second subagent: the manager would only ever reach the first of them. */
+export function sharedName(roles: readonly RoleConfig[], before: readonly RoleConfig[]): string | undefined {
+  const callOf = ({ role }: RoleConfig) => roleIdFor(role).trim().toLowerCase();
+  const isNew = ({ id, role }: RoleConfig) => !before.some((known) => known.id === id && known.role === role);
+  const isTaken = (card: RoleConfig) =>
+    roles.some((other) => other !== card && callOf(other) === callOf(card));
+  return roles.findLast((card) => callOf(card) && isNew(card) && isTaken(card))?.role.trim();
 }

@@ -65,11 +65,18 @@ test('a subagent that was told or given something isn’t left out for want of a
   expect(needs({ instructions, role: 'Translator' })).toBe(false);
 });
 
-test('two subagents can’t go by the same name, however it is written', () => {
-  const named = (...names: string[]) =>
-    sharedName(names.map((role) => ({ id: role, role, agent: 'codex', backupAgent: null, enabled: true })));
+test('two subagents can’t be given the same name, however it is written', () => {
+  const team = (...names: string[]) =>
+    names.map((role, i) => ({ id: `${i}`, role, agent: 'codex' as const, backupAgent: null, enabled: true }));
+  const named = (...names: string[]) => sharedName(team(...names), []);
   expect([named('Tax', 'Letters', '', ''), named('Tax', ' tax')]).toEqual([undefined, 'tax']);
   expect(named('web', 'Web Engineer')).toBe('Web Engineer');
+  // Those who had it already keep nobody from changing something else.
+  const before = team('Tax', 'Tax', 'Letters');
+  expect([sharedName(before, before), sharedName(team('Tax', 'Tax', 'tax'), before)]).toEqual([
+    undefined,
+    'tax',
+  ]);
 });
 
 test('what was filled in and emptied again is no change, except the choice of no app at all', () => {

@@ -45,7 +45,7 @@ export function useOwnTeam() {
     if (!now.ok) return now.error.message || 'Save failed.';
     const changed = withEdits(staffed(now.data), edits);
     if (changed.roles.some(needsName)) return 'Give each subagent a name. The manager calls it by that.';
-    const shared = sharedName(changed.roles);
+    const shared = sharedName(changed.roles, now.data.roles);
     if (shared)
       return `Two subagents are called “${shared}”. Give each a name that the manager can call it by.`;
     const body = toStored(changed);

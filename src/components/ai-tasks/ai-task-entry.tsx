@@ -15,6 +15,7 @@ import { isSaid } from '@/common/tasks/ai-task-talk.pure';
 import { isLive } from '@/common/tasks/thread-status.pure';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
+import { layGround } from '@/src/components/common/picture-ground';
 import { AtWorkElsewhere } from '@/src/components/composer/composer-notices';
 import { SentPrompt } from '@/src/components/composer/sent-prompt';
 import {
@@ -261,7 +262,13 @@ function GivenFile({
       >
         {isPicture ? (
           // biome-ignore lint/performance/noImgElement: a picture that was sent
-          <img src={url} alt={title} onError={() => setBroken(true)} className="h-32 max-w-50 object-cover" />
+          <img
+            src={url}
+            alt={title}
+            onLoad={layGround}
+            onError={() => setBroken(true)}
+            className="h-32 max-w-50 object-cover"
+          />
         ) : (
           <>
             <Paperclip aria-hidden="true" className="size-3 shrink-0 text-faint" />

@@ -1,12 +1,22 @@
 import type { SyntheticEvent } from 'react';
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
 
-/** So much of a picture tells what it needs. */
-const SIDE = 64;
+/** So much of a picture tells what it needs. In a smaller one the thin lines and letters of a drawing would fade away. */
+const SIDE = 256;
 
 /** Lays under a picture that has loaded what it can be seen on. */
 export function layGround({ currentTarget: picture }: SyntheticEvent<HTMLImageElement>): void {
-  picture.style.background = groundUnder(picture);
+  const ground = groundUnder(picture);
+  picture.style.background = ground ?? 'white';
+  if (ground) return;
+  // Pictures of the cloud, such as a logo, can be read by whoever asks for that; those of other sites often can't.
+  const copy = new Image();
+  copy.crossOrigin = 'anonymous';
+  copy.referrerPolicy = 'no-referrer';
+  copy.onload = () => {
+    if (copy.src === picture.src) picture.style.background = groundUnder(copy) ?? 'white';
+  };
+  copy.src = picture.src;
 }
 
 /** These have no gaps, and looking at a large one would take a while. */
@@ -15,7 +25,8 @@ const isPhotograph = (address: string) =>
     ? address.startsWith('data:image/jpeg')
     : mimeTypeOf(URL.parse(address)?.pathname ?? '') === 'image/jpeg';
 
-function groundUnder(picture: HTMLImageElement): string {
+/** Undefined where the picture can't be read. */
+function groundUnder(picture: HTMLImageElement): string | undefined {
   if (isPhotograph(picture.src)) return 'none';
   const canvas = document.createElement('canvas');
   canvas.width = SIDE;
@@ -25,8 +36,7 @@ function groundUnder(picture: HTMLImageElement): string {
     paper!.drawImage(picture, 0, 0, SIDE, SIDE);
     return groundFor(paper!.getImageData(0, 0, SIDE, SIDE).data);
   } catch {
-    // Other sites show their pictures here and don't let them be read.
-    return 'white';
+    return undefined;
   }
 }
 

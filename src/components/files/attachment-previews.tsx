@@ -99,6 +99,7 @@ function Preview({
           <img
             src={previewUrl}
             alt=""
+            onLoad={layGround}
             onError={() => onUnseen(previewUrl)}
             className="size-full object-cover"
           />

@@ -47,6 +47,7 @@ function MainApp({ projectId, tab }: { projectId: string; tab: WorkspaceTab }) {
           <ErrorNote reason={error.message || 'Your apps couldn’t be read.'} onRetry={reload} />
         ) : (
           <EmptyState
+            isPage
             icon={<AppWindow />}
             title="No apps in this project yet"
             action={

@@ -8,6 +8,7 @@ import { track } from '@/src/analytics/analytics';
 import { placeOfPanel, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { NewApp } from '@/src/components/apps/new-app';
 import { useAppFolder } from '@/src/components/apps/running/use-app-folder';
+import { NoProject } from '@/src/components/common/no-project';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import { CanvasSelectionProvider } from '@/src/components/composer/canvas-selection';
@@ -35,13 +36,7 @@ export function StudioPage({
 }) {
   const open = useProjectStore(({ id }) => id);
   const id = projectId || open;
-  if (!id) {
-    return (
-      <h1 className="grid h-full place-items-center p-8 text-muted-foreground">
-        No project selected. Pick one from the project switcher to open the Studio.
-      </h1>
-    );
-  }
+  if (!id) return <NoProject />;
   return (
     <ProjectOfPath projectId={id}>
       <StudioView key={id} projectId={id} webAppId={webAppId} panel={panel} />

@@ -77,6 +77,7 @@ export function AgentsPage() {
               {saving ? 'Saving…' : 'Save team'}
             </Button>
           </PageHeading>
+          {error ? <ErrorNote reason={error} className="mt-3" /> : null}
         </div>
       </div>
       <div className={COLUMN}>
@@ -95,7 +96,6 @@ export function AgentsPage() {
             </Link>
           </p>
         ) : null}
-        {error ? <ErrorNote reason={error} className="mt-4" /> : null}
         {failure ? <PanelFailed failure={failure} onRetry={state.reload} /> : null}
         {!team && !failure ? <Skeleton className="mt-8 h-96" /> : null}
       </div>

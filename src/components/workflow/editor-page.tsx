@@ -82,6 +82,7 @@ export function EditorPage({ workflowId, choosesStart }: { workflowId?: string; 
     return (
       <div className="grid h-full place-items-center">
         <EmptyState
+          isPage
           title="This workflow can’t be opened"
           action={
             <>

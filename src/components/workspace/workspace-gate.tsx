@@ -74,7 +74,7 @@ function ProjectGate({ id, name, children }: { id: string; name: string; childre
   });
   if (!id) {
     return (
-      <EmptyState icon={<FolderPlus />} title="No Project Selected">
+      <EmptyState isPage icon={<FolderPlus />} title="No Project Selected">
         Select a project to access the AI Agent Workspace.
       </EmptyState>
     );

@@ -15,6 +15,7 @@ import type { TableViewMode } from '@/src/components/cloud/table-schema.pure';
 import { Ago } from '@/src/components/common/ago';
 import { fileAsDataUrl } from '@/src/components/common/file-upload';
 import { openExternalUrl } from '@/src/components/common/open-links';
+import { layGround } from '@/src/components/common/picture-ground';
 import { FolderGlyph, getFileIcon } from '@/src/components/files/file-icons';
 import { selectFileName } from '@/src/components/files/select-file-name';
 import {
@@ -276,6 +277,7 @@ function ObjectLine({
             src={url}
             alt=""
             loading="lazy"
+            onLoad={layGround}
             onError={() => setUnseen(true)}
             className="size-full object-cover"
           />

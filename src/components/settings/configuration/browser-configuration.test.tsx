@@ -15,13 +15,13 @@ afterEach(() => {
   reads.clear();
 });
 
-test('a program or data folder that isn’t there is named before it is saved', async () => {
+test('a program, data folder or profile that isn’t there is named before it is saved', async () => {
   const browser = { browserType: 'chromium', headlessMode: false, persistSession: false };
   const view = { browser, saved: ['browser'] } as unknown as ConfigurationView;
   vi.mocked(configuration.readConfiguration).mockResolvedValue(view);
   vi.mocked(configuration.saveBrowserConfig).mockResolvedValue(view);
   vi.mocked(configuration.checkFolders).mockImplementation(async (paths) =>
-    paths.map((path) => ({ path, exists: path === '/bin/chrome', accessible: true })),
+    paths.map((path) => ({ path, exists: ['/bin/chrome', '/mine'].includes(path), accessible: true })),
   );
   useBrimletUserStore.setState({ id: 'u' });
   useProjectStore.setState({ id: 'p' });
@@ -39,8 +39,13 @@ test('a program or data folder that isn’t there is named before it is saved', 
   await userEvent.type(screen.getByLabelText('Data folder'), '/data');
   await save();
   await screen.findByText(/no folder “\/data” on/);
-  expect(configuration.saveBrowserConfig).not.toHaveBeenCalled();
   await userEvent.clear(screen.getByLabelText('Data folder'));
+  await userEvent.type(screen.getByLabelText('Data folder'), '/mine');
+  await userEvent.type(screen.getByLabelText('Profile'), 'Ada');
+  await save();
+  await screen.findByText(/no profile “Ada” in/);
+  expect(configuration.saveBrowserConfig).not.toHaveBeenCalled();
+  await userEvent.clear(screen.getByLabelText('Profile'));
   await save();
   await screen.findByText('Configuration saved');
 });

@@ -61,14 +61,25 @@ function useProfiles(folder: string | undefined) {
   return read.data?.profiles ?? [];
 }
 
-/** With either of them missing no page would open for an agent, and the owner would never hear of it. */
-async function missingOf({ executablePath, userDataDirectory }: BrowserConfig): Promise<string | null> {
-  const named = [executablePath, userDataDirectory].flatMap((path) => path || []);
+/** With one of them missing no page would open for an agent, and the owner would never hear of it. */
+async function missingOf(browser: BrowserConfig): Promise<string | null> {
+  const {
+    browserType,
+    executablePath: program,
+    userDataDirectory: folder,
+    browserProfileDirectory,
+  } = browser;
+  // Of another kind of browser agents use nothing.
+  if (browserType !== 'chromium') return null;
+  const profile = folder && browserProfileDirectory && `${folder}/${browserProfileDirectory}`;
+  const named = [program, folder, profile].flatMap((path) => path || []);
   const missing = (await checkFolders(named)).find(({ exists }) => !exists)?.path;
   if (missing === undefined) return null;
-  return missing === executablePath
-    ? `There is no program “${missing}” on this computer. Name another, or leave the field empty for your default browser.`
-    : `There is no folder “${missing}” on this computer. Name another, or leave the field empty: then agents begin signed out.`;
+  if (missing === program)
+    return `There is no program “${missing}” on this computer. Name another, or leave the field empty for your default browser.`;
+  return missing === folder
+    ? `There is no folder “${missing}” on this computer. Name another, or leave the field empty: then agents begin signed out.`
+    : `There is no profile “${browserProfileDirectory}” in the data folder. Name another, or leave the field empty for the one you used last.`;
 }
 
 function BrowserForm({ owner, view, onView }: AreaProps) {
