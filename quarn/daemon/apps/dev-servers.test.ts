@@ -5,6 +5,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { starterFiles } from '@/stand-ins/cloud/catalog/starters';
 import { appWithOwnPort } from '@/test/own-app-port';
@@ -99,8 +100,8 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   const says = (text: string) =>
     `require('node:http').createServer((_, answer) => answer.end('${text}')).listen(process.env.PORT)`;
   const run = async (webAppId: string, dev: string) => {
-    // What a server writes with each start is no change.
-    const writes = `require('fs').writeFileSync('made.js', String(Math.random()));`;
+    // What a server writes with each start is no change, such as a token that it renews.
+    const writes = `for (const made of ['made.js', '.env']) require('fs').writeFileSync(made, 'TOKEN=' + Math.random());`;
     const cwd = appFolder({ 'package.json': { scripts: { dev } }, 'server.js': writes + says('open') });
     await startDevServer({ webAppId, kind: 'web', cwd });
     const answer = () =>
@@ -110,6 +111,7 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   const plain = await appWithOwnPort();
   const { cwd, answer } = await run(plain, 'node server.js');
   noteChangedCode(join(home, 'another'));
+  noteChangedSettings(cwd);
   expect(getDevServer(plain)).not.toHaveProperty('codeAt');
   // Nobody has to say so.
   writeFileSync(join(cwd, 'server.js'), says('closed'));
@@ -159,7 +161,14 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   writeFileSync(join(cwd, 'server.js'), says("' + process.env.HOURS + '"));
   await expect.poll(answer).toBe('late');
   writeFileSync(join(cwd, '.env.local'), 'HOURS=early');
+  noteChangedSettings(cwd);
   await expect.poll(answer).toBe('early');
+  // One that can't do without a setting has it as soon as it is there.
+  writeFileSync(join(cwd, 'server.js'), `if (!process.env.KEY) throw Error('No key'); ${says('paid')}`);
+  await vi.waitFor(() => expect(devServerOutput(plain)).toContain('No key'));
+  await sleep(1_000);
+  writeFileSync(join(cwd, '.env.local'), 'KEY=1');
+  await expect.poll(answer).toBe('paid');
   await Promise.all([other, plain].map(stopDevServer));
 });
 
