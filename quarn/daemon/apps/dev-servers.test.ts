@@ -414,6 +414,21 @@ test('servers that nobody looked at for longest make room, and what others start
   await Promise.all(left.map(stopDevServer));
 });
 
+test('a server that takes its time to begin anew isn’t said to have ended', async () => {
+  const webAppId = await appWithOwnPort();
+  const port = await resolveAppPort(webAppId);
+  const what = { webAppId, kind: 'web', cwd: home, script: 'dev', flavor: 'web' as const, output: '' };
+  const entry = { ...what, port, url: '', startedAt: 0, lastUsedAt: 0, tunnel: false, adopted: false };
+  const is = { ended: () => false, beginsAnew: () => true, exitCode: () => null };
+  register({ ...entry, proc: { ...is, pid: 0, onOutput() {}, onExit() {}, kill: async () => {} } });
+  const look = getLiveDevServer(webAppId);
+  await sleep(6_000);
+  const server = createServer().listen(port);
+  expect([(await look)?.webAppId, lastEnd(webAppId)]).toEqual([webAppId, null]);
+  server.close();
+  await stopDevServer(webAppId);
+});
+
 test('every app prefers its own port and gets another when that is taken', async () => {
   expect(preferredAppPort('27edcc9f-4f89-4076-84be-bd0049a687f7')).toBe(5855);
   expect(preferredAppPort('30711f74-4bda-4be3-ab32-363b627305b2')).toBe(5888);

@@ -67,7 +67,8 @@ export class RestartingProcess implements DevProcess {
   }
   ended = () => !this.work && this.isUp && this.current.ended();
   private isDown = () => !this.work && !this.isUp && this.current.ended();
-  comesBack = () => Boolean(this.work) || this.isDown();
+  beginsAnew = () => Boolean(this.work);
+  comesBack = () => this.beginsAnew() || this.isDown();
   exitCode = () => this.current.exitCode();
 
   onOutput(listener: (text: string) => void): void {
