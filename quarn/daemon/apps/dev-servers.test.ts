@@ -8,12 +8,13 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { starterFiles } from '@/stand-ins/cloud/catalog/starters';
+import { MARK, newMark } from '@/system/leftovers';
 import { appWithOwnPort } from '@/test/own-app-port';
 import { expectedAppPort, preferredAppPort, resolveAppPort } from './app-port';
 import { lackedNetwork, scriptBinary } from './dev-installs';
 import { planFor } from './dev-server-plan';
 import { listRecords, reapOrphans, remember } from './dev-server-registry';
-import { evictForNewServer, register } from './dev-server-table';
+import { evictForNewServer, register, runningEntry } from './dev-server-table';
 import {
   devServerOutput,
   findAgentServer,
@@ -353,6 +354,35 @@ test.each([
     });
     await stopDevServer(webAppId);
     expect(await ended).toEqual([null, 'SIGTERM']);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'a server that an agent has started begins anew with other settings, and not where nothing else would start it',
+  async () => {
+    const serve = (port: number | string) =>
+      `require('node:http').createServer((_, answer) => answer.end(String(process.env.HOURS))).listen(${port}, () => console.log('up'))`;
+    const ownWay = appFolder({});
+    const cwd = appFolder({
+      'package.json': { scripts: { dev: 'node server.js' } },
+      'server.js': serve('process.env.PORT'),
+    });
+    const answers = [];
+    for (const folder of [ownWay, cwd]) {
+      const webAppId = await appWithOwnPort();
+      const port = await resolveAppPort(webAppId);
+      const env = { ...process.env, [MARK]: newMark() };
+      const server = spawn(process.execPath, ['-e', serve(port)], { cwd: folder, env });
+      await once(server.stdout, 'data');
+      await startDevServer({ webAppId, kind: 'web', cwd: folder });
+      await vi.waitFor(() => expect(runningEntry(webAppId)?.isOfAgent).toBe(true));
+      writeFileSync(join(folder, '.env'), 'HOURS=late');
+      noteChangedSettings(folder);
+      await serverAfterChange(webAppId, 0);
+      answers.push(await (await fetch(`http://localhost:${port}`)).text());
+      await stopDevServer(webAppId);
+    }
+    expect(answers).toEqual(['undefined', 'late']);
   },
 );
 

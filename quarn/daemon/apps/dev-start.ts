@@ -138,6 +138,8 @@ function takeUp(options: DevStartOptions, plan: DevServerPlan | null, at: { port
     .then(isOfAgent)
     .then((found) => {
       entry.isOfAgent = found;
+      // An owner looks after their own, and one that an agent runs in its own way would stay down.
+      if (found && plan) noteSettings(entry);
     });
   return register(entry);
 }
