@@ -29,6 +29,9 @@ export const YES_OR_NO = [
 
 const DECISIONS: Readonly<Record<string, string>> = { approval: 'approved', confirmation: 'confirmed' };
 
+/** Whether a yes or a no is wanted. */
+export const asksForDecision = (type: string) => type in DECISIONS;
+
 /**
  * An answer in words as the decision that was asked for. Agents go on at a yes, so only a plain one counts; anything
  * else reaches them as what the owner wants instead.

@@ -11,6 +11,8 @@ export interface DevProcess {
   pid: number;
   /** Nothing of it runs any more, also not what it started. On Windows only the program itself can be asked. */
   ended(): boolean;
+  /** It is about to run again, which can take as long as any start. */
+  beginsAnew?(): boolean;
   /** It doesn't answer now, and begins anew by itself: at once or with the next change of its code. */
   comesBack?(): boolean;
   exitCode(): number | null;

@@ -106,7 +106,7 @@ async function stillAnswers({ webAppId, port, proc }: DevServerEntry): Promise<b
   // What answers once the app's own server has ended is another program that took the port.
   while (!proc?.ended()) {
     if (await serverAnswers(port)) return true;
-    if (Date.now() >= until) return false;
+    if (Date.now() >= until && !proc?.beginsAnew?.()) return false;
     await sleep(PROBE_INTERVAL_MS);
   }
   return false;

@@ -5,14 +5,16 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { starterFiles } from '@/stand-ins/cloud/catalog/starters';
+import { MARK, newMark } from '@/system/leftovers';
 import { appWithOwnPort } from '@/test/own-app-port';
 import { expectedAppPort, preferredAppPort, resolveAppPort } from './app-port';
 import { lackedNetwork, scriptBinary } from './dev-installs';
 import { planFor } from './dev-server-plan';
 import { listRecords, reapOrphans, remember } from './dev-server-registry';
-import { evictForNewServer, register } from './dev-server-table';
+import { evictForNewServer, register, runningEntry } from './dev-server-table';
 import {
   devServerOutput,
   findAgentServer,
@@ -99,8 +101,8 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   const says = (text: string) =>
     `require('node:http').createServer((_, answer) => answer.end('${text}')).listen(process.env.PORT)`;
   const run = async (webAppId: string, dev: string) => {
-    // What a server writes with each start is no change.
-    const writes = `require('fs').writeFileSync('made.js', String(Math.random()));`;
+    // What a server writes with each start is no change, such as a token that it renews.
+    const writes = `for (const made of ['made.js', '.env']) require('fs').writeFileSync(made, 'TOKEN=' + Math.random());`;
     const cwd = appFolder({ 'package.json': { scripts: { dev } }, 'server.js': writes + says('open') });
     await startDevServer({ webAppId, kind: 'web', cwd });
     const answer = () =>
@@ -110,6 +112,7 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   const plain = await appWithOwnPort();
   const { cwd, answer } = await run(plain, 'node server.js');
   noteChangedCode(join(home, 'another'));
+  noteChangedSettings(cwd);
   expect(getDevServer(plain)).not.toHaveProperty('codeAt');
   // Nobody has to say so.
   writeFileSync(join(cwd, 'server.js'), says('closed'));
@@ -159,7 +162,14 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   writeFileSync(join(cwd, 'server.js'), says("' + process.env.HOURS + '"));
   await expect.poll(answer).toBe('late');
   writeFileSync(join(cwd, '.env.local'), 'HOURS=early');
+  noteChangedSettings(cwd);
   await expect.poll(answer).toBe('early');
+  // One that can't do without a setting has it as soon as it is there.
+  writeFileSync(join(cwd, 'server.js'), `if (!process.env.KEY) throw Error('No key'); ${says('paid')}`);
+  await vi.waitFor(() => expect(devServerOutput(plain)).toContain('No key'));
+  await sleep(1_000);
+  writeFileSync(join(cwd, '.env.local'), 'KEY=1');
+  await expect.poll(answer).toBe('paid');
   await Promise.all([other, plain].map(stopDevServer));
 });
 
@@ -348,6 +358,35 @@ test.each([
 );
 
 test.runIf(process.platform === 'linux')(
+  'a server that an agent has started begins anew with other settings, and not where nothing else would start it',
+  async () => {
+    const serve = (port: number | string) =>
+      `require('node:http').createServer((_, answer) => answer.end(String(process.env.HOURS))).listen(${port}, () => console.log('up'))`;
+    const ownWay = appFolder({});
+    const cwd = appFolder({
+      'package.json': { scripts: { dev: 'node server.js' } },
+      'server.js': serve('process.env.PORT'),
+    });
+    const answers = [];
+    for (const folder of [ownWay, cwd]) {
+      const webAppId = await appWithOwnPort();
+      const port = await resolveAppPort(webAppId);
+      const env = { ...process.env, [MARK]: newMark() };
+      const server = spawn(process.execPath, ['-e', serve(port)], { cwd: folder, env });
+      await once(server.stdout, 'data');
+      await startDevServer({ webAppId, kind: 'web', cwd: folder });
+      await vi.waitFor(() => expect(runningEntry(webAppId)?.isOfAgent).toBe(true));
+      writeFileSync(join(folder, '.env'), 'HOURS=late');
+      noteChangedSettings(folder);
+      await serverAfterChange(webAppId, 0);
+      answers.push(await (await fetch(`http://localhost:${port}`)).text());
+      await stopDevServer(webAppId);
+    }
+    expect(answers).toEqual(['undefined', 'late']);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
   'an app whose port somebody else has taken since gets another, and never their server',
   async () => {
     const cwd = appFolder({
@@ -403,6 +442,21 @@ test('servers that nobody looked at for longest make room, and what others start
   const left = listDevServers().map(({ webAppId }) => webAppId);
   expect(left.sort()).toEqual(['new', 'next', 'old', 'used']);
   await Promise.all(left.map(stopDevServer));
+});
+
+test('a server that takes its time to begin anew isn’t said to have ended', async () => {
+  const webAppId = await appWithOwnPort();
+  const port = await resolveAppPort(webAppId);
+  const what = { webAppId, kind: 'web', cwd: home, script: 'dev', flavor: 'web' as const, output: '' };
+  const entry = { ...what, port, url: '', startedAt: 0, lastUsedAt: 0, tunnel: false, adopted: false };
+  const is = { ended: () => false, beginsAnew: () => true, exitCode: () => null };
+  register({ ...entry, proc: { ...is, pid: 0, onOutput() {}, onExit() {}, kill: async () => {} } });
+  const look = getLiveDevServer(webAppId);
+  await sleep(6_000);
+  const server = createServer().listen(port);
+  expect([(await look)?.webAppId, lastEnd(webAppId)]).toEqual([webAppId, null]);
+  server.close();
+  await stopDevServer(webAppId);
 });
 
 test('every app prefers its own port and gets another when that is taken', async () => {

@@ -138,6 +138,8 @@ function takeUp(options: DevStartOptions, plan: DevServerPlan | null, at: { port
     .then(isOfAgent)
     .then((found) => {
       entry.isOfAgent = found;
+      // An owner looks after their own, and one that an agent runs in its own way would stay down.
+      if (found && plan) noteSettings(entry);
     });
   return register(entry);
 }
@@ -191,6 +193,11 @@ const hasOtherSettings = ({ cwd, settings }: DevServerEntry) =>
   settings !== undefined && settings !== settingsIn(cwd);
 
 const settingsIn = (cwd: string) => djb2(JSON.stringify(readAppEnv(cwd)));
+
+/** As it begins, and again once it is up: what it has written there meanwhile is no change. */
+function noteSettings(entry: DevServerEntry): void {
+  entry.settings = settingsIn(entry.cwd);
+}
 
 async function startAnew(options: DevStartOptions): Promise<void> {
   await stopDevServer(options.webAppId);
@@ -270,7 +277,7 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   const { command: program, args, env, runs, noticesChanges } = planFor(cwd, entry.kind, port, entry) ?? plan;
   entry.runs = runs;
   const spawn = () => {
-    entry.settings = settingsIn(cwd);
+    noteSettings(entry);
     return spawnDevProcess(program, args, { cwd, env: { ...appRuntimeEnv(cwd), ...env } });
   };
   const proc = noticesChanges ? await spawn() : await RestartingProcess.start(restartsOf(entry, spawn));
@@ -284,6 +291,7 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   if (await waitForPort(port, proc, Date.now() + READY_TIMEOUT_MS)) {
     // Stopped in the moment in which it came up.
     if (!isStarting(entry)) return STOPPED;
+    noteSettings(entry);
     const server = register(entry);
     proc.onExit(() => void launcherEnded(entry, proc));
     if (proc instanceof RestartingProcess) proc.watch();
@@ -316,6 +324,7 @@ const restartsOf = (entry: DevServerEntry, spawn: () => Promise<DevProcess>) => 
   comesUp: (proc: DevProcess) => waitForPort(entry.port, proc, Date.now() + READY_TIMEOUT_MS),
   onRestart() {
     entry.codeAt = Date.now();
+    noteSettings(entry);
     noteBack(entry);
     void noteListener(entry);
   },

@@ -16,7 +16,9 @@ interface Restarts {
 }
 
 /** What a server reads when it starts. Its data is left out: it writes that itself. */
-const CODE = /\.(?:[cm]?[jt]sx?|py)$|(?:^|[\\/])\.env[^\\/]*$/;
+const CODE = /\.(?:[cm]?[jt]sx?|py)$/;
+/** It reads these as well, and some write them: one that renews a token there would begin anew for ever. */
+const SETTINGS = /(?:^|[\\/])\.env[^\\/]*$/;
 /** Who changes several files changes them together. */
 const QUIET_MS = 200;
 /** By then it has written what it writes whenever it starts. */
@@ -64,7 +66,9 @@ export class RestartingProcess implements DevProcess {
     return this.current.pid;
   }
   ended = () => !this.work && this.isUp && this.current.ended();
-  comesBack = () => Boolean(this.work) || (!this.isUp && this.current.ended());
+  private isDown = () => !this.work && !this.isUp && this.current.ended();
+  beginsAnew = () => Boolean(this.work);
+  comesBack = () => this.beginsAnew() || this.isDown();
   exitCode = () => this.current.exitCode();
 
   onOutput(listener: (text: string) => void): void {
@@ -104,7 +108,8 @@ export class RestartingProcess implements DevProcess {
   }
 
   private async saw(name: string): Promise<void> {
-    if (!CODE.test(name)) return;
+    // One that waits may lack a setting, and writes none.
+    if (!CODE.test(name) && !(SETTINGS.test(name) && this.isDown())) return;
     const content = djb2(await readFile(join(this.how.cwd, name), 'utf8').catch(() => ''));
     if (this.contents.get(name) === content) return;
     this.contents.set(name, content);

@@ -134,14 +134,17 @@ describe('a question', () => {
   it('ends with its time limit or its run', async () => {
     vi.useFakeTimers();
     const late = createAsk({ ...question, runKey: 'a' });
-    const approval = createAsk({ ...question, type: 'approval', runKey: 'a' });
+    const decisions = (['approval', 'confirmation'] as const).map((type) =>
+      createAsk({ ...question, type, runKey: 'a' }),
+    );
     const other = createAsk({ ...question, runKey: 'b', timeoutSeconds: 6000 });
     vi.advanceTimersByTime(600_000);
     expect(await late.answered).toMatchObject({
       status: 'timeout',
       reason: expect.stringContaining('within 600s. Continue'),
     });
-    expect(await approval.answered).toMatchObject({ reason: expect.stringContaining('Leave it undone') });
+    for (const { answered } of decisions)
+      expect(await answered).toMatchObject({ reason: expect.stringContaining('Leave it undone') });
     expect(cancelAsksForRun('a')).toBe(0);
     expect(cancelAsksForRun('b')).toBe(1);
     expect(await other.answered).toMatchObject({ status: 'cancelled' });

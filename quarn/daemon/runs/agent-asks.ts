@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import {
   type AskOutcome,
   type AskType,
+  asksForDecision,
   LOCAL_ASK_PREFIX,
   readDecision,
   summarizeAnswer,
@@ -85,7 +86,7 @@ export function createAsk({ recorder, href, ...input }: AskInput): {
       }
     };
     // Silence is no approval.
-    const next = ask.type === 'approval' ? 'Leave it undone' : 'Continue with a documented assumption';
+    const next = asksForDecision(ask.type) ? 'Leave it undone' : 'Continue with a documented assumption';
     const timer = setTimeout(
       () =>
         settle({

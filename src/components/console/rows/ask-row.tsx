@@ -2,6 +2,7 @@
 
 import { ShieldQuestionMark } from 'lucide-react';
 import { toast } from 'sonner';
+import { asksForDecision } from '@/common/cards/ai-request';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { track } from '@/src/analytics/analytics';
@@ -10,8 +11,6 @@ import { LeaveRequest } from '@/src/components/conversation/questions/requests/l
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
 import { Button, ErrorNote, useTry } from '@/src/components/kit';
 import { ROW_BUTTON, RowFrame, type Variant } from './marks';
-
-const YES_OR_NO = ['approval', 'confirmation'];
 
 /** An agent's question; a yes or no is answered right here. */
 export function AskRow({
@@ -61,7 +60,7 @@ export function AskRow({
         ) : null}
       </button>
       <div className="mt-2 flex gap-1.5">
-        {!readOnly && !ask.href && YES_OR_NO.includes(ask.type) ? (
+        {!readOnly && !ask.href && asksForDecision(ask.type) ? (
           <>
             <Button size="xs" onClick={() => answer('yes')} loading={answering}>
               Approve
