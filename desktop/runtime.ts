@@ -5,6 +5,7 @@
 
 export type {
   BrowserWindowConstructorOptions,
+  ContextMenuParams,
   Display,
   IpcMainInvokeEvent,
   MenuItemConstructorOptions,

@@ -4,6 +4,7 @@ import { app, BrowserWindow, shell } from '@/desktop/runtime';
 import { closeWhateverItHolds } from '@/desktop/windows';
 import { loadAgainWhenLost } from './lost-page';
 import type { PageServer } from './page-server';
+import { offerTextMenu } from './text-menu';
 import { areDeveloperToolsEnabled, opensInBrowser } from './window-open.pure';
 
 const FLOATING_TYPES: NodeJS.Dict<string> = {
@@ -60,6 +61,7 @@ export class AppWindows {
     contents.setWindowOpenHandler(() => ({ action: 'deny' }));
 
     loadAgainWhenLost(window);
+    offerTextMenu(window);
 
     const release = this.holdPages(contents.session);
     window.once('closed', release);
