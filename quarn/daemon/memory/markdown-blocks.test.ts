@@ -23,6 +23,13 @@ test.each<[markdown: string, ...blocks: string[]]>([
     'bulletListItem: run ~this/bold',
     'numberedListItem: then',
   ],
+  [
+    'Deadlines:\n17. mai: brev\nog kort\n3. juni: ring\n\n1. Ring',
+    'paragraph: Deadlines:',
+    'paragraph: 17. mai: brev og kort',
+    'paragraph: 3. juni: ring',
+    'numberedListItem: Ring',
+  ],
   ['####### deep\n#tag', 'paragraph: ####### deep #tag'],
   ['> said\n>', 'quote: said', 'quote: '],
   ['```ts\n  a ** `b`\n```\nafter', 'codeBlock: ts:   a ** `b`', 'paragraph: after'],
@@ -127,6 +134,21 @@ test('a revised document keeps the pictures, links and levels of what stayed', (
   ]);
   const twice = reviseBlocks([image], '![A cat](a.png)\n\n![A cat](a.png)') as { id?: string }[];
   expect(twice.map(({ id }) => id)).toEqual(['i', undefined]);
+});
+
+test('a list begins with the number that was written, and dates stay what they are', () => {
+  const text = '4. **Pack**\n   - maps\n5. Send\n\n```\ncode\n```\n\n6. Ring\n7. Write\n\n17. mai\n\n18. mai';
+  const blocks = reviseBlocks([], text);
+  expect(blocksToMarkdown(blocks)).toBe(text);
+  expect(reviseBlocks(blocks, text)).toEqual(blocks);
+  const typed = ['1. juni', '3. juni', '4. juni'].map((words, at) => ({
+    id: String(at),
+    type: 'paragraph',
+    props: { textColor: 'red' },
+    content: [{ type: 'text', text: words, styles: {} }],
+    children: [],
+  }));
+  expect(reviseBlocks(typed, blocksToMarkdown(typed))).toEqual(typed);
 });
 
 test('a rewritten block keeps its kind, its depth and its links', () => {

@@ -1,46 +1,9 @@
+import { FENCE, splitAtFences } from '@/common/text/fences.pure';
+import { plainNumbers } from '@/common/text/list-numbers.pure';
 import { addressOf } from '@/common/text/web-address.pure';
 
 /** The sanitizer puts it before all names that a text gives its parts: none can pass for a part of the page. */
 export const OWN_NAMES = 'user-content-';
-
-/** A run of text, or a fenced code block with its fences. */
-interface Piece {
-  code: boolean;
-  text: string;
-}
-
-/** Also inside lists and quotes, where marks or spaces stand before it. */
-const FENCE = /^((?:\s|>|[-*+]\s|\d{1,9}[.)]\s)*)(`{3,}(?!.*`)|~{3,})/;
-
-/** Cuts a text at its fenced code blocks. A block that is never closed goes on to the end. */
-export function splitAtFences(text: string): Piece[] {
-  const pieces: Piece[] = [];
-  let lines: string[] = [];
-  let fence: { before: string; mark: string } | null = null;
-  const close = (code: boolean) => {
-    if (lines.length) pieces.push({ code, text: lines.join('\n') });
-    lines = [];
-  };
-  for (const line of text.split('\n')) {
-    if (line === '') {
-      lines.push(line);
-      continue;
-    }
-    const [start = '', before = '', mark = ''] = FENCE.exec(line) ?? [];
-    const ends = !/[^\s>]/.test(before) && !line.slice(start.length).trim();
-    if (fence === null && mark) {
-      close(false);
-      fence = { before, mark };
-      lines.push(line);
-    } else if (fence && ends && mark.startsWith(fence.mark) && before.length <= fence.before.length + 3) {
-      lines.push(line);
-      close(true);
-      fence = null;
-    } else lines.push(line);
-  }
-  close(fence !== null);
-  return pieces;
-}
 
 /** Code keeps every character of its lines; only empty lines around it go. */
 function tidyFence(block: string): string {
@@ -91,7 +54,7 @@ function tidyProse(text: string): string {
 }
 
 export function tidyMarkdown(text: string): string {
-  return splitAtFences(text.replaceAll('\r\n', '\n'))
+  return splitAtFences(plainNumbers(text.replaceAll('\r\n', '\n')))
     .map(({ code, text: piece }) => (code ? tidyFence(piece) : tidyProse(piece)))
     .join('\n')
     .trim();

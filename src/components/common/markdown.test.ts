@@ -10,6 +10,10 @@ test.each([
   ['One\r\n\r\n\r\nTwo', '<p>One</p>\n<p>Two</p>'],
   ['x\n# Head\nTitle', '<p>x</p>\n<h1>Head</h1>\n<p>Title</p>'],
   ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
+  [
+    '17. mai: a\n3. juni: b\n\n1. c\n1. d',
+    '<p>17. mai: a<br>\n3. juni: b</p>\n<ol>\n<li>c</li>\n<li>d</li>\n</ol>',
+  ],
   ['a <script>alert(1)</script><b onclick="x()">b</b>', '<p>a <b>b</b></p>'],
   ['[x](javascript:alert(1))', '<p><a>x</a></p>'],
   ['[x](javascript:alert(1)) [y](/a.md) (b c.md)', '<p><a>x</a> <a href="/a.md">y</a> (b c.md)</p>'],

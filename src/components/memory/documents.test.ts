@@ -509,6 +509,35 @@ test.each([
   expect(linesOf({ blocks: editor.document }).join('|')).toBe(lines);
 });
 
+test.each([
+  ['', '17. May', '17. May'],
+  ['', '1. Bread', '- Bread'],
+  ['17. May|', '3. June', '17. May|3. June'],
+  ['- Bread|-', '2. Milk', '- Bread|- Milk'],
+  ['- Bread|-', '9. May', '- Bread|- 9. May'],
+  ['- Bread|- Milk|Then|', '3. Jam', '- Bread|- Milk|Then|- Jam'],
+])('below “%s”, “%s” is an item only with the number that it gets', (above, typed, lines) => {
+  const initialContent = above.split('|').map((line): PartialBlock => {
+    const type = line.startsWith('-') ? 'numberedListItem' : 'paragraph';
+    return { type, content: line.replace(/^- ?/, '') };
+  });
+  const editor = BlockNoteEditor.create({ _tiptapOptions: TEXT_RULES, initialContent });
+  editor.mount(document.createElement('div'));
+  editor.setTextCursorPosition(editor.document[initialContent.length - 1]!);
+  const view = editor.prosemirrorView!;
+  for (const letter of typed) {
+    const { from, to } = view.state.selection;
+    const insert = () => view.state.tr.insertText(letter, from, to);
+    if (!view.someProp('handleTextInput', (input) => input(view, from, to, letter, insert)))
+      view.dispatch(insert());
+  }
+  const written = editor.document.map(
+    (block) =>
+      (block.type === 'numberedListItem' ? '- ' : '') + blocksToMarkdown([{ ...block, type: 'paragraph' }]),
+  );
+  expect(written.filter(Boolean).join('|')).toBe(lines);
+});
+
 test('Tab goes on from the last cell of a table in a new row, and only from there', () => {
   const rows = [{ cells: ['Hut', 'Beds'] }, { cells: ['Lake', '32'] }];
   const editor = BlockNoteEditor.create({
