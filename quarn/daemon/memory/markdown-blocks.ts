@@ -98,10 +98,10 @@ function lineBlock(line: string): Pick<WrittenBlock, 'block' | 'words'> | undefi
 
 /**
  * In the order in which they win where several could begin at one character. Marks stand close to their text, and
- * underscores around whole words: "5 * 3" and "MAX_SIZE" have none.
+ * underscores and single stars around whole words: "5 * 3", "5*3*2" and "MAX_SIZE" have none.
  */
 const MARKS =
-  /`([^`]+)`|\*\*(?!\s)([^*]+)(?<!\s)\*\*|(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])|\*(?!\s)([^*]+)(?<!\s)\*|(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/gu;
+  /`([^`]+)`|\*\*(?!\s)([^*]+)(?<!\s)\*\*|(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])|(?<![\p{LC}\p{N}])\*(?!\s)([^*]+)(?<!\s)\*(?![\p{LC}\p{N}])|(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/gu;
 
 export function parseInline(text: string): TextRun[] {
   const runs: TextRun[] = [];
