@@ -12,7 +12,7 @@ test.each([
   ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
   [
     '17. mai: a\n3. juni: b\n\n1. c\n1. d',
-    '<p>17. mai: a<br>\n3. juni: b</p>\n<ol>\n<li>c</li>\n<li>d</li>\n</ol>',
+    '<p>17. mai: a<br>3. juni: b</p>\n<ol>\n<li>c</li>\n<li>d</li>\n</ol>',
   ],
   ['a <script>alert(1)</script><b onclick="x()">b</b>', '<p>a <b>b</b></p>'],
   ['[x](javascript:alert(1))', '<p><a>x</a></p>'],
@@ -21,7 +21,7 @@ test.each([
     'Put List<String> in a <script> tag.\n\nEnd',
     '<p>Put List&#x3C;String> in a &#x3C;script> tag.</p>\n<p>End</p>',
   ],
-  ['<title> is wrong\n**now**', '<p>&#x3C;title> is wrong<br>\n<strong>now</strong></p>'],
+  ['<title> is wrong\n**now**', '<p>&#x3C;title> is wrong<br><strong>now</strong></p>'],
   ['[x](C:\\My report (1).md:12)', '<p><a href="/C:%5CMy%20report%20(1).md:12">x</a></p>'],
   [
     '**C:\\a\\.ssh** C:\\_b\\*.c, C:\\b\\*.c or \\\\nas\\x `C:\\.x`',
