@@ -44,17 +44,20 @@ const wholeAddresses = (text: string) =>
     return /^[`[]/.test(whole) || !/[^ -~]/.test(rest) ? whole : `<${address}>${rest}`;
   });
 
-/** Code, where a link leads, an address, or a star between the letters of a word. */
-const CODE_OR_STAR =
-  /^(?: {4}|\t)(?!\s*(?:[-*+]|\d+[.)])\s).*|`[^`\n]*`|\]\([^()\n]*\)|<[^<>\n]*>|https?:\/\/[^\s<>`|]+|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])/gimu;
+/** Code, where a link leads, an address, or a mark between the letters of a word. */
+const CODE_OR_INNER_MARK =
+  /^(?: {4}|\t)(?!\s*(?:[-*+]|\d+[.)])\s).*|`[^`\n]*`|\]\([^()\n]*\)|<[^<>\n]*>|https?:\/\/[^\s<>`|]+|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])|(?<=[\p{L}\p{N}])~(?=[\p{L}\p{N}])/gimu;
 
-/** "12*20*3" and "Partner*innen" have no marks. Scripts without small letters have no spaces at which marks could stand, either. */
-export const plainStars = (text: string) =>
-  text.replace(CODE_OR_STAR, (whole) => (whole === '*' ? '\\*' : whole));
+/**
+ * "12*20*3", "Partner*innen" and "10~12" have no marks. Scripts without small letters mostly have no spaces, either, at which
+ * a star could stand.
+ */
+export const plainWords = (text: string) =>
+  text.replace(CODE_OR_INNER_MARK, (whole) => (/^[*~]$/.test(whole) ? `\\${whole}` : whole));
 
 /** Agents and people leave out the blank lines that end a list, a heading or a quote. */
 function tidyProse(text: string): string {
-  return wholeAddresses(wholeNames(plainStars(wholePaths(text))))
+  return wholeAddresses(wholeNames(plainWords(wholePaths(text))))
     .replace(/\n\s*\n/g, '\n\n')
     .replace(/(\n[*-] [^\n]*)\n(?=[^*\-\n\s])/g, '$1\n\n')
     .replace(/(\n#{1,6} [^\n]*)\n(?=[^#\n])/g, '$1\n\n')

@@ -28,8 +28,8 @@ test.each([
     '<p><strong>C:\\a\\.ssh</strong> C:\\_b\\*.c, C:\\b\\*.c or \\\\nas\\x <code>C:\\.x</code></p>',
   ],
   [
-    'Partner*innen, 12*20*3 *cm*, **2**x, 重*点*是 `a*b*c` [a*b*c](a*b*c) http://a.test/a*b*c\n- a\n    - 1*2*3',
-    '<p>Partner*innen, 12*20*3 <em>cm</em>, <strong>2</strong>x, 重<em>点</em>是 <code>a*b*c</code> <a href="a*b*c">a*b*c</a> <a href="http://a.test/a*b*c">http://a.test/a*b*c</a></p>\n<ul>\n<li>a\n<ul>\n<li>1*2*3</li>\n</ul>\n</li>\n</ul>',
+    'Partner*innen, 10~12, 14~16, ~~old~~, 12*20*3 *cm*, **2**x, 重*点*是 `a*b*c` [a*b*c](a*b*c) http://a.test/a*b*c\n- a\n    - 1*2*3',
+    '<p>Partner*innen, 10~12, 14~16, <del>old</del>, 12*20*3 <em>cm</em>, <strong>2</strong>x, 重<em>点</em>是 <code>a*b*c</code> <a href="a*b*c">a*b*c</a> <a href="http://a.test/a*b*c">http://a.test/a*b*c</a></p>\n<ul>\n<li>a\n<ul>\n<li>1*2*3</li>\n</ul>\n</li>\n</ul>',
   ],
   ['[x](file:///home/a.pdf) `[x](b c.md)`', '<p><a href="/home/a.pdf">x</a> <code>[x](b c.md)</code></p>'],
   [

@@ -12,7 +12,7 @@ import { toast } from 'sonner';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { splitAtFences } from '@/common/text/fences.pure';
 import { plainNumbers } from '@/common/text/list-numbers.pure';
-import { plainStars } from '@/src/components/common/markdown-text.pure';
+import { plainWords } from '@/src/components/common/markdown-text.pure';
 import { filesAlone, insertFiles, keepPastedPictures, picturesInText } from './document-files';
 
 type Options = BlockNoteEditorOptions<DefaultBlockSchema, DefaultInlineContentSchema, DefaultStyleSchema>;
@@ -258,7 +258,7 @@ const isInTable = (editor: BlockNoteEditor) => editor.getTextCursorPosition().bl
 export function keepPastedLines(editor: BlockNoteEditor): void {
   editor.pasteMarkdown = (markdown) => {
     const lines = splitAtFences(plainNumbers(markdown.replaceAll('\r\n', '\n'))).map(({ code, text }) =>
-      code ? text : plainStars(text).replace(/(?<!\\)\n/g, '  \n'),
+      code ? text : plainWords(text).replace(/(?<!\\)\n/g, '  \n'),
     );
     // Else the next line would begin with a space.
     editor.pasteHTML(markdownToHTML(lines.join('\n')).replaceAll('<br>\n', '<br>'));
