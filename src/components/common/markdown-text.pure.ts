@@ -50,10 +50,12 @@ const CODE_OR_INNER_MARK =
 
 /**
  * "12*20*3", "Partner*innen" and "10~12" have no marks. Scripts without small letters mostly have no spaces, either, at which
- * a star could stand.
+ * a star could stand. Two dashes below a name begin a signature, and make it no heading.
  */
 export const plainWords = (text: string) =>
-  text.replace(CODE_OR_INNER_MARK, (whole) => (/^[*~]$/.test(whole) ? `\\${whole}` : whole));
+  text
+    .replace(CODE_OR_INNER_MARK, (whole) => (/^[*~]$/.test(whole) ? `\\${whole}` : whole))
+    .replace(/\n(?=--[ \t]*(?:\n|$))/g, '\n\\');
 
 /** Agents and people leave out the blank lines that end a list, a heading or a quote. */
 function tidyProse(text: string): string {

@@ -321,11 +321,11 @@ test('a pasted text keeps its lines, whatever marks are in it', () => {
   const pasted = vi.spyOn(editor, 'pasteHTML').mockReturnValue();
   keepPastedLines(editor);
   editor.pasteMarkdown(
-    'Ada *Byron*, 2*3*4\r\n17. May\r\n3. June\r\nMain Street 5\\\r\nLondon\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```',
+    'Ada *Byron*, 2*3*4\r\n17. May\r\n3. June\r\n--\r\nMain Street 5\\\r\nLondon\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```',
   );
   const blocks = editor.tryParseHTMLToBlocks(pasted.mock.lastCall![0]);
   expect(blocksToMarkdown(blocks)).toBe(
-    'Ada _Byron_, 2*3*4\n17. May\n3. June\nMain Street 5\nLondon\n\n- one\nmore\n\n```\ncode\n```',
+    'Ada _Byron_, 2*3*4\n17. May\n3. June\n--\nMain Street 5\nLondon\n\n- one\nmore\n\n```\ncode\n```',
   );
 });
 
