@@ -7,11 +7,11 @@ const AROUND_LINES = [
 ];
 
 /**
- * Marks stand close to their text, and underscores around whole words: "5 * 3" and "MAX_SIZE" have none. Links may have
- * brackets in pairs, as notes and the addresses of encyclopedias do.
+ * Marks stand close to their text, and underscores and single stars around whole words: "5 * 3", "5*3*2" and "MAX_SIZE" have
+ * none. Links may have brackets in pairs, as notes and the addresses of encyclopedias do.
  */
 const AROUND_WORDS =
-  /(`+)(.+?)\1|(\*{1,3}|~~)(?!\s)(.+?)(?<!\s)\3|(?<![\p{L}\p{N}_])(_{1,3})(?!\s)(.+?)(?<!\s)\5(?![\p{L}\p{N}_])|!?\[((?:[^[\]]|\[[^[\]]*\])*)\]\((?:[^()\s]|\([^()\s]*\))*\)/gsu;
+  /(`+)(.+?)\1|(\*{2,3}|~~|(?<![\p{LC}\p{N}])\*)(?!\s)(.+?)(?<!\s)\3(?!(?<=[^*]\*)[\p{LC}\p{N}])|(?<![\p{L}\p{N}_])(_{1,3})(?!\s)(.+?)(?<!\s)\5(?![\p{L}\p{N}_])|!?\[((?:[^[\]]|\[[^[\]]*\])*)\]\((?:[^()\s]|\([^()\s]*\))*\)/gsu;
 
 const unmarked = (text: string): string =>
   text.replace(

@@ -5,6 +5,10 @@ it.each([
   ['## Done\n\nThe **shop _is_ open**, see `a*b*c`.', 'Done The shop is open, see a*b*c.'],
   ['- [x] Two *cakes*\n* [the menu](out/menu.md)\n> ~~old~~', 'Two cakes the menu old'],
   ['5 * 3 = 15 * 1 with MAX_UPLOAD_SIZE and __init__', '5 * 3 = 15 * 1 with MAX_UPLOAD_SIZE and init'],
+  [
+    '12*20*3 cm for Kund*innen, Partner*innen and *all* of **us**, 重点*是*这',
+    '12*20*3 cm for Kund*innen, Partner*innen and all of us, 重点是这',
+  ],
   ['Old.[[1]](https://x.test/a_(b)#_1) The _end_', 'Old.[1] The end'],
   ['```c++\nint a;\n```\nafter', 'int a; after'],
   ['| Name | Days |\n| --- | :-: |\n| Bob | 12 |', 'Name | Days Bob | 12'],

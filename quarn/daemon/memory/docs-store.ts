@@ -205,14 +205,17 @@ export async function markdownOf(
 ): Promise<string> {
   const blocks: unknown = JSON.parse(contentJson);
   const written = filePath && projectDir ? await readMirror(projectDir, filePath) : undefined;
-  // Older documents are made of plainer blocks: without their file, their sub-items would be lost.
+  // Older documents are made of plainer blocks: without their file, their sub-items and numbers would be lost.
   const isCurrent = (text: string) =>
-    [newBlocks, markdownToBlocks].some((read) => isDeepStrictEqual(read(text), blocks));
+    [newBlocks, unnumberedBlocks, markdownToBlocks].some((read) => isDeepStrictEqual(read(text), blocks));
   return written !== undefined && isCurrent(written) ? written : blocksToMarkdown(blocks);
 }
 
 /** A new document reads as if its text had been added to an old one: with boxes to tick, links and sub-items. */
 const newBlocks = (markdown: string) => reviseBlocks([], markdown);
+/** As they were while each list began at 1. */
+const unnumberedBlocks = (markdown: string): unknown =>
+  JSON.parse(JSON.stringify(newBlocks(markdown), (key, value) => (key === 'start' ? undefined : value)));
 
 /** Only what the caller set: a new title must not wipe the labels. */
 const metaOf = ({ labels, webAppId, infraRefs, kind }: DocumentFields) =>

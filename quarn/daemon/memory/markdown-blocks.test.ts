@@ -23,6 +23,13 @@ test.each<[markdown: string, ...blocks: string[]]>([
     'bulletListItem: run ~this/bold',
     'numberedListItem: then',
   ],
+  [
+    'Deadlines:\n17. mai: brev\nog kort\n3. juni: ring\n\n1. Ring',
+    'paragraph: Deadlines:',
+    'paragraph: 17. mai: brev og kort',
+    'paragraph: 3. juni: ring',
+    'numberedListItem: Ring',
+  ],
   ['####### deep\n#tag', 'paragraph: ####### deep #tag'],
   ['> said\n>', 'quote: said', 'quote: '],
   ['```ts\n  a ** `b`\n```\nafter', 'codeBlock: ts:   a ** `b`', 'paragraph: after'],
@@ -33,6 +40,7 @@ test.each<[markdown: string, ...blocks: string[]]>([
   ['a | b\n--|:-:\n`x` | y | z\n| w\nend', 'table: a|b\nx/code|y\nw|', 'paragraph: end'],
   ['a | b\n--|--\ntext \\| null | `x\\|y` |', 'table: a|b\ntext | null|x|y/code'],
   ['pick `a|b` here', 'paragraph: pick ~a|b/code~ here'],
+  ['12*20*3 cm for *all*, 重*点*是', 'paragraph: 12*20*3 cm for ~all/italic~, 重~点/italic~是'],
   ['MAX_UPLOAD_SIZE, 5 * 3 = 15 * 1', 'paragraph: MAX_UPLOAD_SIZE, 5 * 3 = 15 * 1'],
 ])('%j becomes blocks', (markdown, ...blocks) => {
   expect(markdownToBlocks(markdown).map(brief)).toEqual(blocks);
@@ -127,6 +135,21 @@ test('a revised document keeps the pictures, links and levels of what stayed', (
   ]);
   const twice = reviseBlocks([image], '![A cat](a.png)\n\n![A cat](a.png)') as { id?: string }[];
   expect(twice.map(({ id }) => id)).toEqual(['i', undefined]);
+});
+
+test('a list begins with the number that was written, and dates stay what they are', () => {
+  const text = '4. **Pack**\n   - maps\n5. Send\n\n```\ncode\n```\n\n6. Ring\n7. Write\n\n17. mai\n\n18. mai';
+  const blocks = reviseBlocks([], text);
+  expect(blocksToMarkdown(blocks)).toBe(text);
+  expect(reviseBlocks(blocks, text)).toEqual(blocks);
+  const typed = ['1. juni', '3. juni', '4. juni'].map((words, at) => ({
+    id: String(at),
+    type: 'paragraph',
+    props: { textColor: 'red' },
+    content: [{ type: 'text', text: words, styles: {} }],
+    children: [],
+  }));
+  expect(reviseBlocks(typed, blocksToMarkdown(typed))).toEqual(typed);
 });
 
 test('a rewritten block keeps its kind, its depth and its links', () => {

@@ -1,4 +1,5 @@
 import type { EditorBlock, TextRun } from '@/common/memory/editor-blocks';
+import { linesWithWordNumbers } from '@/common/text/list-numbers.pure';
 
 /**
  * Turns the markdown that agents write into the editor's blocks, so that their documents open with their text. Only what
@@ -30,10 +31,14 @@ export interface WrittenBlock {
   /** What was written, with the sign that makes it a heading, an item or a quote, and without; a table and code have none. */
   lines: string;
   words: string;
+  /** What an item was written with. */
+  number?: number;
 }
 
 export function readMarkdown(markdown: string): WrittenBlock[] {
-  const lines = markdown.replaceAll('\r\n', '\n').split('\n');
+  const text = markdown.replaceAll('\r\n', '\n');
+  const lines = text.split('\n');
+  const dates = linesWithWordNumbers(text);
   const blocks: WrittenBlock[] = [];
   let paragraph: string[] = [];
   let indent = 0;
@@ -46,7 +51,8 @@ export function readMarkdown(markdown: string): WrittenBlock[] {
   const add = (block: EditorBlock, line: string, words?: string) => {
     flush();
     const lines = words === undefined ? '' : line.trim();
-    blocks.push({ block, indent: indentOf(line), lines, words: words ?? '' });
+    const number = block.type === 'numberedListItem' ? Number.parseInt(lines, 10) : undefined;
+    blocks.push({ block, indent: indentOf(line), lines, words: words ?? '', number });
   };
 
   for (let at = 0; at < lines.length; at++) {
@@ -62,10 +68,12 @@ export function readMarkdown(markdown: string): WrittenBlock[] {
       for (at++; lines[at + 1]?.includes('|'); at++) rows.push(splitTableRow(lines[at + 1]!));
       add(tableBlock(splitTableRow(line), rows), whole);
     } else {
-      const found = lineBlock(line);
+      const isDate = dates.has(at);
+      const found = isDate ? undefined : lineBlock(line);
       if (found) add(found.block, whole, found.words);
       else if (line === '') flush();
       else {
+        if (isDate) flush();
         if (paragraph.length === 0) indent = indentOf(whole);
         paragraph.push(line);
       }
@@ -90,10 +98,10 @@ function lineBlock(line: string): Pick<WrittenBlock, 'block' | 'words'> | undefi
 
 /**
  * In the order in which they win where several could begin at one character. Marks stand close to their text, and
- * underscores around whole words: "5 * 3" and "MAX_SIZE" have none.
+ * underscores and single stars around whole words: "5 * 3", "5*3*2" and "MAX_SIZE" have none.
  */
 const MARKS =
-  /`([^`]+)`|\*\*(?!\s)([^*]+)(?<!\s)\*\*|(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])|\*(?!\s)([^*]+)(?<!\s)\*|(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/gu;
+  /`([^`]+)`|\*\*(?!\s)([^*]+)(?<!\s)\*\*|(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])|(?<![\p{LC}\p{N}])\*(?!\s)([^*]+)(?<!\s)\*(?![\p{LC}\p{N}])|(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/gu;
 
 export function parseInline(text: string): TextRun[] {
   const runs: TextRun[] = [];

@@ -10,6 +10,8 @@ type Block = Record<string, unknown>;
 interface Placed {
   block: Block;
   depth: number;
+  /** What an item was written with. */
+  number?: number;
 }
 
 interface Known extends Placed {
@@ -48,7 +50,7 @@ export function reviseBlocks(before: readonly unknown[], markdown: string): unkn
     return -1;
   };
   for (let at = 0; at < written.length; ) {
-    const { block, indent } = written[at]!;
+    const { block, indent, number } = written[at]!;
     const same = staying.get(at);
     const index = same ?? findReplaced(block.type, at);
     const old = known[index];
@@ -56,6 +58,7 @@ export function reviseBlocks(before: readonly unknown[], markdown: string): unkn
       block: same === undefined ? rewrite(written[at]!, old?.block) : old!.block,
       depth: old && (old.indent ?? indent) === indent ? old.depth : depthOf(indent, placed),
       indent,
+      number,
     });
     at += same === undefined ? 1 : old!.reads.length;
     if (!old) continue;
@@ -71,7 +74,9 @@ export function reviseBlocks(before: readonly unknown[], markdown: string): unkn
 const flatten = (blocks: readonly unknown[], depth: number): Known[] =>
   blocks.filter(isRecord).flatMap((whole) => {
     const block = { ...whole, children: [] };
-    const reads = markdownToBlocks(blocksToMarkdown([block]));
+    // By itself, the first item of a list that goes on from another would be a date.
+    const alone = { ...block, props: { ...propsOf(block), start: undefined } };
+    const reads = markdownToBlocks(blocksToMarkdown([alone]));
     const inner = Array.isArray(whole.children) ? flatten(whole.children, depth + 1) : [];
     const own = { block, depth, reads: reads.map((read) => JSON.stringify(read)), type: reads[0]?.type };
     return [own, ...inner];
@@ -276,11 +281,20 @@ function nest(placed: readonly Placed[]): Block[] {
   const top: Block[] = [];
   /** The last block of each depth, with the list of those inside it. */
   const open: Block[][] = [top];
-  for (const { block, depth } of placed) {
+  for (const { block, depth, number } of placed) {
     const children: Block[] = [];
     const level = Math.min(depth, open.length - 1);
-    open[level]!.push({ ...block, children });
+    const siblings = open[level]!;
+    siblings.push({ ...block, ...startAt(number, block, siblings.at(-1)), children });
     open.splice(level + 1, open.length, children);
   }
   return top;
+}
+
+/** The editor counts a list's items from its first, which says where it begins. */
+function startAt(number: number | undefined, block: Block, before: Block | undefined): Block {
+  if (number === undefined || block.type !== 'numberedListItem') return {};
+  const { start: _, ...props } = propsOf(block);
+  const isFirst = before?.type !== block.type;
+  return { props: isFirst && number > 1 ? { ...props, start: number } : props };
 }

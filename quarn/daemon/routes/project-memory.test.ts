@@ -11,6 +11,7 @@ import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { markdownToBlocks } from '@/quarn/daemon/memory/markdown-blocks';
 import { latestDecisionForConversation } from '@/quarn/daemon/memory/memory-store';
+import { reviseBlocks } from '@/quarn/daemon/memory/revise-blocks';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { startComputer } from '@/test/computer';
 
@@ -51,11 +52,14 @@ test('a document written as markdown opens in the editor and lies in the project
 
   const at = `${own}/documents/${id}`;
   expect((await daemon.get(`${at}?markdown=1`)).body.data.markdown).toBe(markdown);
-  // An older one, whose blocks don't know of its sub-items.
-  const list = '- Cakes\n  - Lemon';
-  const plain = { title: 'Old', markdown: list, contentJson: JSON.stringify(markdownToBlocks(list)) };
-  const { id: old } = (await daemon.post(`${own}/documents`, plain)).body.data;
-  expect((await daemon.get(`${own}/documents/${old}?markdown=1`)).body.data.markdown).toBe(list);
+  // Older ones, whose blocks don't know of their sub-items, or of a list's first number.
+  const list = '- Cakes\n  - Lemon\n\nAnd:\n\n1. Bake\n\nThen:\n\n2. Sell';
+  const unnumbered = JSON.stringify(reviseBlocks([], list)).replace(',"start":2', '');
+  for (const contentJson of [JSON.stringify(markdownToBlocks(list)), unnumbered]) {
+    const plain = { title: 'Old', markdown: list, contentJson };
+    const { id: old } = (await daemon.post(`${own}/documents`, plain)).body.data;
+    expect((await daemon.get(`${own}/documents/${old}?markdown=1`)).body.data.markdown).toBe(list);
+  }
   // What the request doesn't name stays; a kind nobody knows clears it; broken blocks wipe nothing.
   const change = { labels: ['api'], kind: 'plna', contentJson: '[{' };
   expect((await daemon.patch(at, change)).body.data).toMatchObject({

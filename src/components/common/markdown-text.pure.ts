@@ -1,46 +1,9 @@
+import { FENCE, splitAtFences } from '@/common/text/fences.pure';
+import { plainNumbers } from '@/common/text/list-numbers.pure';
 import { addressOf } from '@/common/text/web-address.pure';
 
 /** The sanitizer puts it before all names that a text gives its parts: none can pass for a part of the page. */
 export const OWN_NAMES = 'user-content-';
-
-/** A run of text, or a fenced code block with its fences. */
-interface Piece {
-  code: boolean;
-  text: string;
-}
-
-/** Also inside lists and quotes, where marks or spaces stand before it. */
-const FENCE = /^((?:\s|>|[-*+]\s|\d{1,9}[.)]\s)*)(`{3,}(?!.*`)|~{3,})/;
-
-/** Cuts a text at its fenced code blocks. A block that is never closed goes on to the end. */
-export function splitAtFences(text: string): Piece[] {
-  const pieces: Piece[] = [];
-  let lines: string[] = [];
-  let fence: { before: string; mark: string } | null = null;
-  const close = (code: boolean) => {
-    if (lines.length) pieces.push({ code, text: lines.join('\n') });
-    lines = [];
-  };
-  for (const line of text.split('\n')) {
-    if (line === '') {
-      lines.push(line);
-      continue;
-    }
-    const [start = '', before = '', mark = ''] = FENCE.exec(line) ?? [];
-    const ends = !/[^\s>]/.test(before) && !line.slice(start.length).trim();
-    if (fence === null && mark) {
-      close(false);
-      fence = { before, mark };
-      lines.push(line);
-    } else if (fence && ends && mark.startsWith(fence.mark) && before.length <= fence.before.length + 3) {
-      lines.push(line);
-      close(true);
-      fence = null;
-    } else lines.push(line);
-  }
-  close(fence !== null);
-  return pieces;
-}
 
 /** Code keeps every character of its lines; only empty lines around it go. */
 function tidyFence(block: string): string {
@@ -81,9 +44,22 @@ const wholeAddresses = (text: string) =>
     return /^[`[]/.test(whole) || !/[^ -~]/.test(rest) ? whole : `<${address}>${rest}`;
   });
 
+/** Code, where a link leads, an address, or a mark between the letters of a word. */
+const CODE_OR_INNER_MARK =
+  /^(?: {4}|\t)(?!\s*(?:[-*+]|\d+[.)])\s).*|`[^`\n]*`|\]\([^()\n]*\)|<[^<>\n]*>|https?:\/\/[^\s<>`|]+|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])|(?<=[\p{L}\p{N}])~(?=[\p{L}\p{N}])/gimu;
+
+/**
+ * "12*20*3", "Partner*innen" and "10~12" have no marks. Scripts without small letters mostly have no spaces, either, at which
+ * a star could stand. Two dashes below a name begin a signature, and make it no heading.
+ */
+export const plainWords = (text: string) =>
+  text
+    .replace(CODE_OR_INNER_MARK, (whole) => (/^[*~]$/.test(whole) ? `\\${whole}` : whole))
+    .replace(/\n(?=--[ \t]*(?:\n|$))/g, '\n\\');
+
 /** Agents and people leave out the blank lines that end a list, a heading or a quote. */
 function tidyProse(text: string): string {
-  return wholeAddresses(wholeNames(wholePaths(text)))
+  return wholeAddresses(wholeNames(plainWords(wholePaths(text))))
     .replace(/\n\s*\n/g, '\n\n')
     .replace(/(\n[*-] [^\n]*)\n(?=[^*\-\n\s])/g, '$1\n\n')
     .replace(/(\n#{1,6} [^\n]*)\n(?=[^#\n])/g, '$1\n\n')
@@ -91,7 +67,7 @@ function tidyProse(text: string): string {
 }
 
 export function tidyMarkdown(text: string): string {
-  return splitAtFences(text.replaceAll('\r\n', '\n'))
+  return splitAtFences(plainNumbers(text.replaceAll('\r\n', '\n')))
     .map(({ code, text: piece }) => (code ? tidyFence(piece) : tidyProse(piece)))
     .join('\n')
     .trim();

@@ -9,7 +9,12 @@ const FENCE = '```';
 test.each([
   ['One\r\n\r\n\r\nTwo', '<p>One</p>\n<p>Two</p>'],
   ['x\n# Head\nTitle', '<p>x</p>\n<h1>Head</h1>\n<p>Title</p>'],
+  ['Ruth\n-- \nThe bakery\n\nTitle\n---\nx', '<p>Ruth<br>--<br>The bakery</p>\n<h2>Title</h2>\n<p>x</p>'],
   ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
+  [
+    '17. mai: a\n3. juni: b\n\n1. c\n1. d',
+    '<p>17. mai: a<br>3. juni: b</p>\n<ol>\n<li>c</li>\n<li>d</li>\n</ol>',
+  ],
   ['a <script>alert(1)</script><b onclick="x()">b</b>', '<p>a <b>b</b></p>'],
   ['[x](javascript:alert(1))', '<p><a>x</a></p>'],
   ['[x](javascript:alert(1)) [y](/a.md) (b c.md)', '<p><a>x</a> <a href="/a.md">y</a> (b c.md)</p>'],
@@ -17,11 +22,15 @@ test.each([
     'Put List<String> in a <script> tag.\n\nEnd',
     '<p>Put List&#x3C;String> in a &#x3C;script> tag.</p>\n<p>End</p>',
   ],
-  ['<title> is wrong\n**now**', '<p>&#x3C;title> is wrong<br>\n<strong>now</strong></p>'],
+  ['<title> is wrong\n**now**', '<p>&#x3C;title> is wrong<br><strong>now</strong></p>'],
   ['[x](C:\\My report (1).md:12)', '<p><a href="/C:%5CMy%20report%20(1).md:12">x</a></p>'],
   [
     '**C:\\a\\.ssh** C:\\_b\\*.c, C:\\b\\*.c or \\\\nas\\x `C:\\.x`',
     '<p><strong>C:\\a\\.ssh</strong> C:\\_b\\*.c, C:\\b\\*.c or \\\\nas\\x <code>C:\\.x</code></p>',
+  ],
+  [
+    'Partner*innen, 10~12, 14~16, ~~old~~, 12*20*3 *cm*, **2**x, 重*点*是 `a*b*c` [a*b*c](a*b*c) http://a.test/a*b*c\n- a\n    - 1*2*3',
+    '<p>Partner*innen, 10~12, 14~16, <del>old</del>, 12*20*3 <em>cm</em>, <strong>2</strong>x, 重<em>点</em>是 <code>a*b*c</code> <a href="a*b*c">a*b*c</a> <a href="http://a.test/a*b*c">http://a.test/a*b*c</a></p>\n<ul>\n<li>a\n<ul>\n<li>1*2*3</li>\n</ul>\n</li>\n</ul>',
   ],
   ['[x](file:///home/a.pdf) `[x](b c.md)`', '<p><a href="/home/a.pdf">x</a> <code>[x](b c.md)</code></p>'],
   [
@@ -61,6 +70,8 @@ test('code is shown exactly as it was written', async () => {
   page.innerHTML = html;
   expect(page.querySelector('code')?.textContent).toBe(`${code}\n`);
   expect(page.lastElementChild?.textContent).toBe('End');
+  page.innerHTML = await processMarkdown('Look:\n\n    a*b*c\n    3. x\n    1. y');
+  expect(page.querySelector('code')?.textContent).toBe('a*b*c\n3. x\n1. y\n');
 });
 
 test.each([

@@ -155,5 +155,6 @@ const pipeline = unified()
 /** Turns what people and agents write into safe HTML with coloured code. */
 export async function processMarkdown(text: string | null | undefined): Promise<string> {
   if (!text) return '';
-  return String(await pipeline.process(tidyMarkdown(text)));
+  // Where the spaces of a line are kept, its end would be there twice.
+  return String(await pipeline.process(tidyMarkdown(text))).replaceAll('<br>\n', '<br>');
 }

@@ -1,13 +1,14 @@
 import { firstText } from '@/common/daemon/json.pure';
 import { isFinished } from '@/common/tasks/task-status.pure';
+import { splitAtFences } from '@/common/text/fences.pure';
+import { plainNumbers } from '@/common/text/list-numbers.pure';
 import { readTime } from '@/common/text/relative-time.pure';
-import { splitAtFences } from './markdown-text.pure';
 
 export interface SummaryProse {
   lead: string | null;
   bullets: string[];
   paragraphs: string[];
-  /** Taken apart, all of it makes no sense: it has headings, tables, code, or lists between its paragraphs. */
+  /** Taken apart, all of it makes no sense: it has headings, tables, code, dates, or lists between its paragraphs. */
   asWritten?: true;
 }
 
@@ -18,7 +19,9 @@ const ROW = /^[|>]/;
 /** A closing message as a card shows it: its first sentence, what was done, and the rest. */
 export function summaryProse(text: string): SummaryProse {
   const prose: SummaryProse = { lead: null, bullets: [], paragraphs: [] };
-  for (const { code, text: piece } of splitAtFences(text.trim())) {
+  const written = plainNumbers(text.trim());
+  if (written !== text.trim()) prose.asWritten = true;
+  for (const { code, text: piece } of splitAtFences(written)) {
     if (code) {
       prose.paragraphs.push(piece);
       prose.asWritten = true;

@@ -10,12 +10,15 @@ import {
 import { SuggestionMenu } from '@blocknote/core/extensions';
 import { toast } from 'sonner';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
-import { splitAtFences } from '@/src/components/common/markdown-text.pure';
+import { splitAtFences } from '@/common/text/fences.pure';
+import { plainNumbers } from '@/common/text/list-numbers.pure';
+import { plainWords } from '@/src/components/common/markdown-text.pure';
 import { filesAlone, insertFiles, keepPastedPictures, picturesInText } from './document-files';
 
 type Options = BlockNoteEditorOptions<DefaultBlockSchema, DefaultInlineContentSchema, DefaultStyleSchema>;
 type TextProps = NonNullable<NonNullable<Options['_tiptapOptions']>['editorProps']>;
 type TextInput = NonNullable<TextProps['handleTextInput']>;
+type Place = Parameters<TextInput>[0]['state']['selection']['$from'];
 type TextPaste = NonNullable<TextProps['handlePaste']>;
 
 /** Behind a space a mark ends nothing, and before one it begins nothing. */
@@ -29,6 +32,35 @@ const typeLoneMark: TextInput = (view, from, to, text) => {
   view.dispatch(view.state.tr.insertText(text, from, to));
   return true;
 };
+
+/**
+ * The editor makes an item of every number with a dot, and counts on from the first: of "3. June" below "17. May" it would
+ * leave no 3. Any number that it wouldn't give the line itself is typed here.
+ */
+const typeDate: TextInput = (view, from, to, text) => {
+  const { $from } = view.state.selection;
+  const typed = $from.parent.textBetween(0, $from.parentOffset, undefined, ' ');
+  const [, number] = /^\s?(\d+)\.$/.exec(typed) ?? [];
+  const isBlock = $from.node(-1).type.name === 'blockContainer' && !$from.parent.type.spec.code;
+  if (text !== ' ' || !number || !isBlock || isListNumber(Number(number), $from)) return false;
+  view.dispatch(view.state.tr.insertText(text, from, to));
+  return true;
+};
+
+/** A list begins with 1, or goes on from the one before it. */
+function isListNumber(number: number, $from: Place): boolean {
+  let last = 0;
+  let isInList = false;
+  for (const block of $from.node(-2).children.slice(0, $from.index(-2))) {
+    const { type, attrs } = block.firstChild!;
+    const isItem = type.name === 'numberedListItem';
+    if (isItem) last = isInList ? last + 1 : attrs.start || 1;
+    isInList = isItem;
+  }
+  const { type, attrs } = $from.parent;
+  if (!isInList && type.name === 'numberedListItem') return number === (attrs.start || 1);
+  return number === last + 1 || (number === 1 && !isInList);
+}
 
 /** The editor's own rule leaves the cursor behind the code that begins, and loses the words that stood there. */
 const beginCode: TextInput = (view, _from, _to, text) => {
@@ -73,7 +105,8 @@ export const TEXT_RULES = {
   /** Whatever was pasted has been read by then, as a page or as markdown: only its bare addresses still become links. */
   enablePasteRules: ['link'],
   editorProps: {
-    handleTextInput: ((...typed) => beginCode(...typed) || typeLoneMark(...typed)) satisfies TextInput,
+    handleTextInput: ((...typed) =>
+      beginCode(...typed) || typeLoneMark(...typed) || typeDate(...typed)) satisfies TextInput,
     handlePaste: pasteInFront,
     /** Files are put in by `dropFiles`. */
     handleDOMEvents: { drop: (_: unknown, event: DragEvent) => filesAlone(event.dataTransfer).length > 0 },
@@ -224,8 +257,8 @@ const isInTable = (editor: BlockNoteEditor) => editor.getTextCursorPosition().bl
  */
 export function keepPastedLines(editor: BlockNoteEditor): void {
   editor.pasteMarkdown = (markdown) => {
-    const lines = splitAtFences(markdown.replaceAll('\r\n', '\n')).map(({ code, text }) =>
-      code ? text : text.replace(/(?<!\\)\n/g, '  \n'),
+    const lines = splitAtFences(plainNumbers(markdown.replaceAll('\r\n', '\n'))).map(({ code, text }) =>
+      code ? text : plainWords(text).replace(/(?<!\\)\n/g, '  \n'),
     );
     // Else the next line would begin with a space.
     editor.pasteHTML(markdownToHTML(lines.join('\n')).replaceAll('<br>\n', '<br>'));

@@ -320,10 +320,12 @@ test('a pasted text keeps its lines, whatever marks are in it', () => {
   const editor = BlockNoteEditor.create();
   const pasted = vi.spyOn(editor, 'pasteHTML').mockReturnValue();
   keepPastedLines(editor);
-  editor.pasteMarkdown('Ada *Byron*\r\nMain Street 5\\\r\nLondon\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```');
+  editor.pasteMarkdown(
+    'Ada *Byron*, 2*3*4\r\n17. May\r\n3. June\r\n--\r\nMain Street 5\\\r\nLondon\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```',
+  );
   const blocks = editor.tryParseHTMLToBlocks(pasted.mock.lastCall![0]);
   expect(blocksToMarkdown(blocks)).toBe(
-    'Ada _Byron_\nMain Street 5\nLondon\n\n- one\nmore\n\n```\ncode\n```',
+    'Ada _Byron_, 2*3*4\n17. May\n3. June\n--\nMain Street 5\nLondon\n\n- one\nmore\n\n```\ncode\n```',
   );
 });
 
@@ -507,6 +509,35 @@ test.each([
   editor.setTextCursorPosition(editor.document[0]!, 'start');
   editor.pasteHTML(html);
   expect(linesOf({ blocks: editor.document }).join('|')).toBe(lines);
+});
+
+test.each([
+  ['', '17. May', '17. May'],
+  ['', '1. Bread', '- Bread'],
+  ['17. May|', '3. June', '17. May|3. June'],
+  ['- Bread|-', '2. Milk', '- Bread|- Milk'],
+  ['- Bread|-', '9. May', '- Bread|- 9. May'],
+  ['- Bread|- Milk|Then|', '3. Jam', '- Bread|- Milk|Then|- Jam'],
+])('below “%s”, “%s” is an item only with the number that it gets', (above, typed, lines) => {
+  const initialContent = above.split('|').map((line): PartialBlock => {
+    const type = line.startsWith('-') ? 'numberedListItem' : 'paragraph';
+    return { type, content: line.replace(/^- ?/, '') };
+  });
+  const editor = BlockNoteEditor.create({ _tiptapOptions: TEXT_RULES, initialContent });
+  editor.mount(document.createElement('div'));
+  editor.setTextCursorPosition(editor.document[initialContent.length - 1]!);
+  const view = editor.prosemirrorView!;
+  for (const letter of typed) {
+    const { from, to } = view.state.selection;
+    const insert = () => view.state.tr.insertText(letter, from, to);
+    if (!view.someProp('handleTextInput', (input) => input(view, from, to, letter, insert)))
+      view.dispatch(insert());
+  }
+  const written = editor.document.map(
+    (block) =>
+      (block.type === 'numberedListItem' ? '- ' : '') + blocksToMarkdown([{ ...block, type: 'paragraph' }]),
+  );
+  expect(written.filter(Boolean).join('|')).toBe(lines);
 });
 
 test('Tab goes on from the last cell of a table in a new row, and only from there', () => {

@@ -11,6 +11,12 @@ export const MessageText = ({
   compact?: boolean;
 }) => (
   <div className="min-w-0 max-w-[68ch]">
-    <MarkdownView isAssistantContent={byAgent} compact={compact} content={content} />
+    <MarkdownView
+      isAssistantContent={byAgent}
+      compact={compact}
+      // Rows of a spreadsheet that somebody pasted keep their columns apart.
+      className={byAgent ? undefined : '[&_p]:whitespace-pre-wrap'}
+      content={content}
+    />
   </div>
 );

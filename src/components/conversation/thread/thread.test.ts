@@ -460,7 +460,8 @@ it('gives cards to the first two links that lead to pages', () => {
 });
 
 it('makes a card out of a closing message', () => {
-  expect(summaryProse('The cart works.\n\n- Prices add up\n2) It keeps\n \nLook at it\non a phone.')).toEqual(
+  expect(summaryProse('17. May: open\n3. June: closed')).toMatchObject({ bullets: [], asWritten: true });
+  expect(summaryProse('The cart works.\n\n- Prices add up\n1) It keeps\n \nLook at it\non a phone.')).toEqual(
     {
       lead: 'The cart works.',
       bullets: ['Prices add up', 'It keeps'],
