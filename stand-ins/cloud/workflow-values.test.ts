@@ -87,6 +87,26 @@ test('a field may be named as the app shows it, or by its name alone', () => {
     expect(holds({ field: 'id', operator: 'isEmpty' }, { id }, data)).toBe(true);
 });
 
+test('a column is found in the rows of a database', () => {
+  const input = { email: 'ada@example.org', sum: 500 };
+  const held = (incoming: unknown, field: string, operator: string, value?: string) =>
+    holds({ field, operator, value }, incoming, { ...data, input });
+  expect(held([{ late: '3' }], 'late', 'greaterThan', '0')).toBe(true);
+  expect(held([{ late: '0' }], 'late', 'greaterThan', '0')).toBe(false);
+  const rows = [
+    { email: 'a', days: 2 },
+    { email: 'b', days: 9 },
+  ];
+  expect(held(rows, 'email', 'isNotEmpty')).toBe(true);
+  expect(held(rows, 'length', 'equals', '2')).toBe(true);
+  expect(() => held(rows, 'days', 'greaterThan', '5')).toThrow('is true for some of the 2 rows');
+  // What started the workflow is there, whatever was found since; but nobody was found by this address.
+  for (const found of [rows, []]) expect(held(found, 'sum', 'greaterThan', '100')).toBe(true);
+  expect(held([], 'email', 'isEmpty')).toBe(true);
+  const outputs = { Count: [{ late: 3 }] };
+  expect(resolveBody('{{$node.Count.output.late}} are late', { ...data, outputs })).toBe('3 are late');
+});
+
 test('a limit that is no number, or one of two, ends the run instead of leading it the wrong way', () => {
   const held = (value: string, input: unknown) => () =>
     holds({ field: 'sum', operator: 'lessThan', value }, { sum: 5 }, { ...data, input });

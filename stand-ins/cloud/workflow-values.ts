@@ -21,6 +21,8 @@ const steps = (path: string) =>
 function follow(value: unknown, names: string[]): unknown {
   let found = value;
   for (const name of names) {
+    // A database puts out a list also for a single row.
+    if (Array.isArray(found) && found.length === 1 && !Object.hasOwn(found, name)) [found] = found;
     if (typeof found !== 'object' || found === null || !Object.hasOwn(found, name)) return undefined;
     // A mapping also puts out what it found no value for.
     found = (found as Record<string, unknown>)[name] ?? null;
@@ -130,6 +132,7 @@ function numberIn(value: unknown): number {
 }
 
 const BY_SIZE = ['greaterThan', 'lessThan'];
+const BY_PRESENCE = ['isEmpty', 'isNotEmpty'];
 
 const OPERATORS: Record<string, (value: unknown, other: string) => boolean> = {
   equals: (value, other) => valueAsText(value) === other,
@@ -148,10 +151,19 @@ export interface Comparison {
 }
 
 /** A field where it is: in what reached the node, in what started the workflow, or in the body or the query of either. */
-function fieldIn(incoming: unknown, input: unknown, names: string[]): unknown {
-  const places = [incoming, input];
+function fieldIn(places: unknown[], names: string[]): unknown {
   const parts = ['body', 'query'].flatMap((part) => places.map((place) => follow(place, [part])));
   return [...places, ...parts].map((place) => follow(place, names)).find((value) => value !== undefined);
+}
+
+/** The values of a field that is named without a reference: one for each row, when several reached the node. */
+function valuesOf(field: string, operator: string, incoming: unknown, input: unknown): unknown[] {
+  const names = steps(field);
+  const isList = Array.isArray(incoming) && follow(incoming, names) === undefined;
+  // Whether something was found is asked of the step that looked for it, not of what it looked for.
+  if (isList && incoming.length === 0 && BY_PRESENCE.includes(operator)) return [undefined];
+  const rows = isList && incoming.length > 0 ? incoming : [incoming];
+  return rows.map((row) => fieldIn([row, input], names));
 }
 
 /** Compares a field of the data that reached the node, or a reference, with a value. */
@@ -170,10 +182,15 @@ export function holds(
     throw new Error(`"${other.trim()}" is no number. Write it like 1000 or 12.5.`);
   // The app shows values by their references, and whoever names a field there writes them without braces.
   const isReference = /^\s*\$(input|env|node)\b/.test(field);
-  const left = field.includes('{{')
-    ? resolve(field, data)
+  const found = field.includes('{{')
+    ? [resolve(field, data)]
     : isReference
-      ? lookUp(field.trim(), data)
-      : fieldIn(incoming, data.input, steps(field));
-  return compare(left, other);
+      ? [lookUp(field.trim(), data)]
+      : valuesOf(field, operator, incoming, data.input);
+  const results = new Set(found.map((left) => compare(left, other)));
+  if (results.size > 1)
+    throw new Error(
+      `What is asked of "${field}" is true for some of the ${found.length} rows and false for others. Let the step before put out one row.`,
+    );
+  return results.has(true);
 }

@@ -10,8 +10,8 @@ import { CodePreview } from './code-preview';
 import { ImagePreview, MarkdownPreview, PdfPreview, PresentationPreview } from './document-previews';
 import { AudioPreview, VideoPreview } from './media-previews';
 import { DocumentPreview, HtmlPreview, SpreadsheetPreview } from './office-previews';
-import { NOT_SHOWN, type PreviewedFile } from './preview-content';
-import { type PreviewProps, Unshown } from './preview-state';
+import type { PreviewedFile } from './preview-content';
+import type { PreviewProps } from './preview-state';
 
 const PREVIEWS: Partial<Record<ArtifactPreviewKind, ComponentType<PreviewProps>>> = {
   image: ImagePreview,
@@ -32,8 +32,8 @@ const isPresentation = ({ name, mime_type }: PreviewedFile) =>
 /** What shows a file; nothing for one that only its own program can open. */
 export function previewFor(file: PreviewedFile): ComponentType<PreviewProps> | undefined {
   const kind = previewKindOf(file);
-  // Old Word files and workbooks are no text and no packed folder either.
-  if (/\.(?:doc|xls|ppt)$/i.test(file.name)) return undefined;
+  // Old Word files and presentations are no text and no packed folder either.
+  if (/\.(?:doc|ppt)$/i.test(file.name)) return undefined;
   // The media types of presentations name a document, too.
   if (kind === 'document' && isPresentation(file)) return PresentationPreview;
   if (kind !== 'generic') return PREVIEWS[kind];
@@ -43,8 +43,8 @@ export function previewFor(file: PreviewedFile): ComponentType<PreviewProps> | u
   ];
 }
 
-/** A file by what is in it, in the space it is given. */
+/** A file by what is in it, in the space it is given. One whose name says nothing, such as "days.ics", may be a text. */
 export function ArtifactContent(props: PreviewProps) {
-  const Preview = previewFor(props.artifact);
-  return Preview ? <Preview {...props} /> : <Unshown reason={NOT_SHOWN} />;
+  const Preview = previewFor(props.artifact) ?? CodePreview;
+  return <Preview {...props} />;
 }

@@ -18,7 +18,7 @@ const book = (sheet: string) =>
       '<Relationships><Relationship Id="r1" Target="/xl/worksheets/costs.xml"/><Relationship Id="r2" Target="worksheets/margins.xml"/></Relationships>',
     'xl/sharedStrings.xml': '<sst><si><r><t>Mar</t></r><r><t>gin</t></r><rPh><t>x</t></rPh></si></sst>',
     'xl/styles.xml':
-      '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="dd/mm/yyyy"/><numFmt numFmtId="165" formatCode="0.0&quot; days&quot;"/><numFmt numFmtId="166" formatCode="[h]:mm"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="9"/><xf numFmtId="164"/><xf numFmtId="165"/><xf numFmtId="20"/><xf numFmtId="166"/></cellXfs></styleSheet>',
+      '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="dd/mm/yyyy"/><numFmt numFmtId="165" formatCode="0.0&quot; days&quot;"/><numFmt numFmtId="166" formatCode="[h]:mm"/><numFmt numFmtId="167" formatCode="[$-414]0000;-0000"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="9"/><xf numFmtId="164"/><xf numFmtId="165"/><xf numFmtId="20"/><xf numFmtId="166"/><xf numFmtId="167"/></cellXfs></styleSheet>',
     'xl/worksheets/margins.xml': `<worksheet><sheetData>${sheet}</sheetData></worksheet>`,
     'xl/worksheets/costs.xml': '<worksheet><sheetData><row><c><v>3</v></c></row></sheetData></worksheet>',
   });
@@ -39,6 +39,13 @@ it('reads what the cells of a workbook mean', async () => {
     ],
   });
   expect(await openWorkbook(bytes, 2, 'Costs')).toMatchObject({ name: 'Costs', rows: [['3']] });
+});
+
+it('keeps all digits of postal codes and article numbers', async () => {
+  const cells = [571, 99840, -7].map((code) => `<c s="6"><v>${code}</v></c>`).join('');
+  const bytes = book(`<row>${cells}<c><v>4006381333931</v></c><c s="3"><v>571</v></c></row>`);
+  const { rows } = await openWorkbook(bytes, 1);
+  expect(rows).toEqual([['0571', '99840', '-0007', '4006381333931', '571']]);
 });
 
 it('reads workbooks from before 2007 too', async () => {

@@ -99,7 +99,8 @@ const textOfCell = (node: Element) =>
     .map(({ textContent }) => textContent)
     .join('');
 
-type Format = 'date' | 'time' | 'hours' | 'percent' | undefined;
+/** A number says how many digits are shown at least, as of postal codes. */
+type Format = 'date' | 'time' | 'hours' | 'percent' | number | undefined;
 
 /** What the numbers of a cell mean, by the cell's style: a date is stored as a count of days. */
 function formatsOf(styles: Document): Format[] {
@@ -119,7 +120,8 @@ function formatsOf(styles: Document): Format[] {
     if ((number >= 45 && number <= 47) || /\[[hms]+\]/i.test(written)) return 'hours';
     if ((number >= 18 && number <= 21) || (/[hs]/i.test(code) && !/[dy]/i.test(code))) return 'time';
     if ((number >= 14 && number <= 22) || /[dmy]/i.test(code)) return 'date';
-    return number === 9 || number === 10 || code.includes('%') ? 'percent' : undefined;
+    if (number === 9 || number === 10 || code.includes('%')) return 'percent';
+    return /^0{2,}(?=;|$)/.exec(code)?.[0].length;
   });
 }
 
@@ -135,10 +137,10 @@ function cellText(cell: Element, texts: readonly string[], formats: readonly For
   if (format === 'date') return dateOf(number) ?? value;
   if (format === 'time') return hoursIn(number % 1);
   if (format === 'hours') return hoursIn(number);
+  if (format === 'percent') return `${Number((number * 100).toPrecision(6))}%`;
   // Sums of decimals carry a long tail that no program shows.
-  return format === 'percent'
-    ? `${Number((number * 100).toPrecision(6))}%`
-    : String(Number(number.toPrecision(12)));
+  const shown = String(Number.isInteger(number) ? number : Number(number.toPrecision(12)));
+  return shown.replace(/\d+/, (whole) => whole.padStart(format ?? 1, '0'));
 }
 
 /** Days since the end of 1899. */

@@ -2,6 +2,7 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
+import { ArtifactContent } from './artifact-content';
 import { ArtifactCarousel } from './artifact-preview-grid';
 import { ChangedFilesList } from './changed-files-list';
 import { ImagePreview } from './document-previews';
@@ -59,6 +60,15 @@ it('shows a file anew once it was written anew', async () => {
   refreshLocalMedia('/b.csv');
   act(() => refreshLocalMedia('/a.csv'));
   await screen.findByText('19');
+});
+
+it('reads what its name says nothing about, where it is a text', async () => {
+  const show = (name: string, text: string) =>
+    render(<ArtifactContent asked artifact={{ name, url: `data:;base64,${btoa(text)}` }} />);
+  show('days.ics', 'SUMMARY:Repair day');
+  await screen.findByText(/Repair day/);
+  show('letters.odt', 'PK\0\0');
+  await screen.findByText(/can’t show this kind of file/);
 });
 
 it('shows a picture everywhere as it is now, once it comes into view again', async () => {

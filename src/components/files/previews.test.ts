@@ -33,8 +33,10 @@ it('writes into a page what lies beside it, and nothing else', async () => {
     '<script defer src="app.js" type="module"></script><script src="app.js">own()</script>',
     '<img alt="a" src="a.png"><img src="gone.png"><img src="https://a.example/x.png"><img src="/root.png">',
     '<img data-src="a.png" src="my%20b.png?v=2">',
+    '<img src="/a.png"><img src="/../own.png"><img src="//a.png">',
   ];
   desktop({
+    '/own.png': 'z',
     '/p/index.html': page.join('\n'),
     '/p/site.css': 'a{}</style>$&',
     '/p/app.js': 'run()',
@@ -47,6 +49,7 @@ it('writes into a page what lies beside it, and nothing else', async () => {
     '<script type="module">run()</script><script src="app.js">own()</script>',
     '<img alt="a" src="data:;base64,eA=="><img src="gone.png"><img src="https://a.example/x.png"><img src="/root.png">',
     '<img data-src="a.png" src="data:;base64,eQ==">',
+    '<img src="data:;base64,eA=="><img src="/../own.png"><img src="//a.png">',
   ]);
   expect(await buildPreviewArtifact({ id: '1', kind: 'html', local_path: '/p/gone.html' })).toBeNull();
 });

@@ -21,8 +21,9 @@ function attributeOf(tag: string, name: string): string | undefined {
   return found?.[1] ?? found?.[2];
 }
 
+/** Two slashes begin the address of another server. */
 const isOwnPath = (reference: string) =>
-  reference.trim() !== '' && !/^(?:[#/]|[a-z][a-z0-9+.-]*:)/i.test(reference.trim());
+  reference.trim() !== '' && !/^(?:#|[\\/]{2}|[a-z][a-z0-9+.-]*:)/i.test(reference.trim());
 
 const isStylesheet = (tag: string) => /stylesheet/i.test(attributeOf(tag, 'rel') ?? '');
 
@@ -39,13 +40,17 @@ export function referencesOf(page: string): Map<string, ReferenceRole> {
   return found;
 }
 
-/** Where a reference of the page at `path` lies; "my%20styles.css?v=2" names "my styles.css". */
+/**
+ * Where a reference of the page at `path` lies; "my%20styles.css?v=2" names "my styles.css". One that begins at the root
+ * is written for a server that shows the page's folder, and leads to nothing above it.
+ */
 export function resolveReference(path: string, reference: string): string {
   const end = Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'));
   const base = end > 0 ? path.slice(0, end) : '';
   const parts = base.split(/[\\/]/).filter(Boolean);
-  for (const segment of pathOfLink(reference.trim()).split('/')) {
-    if (segment === '..') parts.pop();
+  const top = reference.trim().startsWith('/') ? parts.length : 0;
+  for (const segment of pathOfLink(reference.trim()).split(/[\\/]/)) {
+    if (segment === '..') parts.splice(Math.max(top, parts.length - 1));
     else if (segment && segment !== '.') parts.push(segment);
   }
   const separator = base.includes('\\') && !base.includes('/') ? '\\' : '/';

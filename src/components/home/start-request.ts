@@ -54,11 +54,8 @@ export async function draftAutomation({
   const [line = words] = words.split('\n');
   const first = [...SENTENCES.segment(line)][0]?.segment.trim() || line;
   const name = first.length > LONGEST_NAME ? `${beginningOf(first, LONGEST_NAME - 1).trimEnd()}…` : first;
-  const { data: workflow, error: refusal } = await createWorkflow({
-    projectId,
-    // The list shows both.
-    payload: { name, ...(words !== name && { description: words }) },
-  });
+  // Its agent is told all of it. In a description, a time that was changed since would stand for good.
+  const { data: workflow, error: refusal } = await createWorkflow({ projectId, payload: { name } });
   if (refusal) throw new Error(`${NOT_SET_UP} ${refusal.message}`);
   const node = {
     name: 'AI agent',

@@ -14,7 +14,11 @@ import {
   toDeliverable,
 } from '@/src/components/files/deliverables.pure';
 
-export type LibraryFile = TaskFile & { description: string | null };
+export type LibraryFile = TaskFile & {
+  /** What it was handed over as. */
+  title?: string;
+  description: string | null;
+};
 
 /** What one task made. */
 export interface DeliverableGroup {
@@ -38,6 +42,7 @@ export function filesOfProjectTask(rows: readonly ConversationArtifact[]): Libra
     return {
       id: row.id,
       name: nameOf(card),
+      title: card.title,
       url: card.local ? fileAddressOf(card.href) : card.href,
       type: isSite(card) ? 'url' : row.kind,
       mime_type: row.mime_type ?? null,
@@ -72,7 +77,8 @@ export function narrowGroups(
   const wanted = searchText(query.trim());
   const passes = (file: LibraryFile) =>
     (!kinds || kinds.includes(previewKindOf(file))) &&
-    (!wanted || [file.name, file.description].some((text) => searchText(text ?? '').includes(wanted)));
+    (!wanted ||
+      [file.name, file.title, file.description].some((text) => searchText(text ?? '').includes(wanted)));
   return groups
     .map((group) => ({ ...group, artifacts: group.artifacts.filter(passes) }))
     .filter(({ artifacts }) => artifacts.length > 0);

@@ -26,10 +26,17 @@ test('takes the files out of what agents noted down, each once and with its real
   ]);
 });
 
-test('finds files by kind, name and description', () => {
-  const file = (name: string, description: string | null = null) => {
-    return { id: name, name, url: `/${name}`, type: 'file', mime_type: null, file_size: 1, description };
-  };
+test('finds files by kind, name, title and description', () => {
+  const file = (name: string, description: string | null = null, title = name) => ({
+    id: name,
+    name,
+    title,
+    url: `/${name}`,
+    type: 'file',
+    mime_type: null,
+    file_size: 1,
+    description,
+  });
   const groups = [
     {
       taskId: 'a',
@@ -37,7 +44,7 @@ test('finds files by kind, name and description', () => {
       createdAt: '',
       artifacts: [file('plan.pdf', 'The spring offer'), file('a.png', 'Cafe\u0301 in Riga')],
     },
-    { taskId: 'b', title: 'B', createdAt: '', artifacts: [file('notes.md')] },
+    { taskId: 'b', title: 'B', createdAt: '', artifacts: [file('notes.md', null, 'The reminder')] },
   ];
   const found = (...given: [Parameters<typeof narrowGroups>[1], string]) =>
     narrowGroups(groups, ...given).map(({ taskId, artifacts }) => [
@@ -45,6 +52,7 @@ test('finds files by kind, name and description', () => {
       ...artifacts.map(({ name }) => name),
     ]);
   expect(found('all', ' SPRING ')).toEqual([['a', 'plan.pdf']]);
+  expect(found('all', 'the remind')).toEqual([['b', 'notes.md']]);
   for (const typed of ['Café', 'cafe']) expect(found('all', typed)).toEqual([['a', 'a.png']]);
   expect(found('documents', '')).toEqual([
     ['a', 'plan.pdf'],

@@ -41,3 +41,17 @@ test('a workflow that last ran long ago has run, and its runs are found among th
   await screen.findByRole('button', { name: /^yearly/ });
   expect(screen.queryByRole('button', { name: 'Show earlier ones' })).toBeNull();
 });
+
+test('a workflow says when it starts now, whatever it was asked for with', async () => {
+  const schedule = (id: string, cron: string, enabled: boolean) => {
+    return { id, type: 'schedule', enabled, configuration: { schedule: { cron } } };
+  };
+  const triggers = [schedule('old', '0 17 * * 2', false), schedule('new', '0 17 * * 3', true)];
+  const workflow = { id: 'w', name: 'Write to the choir', status: 'ACTIVE', triggers };
+  window.quarnApi = {
+    fetch: async ({ path }) => ({ ok: true, status: 200, data: path === '/workflows' ? [workflow] : [] }),
+  } as Partial<QuarnApi> as QuarnApi;
+  useProjectStore.setState({ id: 'choir' });
+  render(<WorkflowPage />);
+  await screen.findByText('Every Wednesday at 17:00');
+});

@@ -48,6 +48,7 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { ExecutionsView } from './executions-view';
 import { RunDialog } from './run-dialog';
+import { scheduleBeside } from './trigger-name.pure';
 import {
   executionStatusBadge,
   isExecutionLive,
@@ -246,8 +247,11 @@ function ManagementView({
             {workflows.map((workflow) => {
               const { id, name, description, status, triggers } = workflow;
               const active = isWorkflowActive(workflow);
-              const waits = !active && triggers.some(({ enabled }) => enabled !== false);
-              const notes = [waits && 'Starts by itself once it is active', description].filter(Boolean);
+              const starts = triggers.filter(({ enabled }) => enabled !== false);
+              const when = active
+                ? starts.filter(({ type }) => type === 'schedule').map((start) => scheduleBeside('', start))
+                : [starts.length > 0 && 'Starts by itself once it is active'];
+              const notes = [...when, description].filter(Boolean);
               const last = latestExecution(executions ?? [], id);
               return (
                 <li key={id} className="group flex items-center gap-3 px-4 py-3">

@@ -24,8 +24,9 @@ import {
   Textarea,
   useTry,
 } from '@/src/components/kit';
+import { useTurn } from '@/src/quarn-client/turns';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CardFiles } from './card-files';
 import { CardReport } from './card-report';
 
@@ -93,6 +94,10 @@ export function WorkItemDialog({
   const { title, description, status, priority, labels, owner, agent } = shown;
   const [deleting, setDeleting] = useState(false);
   const names = item && { projectId, cardId: item.id };
+  const { data: talk } = useQuarnFetch(
+    names && dispatches && to('/projects/:projectId/work-items/:cardId/conversation', names),
+  );
+  const { isActive } = useTurn(talk ? { conversationId: talk.id } : null);
 
   const change = async (known: WorkItemRow, written: Partial<Record<keyof WorkItemRow, unknown>>) => {
     const path = to('/projects/:projectId/work-items/:cardId', { projectId, cardId: known.id });
@@ -195,8 +200,8 @@ export function WorkItemDialog({
             </Button>
           )}
           {item && dispatches && item.status !== 'done' ? (
-            <Button size="sm" variant="outline" disabled={busy} onClick={() => void save(true)}>
-              Hand to an agent
+            <Button size="sm" variant="outline" disabled={busy || isActive} onClick={() => void save(true)}>
+              {isActive ? 'An agent is working on it' : 'Hand to an agent'}
             </Button>
           ) : null}
           <Button size="sm" type="submit" form={form} disabled={!title.trim()} loading={busy}>
