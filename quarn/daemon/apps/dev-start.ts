@@ -107,13 +107,14 @@ async function start(options: DevStartOptions): Promise<DevServerStartResult> {
   const next = await liveNextDevServer(cwd);
   if (next) return adopt(next);
 
+  const entry = entryFor(options, plan, port);
   if (!plan) {
+    noteEnd(entry, true);
     const error = hasAppSource(cwd)
       ? 'Nothing in this app’s code says how it is started. Ask your agent to add a start script to it.'
       : "There is nothing to run in this app's folder yet. Ask your agent to build the app first.";
     return { ok: false, error };
   }
-  const entry = entryFor(options, plan, port);
   noteStarting(entry);
   try {
     const result = await launch(entry, plan);
@@ -124,7 +125,7 @@ async function start(options: DevStartOptions): Promise<DevServerStartResult> {
     }
     const elsewhere = result.ok ? null : await serverRunningElsewhere(cwd, entry.output);
     if (elsewhere) return adopt(elsewhere);
-    if (options.unasked && !result.ok && result !== STOPPED) noteEnd(entry);
+    if (!result.ok && result !== STOPPED) noteEnd(entry, !options.unasked);
     return result;
   } finally {
     endStarting(entry);
