@@ -30,6 +30,7 @@ import {
   isRegistered,
   isStarting,
   lastWords,
+  listDevServers,
   noteBack,
   noteChangedSinceEnd,
   noteEnd,
@@ -233,6 +234,13 @@ export async function serverAfterChange(
   const { kind, cwd, tunnel } = ended;
   const again = await startDevServer({ webAppId, kind, cwd, tunnel, unasked: true });
   return again.ok ? { server: again.server } : { error: again.error };
+}
+
+/** Waits for a server that begins anew with changed code, whose old one may still answer. */
+export async function whenBegunAnew(port: number): Promise<void> {
+  const server = listDevServers().find((one) => one.port === port);
+  const proc = server && runningEntry(server.webAppId)?.proc;
+  if (proc instanceof RestartingProcess && proc.comesBack()) await proc.caughtUp();
 }
 
 /** Whether the app would be started with another command by now. */
