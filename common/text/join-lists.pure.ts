@@ -1,8 +1,9 @@
-import { commonPlaces } from './common-places.pure';
+import { bestPairs, commonPlaces } from './common-places.pure';
 
 /**
- * What two people made of the same list, in one. Entries that only one of them changed are as that one left them; of an
- * entry that both rewrote, both versions stay, and `clashes` says so. Entries are the same whose text is.
+ * What two people made of the same list, in one. Entries that only one of them changed are as that one left them, and
+ * what the other wrote before or after them stays there; of an entry that both rewrote, both versions stay, and
+ * `clashes` says so. Entries are the same whose text is.
  */
 export function joinLists<T>(
   base: readonly T[],
@@ -13,25 +14,65 @@ export function joinLists<T>(
   const was = base.map(textOf);
   const own = changesTo(was, mine, textOf);
   const other = changesTo(was, theirs, textOf);
-  const joined = Array.from({ length: base.length + 1 }, (_, at) => {
-    const written = own.added[at] ?? [];
-    const known = new Set(written.map(textOf));
-    const further = (other.added[at] ?? []).filter((entry) => !known.has(textOf(entry)));
-    const kept = other.kept.get(at);
-    return [...further, ...written, ...(kept !== undefined && own.kept.has(at) ? [theirs[kept]!] : [])];
-  }).flat();
-  return { joined, clashes: was.some((_, at) => !own.kept.has(at) && !other.kept.has(at)) };
+  const joined = own.flatMap(({ before, kept, changed }, at) => {
+    const their = other[at]!;
+    const known = new Set([...before, ...changed].map(textOf));
+    const isNew = (entry: T) => !known.has(textOf(entry));
+    return [
+      ...their.before.filter(isNew),
+      ...before,
+      ...(kept.length > 0 ? their.kept : []),
+      ...their.changed.filter(isNew),
+      ...changed,
+    ];
+  });
+  const isLost = ({ kept }: Place<T>) => kept.length === 0;
+  return { joined, clashes: was.some((_, at) => isLost(own[at]!) && isLost(other[at]!)) };
 }
 
-/** Where the entries of the base are now, and what was written before each; a changed entry is a new one. */
-function changesTo<T>(base: readonly string[], now: readonly T[], textOf: (entry: T) => string) {
-  const kept = commonPlaces(base, now.map(textOf));
-  const added: T[][] = [];
-  let [from, gap] = [0, 0];
-  for (const [was, is] of [...kept, [base.length, now.length] as const]) {
-    if (is > from) added[gap] = now.slice(from, is);
-    from = is + 1;
-    gap = was + 1;
-  }
-  return { kept: new Map(kept), added };
+/** What has become of an entry of the base. One that was removed is neither kept nor changed. */
+interface Place<T> {
+  /** What was written before it. */
+  before: readonly T[];
+  kept: readonly T[];
+  changed: readonly T[];
 }
+
+/** By the places of the base, and one more for its end. */
+function changesTo<T>(base: readonly string[], now: readonly T[], textOf: (entry: T) => string): Place<T>[] {
+  const texts = now.map(textOf);
+  const places = Array.from(
+    { length: base.length + 1 },
+    (): Place<T> => ({ before: [], kept: [], changed: [] }),
+  );
+  let [from, gap] = [0, 0];
+  for (const [was, is] of successors(base, texts)) {
+    places[gap]!.before = now.slice(from, is);
+    places[was]![base[was] === texts[is] ? 'kept' : 'changed'] = now.slice(is, is + 1);
+    [from, gap] = [is + 1, was + 1];
+  }
+  return places;
+}
+
+/** Which entry has become which: those that stay, between them the most alike, and at last the ends of both lists. */
+function successors(base: readonly string[], now: readonly string[]): [number, number][] {
+  let [was, is] = [0, 0];
+  return [...commonPlaces(base, now), [base.length, now.length] as [number, number]].flatMap((next) => {
+    const [firstWas, firstIs] = [was, is];
+    const changed = mostAlike(base.slice(was, next[0]), now.slice(is, next[1]));
+    [was, is] = [next[0] + 1, next[1] + 1];
+    return [...changed.map(([i, j]): [number, number] => [firstWas + i, firstIs + j]), next];
+  });
+}
+
+function mostAlike(a: readonly string[], b: readonly string[]): [number, number][] {
+  const [wordsOfA, wordsOfB] = [a.map(wordsOf), b.map(wordsOf)];
+  return bestPairs(a.length, b.length, (i, j) => {
+    const [one, other] = [wordsOfA[i]!, wordsOfB[j]!];
+    const shared = [...one].filter((word) => other.has(word)).length / Math.max(one.size, other.size);
+    // Squared, since a few words are common to all. Where none is, the order decides.
+    return 1 + Math.round(1_000 * shared ** 2);
+  });
+}
+
+const wordsOf = (text: string) => new Set(text.split(/[^\p{L}\p{N}]+/u));

@@ -1,5 +1,6 @@
 import { isLoopbackHost, portOfUrl } from '@/common/text/web-address.pure';
 import type { Session } from '@/desktop/runtime';
+import { whenBegunAnew } from '@/quarn/daemon/apps/dev-servers';
 import { waitForPort } from '@/system/loopback';
 
 /** Where apps made with Brimlet are published, and where the service that hosts them serves each deployment. */
@@ -45,7 +46,10 @@ export function isQuarnHostedPreviewUrl(url: string): boolean {
 export async function ensurePreviewReachable(url: string): Promise<boolean> {
   const parsed = webUrl(url);
   if (!parsed) return false;
-  return !isLoopbackHost(parsed.hostname) || waitForPort(portOfUrl(parsed), LOOPBACK_PROBE_TIMEOUT_MS);
+  if (!isLoopbackHost(parsed.hostname)) return true;
+  const port = portOfUrl(parsed);
+  await whenBegunAnew(port);
+  return waitForPort(port, LOOPBACK_PROBE_TIMEOUT_MS);
 }
 
 /** Lets the window of this session frame registered previews. Returns the function that ends it. */

@@ -1,6 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { Session } from '@/desktop/runtime';
 import { cookieMutationsFor } from './cookies.pure';
 
@@ -106,6 +107,32 @@ test.each([
   const initiatorOrigin = initiator === 'itself' ? serverUrl() : initiator;
   const answer = await forwardExternalHttp(Object.assign(request, { initiatorOrigin }), session, desktop);
   expect((await answer.json()).origin).toBe(told);
+});
+
+test('a page waits for an app that begins anew, and nothing is sent to it twice', async () => {
+  const session = { cookies: { get: async () => [] } } as unknown as Session;
+  const seen: string[] = [];
+  const old = createServer(({ method, socket }) => {
+    seen.push(`${method}`);
+    socket.destroy();
+  });
+  await new Promise<void>((done) => old.listen(0, '127.0.0.1', done));
+  const { port } = old.address() as AddressInfo;
+  const ask = (method: string) => {
+    const headers = { accept: 'text/html,application/xhtml+xml,*/*;q=0.8' };
+    const request = new Request(`http://localhost:${port}`, { method, headers });
+    return forwardExternalHttp(request, session, desktop);
+  };
+  await expect(ask('POST')).rejects.toThrow();
+  expect(seen).toEqual(['POST']);
+
+  old.close();
+  const page = ask('GET');
+  await sleep(300);
+  const anew = createServer((_, response) => response.end('Here again'));
+  anew.listen(port, '127.0.0.1');
+  onTestFinished(() => void anew.close());
+  expect(await (await page).text()).toBe('Here again');
 });
 
 test('a page that the app knows may draw on its pictures', async () => {

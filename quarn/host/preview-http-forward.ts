@@ -6,7 +6,11 @@ import { isLoopbackHost } from '@/common/text/web-address.pure';
 import { net, type Session } from '@/desktop/runtime';
 import { lookupHere } from '@/system/loopback';
 import { cookiesFor, keepCookies } from './cookie-jar';
-import { isRegisteredPreview, patchQuarnPreviewResponseHeaders } from './preview-headers';
+import {
+  ensurePreviewReachable,
+  isRegisteredPreview,
+  patchQuarnPreviewResponseHeaders,
+} from './preview-headers';
 
 /**
  * The app's own pages are answered inside the process, which for that takes every "http" request of their window, also
@@ -68,7 +72,7 @@ export async function forwardExternalHttp(
 
   const body = request.body && Buffer.from(await request.arrayBuffer());
   const answer = isLoopbackHost(new URL(url).hostname)
-    ? await askThisComputer(url, method, headers, body)
+    ? await askRestarting(url, method, headers, body)
     : await askNetwork(url, method, headers, body, session);
   await keepCookies(session, answer.fields['set-cookie'] ?? [], url, isTheirs);
   const reader = asker ? undefined : readerOf(request, answer);
@@ -183,6 +187,22 @@ function askThisComputer(
       .once('error', failed)
       .end(body ?? undefined);
   });
+}
+
+/** One that begins anew with changed code may do so several times in a row. */
+const MOST_TRIES = 4;
+
+/** For a page that a server didn't get to answer as it began anew, the browser would show one of its own. */
+async function askRestarting(...request: Parameters<typeof askThisComputer>): Promise<Answer> {
+  const [url, method, headers] = request;
+  const isPage = method === 'GET' && FRAMED.test(headers.get('accept') ?? '');
+  for (let tries = 1; ; tries++) {
+    try {
+      return await askThisComputer(...request);
+    } catch (error) {
+      if (!isPage || tries === MOST_TRIES || !(await ensurePreviewReachable(url))) throw error;
+    }
+  }
 }
 
 /** The runtime's `fetch` can only follow a redirect unseen or fail. */

@@ -49,7 +49,15 @@ const servers = new Map<string, DevServerEntry>();
 /** Those that aren't up yet: nobody is told of them, but they can be read and stopped. */
 const starting = new Map<string, DevServerEntry>();
 const ending = new Map<string, Promise<unknown>>();
-const ends = new Map<string, { entry: DevServerEntry; at: number; changed?: true }>();
+const ends = new Map<string, End>();
+
+interface End {
+  entry: DevServerEntry;
+  at: number;
+  /** It never came up, and whoever started it knows why. */
+  isTold: boolean;
+  changed?: true;
+}
 
 export const serverAnswers = (port: number) => answers(port, PROBE_TIMEOUT_MS);
 
@@ -153,18 +161,21 @@ export function lastWords({ output, cwd }: Pick<DevServerEntry, 'output' | 'cwd'
     .trim();
 }
 
-/** How the app's last server ended, if it did so by itself. Its last words can arrive after that. */
+/**
+ * How the app's last server ended, if it did so by itself. Its last words can arrive after that. A start that failed is only
+ * told of once it is worth another try.
+ */
 export function lastEnd(webAppId: string): DevServerEnd | null {
   const end = ends.get(webAppId);
-  if (!end) return null;
-  const { entry, ...rest } = end;
+  if (!end || (end.isTold && !end.changed)) return null;
+  const { entry, isTold: _isTold, ...rest } = end;
   return { ...rest, exitCode: entry.proc?.exitCode() ?? null, said: lastWords(entry) };
 }
 
 /** A server that has ended by itself since some moment. */
 export function endedSince(webAppId: string, since: number): DevServerEntry | undefined {
   const end = ends.get(webAppId);
-  return end && end.at >= since ? end.entry : undefined;
+  return end && !end.isTold && end.at >= since ? end.entry : undefined;
 }
 
 /** Whether an address that somebody printed still answers. Only this computer is asked. */
@@ -211,14 +222,16 @@ export function dropDead(entry: DevServerEntry): void {
 }
 
 /** Keeps its last words until the next start. */
-export function noteEnd(entry: DevServerEntry): void {
-  ends.set(entry.webAppId, { entry, at: Date.now() });
+export function noteEnd(entry: DevServerEntry, isTold = false): void {
+  ends.set(entry.webAppId, { entry, at: Date.now(), isTold });
 }
 
 /** An app that ended by itself is worth another try once it has changed. */
 export function noteChangedSinceEnd(path: string, isChanged = (_entry: DevServerEntry) => true): void {
   for (const end of ends.values()) {
-    if (isInside(end.entry.cwd, path) && isChanged(end.entry)) end.changed = true;
+    if (!isInside(end.entry.cwd, path) || !isChanged(end.entry)) continue;
+    end.changed = true;
+    tellOf(end.entry);
   }
 }
 

@@ -174,14 +174,22 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
 });
 
 test('a server that fails says why; one that runs already is taken, and forgotten once it has ended', async () => {
-  const startIn = async (cwd: string) =>
-    startDevServer({ webAppId: await appWithOwnPort(), kind: 'web', cwd });
+  const startIn = async (cwd: string, id?: string) =>
+    startDevServer({ webAppId: id ?? (await appWithOwnPort()), kind: 'web', cwd });
   const broken = appFolder({ 'package.json': { scripts: { dev: 'node -e "require(\'./lost\')" --' } } });
-  const failed = await startIn(broken);
+  const brokenApp = await appWithOwnPort();
+  const failed = await startIn(broken, brokenApp);
   expect(failed).toMatchObject({ ok: false, error: expect.stringContaining("Cannot find module './lost'") });
   // Where Node itself was by then is of no use to anybody, and would push the reason out of sight.
   expect(failed).not.toMatchObject({ error: expect.stringContaining('at Module._') });
   expect([listDevServers(), await listRecords()]).toEqual([[], []]);
+  // Whoever looks at it tries again as soon as it may have been put right, also where nothing could be run at all.
+  const [empty, emptyApp] = [appFolder({}), await appWithOwnPort()];
+  await startIn(empty, emptyApp);
+  const known = () => [brokenApp, emptyApp].map((id) => lastEnd(id)?.changed);
+  expect(known()).toEqual([undefined, undefined]);
+  for (const folder of [broken, empty]) noteChangedCode(folder);
+  expect(known()).toEqual([true, true]);
 
   // What its packages lack is the reason, and the server itself only says that it is not there.
   const incomplete = appFolder({

@@ -20,4 +20,5 @@ export {
   noteChangedSettings,
   serverAfterChange,
   startDevServer,
+  whenBegunAnew,
 } from './dev-start';

@@ -30,6 +30,7 @@ import {
   isRegistered,
   isStarting,
   lastWords,
+  listDevServers,
   noteBack,
   noteChangedSinceEnd,
   noteEnd,
@@ -107,13 +108,14 @@ async function start(options: DevStartOptions): Promise<DevServerStartResult> {
   const next = await liveNextDevServer(cwd);
   if (next) return adopt(next);
 
+  const entry = entryFor(options, plan, port);
   if (!plan) {
+    noteEnd(entry, true);
     const error = hasAppSource(cwd)
       ? 'Nothing in this app’s code says how it is started. Ask your agent to add a start script to it.'
       : "There is nothing to run in this app's folder yet. Ask your agent to build the app first.";
     return { ok: false, error };
   }
-  const entry = entryFor(options, plan, port);
   noteStarting(entry);
   try {
     const result = await launch(entry, plan);
@@ -124,7 +126,7 @@ async function start(options: DevStartOptions): Promise<DevServerStartResult> {
     }
     const elsewhere = result.ok ? null : await serverRunningElsewhere(cwd, entry.output);
     if (elsewhere) return adopt(elsewhere);
-    if (options.unasked && !result.ok && result !== STOPPED) noteEnd(entry);
+    if (!result.ok && result !== STOPPED) noteEnd(entry, !options.unasked);
     return result;
   } finally {
     endStarting(entry);
@@ -239,6 +241,13 @@ export async function serverAfterChange(
   const { kind, cwd, tunnel } = ended;
   const again = await startDevServer({ webAppId, kind, cwd, tunnel, unasked: true });
   return again.ok ? { server: again.server } : { error: again.error };
+}
+
+/** Waits for a server that begins anew with changed code, whose old one may still answer. */
+export async function whenBegunAnew(port: number): Promise<void> {
+  const server = listDevServers().find((one) => one.port === port);
+  const proc = server && runningEntry(server.webAppId)?.proc;
+  if (proc instanceof RestartingProcess && proc.comesBack()) await proc.caughtUp();
 }
 
 /** Whether the app would be started with another command by now. */

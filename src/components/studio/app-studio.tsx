@@ -8,7 +8,6 @@ import { track } from '@/src/analytics/analytics';
 import { type AreaId, areaOf, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { StudioPreview } from '@/src/components/apps/running/studio-preview';
 import { useAppFolder, useArrivingCode } from '@/src/components/apps/running/use-app-folder';
-import { noteRestored } from '@/src/components/apps/running/use-dev-server';
 import { cn, IconButton, OverlayDrawer, PaneEdge, useResizablePane } from '@/src/components/kit';
 import { LifecycleNav } from './lifecycle-nav';
 import { PublishPanel } from './publish-panel';
@@ -57,10 +56,6 @@ export function AppStudio({
     reloadFolder();
     reloadOnline();
   }, [reloadFolder, reloadOnline]);
-  const onRestored = () => {
-    onChange();
-    noteRestored(app.id);
-  };
   const studio = useStudioTalk({
     projectId,
     app,
@@ -95,7 +90,7 @@ export function AppStudio({
       runOn={studio.runOn}
       composer={composer}
       onSay={say}
-      onRestored={onRestored}
+      onRestored={onChange}
     />
   );
 
@@ -138,7 +133,7 @@ export function AppStudio({
             working={talk.running}
             quiet={talk.running || place.area !== 'build' || Boolean(publishing.state?.next)}
             onAsk={sendAboutShown}
-            onRestored={onRestored}
+            onRestored={onChange}
           />
           {assistantOpen ? null : (
             // Over an app's page, which scrolls below it. What else is shown there has its own buttons and fields.
@@ -159,7 +154,7 @@ export function AppStudio({
           cwd={cwd}
           isAdvanced={isAdvanced}
           onBring={code.retry}
-          onRestored={onRestored}
+          onRestored={onChange}
           onAsk={sendAboutShown}
           area={areaOf(place.area, app.type, isAdvanced, place.panel)}
           panel={place.panel}

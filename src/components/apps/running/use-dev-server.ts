@@ -35,9 +35,6 @@ const useDoings = create<Record<string, Doing>>(() => ({}));
 const note = (webAppId: string, doing: Partial<Doing>) =>
   useDoings.setState((all) => ({ [webAppId]: { ...(all[webAppId] ?? IDLE), ...doing } }));
 
-/** Its code is as it was before: what didn't start with the change may do so now. */
-export const noteRestored = (webAppId: string) => note(webAppId, { isTried: false });
-
 /**
  * An app as it runs on this computer, whoever started it, and the way to start and stop it. With `autoStart` it
  * comes up without a press, once: whoever stops it then wants it stopped. What fails is tried again after a change.
