@@ -65,7 +65,11 @@ function successors(base: readonly string[], now: readonly string[]): [number, n
   });
 }
 
+/** Comparing the words of more pairs than this would take a while. */
+const MOST_COMPARED = 50_000;
+
 function mostAlike(a: readonly string[], b: readonly string[]): [number, number][] {
+  if (a.length * b.length > MOST_COMPARED) return bestPairs(a.length, b.length, () => 1);
   const [wordsOfA, wordsOfB] = [a.map(wordsOf), b.map(wordsOf)];
   return bestPairs(a.length, b.length, (i, j) => {
     const [one, other] = [wordsOfA[i]!, wordsOfB[j]!];
