@@ -9,6 +9,7 @@ import { answerPages } from '@/system/page-channels';
 import type { AppWindows } from './app-window';
 import { applicationMenu } from './application-menu';
 import { push } from './channels/register';
+import { offerContextMenu } from './context-menu';
 import { pageKey } from './page-interceptor';
 import { publicFile } from './public-files';
 import type { Quit } from './quit';
@@ -141,7 +142,10 @@ async function firstPath({ cookies }: Session, url: string): Promise<string> {
 }
 
 function allowPaymentPopups(window: BrowserWindow): void {
-  window.webContents.on('did-create-window', closeWhateverItHolds);
+  window.webContents.on('did-create-window', (popup) => {
+    closeWhateverItHolds(popup);
+    offerContextMenu(popup);
+  });
   window.webContents.setWindowOpenHandler(({ url, features }) => {
     const rule = windowOpenRule(url, features);
     if (rule.open === 'browser') void shell.openExternal(url);
