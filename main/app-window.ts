@@ -86,6 +86,8 @@ export class AppWindows {
       ...options,
     });
     closeWhateverItHolds(window);
+    // All pages share how far the user has zoomed in, and this window is only as large as what its page draws.
+    window.webContents.on('dom-ready', () => window.webContents.setZoomMode('disabled'));
     this.floating.add(window);
     window.on('show', () => this.whenFloating());
     window.once('closed', () => this.floating.delete(window));

@@ -489,6 +489,8 @@ export class WebContents extends EventEmitter {
   closeDevTools = () => {};
   isDevToolsOpened = () => false;
   setBackgroundThrottling = () => {};
+  /** No page is ever zoomed here. */
+  setZoomMode = () => {};
   /** A picture comes whenever the page has changed. */
   setFrameRate = () => {};
   /** The browser keeps a page silent until somebody has pressed something in it. */
