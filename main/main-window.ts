@@ -88,7 +88,7 @@ export class MainWindow {
       icon: publicFile('brimlet.png'),
     });
     this.window = window;
-    allowPaymentPopups(window);
+    decideOpenedWindows(window, localhostUrl);
     this.unsaved.askBeforeLosing(window);
 
     // Apps forbid being framed; the previews that this window's pages register are let in.
@@ -141,14 +141,17 @@ async function firstPath({ cookies }: Session, url: string): Promise<string> {
   return kept.some(({ name }) => name.startsWith(SESSION_COOKIE)) ? '/home' : '/';
 }
 
-function allowPaymentPopups(window: BrowserWindow): void {
+function decideOpenedWindows(window: BrowserWindow, localhostUrl: string): void {
   window.webContents.on('did-create-window', (popup) => {
     closeWhateverItHolds(popup);
     offerContextMenu(popup);
   });
-  window.webContents.setWindowOpenHandler(({ url, features }) => {
-    const rule = windowOpenRule(url, features);
+  window.webContents.setWindowOpenHandler(({ url, features, referrer }) => {
+    const rule = windowOpenRule(url, features, localhostUrl);
     if (rule.open === 'browser') void shell.openExternal(url);
+    // A link that was pressed with Ctrl or the middle button leads on as ever. Pages inside this one have no say in that.
+    if (rule.open === 'page' && URL.parse(referrer.url)?.origin === localhostUrl)
+      push(window, 'shell:navigate', rule.path);
     if (rule.open !== 'payment') return { action: 'deny' };
     return {
       action: 'allow',
