@@ -100,6 +100,12 @@ export class MainWindow {
     const tellFullScreen = () => push(window, 'window:full-screen-changed', window.isFullScreen());
     window.on('enter-full-screen', tellFullScreen);
     window.on('leave-full-screen', tellFullScreen);
+    // The side buttons of a mouse: only browsers follow them by themselves.
+    window.on('app-command', (_event, command) => {
+      const { navigationHistory } = window.webContents;
+      if (command === 'browser-backward') navigationHistory.goBack();
+      if (command === 'browser-forward') navigationHistory.goForward();
+    });
     window.once('ready-to-show', () => window.show());
     window.once('closed', () => {
       clearQuarnPreviewUrls(pageId);
