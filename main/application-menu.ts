@@ -3,6 +3,14 @@ import { removeDeveloperToolsMenuItems } from './window-open.pure';
 
 const separator: MenuItemConstructorOptions = { type: 'separator' };
 
+/** The "+" of the visible item means the one on Shift and "=". Many keyboards have it on a key of its own, or among the numbers. */
+const MORE_ZOOM_KEYS = [
+  ['zoomIn', 'CmdOrCtrl+='],
+  ['zoomIn', 'CmdOrCtrl+numadd'],
+  ['zoomOut', 'CmdOrCtrl+numsub'],
+  ['resetZoom', 'CmdOrCtrl+num0'],
+] as const;
+
 /** The platform's usual menus, and the daemon's own: one click away when a run is stuck. */
 export function applicationMenu(options: {
   platform: NodeJS.Platform;
@@ -22,6 +30,7 @@ export function applicationMenu(options: {
       { role: 'resetZoom' },
       { role: 'zoomIn' },
       { role: 'zoomOut' },
+      ...MORE_ZOOM_KEYS.map(([role, accelerator]) => ({ role, accelerator, visible: false })),
       separator,
       { role: 'togglefullscreen' },
     ],
