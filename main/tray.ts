@@ -12,6 +12,8 @@ import { publicFile } from './public-files';
 import { type TrayActions, trayMenu } from './tray-menu.pure';
 
 const ICON_SIZE = 18;
+/** Sharp on screens that have more pixels than they count. */
+const ICON_SCALE = 2;
 
 /** What the menu shows and leads to. */
 interface TraySurroundings {
@@ -33,8 +35,8 @@ export class TrayIcon {
     this.destroyTray();
     const icon = nativeImage
       .createFromPath(publicFile('assets/brimlet-no-bg.png'))
-      .resize({ width: ICON_SIZE, height: ICON_SIZE });
-    const created = new Tray(icon);
+      .resize({ width: ICON_SIZE * ICON_SCALE, height: ICON_SIZE * ICON_SCALE });
+    const created = new Tray(nativeImage.createFromBuffer(icon.toPNG(), { scaleFactor: ICON_SCALE }));
     this.tray = created;
     created.setToolTip('Brimlet');
 
