@@ -17,6 +17,7 @@ export function applicationMenu(options: {
   developerTools: boolean;
   openDaemonMonitor(): void;
   openContact(): void;
+  openSettings(): void;
   /** Absent in builds that name none. */
   openDocumentation?(): void;
 }): MenuItemConstructorOptions[] {
@@ -36,7 +37,7 @@ export function applicationMenu(options: {
     ],
   };
   const standard: MenuItemConstructorOptions[] = [
-    ...(options.platform === 'darwin' ? [{ role: 'appMenu' as const }] : []),
+    ...(options.platform === 'darwin' ? [macMenu(options.openSettings)] : []),
     { role: 'fileMenu' },
     { role: 'editMenu' },
     view,
@@ -57,3 +58,21 @@ export function applicationMenu(options: {
   };
   return [...(options.developerTools ? standard : removeDeveloperToolsMenuItems(standard)), daemon];
 }
+
+/** The standard one has no settings, which are looked for here. */
+const macMenu = (openSettings: () => void): MenuItemConstructorOptions => ({
+  role: 'appMenu',
+  submenu: [
+    { role: 'about' },
+    separator,
+    { label: 'Settings…', accelerator: 'Cmd+,', click: openSettings },
+    separator,
+    { role: 'services' },
+    separator,
+    { role: 'hide' },
+    { role: 'hideOthers' },
+    { role: 'unhide' },
+    separator,
+    { role: 'quit' },
+  ],
+});

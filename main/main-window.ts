@@ -121,6 +121,7 @@ export class MainWindow {
           developerTools: areDeveloperToolsEnabled(app.isPackaged),
           openDaemonMonitor: () => this.openInMainWindow('/settings/daemon-monitor'),
           openContact: () => this.openInMainWindow('/contact'),
+          openSettings: () => this.openInMainWindow('/settings/general'),
           ...(DOCUMENTATION && { openDocumentation: () => void shell.openExternal(DOCUMENTATION) }),
         }),
       ),

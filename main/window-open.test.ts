@@ -73,6 +73,7 @@ test('without developer tools their items are gone at every level, and the given
     developerTools: false,
     openDaemonMonitor: () => {},
     openContact: () => {},
+    openSettings: () => {},
   });
   expect(JSON.stringify(own)).not.toMatch(/devtools/i);
 });
