@@ -95,7 +95,10 @@ function start(): void {
       quitElsewhere();
   });
   app.on('activate', () => {
-    if (!main.getMainWindow()) void main.createMainWindow();
+    const window = main.getMainWindow();
+    if (!window) void main.createMainWindow();
+    // While a small window shows, the system leaves this one in the Dock.
+    else if (window.isMinimized()) main.showMainWindow();
   });
   const up = app.whenReady().then(async () => {
     limitPages(session.defaultSession, pages.localhostUrl);
