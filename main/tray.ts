@@ -12,8 +12,6 @@ import { publicFile } from './public-files';
 import { type TrayActions, trayMenu } from './tray-menu.pure';
 
 const ICON_SIZE = 18;
-/** Sharp on screens that have more pixels than they count. */
-const ICON_SCALE = 2;
 
 /** What the menu shows and leads to. */
 interface TraySurroundings {
@@ -33,10 +31,12 @@ export class TrayIcon {
 
   createTray(): Tray {
     this.destroyTray();
-    const icon = nativeImage
-      .createFromPath(publicFile('assets/brimlet-no-bg.png'))
-      .resize({ width: ICON_SIZE * ICON_SCALE, height: ICON_SIZE * ICON_SCALE });
-    const created = new Tray(nativeImage.createFromBuffer(icon.toPNG(), { scaleFactor: ICON_SCALE }));
+    const drawing = nativeImage.createFromPath(publicFile('assets/brimlet-no-bg.png'));
+    const drawn = (size: number) => drawing.resize({ width: size, height: size });
+    const icon = drawn(ICON_SIZE);
+    // For screens that have more pixels than they count.
+    icon.addRepresentation({ scaleFactor: 2, buffer: drawn(2 * ICON_SIZE).toPNG() });
+    const created = new Tray(icon);
     this.tray = created;
     created.setToolTip('Brimlet');
 
