@@ -2,9 +2,9 @@ import { join } from 'node:path';
 import type { BrowserWindowConstructorOptions, Session } from '@/desktop/runtime';
 import { app, BrowserWindow, shell } from '@/desktop/runtime';
 import { closeWhateverItHolds } from '@/desktop/windows';
+import { offerContextMenu } from './context-menu';
 import { loadAgainWhenLost } from './lost-page';
 import type { PageServer } from './page-server';
-import { offerTextMenu } from './text-menu';
 import { areDeveloperToolsEnabled, opensInBrowser } from './window-open.pure';
 
 const FLOATING_TYPES: NodeJS.Dict<string> = {
@@ -61,7 +61,7 @@ export class AppWindows {
     contents.setWindowOpenHandler(() => ({ action: 'deny' }));
 
     loadAgainWhenLost(window);
-    offerTextMenu(window);
+    offerContextMenu(window);
 
     const release = this.holdPages(contents.session);
     window.once('closed', release);
@@ -86,6 +86,8 @@ export class AppWindows {
       ...options,
     });
     closeWhateverItHolds(window);
+    // All pages share how far the user has zoomed in, and this window is only as large as what its page draws.
+    window.webContents.on('dom-ready', () => window.webContents.setZoomMode('disabled'));
     this.floating.add(window);
     window.on('show', () => this.whenFloating());
     window.once('closed', () => this.floating.delete(window));

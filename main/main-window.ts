@@ -9,6 +9,7 @@ import { answerPages } from '@/system/page-channels';
 import type { AppWindows } from './app-window';
 import { applicationMenu } from './application-menu';
 import { push } from './channels/register';
+import { offerContextMenu } from './context-menu';
 import { pageKey } from './page-interceptor';
 import { publicFile } from './public-files';
 import type { Quit } from './quit';
@@ -87,7 +88,7 @@ export class MainWindow {
       icon: publicFile('brimlet.png'),
     });
     this.window = window;
-    allowPaymentPopups(window);
+    decideOpenedWindows(window, localhostUrl);
     this.unsaved.askBeforeLosing(window);
 
     // Apps forbid being framed; the previews that this window's pages register are let in.
@@ -99,6 +100,12 @@ export class MainWindow {
     const tellFullScreen = () => push(window, 'window:full-screen-changed', window.isFullScreen());
     window.on('enter-full-screen', tellFullScreen);
     window.on('leave-full-screen', tellFullScreen);
+    // The side buttons of a mouse: only browsers follow them by themselves.
+    window.on('app-command', (_event, command) => {
+      const { navigationHistory } = window.webContents;
+      if (command === 'browser-backward') navigationHistory.goBack();
+      if (command === 'browser-forward') navigationHistory.goForward();
+    });
     window.once('ready-to-show', () => window.show());
     window.once('closed', () => {
       clearQuarnPreviewUrls(pageId);
@@ -114,6 +121,7 @@ export class MainWindow {
           developerTools: areDeveloperToolsEnabled(app.isPackaged),
           openDaemonMonitor: () => this.openInMainWindow('/settings/daemon-monitor'),
           openContact: () => this.openInMainWindow('/contact'),
+          openSettings: () => this.openInMainWindow('/settings/general'),
           ...(DOCUMENTATION && { openDocumentation: () => void shell.openExternal(DOCUMENTATION) }),
         }),
       ),
@@ -140,11 +148,17 @@ async function firstPath({ cookies }: Session, url: string): Promise<string> {
   return kept.some(({ name }) => name.startsWith(SESSION_COOKIE)) ? '/home' : '/';
 }
 
-function allowPaymentPopups(window: BrowserWindow): void {
-  window.webContents.on('did-create-window', closeWhateverItHolds);
-  window.webContents.setWindowOpenHandler(({ url, features }) => {
-    const rule = windowOpenRule(url, features);
+function decideOpenedWindows(window: BrowserWindow, localhostUrl: string): void {
+  window.webContents.on('did-create-window', (popup) => {
+    closeWhateverItHolds(popup);
+    offerContextMenu(popup);
+  });
+  window.webContents.setWindowOpenHandler(({ url, features, referrer }) => {
+    const rule = windowOpenRule(url, features, localhostUrl);
     if (rule.open === 'browser') void shell.openExternal(url);
+    // A link that was pressed with Ctrl or the middle button leads on as ever. Pages inside this one have no say in that.
+    if (rule.open === 'page' && URL.parse(referrer.url)?.origin === localhostUrl)
+      push(window, 'shell:navigate', rule.path);
     if (rule.open !== 'payment') return { action: 'deny' };
     return {
       action: 'allow',

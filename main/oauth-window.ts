@@ -1,6 +1,6 @@
 import { app, BrowserWindow } from '@/desktop/runtime';
 import { closeWhateverItHolds } from '@/desktop/windows';
-import { offerTextMenu } from './text-menu';
+import { offerContextMenu } from './context-menu';
 import { areDeveloperToolsEnabled } from './window-open.pure';
 
 type OAuthResult = { access_token: string; refresh_token: string } | { error: string };
@@ -28,7 +28,7 @@ export class OAuthWindows {
     });
     this.current = window;
     closeWhateverItHolds(window);
-    offerTextMenu(window);
+    offerContextMenu(window);
     const { webContents } = window;
     // Providers refuse pages that say they are embedded in an app.
     webContents.setUserAgent(webContents.getUserAgent().replace(/ Electron\/\S+/, ''));

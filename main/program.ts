@@ -13,6 +13,7 @@ import { PORT_CONFIG } from './ports';
 import { pagesFolder } from './public-files';
 import { Quit } from './quit';
 import { ignoreRestartForMemory } from './restart-guard';
+import { nameSaveDialogs } from './save-dialogs';
 import type { Services } from './startup';
 
 /** A page that loads for longer than this waits for something else. */
@@ -94,10 +95,14 @@ function start(): void {
       quitElsewhere();
   });
   app.on('activate', () => {
-    if (!main.getMainWindow()) void main.createMainWindow();
+    const window = main.getMainWindow();
+    if (!window) void main.createMainWindow();
+    // While a small window shows, the system leaves this one in the Dock.
+    else if (window.isMinimized()) main.showMainWindow();
   });
   const up = app.whenReady().then(async () => {
     limitPages(session.defaultSession, pages.localhostUrl);
+    nameSaveDialogs(session.defaultSession);
     // Its scripts come through this process, which does nothing else until they are there.
     await Promise.race([main.createMainWindow(), sleep(PAGE_MS)]);
     const startup = await import('./startup');

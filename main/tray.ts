@@ -31,9 +31,11 @@ export class TrayIcon {
 
   createTray(): Tray {
     this.destroyTray();
-    const icon = nativeImage
-      .createFromPath(publicFile('assets/brimlet-no-bg.png'))
-      .resize({ width: ICON_SIZE, height: ICON_SIZE });
+    const drawing = nativeImage.createFromPath(publicFile('assets/brimlet-no-bg.png'));
+    const drawn = (size: number) => drawing.resize({ width: size, height: size });
+    const icon = drawn(ICON_SIZE);
+    // For screens that have more pixels than they count.
+    icon.addRepresentation({ scaleFactor: 2, buffer: drawn(2 * ICON_SIZE).toPNG() });
     const created = new Tray(icon);
     this.tray = created;
     created.setToolTip('Brimlet');

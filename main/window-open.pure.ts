@@ -5,12 +5,17 @@ const TOGGLE_DEVTOOLS_LABEL = 'Toggle Developer Tools';
 
 export type WindowOpenRule =
   /** The payment provider's check hands its result back to the page that opened it. */
-  { open: 'payment'; width: number; height: number } | { open: 'browser' } | { open: 'nothing' };
+  | { open: 'payment'; width: number; height: number }
+  /** One of the app's own pages, which no browser reaches. */
+  | { open: 'page'; path: string }
+  | { open: 'browser' }
+  | { open: 'nothing' };
 
 /** What becomes of a page's wish to open a window. `features` is the third argument of `window.open`. */
-export function windowOpenRule(url: string, features: string): WindowOpenRule {
+export function windowOpenRule(url: string, features: string, ownOrigin: string): WindowOpenRule {
   if (!opensInBrowser(url)) return { open: 'nothing' };
-  const { hostname } = new URL(url);
+  const { hostname, origin } = new URL(url);
+  if (origin === ownOrigin) return { open: 'page', path: url.slice(origin.length) };
   if (hostname !== PAYMENT_HOST && !hostname.endsWith(`.${PAYMENT_HOST}`)) return { open: 'browser' };
   const size = (name: string) => Number(new RegExp(`${name}=(\\d+)`).exec(features)?.[1]);
   return { open: 'payment', width: size('width') || 480, height: size('height') || 720 };

@@ -21,8 +21,10 @@ test.each([
   ['mailto:a@example.com', '', { open: 'nothing' }],
   ['file:///etc/passwd', '', { open: 'nothing' }],
   ['no address', '', { open: 'nothing' }],
+  ['http://localhost:51733/projects?new=1#x', '', { open: 'page', path: '/projects?new=1#x' }],
+  ['http://localhost:3000/', '', { open: 'browser' }],
 ])('a page that opens %s gets %s', (url, features, rule) => {
-  expect(windowOpenRule(url, features)).toEqual(rule);
+  expect(windowOpenRule(url, features, 'http://localhost:51733')).toEqual(rule);
 });
 
 test.each([
@@ -71,6 +73,7 @@ test('without developer tools their items are gone at every level, and the given
     developerTools: false,
     openDaemonMonitor: () => {},
     openContact: () => {},
+    openSettings: () => {},
   });
   expect(JSON.stringify(own)).not.toMatch(/devtools/i);
 });

@@ -124,6 +124,9 @@ export class NativeImage implements Pick<RuntimeImage, Members> {
     return new NativeImage(PNG.sync.write(target));
   }
 
+  /** Nobody sees a picture at another scale here. */
+  addRepresentation(): void {}
+
   isTemplateImage = () => this.#template;
   setTemplateImage(option: boolean): void {
     this.#template = option;

@@ -489,6 +489,12 @@ export class WebContents extends EventEmitter {
   closeDevTools = () => {};
   isDevToolsOpened = () => false;
   setBackgroundThrottling = () => {};
+  readonly navigationHistory = { goBack: () => this.#go(-1), goForward: () => this.#go(1) };
+  #go(steps: number): void {
+    this.executeJavaScript(`history.go(${steps})`).catch(() => {});
+  }
+  /** No page is ever zoomed here. */
+  setZoomMode = () => {};
   /** A picture comes whenever the page has changed. */
   setFrameRate = () => {};
   /** The browser keeps a page silent until somebody has pressed something in it. */

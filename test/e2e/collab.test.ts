@@ -113,6 +113,9 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await page.keyboard.press('Control+s');
   await page.getByRole('button', { name: 'Close cake.ts', exact: true }).waitFor();
   expect(readFileSync(recipe, 'utf8')).toContain('// Later');
+  // Left to the system, the key closes the window.
+  await page.keyboard.press('Control+w');
+  await page.getByRole('button', { name: 'Close cake.ts' }).waitFor({ state: 'detached' });
   await app.quit();
   agents.remove();
 });

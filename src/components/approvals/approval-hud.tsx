@@ -36,6 +36,8 @@ export function ApprovalHud() {
             takesFocus={request.id === first}
             decision={toApprovalDecision(request)}
             surface="hud"
+            // The window has no frame to move it by, and may lie over what the question is about.
+            className="[&>h2]:drag [&>p]:drag"
             onApprove={() => respond(request.id, 'allow')}
             onDeny={() => respond(request.id, 'deny')}
           />

@@ -1,16 +1,20 @@
 'use client';
 
 import { X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { ConfirmDialog, cn, scrollSideways } from '@/src/components/kit';
+import { shortcutKey } from '@/src/components/kit/shortcut';
 import { type CollabOpenFile, useCollabStore } from './collab-store';
 
 /** The open files of the folder; nothing while there are none. */
 export function CollabFileTabs() {
-  const { openFiles, closeFile } = useCollabStore();
+  const { openFiles, activeFileId, closeFile } = useCollabStore();
   const [asked, setAsked] = useState<CollabOpenFile | null>(null);
+  const close = (file: CollabOpenFile) => (file.isDirty ? setAsked(file) : closeFile(file.id));
+  const active = openFiles.find(({ id }) => id === activeFileId);
+  useCloseKey(active && (() => close(active)));
   if (openFiles.length === 0) return null;
   return (
     <nav
@@ -19,11 +23,7 @@ export function CollabFileTabs() {
       className="flex h-full min-w-0 flex-1 overflow-x-auto [scrollbar-width:none]"
     >
       {openFiles.map((file) => (
-        <FileTab
-          key={file.id}
-          file={file}
-          onClose={() => (file.isDirty ? setAsked(file) : closeFile(file.id))}
-        />
+        <FileTab key={file.id} file={file} onClose={() => close(file)} />
       ))}
       {asked ? (
         <ConfirmDialog
@@ -38,6 +38,20 @@ export function CollabFileTabs() {
       ) : null}
     </nav>
   );
+}
+
+/** Cmd or Ctrl + W. Left to the system it closes the window, and outside of a Mac the app with all that agents do in it. */
+function useCloseKey(close: (() => void) | undefined): void {
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    if (!close || !(event.metaKey || event.ctrlKey) || event.shiftKey || shortcutKey(event) !== 'w') return;
+    event.preventDefault();
+    close();
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKey(event);
+    window.addEventListener('keydown', listener);
+    return () => window.removeEventListener('keydown', listener);
+  }, []);
 }
 
 function FileTab({ file, onClose }: { file: CollabOpenFile; onClose: () => void }) {
