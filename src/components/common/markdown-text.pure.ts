@@ -1,5 +1,4 @@
 import { FENCE, splitAtFences } from '@/common/text/fences.pure';
-import { plainNumbers } from '@/common/text/list-numbers.pure';
 import { addressOf } from '@/common/text/web-address.pure';
 
 /** The sanitizer puts it before all names that a text gives its parts: none can pass for a part of the page. */
@@ -67,7 +66,7 @@ function tidyProse(text: string): string {
 }
 
 export function tidyMarkdown(text: string): string {
-  return splitAtFences(plainNumbers(text.replaceAll('\r\n', '\n')))
+  return splitAtFences(text.replaceAll('\r\n', '\n'))
     .map(({ code, text: piece }) => (code ? tidyFence(piece) : tidyProse(piece)))
     .join('\n')
     .trim();

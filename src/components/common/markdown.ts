@@ -35,6 +35,9 @@ const SCHEMA = {
 interface Node {
   type: string;
   value?: string;
+  ordered?: boolean;
+  position?: { start: { offset?: number } };
+  data?: object;
   tagName?: string;
   properties?: Record<string, unknown>;
   children?: Node[];
@@ -70,6 +73,24 @@ function keepWords() {
     return node;
   };
   return (root: Node) => void visit(root);
+}
+
+/** "17. May" above "3. June" is no 17 and 18. Where every item has a 1, they are to be counted. */
+function keepNumbers() {
+  return (root: Node, file: object) => {
+    const text = String(file);
+    const numberOf = ({ position }: Node) =>
+      Number.parseInt(text.slice(position!.start.offset).slice(0, 9), 10);
+    const visit = ({ ordered, children = [] }: Node) => {
+      const numbers = ordered ? children.map(numberOf) : [];
+      const isCounted = numbers.every((number) => number === 1);
+      for (const [at, value] of numbers.entries())
+        if (!isCounted && at > 0 && value !== numbers[at - 1]! + 1)
+          children[at]!.data = { hProperties: { value } };
+      children.forEach(visit);
+    };
+    visit(root);
+  };
 }
 
 /** Files are named by their place on this computer, too, which isn't an address of the web. */
@@ -141,6 +162,7 @@ const pipeline = unified()
   .use(remarkParse)
   .use(remarkGfm)
   .use(remarkBreaks)
+  .use(keepNumbers)
   .use(keepWords)
   .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: '' })
   .use(rehypeRaw)
