@@ -45,7 +45,7 @@ const wholeAddresses = (text: string) =>
 
 /** Code, where a link leads, an address, or a mark between the letters of a word. */
 const CODE_OR_INNER_MARK =
-  /^(?: {4}|\t)(?!\s*(?:[-*+]|\d+[.)])\s).*|`[^`\n]*`|\]\([^()\n]*\)|<[^<>\n]*>|https?:\/\/[^\s<>`|]+|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])|(?<=[\p{L}\p{N}])~(?=[\p{L}\p{N}])/gimu;
+  /^(?: {4}|\t)(?![ \t]*(?:[-*+]|\d+[.)])\s).*|(?<!`)(`+)(?!`)(?:(?!\n[ \t]*\n)[\s\S])+?(?<!`)\1(?!`)|\]\([^()\n]*\)|<[^<>\n]*>|https?:\/\/[^\s<>`|]+|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])|(?<=[\p{L}\p{N}])~(?=[\p{L}\p{N}])/gimu;
 
 /**
  * "12*20*3", "Partner*innen" and "10~12" have no marks. Scripts without small letters mostly have no spaces, either, at which
@@ -53,8 +53,8 @@ const CODE_OR_INNER_MARK =
  */
 export const plainWords = (text: string) =>
   text
-    .replace(CODE_OR_INNER_MARK, (whole) => (/^[*~]$/.test(whole) ? `\\${whole}` : whole))
-    .replace(/\n(?=--[ \t]*(?:\n|$))/g, '\n\\');
+    .replace(CODE_OR_INNER_MARK, (whole) => (/^[*~]$/.test(whole) ? `&#${whole.charCodeAt(0)};` : whole))
+    .replace(/\n-(?=-[ \t]*(?:\n|$))/g, '\n&#45;');
 
 /** Agents and people leave out the blank lines that end a list, a heading or a quote. */
 function tidyProse(text: string): string {

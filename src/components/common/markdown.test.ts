@@ -72,6 +72,8 @@ test('code is shown exactly as it was written', async () => {
   expect(page.lastElementChild?.textContent).toBe('End');
   page.innerHTML = await processMarkdown('Look:\n\n    a*b*c\n    3. x\n    1. y');
   expect(page.querySelector('code')?.textContent).toBe('a*b*c\n3. x\n1. y\n');
+  page.innerHTML = await processMarkdown('``a`b*c`` `x\ny*z`\n\n<pre>1*2\n--\n3~4</pre>');
+  expect(page.textContent).toBe('a`b*c x y*z\n1*2\n--\n3~4');
 });
 
 test.each([
