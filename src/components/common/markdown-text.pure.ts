@@ -49,12 +49,13 @@ const CODE_OR_INNER_MARK =
 
 /**
  * "12*20*3", "Partner*innen" and "10~12" have no marks. Scripts without small letters mostly have no spaces, either, at which
- * a star could stand. Two dashes below a name begin a signature, and make it no heading.
+ * a star could stand. Two dashes below a name begin a signature, and make it no heading; nor does one, with which a
+ * list begins whose words are still to come.
  */
 export const plainWords = (text: string) =>
   text
     .replace(CODE_OR_INNER_MARK, (whole) => (/^[*~]$/.test(whole) ? `&#${whole.charCodeAt(0)};` : whole))
-    .replace(/\n-(?=-[ \t]*(?:\n|$))/g, '\n&#45;');
+    .replace(/(\n {0,3})-(?=-[ \t]*(?:\n|$)|[ \t]*$)/g, '$1&#45;');
 
 /** Agents and people leave out the blank lines that end a list, a heading or a quote. */
 function tidyProse(text: string): string {

@@ -10,6 +10,7 @@ test.each([
   ['One\r\n\r\n\r\nTwo', '<p>One</p>\n<p>Two</p>'],
   ['x\n# Head\nTitle', '<p>x</p>\n<h1>Head</h1>\n<p>Title</p>'],
   ['Ruth\n-- \nThe bakery\n\nTitle\n---\nx', '<p>Ruth<br>--<br>The bakery</p>\n<h2>Title</h2>\n<p>x</p>'],
+  ['You need:\n- ', '<p>You need:<br>-</p>'],
   ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
   [
     '17. mai\n3. juni\n    - a\n4. juni\n\nx\n1. c\n1. d',
