@@ -43,18 +43,21 @@ const wholeAddresses = (text: string) =>
     return /^[`[]/.test(whole) || !/[^ -~]/.test(rest) ? whole : `<${address}>${rest}`;
   });
 
-/** Code, where a link leads, an address, or a mark between the letters of a word. */
+/** Code, where a link leads, an address, a mark between the letters of a word, or a letter beside bold signs. */
 const CODE_OR_INNER_MARK =
-  /^(?: {4}|\t)(?![ \t]*(?:[-*+]|\d+[.)])\s).*|(?<!`)(`+)(?!`)(?:(?!\n[ \t]*\n)[\s\S])+?(?<!`)\1(?!`)|\]\([^()\n]*\)|<[^<>\n]*>|https?:\/\/[^\s<>`|]+|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])|(?<=[\p{L}\p{N}])~(?=[\p{L}\p{N}])/gimu;
+  /^(?: {4}|\t)(?![ \t]*(?:[-*+]|\d+[.)])\s).*|(?<!`)(`+)(?!`)(?:(?!\n[ \t]*\n)[\s\S])+?(?<!`)\1(?!`)|\]\([^()\n]*\)|<[^<>\n]*>|https?:\/\/[^\s<>`|]+|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])|(?<=[\p{L}\p{N}])~(?=[\p{L}\p{N}])|[\p{L}\p{N}](?=\*\*[^\p{L}\p{N}\s*][^*\n]*\*\*)|(?<=\*\*[^*\n]*[^\p{L}\p{N}\s*]\*\*)[\p{L}\p{N}]/gimu;
 
 /**
  * "12*20*3", "Partner*innen" and "10~12" have no marks. Scripts without small letters mostly have no spaces, either, at which
- * a star could stand. Two dashes below a name begin a signature, and make it no heading; nor does one, with which a
- * list begins whose words are still to come.
+ * a star could stand. There a letter follows the bold "**価格（税込）**は" at once, which as itself would leave its stars.
+ * Two dashes below a name begin a signature, and make it no heading; nor does one, with which a list begins whose words are
+ * still to come.
  */
 export const plainWords = (text: string) =>
   text
-    .replace(CODE_OR_INNER_MARK, (whole) => (/^[*~]$/.test(whole) ? `&#${whole.charCodeAt(0)};` : whole))
+    .replace(CODE_OR_INNER_MARK, (whole) =>
+      /^[*~\p{L}\p{N}]$/u.test(whole) ? `&#${whole.codePointAt(0)};` : whole,
+    )
     .replace(/(\n {0,3})-(?=-[ \t]*(?:\n|$)|[ \t]*$)/g, '$1&#45;');
 
 /** Agents and people leave out the blank lines that end a list, a heading or a quote. */

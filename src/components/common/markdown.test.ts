@@ -10,6 +10,10 @@ test.each([
   ['One\r\n\r\n\r\nTwo', '<p>One</p>\n<p>Two</p>'],
   ['x\n# Head\nTitle', '<p>x</p>\n<h1>Head</h1>\n<p>Title</p>'],
   ['Ruth\n-- \nThe bakery\n\nTitle\n---\nx', '<p>Ruth<br>--<br>The bakery</p>\n<h2>Title</h2>\n<p>x</p>'],
+  [
+    'これは**「価格」**です。**注意：**必ず `a**(b)**c`',
+    '<p>これは<strong>「価格」</strong>です。<strong>注意：</strong>必ず <code>a**(b)**c</code></p>',
+  ],
   ['You need:\n- ', '<p>You need:<br>-</p>'],
   ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
   [
