@@ -42,6 +42,7 @@ test.each<[markdown: string, ...blocks: string[]]>([
   ['a | b\n--|--\ntext \\| null | `x\\|y` |', 'table: a|b\ntext | null|x|y/code'],
   ['pick `a|b` here', 'paragraph: pick ~a|b/code~ here'],
   ['12*20*3 cm for *all*, 重*点*是', 'paragraph: 12*20*3 cm for ~all/italic~, 重~点/italic~是'],
+  ['**Kund*innen** and *5*6* **b**', 'paragraph: Kund*innen/bold~ and ~5*6/italic~ ~b/bold'],
   ['MAX_UPLOAD_SIZE, 5 * 3 = 15 * 1', 'paragraph: MAX_UPLOAD_SIZE, 5 * 3 = 15 * 1'],
 ])('%j becomes blocks', (markdown, ...blocks) => {
   expect(markdownToBlocks(markdown).map(brief)).toEqual(blocks);

@@ -101,7 +101,7 @@ function lineBlock(line: string): Pick<WrittenBlock, 'block' | 'words'> | undefi
  * underscores and single stars around whole words: "5 * 3", "5*3*2" and "MAX_SIZE" have none.
  */
 const MARKS =
-  /`([^`]+)`|\*\*(?!\s)([^*]+)(?<!\s)\*\*|(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])|(?<![\p{LC}\p{N}])\*(?!\s)([^*]+)(?<!\s)\*(?![\p{LC}\p{N}])|(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/gu;
+  /`([^`]+)`|\*\*(?!\s)((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*\*|(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])|(?<![\p{LC}\p{N}])\*(?!\s)((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*(?![\p{LC}\p{N}])|(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/gu;
 
 export function parseInline(text: string): TextRun[] {
   const runs: TextRun[] = [];
