@@ -4,21 +4,25 @@ const LINE = /^([\s>]*)(?:(\d{1,9})[.)](?:\s+|$))?/;
 /** Moved in as far as this, a line is code. */
 const CODE_INDENT = 4;
 
+/** What is known of a line: whether it is an item. */
+export type KnowsItem = (line: string) => boolean | undefined;
+
 interface List {
   /** How far in the words of its items begin. What stands as far in belongs to them. */
   words: number;
   /** The last number above the gap behind which it may go on. */
   before?: number;
   /** Its items since then. */
-  items: { at: number; number: number }[];
+  items: { at: number; number: number; isKnown?: boolean }[];
   holdsMore?: boolean;
 }
 
 /**
  * The lines whose number is a word of theirs, as in "17. mai" above "3. juni": as items they would get numbers that nobody
  * wrote. Those of a list count up, or are all 1. It begins with 1, goes on from the one before it, or has more than a line.
+ * What was a list before stays one, however its lines were numbered since.
  */
-export function linesWithWordNumbers(markdown: string): ReadonlySet<number> {
+export function linesWithWordNumbers(markdown: string, isItem?: KnowsItem): ReadonlySet<number> {
   const found = new Set<number>();
   const close = (list: List): List => {
     const { words, before, items } = list;
@@ -47,7 +51,7 @@ export function linesWithWordNumbers(markdown: string): ReadonlySet<number> {
         list.words = start.length;
         const number = Number(digits);
         if (code) list.before = number;
-        else list.items.push({ at, number });
+        else list.items.push({ at, number, isKnown: isItem?.(line.trim()) });
         others = [list];
       }
       open = [...outer, ...others];
@@ -59,6 +63,8 @@ export function linesWithWordNumbers(markdown: string): ReadonlySet<number> {
 function isList({ before, items, holdsMore }: List): boolean {
   const [first] = items;
   if (!first) return false;
+  const known = items.find(({ isKnown }) => isKnown !== undefined);
+  if (known) return known.isKnown!;
   const countsUp = items.every(({ number }, index) => number === first.number + index);
   if (!countsUp) return items.every(({ number }) => number === 1);
   if (first.number <= 1) return true;

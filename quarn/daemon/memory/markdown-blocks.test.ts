@@ -32,6 +32,7 @@ test.each<[markdown: string, ...blocks: string[]]>([
   ],
   ['####### deep\n#tag', 'paragraph: ####### deep #tag'],
   ['> said\n>', 'quote: said', 'quote: '],
+  ['> 17. mai\n> 3. juni', 'quote: 17. mai', 'quote: 3. juni'],
   ['```ts\n  a ** `b`\n```\nafter', 'codeBlock: ts:   a ** `b`', 'paragraph: after'],
   ['```\nnever closed', 'codeBlock: text: never closed'],
   ['``` c++\nx\n```\nafter', 'codeBlock: c++: x', 'paragraph: after'],
@@ -41,6 +42,7 @@ test.each<[markdown: string, ...blocks: string[]]>([
   ['a | b\n--|--\ntext \\| null | `x\\|y` |', 'table: a|b\ntext | null|x|y/code'],
   ['pick `a|b` here', 'paragraph: pick ~a|b/code~ here'],
   ['12*20*3 cm for *all*, 重*点*是', 'paragraph: 12*20*3 cm for ~all/italic~, 重~点/italic~是'],
+  ['**Kund*innen** and *5*6* **b**', 'paragraph: Kund*innen/bold~ and ~5*6/italic~ ~b/bold'],
   ['MAX_UPLOAD_SIZE, 5 * 3 = 15 * 1', 'paragraph: MAX_UPLOAD_SIZE, 5 * 3 = 15 * 1'],
 ])('%j becomes blocks', (markdown, ...blocks) => {
   expect(markdownToBlocks(markdown).map(brief)).toEqual(blocks);
@@ -150,6 +152,14 @@ test('a list begins with the number that was written, and dates stay what they a
     children: [],
   }));
   expect(reviseBlocks(typed, blocksToMarkdown(typed))).toEqual(typed);
+  // Whoever takes an item out leaves the numbers of the others.
+  const items = typed.map((block) => ({ ...block, type: 'numberedListItem' }));
+  const [first, , last] = items;
+  expect(reviseBlocks([...items, ...typed], `1. 1. juni\n3. 4. juni\n\n${blocksToMarkdown(typed)}`)).toEqual([
+    first,
+    last,
+    ...typed,
+  ]);
 });
 
 test('a rewritten block keeps its kind, its depth and its links', () => {

@@ -1,5 +1,5 @@
 import type { EditorBlock, TextRun } from '@/common/memory/editor-blocks';
-import { linesWithWordNumbers } from '@/common/text/list-numbers.pure';
+import { type KnowsItem, linesWithWordNumbers } from '@/common/text/list-numbers.pure';
 
 /**
  * Turns the markdown that agents write into the editor's blocks, so that their documents open with their text. Only what
@@ -21,8 +21,8 @@ const LINES = [
   { type: 'quote', pattern: /^>\s?(.*)$/, props: QUOTE_PROPS },
 ] as const;
 
-export const markdownToBlocks = (markdown: string): EditorBlock[] =>
-  readMarkdown(markdown).map(({ block }) => block);
+export const markdownToBlocks = (markdown: string, isItem?: KnowsItem): EditorBlock[] =>
+  readMarkdown(markdown, isItem).map(({ block }) => block);
 
 export interface WrittenBlock {
   block: EditorBlock;
@@ -35,10 +35,10 @@ export interface WrittenBlock {
   number?: number;
 }
 
-export function readMarkdown(markdown: string): WrittenBlock[] {
+export function readMarkdown(markdown: string, isItem?: KnowsItem): WrittenBlock[] {
   const text = markdown.replaceAll('\r\n', '\n');
   const lines = text.split('\n');
-  const dates = linesWithWordNumbers(text);
+  const dates = linesWithWordNumbers(text, isItem);
   const blocks: WrittenBlock[] = [];
   let paragraph: string[] = [];
   let indent = 0;
@@ -68,7 +68,7 @@ export function readMarkdown(markdown: string): WrittenBlock[] {
       for (at++; lines[at + 1]?.includes('|'); at++) rows.push(splitTableRow(lines[at + 1]!));
       add(tableBlock(splitTableRow(line), rows), whole);
     } else {
-      const isDate = dates.has(at);
+      const isDate = dates.has(at) && !line.startsWith('>');
       const found = isDate ? undefined : lineBlock(line);
       if (found) add(found.block, whole, found.words);
       else if (line === '') flush();
@@ -101,7 +101,7 @@ function lineBlock(line: string): Pick<WrittenBlock, 'block' | 'words'> | undefi
  * underscores and single stars around whole words: "5 * 3", "5*3*2" and "MAX_SIZE" have none.
  */
 const MARKS =
-  /`([^`]+)`|\*\*(?!\s)([^*]+)(?<!\s)\*\*|(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])|(?<![\p{LC}\p{N}])\*(?!\s)([^*]+)(?<!\s)\*(?![\p{LC}\p{N}])|(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/gu;
+  /`([^`]+)`|\*\*(?!\s)((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*\*|(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])|(?<![\p{LC}\p{N}])\*(?!\s)((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*(?![\p{LC}\p{N}])|(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/gu;
 
 export function parseInline(text: string): TextRun[] {
   const runs: TextRun[] = [];

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { commonPlaces } from '@/common/text/common-places.pure';
+import type { KnowsItem } from '@/common/text/list-numbers.pure';
 import { markdownToBlocks, parseInline, readMarkdown, type WrittenBlock } from './markdown-blocks';
 
 type Block = Record<string, unknown>;
@@ -27,12 +28,13 @@ interface Known extends Placed {
  * colours are more than markdown becomes here. One that was rewritten keeps its kind, its depth and its links.
  */
 export function reviseBlocks(before: readonly unknown[], markdown: string): unknown[] {
-  const known = [...withIndents(flatten(before, 0), before)];
+  const isItem = itemsOf(before);
+  const known = [...withIndents(flatten(before, 0), before, isItem)];
   /** The lines in which nothing is written yet: they stay the last ones, also where something is added. */
   const end: Known[] = [];
   while (known.length > 1 && known.at(-1)!.reads.length === 0 && known.at(-1)!.depth === 0)
     end.unshift(known.pop()!);
-  const written = readMarkdown(markdown);
+  const written = readMarkdown(markdown, isItem);
   const staying = findStaying(
     known,
     written.map(({ block }) => JSON.stringify(block)),
@@ -76,15 +78,36 @@ const flatten = (blocks: readonly unknown[], depth: number): Known[] =>
     const block = { ...whole, children: [] };
     // By itself, the first item of a list that goes on from another would be a date.
     const alone = { ...block, props: { ...propsOf(block), start: undefined } };
-    const reads = markdownToBlocks(blocksToMarkdown([alone]));
+    const text = blocksToMarkdown([alone]);
+    const reads = markdownToBlocks(text, () => whole.type === 'numberedListItem');
     const inner = Array.isArray(whole.children) ? flatten(whole.children, depth + 1) : [];
-    const own = { block, depth, reads: reads.map((read) => JSON.stringify(read)), type: reads[0]?.type };
-    return [own, ...inner];
+    const type = markdownToBlocks(text)[0]?.type;
+    return [{ block, depth, reads: reads.map((read) => JSON.stringify(read)), type }, ...inner];
   });
 
+const NUMBER = /^\d+[.)]\s+/;
+
+/** Tells the lines that are items of the document's lists from those that begin with a number, such as a date. */
+function itemsOf(blocks: readonly unknown[]): KnowsItem {
+  const items = new Set<string>();
+  const others = new Set<string>();
+  const read = (block: Block) => {
+    const lines = blocksToMarkdown([{ ...block, children: [] }]).split('\n');
+    if (block.type === 'numberedListItem') items.add(lines[0]!.replace(NUMBER, ''));
+    else if (block.type === 'paragraph') for (const line of lines) others.add(line);
+    if (Array.isArray(block.children)) block.children.filter(isRecord).forEach(read);
+  };
+  blocks.filter(isRecord).forEach(read);
+  return (line) => (others.has(line) ? false : items.has(line.replace(NUMBER, '')) || undefined);
+}
+
 /** Whoever moves an item in or out changes nothing else about it. */
-function withIndents(known: readonly Known[], blocks: readonly unknown[]): readonly Known[] {
-  const lines = readMarkdown(blocksToMarkdown(blocks));
+function withIndents(
+  known: readonly Known[],
+  blocks: readonly unknown[],
+  isItem: KnowsItem,
+): readonly Known[] {
+  const lines = readMarkdown(blocksToMarkdown(blocks), isItem);
   const reads = known.flatMap((one) => one.reads);
   if (reads.length !== lines.length || lines.some(({ block }, at) => JSON.stringify(block) !== reads[at]))
     return known;

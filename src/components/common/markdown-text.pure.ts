@@ -1,5 +1,4 @@
 import { FENCE, splitAtFences } from '@/common/text/fences.pure';
-import { plainNumbers } from '@/common/text/list-numbers.pure';
 import { addressOf } from '@/common/text/web-address.pure';
 
 /** The sanitizer puts it before all names that a text gives its parts: none can pass for a part of the page. */
@@ -44,18 +43,22 @@ const wholeAddresses = (text: string) =>
     return /^[`[]/.test(whole) || !/[^ -~]/.test(rest) ? whole : `<${address}>${rest}`;
   });
 
-/** Code, where a link leads, an address, or a mark between the letters of a word. */
+/** Code, where a link leads, an address, a mark between the letters of a word, or a letter beside bold signs. */
 const CODE_OR_INNER_MARK =
-  /^(?: {4}|\t)(?!\s*(?:[-*+]|\d+[.)])\s).*|`[^`\n]*`|\]\([^()\n]*\)|<[^<>\n]*>|https?:\/\/[^\s<>`|]+|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])|(?<=[\p{L}\p{N}])~(?=[\p{L}\p{N}])/gimu;
+  /^(?: {4}|\t)(?![ \t]*(?:[-*+]|\d+[.)])\s).*|(?<!`)(`+)(?!`)(?:(?!\n[ \t]*\n)[\s\S])+?(?<!`)\1(?!`)|\]\([^()\n]*\)|<[^<>\n]*>|https?:\/\/[^\s<>`|]+|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])|(?<=[\p{L}\p{N}])~(?=[\p{L}\p{N}])|[\p{L}\p{N}](?=\*\*[^\p{L}\p{N}\s*][^*\n]*\*\*)|(?<=\*\*[^*\n]*[^\p{L}\p{N}\s*]\*\*)[\p{L}\p{N}]/gimu;
 
 /**
  * "12*20*3", "Partner*innen" and "10~12" have no marks. Scripts without small letters mostly have no spaces, either, at which
- * a star could stand. Two dashes below a name begin a signature, and make it no heading.
+ * a star could stand. There a letter follows the bold "**価格（税込）**は" at once, which as itself would leave its stars.
+ * Two dashes below a name begin a signature, and make it no heading; nor does one, with which a list begins whose words are
+ * still to come.
  */
 export const plainWords = (text: string) =>
   text
-    .replace(CODE_OR_INNER_MARK, (whole) => (/^[*~]$/.test(whole) ? `\\${whole}` : whole))
-    .replace(/\n(?=--[ \t]*(?:\n|$))/g, '\n\\');
+    .replace(CODE_OR_INNER_MARK, (whole) =>
+      /^[*~\p{L}\p{N}]$/u.test(whole) ? `&#${whole.codePointAt(0)};` : whole,
+    )
+    .replace(/(\n {0,3})-(?=-[ \t]*(?:\n|$)|[ \t]*$)/g, '$1&#45;');
 
 /** Agents and people leave out the blank lines that end a list, a heading or a quote. */
 function tidyProse(text: string): string {
@@ -67,7 +70,7 @@ function tidyProse(text: string): string {
 }
 
 export function tidyMarkdown(text: string): string {
-  return splitAtFences(plainNumbers(text.replaceAll('\r\n', '\n')))
+  return splitAtFences(text.replaceAll('\r\n', '\n'))
     .map(({ code, text: piece }) => (code ? tidyFence(piece) : tidyProse(piece)))
     .join('\n')
     .trim();

@@ -10,10 +10,15 @@ test.each([
   ['One\r\n\r\n\r\nTwo', '<p>One</p>\n<p>Two</p>'],
   ['x\n# Head\nTitle', '<p>x</p>\n<h1>Head</h1>\n<p>Title</p>'],
   ['Ruth\n-- \nThe bakery\n\nTitle\n---\nx', '<p>Ruth<br>--<br>The bakery</p>\n<h2>Title</h2>\n<p>x</p>'],
+  [
+    'これは**「価格」**です。**注意：**必ず `a**(b)**c`',
+    '<p>これは<strong>「価格」</strong>です。<strong>注意：</strong>必ず <code>a**(b)**c</code></p>',
+  ],
+  ['You need:\n- ', '<p>You need:<br>-</p>'],
   ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
   [
-    '17. mai: a\n3. juni: b\n\n1. c\n1. d',
-    '<p>17. mai: a<br>3. juni: b</p>\n<ol>\n<li>c</li>\n<li>d</li>\n</ol>',
+    '17. mai\n3. juni\n    - a\n4. juni\n\nx\n1. c\n1. d',
+    '<div class="written-numbers">\n<div>17. mai</div>\n<div>3. juni\n<ul>\n<li>a</li>\n</ul>\n</div>\n<div>4. juni</div>\n</div>\n<p>x</p>\n<ol>\n<li>c</li>\n<li>d</li>\n</ol>',
   ],
   ['a <script>alert(1)</script><b onclick="x()">b</b>', '<p>a <b>b</b></p>'],
   ['[x](javascript:alert(1))', '<p><a>x</a></p>'],
@@ -72,6 +77,8 @@ test('code is shown exactly as it was written', async () => {
   expect(page.lastElementChild?.textContent).toBe('End');
   page.innerHTML = await processMarkdown('Look:\n\n    a*b*c\n    3. x\n    1. y');
   expect(page.querySelector('code')?.textContent).toBe('a*b*c\n3. x\n1. y\n');
+  page.innerHTML = await processMarkdown('``a`b*c`` `x\ny*z`\n\n<pre>1*2\n--\n3~4</pre>');
+  expect(page.textContent).toBe('a`b*c x y*z\n1*2\n--\n3~4');
 });
 
 test.each([

@@ -18,7 +18,9 @@ const HIGHLIGHTS = (
   .split(' ')
   .map((name) => `hljs-${name}`);
 
-/** What the sanitizer lets through by default, and the classes that colour code. */
+const WRITTEN_NUMBERS = 'written-numbers';
+
+/** What the sanitizer lets through by default, and the classes that colour code and place numbers. */
 const SCHEMA = {
   ...defaultSchema,
   clobberPrefix: OWN_NAMES,
@@ -28,6 +30,7 @@ const SCHEMA = {
       ...(defaultSchema.attributes?.code ?? []).filter((rule) => !Array.isArray(rule)),
       ['className', 'hljs', /^language-/, /^hljs-/] as [string, ...(string | RegExp)[]],
     ],
+    div: [...(defaultSchema.attributes?.div ?? []), ['className', WRITTEN_NUMBERS] as [string, string]],
     span: [...(defaultSchema.attributes?.span ?? []), ['className', ...HIGHLIGHTS] as [string, ...string[]]],
   },
 };
@@ -35,6 +38,9 @@ const SCHEMA = {
 interface Node {
   type: string;
   value?: string;
+  ordered?: boolean;
+  position?: { start: { offset?: number } };
+  data?: object;
   tagName?: string;
   properties?: Record<string, unknown>;
   children?: Node[];
@@ -70,6 +76,35 @@ function keepWords() {
     return node;
   };
   return (root: Node) => void visit(root);
+}
+
+/**
+ * The page counts the items of a list from 1. Other numbers are written before the words: "17. May" above "3. June" is no 17
+ * and 18, and whoever copies them wants the days, too.
+ */
+function writeNumbers() {
+  return (root: Node, file: object) => {
+    const text = String(file);
+    const numberOf = ({ position }: Node) =>
+      /^\d+./.exec(text.slice(position!.start.offset).slice(0, 10))?.[0] ?? '';
+    const visit = (node: Node) => {
+      const { ordered, children = [] } = node;
+      const numbers = ordered ? children.map(numberOf) : [];
+      const countUp = numbers.every((number, at) => Number.parseInt(number, 10) === at + 1);
+      if (!countUp && numbers.some((number) => Number.parseInt(number, 10) !== 1)) {
+        const data = { hName: 'div', hProperties: { className: [WRITTEN_NUMBERS] } };
+        Object.assign(node, { ordered: false, start: null, data });
+        for (const [at, item] of children.entries()) {
+          item.data = { hName: 'div' };
+          if (item.children?.[0]?.type !== 'paragraph')
+            item.children = [{ type: 'paragraph', children: [] }, ...(item.children ?? [])];
+          item.children[0]!.children!.unshift({ type: 'text', value: `${numbers[at]} ` });
+        }
+      }
+      children.forEach(visit);
+    };
+    visit(root);
+  };
 }
 
 /** Files are named by their place on this computer, too, which isn't an address of the web. */
@@ -124,7 +159,7 @@ function colourCode() {
 }
 
 const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
-const WITH_MARKS = ['ul', 'ol', 'blockquote', 'table'];
+const WITH_MARKS = ['ul', 'ol', 'div', 'blockquote', 'table'];
 
 /** A list of Arabic or Hebrew has its dots on the right, and a table there its first column. */
 function turnLists() {
@@ -141,6 +176,7 @@ const pipeline = unified()
   .use(remarkParse)
   .use(remarkGfm)
   .use(remarkBreaks)
+  .use(writeNumbers)
   .use(keepWords)
   .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: '' })
   .use(rehypeRaw)

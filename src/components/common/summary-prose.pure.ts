@@ -54,7 +54,8 @@ function readBlock(block: string, prose: SummaryProse): void {
     } else if (isList && /^\s/.test(written)) {
       bullets.push(`${bullets.pop()} ${line}`);
     } else if (line) {
-      said += said ? ` ${line}` : line;
+      // Dates have lines of their own.
+      said += said ? (/^\d+\\/.test(line) ? '\n' : ' ') + line : line;
       isList = false;
     }
   }

@@ -460,7 +460,11 @@ it('gives cards to the first two links that lead to pages', () => {
 });
 
 it('makes a card out of a closing message', () => {
-  expect(summaryProse('17. May: open\n3. June: closed')).toMatchObject({ bullets: [], asWritten: true });
+  expect(summaryProse('Days:\n17. May: open\n3. June: closed')).toMatchObject({
+    lead: 'Days:\n17\\. May: open\n3\\. June: closed',
+    bullets: [],
+    asWritten: true,
+  });
   expect(summaryProse('The cart works.\n\n- Prices add up\n1) It keeps\n \nLook at it\non a phone.')).toEqual(
     {
       lead: 'The cart works.',
