@@ -84,6 +84,11 @@ test('an owner sets the business up, sells something and settles what is open', 
   await due.press('Delete');
   await press('Save changes');
   await page.getByText('“Due date” isn’t complete.').waitFor();
+  for (const slip of ['20277-03-06', '0027-03-06']) {
+    await due.fill(slip);
+    await press('Save changes');
+    await page.getByText('“Due date” needs a year of four digits.').waitFor();
+  }
   await due.fill('2027-03-06');
   await press('Save changes');
   await page.getByRole('dialog').waitFor({ state: 'hidden' });

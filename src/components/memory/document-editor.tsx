@@ -7,6 +7,7 @@ import { filterSuggestionItems, SuggestionMenu } from '@blocknote/core/extension
 import { BlockNoteView } from '@blocknote/mantine';
 import {
   GridSuggestionMenuController,
+  getDefaultReactEmojiPickerItems,
   getDefaultReactSlashMenuItems,
   LinkToolbarController,
   SuggestionMenuController,
@@ -35,6 +36,7 @@ import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import {
   DOCUMENT_SCHEMA,
+  isEmojiName,
   numberLists,
   opensBlockMenu,
   opensEmojiMenu,
@@ -110,6 +112,14 @@ export function DocumentEditor({
     async (query: string) => {
       if (!query.startsWith(' ')) return filterSuggestionItems(getDefaultReactSlashMenuItems(editor), query);
       // As in `1 / 2`: Enter ends the line.
+      editor.getExtension(SuggestionMenu)?.closeMenu();
+      return [];
+    },
+    [editor],
+  );
+  const emojiMenu = useCallback(
+    async (query: string) => {
+      if (isEmojiName(query)) return getDefaultReactEmojiPickerItems(editor, query);
       editor.getExtension(SuggestionMenu)?.closeMenu();
       return [];
     },
@@ -260,6 +270,7 @@ export function DocumentEditor({
             columns={10}
             minQueryLength={2}
             shouldOpen={opensEmojiMenu}
+            getItems={emojiMenu}
           />
         </BlockNoteView>
       </div>

@@ -5,7 +5,14 @@ import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
 import { saveHeld } from '@/src/quarn-client/unsaved';
-import { numberLists, opensBlockMenu, opensEmojiMenu, showBlocks, textOfRow } from './document-blocks';
+import {
+  isEmojiName,
+  numberLists,
+  opensBlockMenu,
+  opensEmojiMenu,
+  showBlocks,
+  textOfRow,
+} from './document-blocks';
 import { insertFiles, keepFile } from './document-files';
 import { keepPastedLines, pasteIntoDocument, prepareKey, readablePage, TEXT_RULES } from './document-input';
 import { finishLinks } from './document-links';
@@ -323,6 +330,20 @@ test.each([
   editor.setTextCursorPosition(editor.document[0]!, 'end');
   expect(editor.transact(opensBlockMenu)).toBe(opens);
   expect(editor.transact(opensEmojiMenu)).toBe(opens);
+});
+
+test.each([
+  // Chosen from the menu of blocks, all are shown at first.
+  ['', true],
+  ['s', true],
+  ['smile', true],
+  ['thumbs up', true],
+  ['+1', true],
+  [') ', false],
+  ['D ', false],
+  ['-|', false],
+])('after a colon “%s” asks for an emoji: %s', (typed, asks) => {
+  expect(isEmojiName(typed)).toBe(asks);
 });
 
 test('a pasted text keeps its lines, whatever marks are in it', () => {

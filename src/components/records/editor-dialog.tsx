@@ -6,23 +6,31 @@ import { Button, Modal, unreadableField } from '@/src/components/kit';
 import type { WriteProblem } from './use-write';
 import { WriteProblemNote } from './write-problem-note';
 
-const addressesIn = (form: HTMLFormElement) =>
-  form.querySelectorAll<HTMLInputElement>('[type=email], [inputmode=email]');
+const datesAndAddressesIn = (form: HTMLFormElement) =>
+  form.querySelectorAll<HTMLInputElement>('[type^=date], [type=email], [inputmode=email]');
 
-/** `stored`: addresses that stood there before. Whoever changes something else needn't mend them. */
+const nameOf = ({ labels, ariaLabel }: HTMLInputElement) =>
+  labels?.[0]?.textContent || ariaLabel || 'A field';
+
+function valueProblem(field: HTMLInputElement): string | null {
+  if (!field.type.startsWith('date')) return emailProblem(field.value);
+  // Browsers take "26" and "20265" for years, too.
+  return /^[1-9]\d{3}-/.test(field.value) ? null : `“${nameOf(field)}” needs a year of four digits.`;
+}
+
+/** `stored`: dates and addresses that stood there before. Whoever changes something else needn't mend them. */
 function readingProblem(form: HTMLFormElement, stored: readonly string[]): string | undefined {
-  for (const address of addressesIn(form)) {
-    const isNew = address.value.trim() && !stored.includes(address.value);
-    const wrong = isNew && emailProblem(address.value);
+  for (const field of datesAndAddressesIn(form)) {
+    const isNew = field.value.trim() && !stored.includes(field.value);
+    const wrong = isNew && valueProblem(field);
     if (!wrong) continue;
-    address.focus();
+    field.focus();
     return wrong;
   }
   const field = unreadableField(form);
   if (!field) return;
   field.focus();
-  const name = field.labels?.[0]?.textContent || field.ariaLabel || 'A field';
-  return `“${name}” isn’t complete. Fill it in, or clear it.`;
+  return `“${nameOf(field)}” isn’t complete. Fill it in, or clear it.`;
 }
 
 /** The frame of everything that is filled in and saved here. Enter saves, and what stands in the way is said beside the buttons. */
@@ -103,7 +111,8 @@ export function EditorDialog({
         id={form}
         ref={(shown) => {
           // Of a new record nothing is stored: what stands there was left half done.
-          if (shown && !onCancel) stored.current ??= [...addressesIn(shown)].map(({ value }) => value);
+          if (shown && !onCancel)
+            stored.current ??= [...datesAndAddressesIn(shown)].map(({ value }) => value);
         }}
         noValidate
         onChange={() => {

@@ -100,4 +100,8 @@ export function toLocalTime(iso: string): string {
   return `${day.join('-')}T${two(time.getHours())}:${two(time.getMinutes())}`;
 }
 
-export const fromLocalTime = (local: string) => (local ? new Date(local).toISOString() : '');
+export function fromLocalTime(local: string): string {
+  // A digit too many stays until it is taken back.
+  const readable = local.replace(/^\d{5,}/, (year) => `+${year.padStart(6, '0')}`);
+  return readable && new Date(readable).toISOString();
+}

@@ -114,7 +114,8 @@ test('an editor sends what was filled in, or what changed', () => {
   vi.stubEnv('TZ', 'Europe/Zurich');
   // Saved again as it is shown, a time without a zone stays what it was.
   expect(toLocalTime('2026-03-05T09:30:00')).toBe('2026-03-05T10:30');
-  expect(toLocalTime(fromLocalTime('0002-03-05T10:30'))).toBe('0002-03-05T10:30');
+  for (const typed of ['0002-03-05T10:30', '20265-03-05T10:30', ''])
+    expect(toLocalTime(fromLocalTime(typed))).toBe(typed);
   vi.unstubAllEnvs();
 });
 
