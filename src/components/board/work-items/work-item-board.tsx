@@ -26,6 +26,7 @@ import {
   cn,
   ErrorNote,
   IconButton,
+  InlineStatus,
   PageHeading,
   PanelFailed,
   panelFailure,
@@ -33,6 +34,7 @@ import {
   useFailure,
 } from '@/src/components/kit';
 import { isLocalBoardMode, resetLocalBoard, setLocalBoardMode } from '@/src/quarn-client/local-board';
+import { useTurn } from '@/src/quarn-client/turns';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { WorkItemCard } from './work-item-card';
 import { WorkItemDialog } from './work-item-dialog';
@@ -266,6 +268,24 @@ function MovableCard({ item, onOpen }: { item: WorkItemRow; onOpen: () => void }
       className={cn(isDragging && 'opacity-40')}
       titleProps={{ ref: setActivatorNodeRef, 'aria-describedby': attributes['aria-describedby'] }}
       {...listeners}
+    >
+      {item.status === 'in-progress' ? <AgentAtWork item={item} /> : null}
+    </WorkItemCard>
+  );
+}
+
+/** Whoever handed the card to an agent sees when there is something to read, and moves it on. */
+function AgentAtWork({ item: { projectId, id: cardId } }: { item: WorkItemRow }) {
+  const { data: talk } = useQuarnFetch(
+    to('/projects/:projectId/work-items/:cardId/conversation', { projectId, cardId }),
+  );
+  const { isActive, activeSubtaskIds } = useTurn(talk && { conversationId: talk.id });
+  if (!activeSubtaskIds) return null;
+  return (
+    <InlineStatus
+      status={isActive ? 'working' : 'waiting'}
+      label={isActive ? 'An agent is working on it' : 'Its agent has reported back'}
+      className="text-xs"
     />
   );
 }
