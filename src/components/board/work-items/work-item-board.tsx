@@ -34,7 +34,6 @@ import {
   useFailure,
 } from '@/src/components/kit';
 import { isLocalBoardMode, resetLocalBoard, setLocalBoardMode } from '@/src/quarn-client/local-board';
-import { useTurn } from '@/src/quarn-client/turns';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { WorkItemCard } from './work-item-card';
 import { WorkItemDialog } from './work-item-dialog';
@@ -279,12 +278,16 @@ function AgentAtWork({ item: { projectId, id: cardId } }: { item: WorkItemRow })
   const { data: talk } = useQuarnFetch(
     to('/projects/:projectId/work-items/:cardId/conversation', { projectId, cardId }),
   );
-  const { isActive, activeSubtaskIds } = useTurn(talk && { conversationId: talk.id });
-  if (!activeSubtaskIds) return null;
+  // Nobody tells when an agent of another computer ends.
+  const { data: turn } = useQuarnFetch(
+    talk && to('/conversations/:conversationId/turn', { conversationId: talk.id }),
+    { refreshMs: (last) => (last?.active ? LOOK_MS : undefined) },
+  );
+  if (!turn) return null;
   return (
     <InlineStatus
-      status={isActive ? 'working' : 'waiting'}
-      label={isActive ? 'An agent is working on it' : 'Its agent has reported back'}
+      status={turn.active ? 'working' : 'waiting'}
+      label={turn.active ? 'An agent is working on it' : 'Its agent has reported back'}
       className="text-xs"
     />
   );
