@@ -181,9 +181,10 @@ export function unsentText(text: string, mentions: readonly MessageMention[]): s
 
 const PICTURE = /\.(png|jpe?g|gif|webp|bmp|svg|heic|avif)$/i;
 
-export const isImageMention = (mention: Pick<MessageMention, 'type' | 'value'>) =>
-  (mention.type === 'file' || mention.type === 'uploaded_file') &&
-  PICTURE.test(mention.value.split(/[?#]/, 1)[0] ?? '');
+/** Only an address ends at these signs: a file of this computer may be called "beach #3.jpg". */
+export const isImageMention = ({ type, value }: Pick<MessageMention, 'type' | 'value'>) =>
+  (type === 'file' || type === 'uploaded_file') &&
+  PICTURE.test(isRemoteValue(value) ? value.split(/[?#]/, 1)[0]! : value);
 
 export const isOpenable = (mention: Pick<MessageMention, 'type'>) =>
   ['file', 'uploaded_file', 'folder', 'browser_tab', 'application'].includes(mention.type);

@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 import {
   agentCloudIdentityFromMentions,
   buildQuarnAppMentionValue,
+  isImageMention,
   type Mention,
   mentionIcon,
   mentionValueProper,
@@ -74,6 +75,14 @@ it('gives a message back as it was written, with its files', () => {
   const mention = (label: string) => ({ type: 'file', label, value: `/${label}` });
   const written = unsentText('See @a.txt now', [mention('a.txt'), mention('b.txt')]);
   expect(written).toBe('See @[file:a.txt](/a.txt) now @[file:b.txt](/b.txt)');
+});
+
+it.each([
+  ['/photos/Wedding #12/beach #3.jpg', true],
+  ['https://files.example/beach.jpg?size=2#top', true],
+  ['/photos/list.txt', false],
+])('knows by its place whether %s is a picture: %s', (value, isPicture) => {
+  expect(isImageMention({ type: 'file', value })).toBe(isPicture);
 });
 
 it('takes the hosted agent that wrote a message out of its mentions', () => {

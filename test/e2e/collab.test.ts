@@ -24,9 +24,12 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await page.getByRole('button', { name: 'Skip for now' }).click();
 
   await page.getByRole('link', { name: 'Collab' }).click();
+  const message = page.getByRole('textbox', { name: 'Message' });
+  await message.fill('Begun without a folder');
   await page.getByRole('toolbar').getByRole('button', { name: 'Open folder' }).click();
   await app.desktop.answerDialog({ paths: [folder] });
   await page.getByRole('treeitem', { name: 'notes.md' }).waitFor();
+  await message.getByText('Begun without a folder').waitFor();
 
   await page.keyboard.press('Control+p');
   await page.getByRole('combobox', { name: 'Search files' }).fill('cake');
@@ -87,14 +90,14 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await page.keyboard.press('Enter');
   await page.getByRole('treeitem', { name: 'old' }).and(page.locator(':focus')).waitFor();
 
-  await page.getByRole('textbox', { name: 'Message' }).fill('What is in here?');
+  await message.fill('What is in here?');
   await page.getByRole('button', { name: 'Submit' }).click();
   const log = page.getByRole('log', { name: 'What happened' });
   await log.getByText('It holds one recipe.').waitFor();
   await log.getByRole('button', { name: 'Write a README' }).click();
   await page.getByRole('button', { name: 'Send it' }).click();
   await page.getByRole('treeitem', { name: 'README.md' }).waitFor();
-  await page.getByRole('textbox', { name: 'Message' }).fill('Shorter');
+  await message.fill('Shorter');
   await page.getByRole('button', { name: 'Submit' }).click();
   await log.getByText('Shortened.').waitFor();
   await app.screenshot('collab-thread');

@@ -115,7 +115,8 @@ const isToolUse = (block: JsonRecord) => block.type === 'tool_use';
 /** The tool puts one block on a line. */
 function firstBlock(content: readonly JsonRecord[]): ParsedEvent {
   for (const block of content) {
-    if (block.type === 'text' && proseIn(block.text)) return { assistantText: String(block.text) };
+    if (block.type === 'text' && proseIn(block.text))
+      return { assistantText: withResetTime(String(block.text)) };
     if (block.type === 'tool_use') return { toolCall: toolCall(block) };
   }
   return {};
@@ -147,7 +148,7 @@ function failureText(line: JsonRecord): string {
 
 /** When a limit ends stands behind it in seconds, as in "limit reached|1893456000". */
 const withResetTime = (text: string) =>
-  text.replace(/\|(\d{10})\b/g, (_, seconds) => {
+  text.replace(/(?<=limit reached)\|(\d{10})\b/gi, (_, seconds) => {
     const time = new Date(Number(seconds) * 1_000);
     return ` until ${time.toLocaleString('en', { dateStyle: 'medium', timeStyle: 'short' })}`;
   });

@@ -184,6 +184,16 @@ describe('single lines', () => {
     ],
     [
       'claude_code',
+      { type: 'assistant', message: { content: [{ type: 'text', text: 'Limit reached|1893456000' }] } },
+      { assistantText: expect.stringMatching(/^Limit reached until /) },
+    ],
+    [
+      'claude_code',
+      { type: 'assistant', message: { content: [{ type: 'text', text: '|Ana|1893456000|' }] } },
+      { assistantText: '|Ana|1893456000|' },
+    ],
+    [
+      'claude_code',
       {
         type: 'assistant',
         is_api_error_message: true,

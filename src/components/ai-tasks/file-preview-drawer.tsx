@@ -19,6 +19,7 @@ import { ArtifactContent } from '@/src/components/files/artifact-content';
 import { revealArtifact, typeOfViewer } from '@/src/components/files/artifact-open';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { openLocalArtifact } from '@/src/components/files/local-artifacts';
+import { ownNameOf } from '@/src/components/files/merge-artifacts.pure';
 import type { PreviewedFile as PreviewContent } from '@/src/components/files/preview-content';
 import { InsteadOfPreview } from '@/src/components/files/preview-state';
 import { Button, cn, IconButton, OverlayDrawer } from '@/src/components/kit';
@@ -29,7 +30,9 @@ export type DrawerFile = Pick<TaskArtifact, 'id' | 'name' | 'url'> &
   Pick<PreviewContent, 'copy'>;
 
 /** Which of the viewers shows a file; what a task calls "other" is told by its name. */
-export function viewerOf({ name, url, kind, type }: DrawerFile): ArtifactViewer {
+export function viewerOf(file: DrawerFile): ArtifactViewer {
+  const { url, kind, type } = file;
+  const name = ownNameOf(file);
   const said = [kind, type].find((word) => word && word !== 'other' && word !== 'url');
   const byAddress = artifactViewer(said, url);
   const byName = viewerRenders(byAddress) ? byAddress : artifactViewer(said, name);
@@ -39,7 +42,7 @@ export function viewerOf({ name, url, kind, type }: DrawerFile): ArtifactViewer 
 }
 
 const previewed = (file: DrawerFile): PreviewContent => ({
-  name: file.name,
+  name: ownNameOf(file),
   url: file.url,
   copy: file.copy,
   ...typeOfViewer(viewerOf(file)),
@@ -115,7 +118,7 @@ function FilePreviewDrawer({
         )}
       >
         {within ? <HeaderButton label="Back" icon={ArrowLeft} onClick={onClose} /> : null}
-        {getFileIcon(file.name)}
+        {getFileIcon(ownNameOf(file))}
         <h2 className="ml-1.5 min-w-0 flex-1 truncate font-medium" title={file.name}>
           {file.name}
         </h2>

@@ -9,7 +9,6 @@ import type { TableColumn, TableSummary } from '@/common/records/database';
 import { decimalMark, toNumberText } from '@/common/text/number-text.pure';
 import { yearFirst } from '@/common/text/year-first.pure';
 import { inWords, textForm } from '@/src/components/records/cell-format.pure';
-import { valuesProblem } from '@/src/components/records/record-body.pure';
 
 /** What the pages know about a project's tables: their columns, and what is sent to change them. */
 
@@ -88,16 +87,46 @@ function asStored(typed: string, type: string): string {
   return IS_NUMBER.test(type) ? (toNumberText(typed, decimalMark()) ?? typed) : typed;
 }
 
-/** Why a row can't be sent as it stands. */
-export const typedProblem = (columns: readonly TableColumn[], values: TypedValues, row: TableRow | null) =>
-  valuesProblem(
-    columns
-      .filter(({ data_type }) => IS_NUMBER.test(data_type ?? ''))
-      .map(({ column_name }) => ({ key: column_name, type: 'number' })),
-    values as Record<string, string>,
-    row,
-    decimalMark(),
-  );
+/** Why a row can't be sent as it stands. What is stored may stay, whatever it is. */
+export function typedProblem(
+  columns: readonly TableColumn[],
+  values: TypedValues,
+  row: TableRow | null,
+  mode: TableViewMode,
+): string | null {
+  for (const column of columns) {
+    const typed = values[column.column_name] ?? '';
+    if (!typed.trim() || (row && typed === textForm(row[column.column_name]))) continue;
+    const problem = typeProblem(typed, column.data_type ?? '');
+    if (problem) return `${tableColumnLabel(column, mode)}: ${problem}`;
+  }
+  return null;
+}
+
+/** The database also takes their beginnings. */
+const TRUTHS = ['true', 'false', 'yes', 'no', 'on', 'off', '1', '0'];
+
+function typeProblem(typed: string, type: string): string | null {
+  if (type === 'boolean') {
+    const isKnown = TRUTHS.some((truth) => truth.startsWith(typed.trim().toLowerCase()));
+    return isKnown ? null : `“${typed}” is neither true nor false.`;
+  }
+  if (!IS_NUMBER.test(type)) return null;
+  const number = toNumberText(typed, decimalMark());
+  if (!type.includes('int')) return number ? null : `“${typed}” is no number. Write it like 1000 or 12.5.`;
+  return number && !number.includes('.') ? null : `“${typed}” is no whole number. Write it like 1000.`;
+}
+
+/** Only the database knows what it fills in by itself: what is missing then, by the name that its field has. */
+export function refusalInWords(
+  refusal: string,
+  columns: readonly TableColumn[],
+  mode: TableViewMode,
+): string {
+  const missing = /^null value in column "([^"]+)"/.exec(refusal)?.[1];
+  const column = columns.find(({ column_name }) => column_name === missing);
+  return column ? `${tableColumnLabel(column, mode)} is required.` : refusal;
+}
 
 const TYPE_LABELS: Record<ColumnType, string> = {
   text: 'Text',

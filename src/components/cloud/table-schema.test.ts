@@ -6,6 +6,7 @@ import {
   formColumns,
   isValidTable,
   nameOf,
+  refusalInWords,
   resultColumns,
   rowsOf,
   typedChanges,
@@ -40,10 +41,30 @@ test('only what was changed is sent, and clearing a field counts', () => {
   });
   expect(typedChanges(COLUMNS, { ...typedValues(COLUMNS, null), name: 'Bo' }, null)).toEqual({ name: 'Bo' });
   // As it is written in much of Europe; a text stays as it is.
-  const typed = { name: '1.2.1990', born: '1.2.1990', made_at: '12,5' };
-  expect(typedProblem(COLUMNS, typed, null)).toBeNull();
-  expect(typedChanges(COLUMNS, typed, null)).toEqual({ name: '1.2.1990', born: '1990-2-1', made_at: '12.5' });
-  expect(typedProblem(COLUMNS, { name: '1,250', made_at: '1,250' }, null)).toContain('is no number');
+  const typed = { name: '1.2.1990', born: '1.2.1990', weight: '12,5' };
+  const columns = [...COLUMNS, { column_name: 'weight', data_type: 'numeric(6,2)', is_nullable: 'YES' }];
+  expect(typedChanges(columns, typed, null)).toEqual({ name: '1.2.1990', born: '1990-2-1', weight: '12.5' });
+});
+
+test.each([
+  ['text', '1,250', null],
+  ['numeric(6,2)', '12,5', null],
+  ['numeric(6,2)', '1,250', 'Year made: “1,250” is no number. Write it like 1000 or 12.5.'],
+  ['integer', '', null],
+  ['integer', '1974', null],
+  ['integer', '6.5', 'Year made: “6.5” is no whole number. Write it like 1000.'],
+  ['boolean', 'Yes', null],
+  ['boolean', 'sí', 'Year made: “sí” is neither true nor false.'],
+])('a column of type %s gets %j', (data_type, year_made, problem) => {
+  const columns = [{ column_name: 'year_made', data_type, is_nullable: 'YES' }];
+  expect(typedProblem(columns, { year_made }, null, 'simple')).toBe(problem);
+  expect(typedProblem(columns, { year_made }, { year_made }, 'simple')).toBeNull();
+});
+
+test('a missing value is told by the name of its field', () => {
+  const refusal = 'null value in column "name" of relation "cups" violates not-null constraint';
+  expect(refusalInWords(refusal, COLUMNS, 'simple')).toBe('Name is required.');
+  expect(refusalInWords(refusal, [], 'simple')).toBe(refusal);
 });
 
 test('a new table needs names of its own for all it has', () => {

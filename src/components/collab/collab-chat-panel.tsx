@@ -1,7 +1,7 @@
 'use client';
 
 import { Plus } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -9,6 +9,8 @@ import { modelOfTask } from '@/src/components/ai-tasks/start-ai-task';
 import { TaskThreadLog } from '@/src/components/ai-tasks/thread-log';
 import { useThreadQuestion } from '@/src/components/ai-tasks/thread-question';
 import { useThreadActions } from '@/src/components/ai-tasks/use-thread-actions';
+import { moveDraftFiles } from '@/src/components/common/draft-files';
+import { moveDraft } from '@/src/components/common/drafts';
 import type { ComposerHandle } from '@/src/components/composer/composer-field';
 import { PromptInputProvider } from '@/src/components/composer/prompt-input';
 import { isWorking, useAiTask } from '@/src/components/conversation/use-ai-task';
@@ -30,6 +32,15 @@ export function CollabChatPanel() {
   const projectId = useProjectStore(({ id }) => id);
   const organizationId = useBrimletOrganizationStore(({ id }) => id) || null;
   const uploads = useTaskFiles(organizationId, 'collab_file', 'collab files');
+  const begun = `collab ${projectId} `;
+  const draft = begun + (rootPath ?? '');
+  // What was begun without a folder goes along to the one that is opened: the files before its field reads its own.
+  useLayoutEffect(() => {
+    if (draft !== begun) moveDraftFiles(begun, draft);
+  }, [begun, draft]);
+  useEffect(() => {
+    if (draft !== begun) moveDraft(begun, draft);
+  }, [begun, draft]);
   if (voiceId) {
     return (
       <div className="flex h-full flex-col">
@@ -40,7 +51,7 @@ export function CollabChatPanel() {
   }
   // Each folder has its own words on the way.
   return (
-    <PromptInputProvider key={rootPath} draft={`collab ${projectId} ${rootPath ?? ''}`}>
+    <PromptInputProvider key={rootPath} draft={draft}>
       {taskId ? <Thread key={taskId} taskId={taskId} uploads={uploads} /> : <NewTask uploads={uploads} />}
     </PromptInputProvider>
   );

@@ -18,7 +18,7 @@ import {
   loadResolvedApps,
   openLocalArtifact,
 } from '@/src/components/files/local-artifacts';
-import { filesOfTask, type MergedArtifact } from '@/src/components/files/merge-artifacts.pure';
+import { filesOfTask, type MergedArtifact, ownNameOf } from '@/src/components/files/merge-artifacts.pure';
 import { TaskArtifactsDialog } from '@/src/components/files/task-artifacts-dialog';
 import { useCollabStore } from '@/src/components/folders/collab-store';
 import { ToolButton } from '@/src/components/folders/tool-button';
@@ -94,12 +94,13 @@ function Group({ task, artifacts }: Pick<ThreadEntry, 'task' | 'artifacts'>) {
   );
 }
 
-function iconOf({ type, name, metadata }: TaskArtifact): ReactNode {
+function iconOf(artifact: TaskArtifact): ReactNode {
+  const { type, name, metadata } = artifact;
   const look = 'size-4 shrink-0 text-muted-foreground';
   if (type === 'terminal_session') return <SquareTerminal aria-hidden="true" className={look} />;
   if (type === 'url') return <Globe aria-hidden="true" className={look} />;
   if (type === 'directory') return getFileIcon(name, true);
-  return appIcon(metadata) ?? getFileIcon(name);
+  return appIcon(metadata) ?? getFileIcon(ownNameOf(artifact));
 }
 
 const appIcon = (metadata: TaskArtifact['metadata'], size?: number) =>

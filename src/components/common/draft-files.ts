@@ -47,6 +47,14 @@ export async function readDraftFiles(place: string | undefined): Promise<readonl
   return known.get(key) ?? NONE;
 }
 
+/** For a field that is about to read what waits at its own place. */
+export function moveDraftFiles(from: string, to: string): void {
+  const files = known.get(keyOf(from)) ?? NONE;
+  if (files.length === 0) return;
+  keepDraftFiles(from, NONE);
+  keepDraftFiles(to, [...files, ...(known.get(keyOf(to)) ?? NONE)]);
+}
+
 export function keepDraftFiles(place: string | undefined, files: readonly DraftFile[]): void {
   if (!place) return;
   const key = keyOf(place);

@@ -1,3 +1,4 @@
+import { fileNameOf, pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { TaskArtifact } from '@/common/records/ai-agent-task';
 
 /** Something that a task left on this computer: a file or folder, a page it serves, a terminal it left open. */
@@ -15,20 +16,41 @@ export const isLocalArtifact = (artifact: TaskArtifact): artifact is LocalArtifa
 /** A page or a published app: it is looked at where it is online, and no file lies behind it. */
 export const isSiteArtifact = ({ kind }: Pick<TaskArtifact, 'kind'>) => kind === 'url' || kind === 'app';
 
-/** The same for lists, whose previews fall back on the copy. */
-export const filesOfTask = (artifacts: readonly TaskArtifact[]): (TaskArtifact & { copy?: string })[] =>
-  deduplicateArtifacts(artifacts).map(({ artifact, r2Url }) => ({ ...artifact, copy: r2Url }));
+/** The name that tells what kind of file it is: agents hand files over under titles. */
+export function ownNameOf({ name, url }: Pick<TaskArtifact, 'name' | 'url'>): string {
+  const path = pathOfFileAddress(url);
+  return path ? fileNameOf(path) : name;
+}
+
+/** The same for lists, which call files by their own names and whose previews fall back on the copy. */
+export const filesOfTask = (
+  artifacts: readonly TaskArtifact[],
+): (TaskArtifact & { title: string; copy?: string })[] =>
+  deduplicateArtifacts(artifacts).map(({ artifact, r2Url }) => ({
+    ...artifact,
+    name: ownNameOf(artifact),
+    title: artifact.name,
+    copy: r2Url,
+  }));
 
 const placeOf = ({ name, url }: TaskArtifact) => `${name}\n${url}`;
 /** Results that are no file, or lay in a temporary folder, are recorded without a path: their address repeats the name. */
 export const isNowhere = ({ name, url }: Pick<TaskArtifact, 'name' | 'url'>) =>
   !url || url === `file:///${encodeURIComponent(name)}`;
 
+/** A file that was written and then handed over under a title is one file: its last record stands for it. */
+const lastOfEachFile = (artifacts: readonly TaskArtifact[]): TaskArtifact[] => [
+  ...new Map(
+    artifacts.map((one) => [isLocalArtifact(one) && !isNowhere(one) ? one.url : one.id, one]),
+  ).values(),
+];
+
 /**
  * Each thing once: what is here first, with the address of its copy, then what only the cloud has. Files of one name in
  * two places are two things; which of them a copy was made of can't be told, so that it stands by itself.
  */
-export function deduplicateArtifacts(artifacts: readonly TaskArtifact[]): MergedArtifact[] {
+export function deduplicateArtifacts(records: readonly TaskArtifact[]): MergedArtifact[] {
+  const artifacts = lastOfEachFile(records);
   const places = new Map<string, Set<string>>();
   for (const artifact of artifacts) {
     if (!isLocalArtifact(artifact) || isNowhere(artifact)) continue;

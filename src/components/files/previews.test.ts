@@ -7,6 +7,7 @@ import {
   getSubtitle,
   openLocalArtifact,
 } from './local-artifacts';
+import { filesOfTask } from './merge-artifacts.pure';
 import { buildPreviewArtifact, isPreviewableArtifact } from './preview-builders';
 import { mediaAddress, readPreviewText } from './preview-content';
 
@@ -148,6 +149,10 @@ it('shows what is here and in the cloud once', () => {
     made({ id: 'none', name: 'r.html', url: 'file:///r.html' }),
     made({ id: 'a', name: 'r.html', url: 'file:///p/a/r.html' }),
     made({ id: 'b', name: 'r.html', url: 'file:///p/b/r.html' }),
+    made({ id: 'titled', name: 'Report', url: 'file:///p/a/r.html' }),
   ]);
-  expect(two.map(({ artifact }) => artifact.id)).toEqual(['a', 'b']);
+  expect(two.map(({ artifact }) => artifact.id)).toEqual(['titled', 'b']);
+  expect(filesOfTask([made({ name: 'Report', url: 'file:///p/a%20b.md' })])).toMatchObject([
+    { name: 'a b.md', title: 'Report' },
+  ]);
 });

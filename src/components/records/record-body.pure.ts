@@ -38,13 +38,12 @@ export function valuesProblem(
   fields: readonly FieldSpec[],
   values: Values,
   existing: BusinessRecord | null,
-  ownMark?: string,
 ): string | null {
   const stored = initialRecordValues(fields, existing);
   const wrong = fields.find(({ key, type }) => {
     const value = values[key] ?? '';
     if (type !== 'number' || !value.trim() || value === stored[key]) return false;
-    return !toNumberText(value, ownMark);
+    return !toNumberText(value);
   });
   if (wrong) return `“${values[wrong.key]}” is no number. Write it like 1000 or 12.5.`;
   const stays = ({ key, problem }: FieldSpec) => values[key] === stored[key] && problem?.(stored);

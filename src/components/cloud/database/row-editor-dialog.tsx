@@ -5,6 +5,7 @@ import { to } from '@/common/daemon/routes';
 import type { TableColumn } from '@/common/records/database';
 import {
   formColumns,
+  refusalInWords,
   rowIdOf,
   type TableRow,
   type TableViewMode,
@@ -50,7 +51,7 @@ export function RowEditorDialog({
   const id = existing ? rowIdOf(existing) : undefined;
   const isLost = existing !== null && id === undefined;
   const save = async () => {
-    const wrong = typedProblem(shown, values, existing);
+    const wrong = typedProblem(shown, values, existing, mode);
     if (wrong) return refuse(wrong);
     const body = { data: typedChanges(shown, values, existing) };
     const add = () =>
@@ -65,10 +66,15 @@ export function RowEditorDialog({
         method: 'PATCH',
         body,
       });
-    const done = await write(
-      () => (id === undefined ? add() : change(id)),
-      existing ? 'Failed to update row.' : 'Failed to insert row.',
-    );
+    const send = async () => {
+      const reply = await (id === undefined ? add() : change(id));
+      if (reply.ok) return reply;
+      return {
+        ...reply,
+        error: { ...reply.error, message: refusalInWords(reply.error.message, shown, mode) },
+      };
+    };
+    const done = await write(send, existing ? 'Failed to update row.' : 'Failed to insert row.');
     if (!done) return;
     onDone();
     onClose();
