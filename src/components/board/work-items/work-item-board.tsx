@@ -26,7 +26,6 @@ import {
   cn,
   ErrorNote,
   IconButton,
-  InlineStatus,
   PageHeading,
   PanelFailed,
   panelFailure,
@@ -267,28 +266,6 @@ function MovableCard({ item, onOpen }: { item: WorkItemRow; onOpen: () => void }
       className={cn(isDragging && 'opacity-40')}
       titleProps={{ ref: setActivatorNodeRef, 'aria-describedby': attributes['aria-describedby'] }}
       {...listeners}
-    >
-      {item.status === 'in-progress' ? <AgentAtWork item={item} /> : null}
-    </WorkItemCard>
-  );
-}
-
-/** Whoever handed the card to an agent sees when there is something to read, and moves it on. */
-function AgentAtWork({ item: { projectId, id: cardId } }: { item: WorkItemRow }) {
-  const { data: talk } = useQuarnFetch(
-    to('/projects/:projectId/work-items/:cardId/conversation', { projectId, cardId }),
-  );
-  // Nobody tells when an agent of another computer ends.
-  const { data: turn } = useQuarnFetch(
-    talk && to('/conversations/:conversationId/turn', { conversationId: talk.id }),
-    { refreshMs: (last) => (last?.active ? LOOK_MS : undefined) },
-  );
-  if (!turn) return null;
-  return (
-    <InlineStatus
-      status={turn.active ? 'working' : 'waiting'}
-      label={turn.active ? 'An agent is working on it' : 'Its agent has reported back'}
-      className="text-xs"
     />
   );
 }
