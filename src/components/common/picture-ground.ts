@@ -19,7 +19,10 @@ export function layGround({ currentTarget: picture }: SyntheticEvent<HTMLImageEl
   copy.src = picture.src;
 }
 
-/** These have no gaps, and looking at a large one would take a while. */
+/** Looking at a larger one holds up the page, and somebody may put forty photos into a message at once. */
+const MOST_PIXELS = 2_000_000;
+
+/** These have no gaps. */
 const isPhotograph = (address: string) =>
   address.startsWith('data:')
     ? address.startsWith('data:image/jpeg')
@@ -28,6 +31,7 @@ const isPhotograph = (address: string) =>
 /** Undefined where the picture can't be read. */
 function groundUnder(picture: HTMLImageElement): string | undefined {
   if (isPhotograph(picture.src)) return 'none';
+  if (picture.naturalWidth * picture.naturalHeight > MOST_PIXELS) return 'white';
   const canvas = document.createElement('canvas');
   canvas.width = SIDE;
   canvas.height = SIDE;
@@ -47,12 +51,7 @@ function groundUnder(picture: HTMLImageElement): string | undefined {
 export function groundFor(pixels: Uint8ClampedArray): string {
   let [isWhole, hasDark, hasPale] = [true, false, false];
   for (let at = 0; at < pixels.length; at += 4) {
-    const [red, green, blue, cover] = pixels.subarray(at, at + 4) as unknown as [
-      number,
-      number,
-      number,
-      number,
-    ];
+    const [red, green, blue, cover] = [pixels[at]!, pixels[at + 1]!, pixels[at + 2]!, pixels[at + 3]!];
     isWhole &&= cover === 255;
     // A faint edge has no colour of its own.
     if (cover < 32) continue;
