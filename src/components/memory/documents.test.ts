@@ -546,7 +546,8 @@ test.each([
   ['', '1. Bread', '- Bread'],
   ['17. May|', '3. June', '17. May|3. June'],
   ['- Bread|-', '2. Milk', '- Bread|- Milk'],
-  ['- Bread|-', '9. May', '- Bread|- 9. May'],
+  ['- May: Opening|-', '9. May', '1. May: Opening|9. May'],
+  ['- Bread|- Milk|-', '9. May', '- Bread|- Milk|- 9. May'],
   ['- Bread|- Milk|Then|', '3. Jam', '- Bread|- Milk|Then|- Jam'],
 ])('below “%s”, “%s” is an item only with the number that it gets', (above, typed, lines) => {
   const initialContent = above.split('|').map((line): PartialBlock => {
