@@ -1,6 +1,7 @@
 import {
   type BlockNoteEditor,
   type BlockNoteEditorOptions,
+  COLORS_DEFAULT,
   type DefaultBlockSchema,
   type DefaultInlineContentSchema,
   type DefaultStyleSchema,
@@ -119,6 +120,24 @@ const pasteInFront: TextPaste = (view, _event, slice) => {
   return true;
 };
 
+/**
+ * The editor shows the colours that it has names for. Any other, as a dark page has them, would stay in the text unseen, and
+ * come out in a letter that it is copied into.
+ */
+function dropHiddenColors(html: string): string {
+  const pasted = document.createElement('template');
+  pasted.innerHTML = html;
+  const isHidden = (color?: string) => color !== undefined && !(color in COLORS_DEFAULT);
+  for (const element of pasted.content.querySelectorAll<HTMLElement>('*')) {
+    const { dataset } = element;
+    if (isHidden(dataset.textColor)) delete dataset.textColor;
+    if (isHidden(dataset.backgroundColor)) delete dataset.backgroundColor;
+    if (dataset.styleType?.endsWith('Color') && isHidden(dataset.value))
+      element.replaceWith(...element.childNodes);
+  }
+  return pasted.innerHTML;
+}
+
 export const TEXT_RULES = {
   /** Whatever was pasted has been read by then, as a page or as markdown: only its bare addresses still become links. */
   enablePasteRules: ['link'],
@@ -126,6 +145,7 @@ export const TEXT_RULES = {
     handleTextInput: ((...typed) =>
       beginCode(...typed) || typeLoneMark(...typed) || typeDate(...typed)) satisfies TextInput,
     handlePaste: pasteInFront,
+    transformPastedHTML: dropHiddenColors,
     /** Files are put in by `dropFiles`. */
     handleDOMEvents: { drop: (_: unknown, event: DragEvent) => filesAlone(event.dataTransfer).length > 0 },
   },
