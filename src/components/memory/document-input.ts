@@ -1,6 +1,7 @@
 import {
   type BlockNoteEditor,
   type BlockNoteEditorOptions,
+  COLORS_DEFAULT,
   type DefaultBlockSchema,
   type DefaultInlineContentSchema,
   type DefaultStyleSchema,
@@ -44,8 +45,26 @@ const typeDate: TextInput = (view, from, to, text) => {
   const isBlock = $from.node(-1).type.name === 'blockContainer' && !$from.parent.type.spec.code;
   if (text !== ' ' || !number || !isBlock || isListNumber(Number(number), $from)) return false;
   view.dispatch(view.state.tr.insertText(text, from, to));
+  endFalseList(view);
   return true;
 };
+
+/** Whoever writes "8. May" below a first item, "1. May", began no list: both lines read as they were typed. */
+function endFalseList(view: Parameters<TextInput>[0]): void {
+  const { tr, schema, selection } = view.state;
+  const { $from } = selection;
+  const at = $from.index(-2);
+  const isItem = (index: number) =>
+    $from.node(-2).maybeChild(index)?.firstChild?.type.name === 'numberedListItem';
+  const isSecond = isItem(at - 1) && isItem(at) && !isItem(at - 2) && !isItem(at + 1);
+  if (!isSecond || $from.parentOffset < $from.parent.content.size) return;
+  const above = $from.posAtIndex(at - 1, -2) + 1;
+  const { attrs } = tr.doc.nodeAt(above)!;
+  // Changed first and last, the line above makes this a step of its own for who takes it back.
+  tr.insertText(`${attrs.start || 1}. `, above + 1);
+  tr.setNodeMarkup(tr.mapping.map($from.before()), schema.nodes.paragraph, $from.parent.attrs);
+  view.dispatch(tr.setNodeMarkup(above, schema.nodes.paragraph, attrs));
+}
 
 /** A list begins with 1, or goes on from the one before it. */
 function isListNumber(number: number, $from: Place): boolean {
@@ -101,6 +120,24 @@ const pasteInFront: TextPaste = (view, _event, slice) => {
   return true;
 };
 
+/**
+ * The editor shows the colours that it has names for. Any other, as a dark page has them, would stay in the text unseen, and
+ * come out in a letter that it is copied into.
+ */
+function dropHiddenColors(html: string): string {
+  const pasted = document.createElement('template');
+  pasted.innerHTML = html;
+  const isHidden = (color?: string) => color !== undefined && !(color in COLORS_DEFAULT);
+  for (const element of pasted.content.querySelectorAll<HTMLElement>('*')) {
+    const { dataset } = element;
+    if (isHidden(dataset.textColor)) delete dataset.textColor;
+    if (isHidden(dataset.backgroundColor)) delete dataset.backgroundColor;
+    if (dataset.styleType?.endsWith('Color') && isHidden(dataset.value))
+      element.replaceWith(...element.childNodes);
+  }
+  return pasted.innerHTML;
+}
+
 export const TEXT_RULES = {
   /** Whatever was pasted has been read by then, as a page or as markdown: only its bare addresses still become links. */
   enablePasteRules: ['link'],
@@ -108,6 +145,7 @@ export const TEXT_RULES = {
     handleTextInput: ((...typed) =>
       beginCode(...typed) || typeLoneMark(...typed) || typeDate(...typed)) satisfies TextInput,
     handlePaste: pasteInFront,
+    transformPastedHTML: dropHiddenColors,
     /** Files are put in by `dropFiles`. */
     handleDOMEvents: { drop: (_: unknown, event: DragEvent) => filesAlone(event.dataTransfer).length > 0 },
   },

@@ -541,12 +541,30 @@ test.each([
   expect(linesOf({ blocks: editor.document }).join('|')).toBe(lines);
 });
 
+test('of pasted colours those stay that a document shows', () => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const editor = BlockNoteEditor.create({ _tiptapOptions: TEXT_RULES });
+  editor.mount(document.createElement('div'));
+  const dark = 'color: rgb(230, 230, 230); background-color: rgb(20, 20, 20)';
+  editor.pasteHTML(
+    `<h2 style="${dark}">Prices</h2><p style="${dark}">From <span style="${dark}">May</span> <b style="${dark}">on</b></p>
+    <table><tr><td style="${dark}"><span style="${dark}">A</span></td><td>B</td></tr></table>
+    <p style="color: red">Red <span style="background-color: yellow">yellow</span></p>`,
+  );
+  const pasted = JSON.stringify(editor.document);
+  expect(pasted).not.toContain('rgb');
+  expect(pasted).toContain('"textColor":"red"');
+  expect(pasted).toContain('"backgroundColor":"yellow"');
+  expect(linesOf({ blocks: editor.document }).slice(0, 2)).toEqual(['## Prices', 'From May **on**']);
+});
+
 test.each([
   ['', '17. May', '17. May'],
   ['', '1. Bread', '- Bread'],
   ['17. May|', '3. June', '17. May|3. June'],
   ['- Bread|-', '2. Milk', '- Bread|- Milk'],
-  ['- Bread|-', '9. May', '- Bread|- 9. May'],
+  ['- May: Opening|-', '9. May', '1. May: Opening|9. May'],
+  ['- Bread|- Milk|-', '9. May', '- Bread|- Milk|- 9. May'],
   ['- Bread|- Milk|Then|', '3. Jam', '- Bread|- Milk|Then|- Jam'],
 ])('below “%s”, “%s” is an item only with the number that it gets', (above, typed, lines) => {
   const initialContent = above.split('|').map((line): PartialBlock => {
