@@ -96,7 +96,7 @@ export async function getLiveDevServer(webAppId: string): Promise<DevServer | nu
     return publicOf(entry);
   }
   if (!isRegistered(entry)) return null;
-  if (!entry.proc?.comesBack?.()) dropDead(entry);
+  if (!entry.proc?.isDown?.()) dropDead(entry);
   else if (!ends.has(webAppId)) {
     noteEnd(entry);
     tellOf(entry);

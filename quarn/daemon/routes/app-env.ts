@@ -1,12 +1,7 @@
 import { isEnvKey, wrongEnvKey } from '@/common/apps/env-lines.pure';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { planFor } from '@/quarn/daemon/apps/dev-server-plan';
-import {
-  getBegunDevServer,
-  noteChangedSettings,
-  startDevServer,
-  stopDevServer,
-} from '@/quarn/daemon/apps/dev-servers';
+import { getBegunDevServer, noteChangedSettings, startAnew } from '@/quarn/daemon/apps/dev-servers';
 import {
   deleteAppEnv,
   ENV_WRITE_FILE,
@@ -141,7 +136,6 @@ async function restart(webAppId: string, cwd: string): Promise<boolean> {
   if (!running) noteChangedSettings(cwd);
   // One that an agent started in its own way would stay down.
   if (!running || !planFor(cwd, running.kind, running.port)) return false;
-  await stopDevServer(webAppId);
   const { kind, tunnel } = running;
-  return (await startDevServer({ webAppId, cwd, kind, tunnel, unasked: true })).ok;
+  return startAnew({ webAppId, cwd, kind, tunnel });
 }
