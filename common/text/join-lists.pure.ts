@@ -18,9 +18,12 @@ export function joinLists<T>(
     const their = other[at]!;
     const known = new Set([...before, ...changed].map(textOf));
     const isNew = (entry: T) => !known.has(textOf(entry));
+    const written = [their.before.filter(isNew), before];
+    // What stands beside a rewritten entry may be the rest of it: a paragraph that was split stays together.
+    const isRewritten = (place?: Place<T>) => Boolean(place?.changed.length);
+    if (isRewritten(own[at - 1]) || (isRewritten(their) && !isRewritten(other[at - 1]))) written.reverse();
     return [
-      ...their.before.filter(isNew),
-      ...before,
+      ...written.flat(),
       ...(kept.length > 0 ? their.kept : []),
       ...their.changed.filter(isNew),
       ...changed,

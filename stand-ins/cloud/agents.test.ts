@@ -451,6 +451,28 @@ test('a switch whose fallback has no name leaves by the way that the canvas show
   });
 });
 
+test('a condition after a step that only stored something asks what started the workflow', async () => {
+  const { page, project } = account;
+  const { id } = await page('POST /workflow', { project_id: project, name: 'Guests' });
+  const add = (name: string, node_type: string, parameters: object) =>
+    page(`POST /workflow/${id}/nodes`, { name, node_type, parameters, position_x: 0, position_y: 0 });
+  const table = 'CREATE TABLE IF NOT EXISTS guests (email text)';
+  await page(`POST /quarn/projects/${project}/db/query`, { query: table });
+  const store = await add('Store', 'postgres', { query: "INSERT INTO guests VALUES ('{{$input.email}}')" });
+  const check = await add('Check', 'condition', { conditions: [{ field: 'email', operator: 'isNotEmpty' }] });
+  const write = await add('Write', 'mapping', { mappings: [{ source: 'yes', target: 'written' }] });
+  const link = (from: { id: string }, to: { id: string }, source_output: string) =>
+    page(`POST /workflow/${id}/connections`, {
+      source_node_id: from.id,
+      target_node_id: to.id,
+      source_output,
+    });
+  await link(store, check, 'main');
+  await link(check, write, 'true');
+  const run = () => page(`POST /workflow/${id}/execute?wait=true`, { email: 'ada@example.org' });
+  expect(await run()).toMatchObject({ status: 'success', output: { written: 'yes' } });
+});
+
 test('the model of a workflow reads a record as JSON', async () => {
   const { page, project } = account;
   const { id } = await page('POST /workflow', { project_id: project, name: 'Reader' });

@@ -145,7 +145,9 @@ async function postgres(
   const own = String(node.parameters.query ?? '').trim();
   if (own) {
     const bound = bindSql(own, incoming, data);
-    return { output: (await query(bound.sql, bound.params)).rows };
+    const { rows, affected } = await query(bound.sql, bound.params);
+    // What only stored something has looked for nothing, and an empty list would say that nothing was found.
+    return { output: affected > 0 ? null : rows };
   }
   const params: unknown[] = [];
   const bind = (value: unknown) => `$${params.push(value)}`;

@@ -13,8 +13,8 @@ export interface DevProcess {
   ended(): boolean;
   /** It is about to run again, which can take as long as any start. */
   beginsAnew?(): boolean;
-  /** It doesn't answer now, and begins anew by itself: at once or with the next change of its code. */
-  comesBack?(): boolean;
+  /** It has ended, and begins anew by itself with the next change of its code. */
+  isDown?(): boolean;
   exitCode(): number | null;
   onOutput(listener: (text: string) => void): void;
   onExit(listener: () => void): void;

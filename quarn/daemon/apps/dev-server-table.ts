@@ -96,7 +96,7 @@ export async function getLiveDevServer(webAppId: string): Promise<DevServer | nu
     return publicOf(entry);
   }
   if (!isRegistered(entry)) return null;
-  if (!entry.proc?.comesBack?.()) dropDead(entry);
+  if (!entry.proc?.isDown?.()) dropDead(entry);
   else if (!ends.has(webAppId)) {
     noteEnd(entry);
     tellOf(entry);
@@ -226,10 +226,10 @@ export function noteEnd(entry: DevServerEntry, isTold = false): void {
   ends.set(entry.webAppId, { entry, at: Date.now(), isTold });
 }
 
-/** An app that ended by itself is worth another try once it has changed. */
+/** An app that ended by itself is worth another try once it has changed. One that waits for that tries it itself. */
 export function noteChangedSinceEnd(path: string, isChanged = (_entry: DevServerEntry) => true): void {
   for (const end of ends.values()) {
-    if (!isInside(end.entry.cwd, path) || !isChanged(end.entry)) continue;
+    if (isRegistered(end.entry) || !isInside(end.entry.cwd, path) || !isChanged(end.entry)) continue;
     end.changed = true;
     tellOf(end.entry);
   }

@@ -127,6 +127,11 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
     expect.stringContaining('Error: 8'),
     [],
   ]);
+  // A repair that fails as well leaves it waiting, and no page has to start it.
+  writeFileSync(join(cwd, 'server.js'), 'throw Error(9)');
+  noteChangedCode(cwd);
+  expect(lastEnd(plain)?.changed).toBeUndefined();
+  await vi.waitFor(() => expect(lastEnd(plain)?.said).toContain('Error: 9'));
   writeFileSync(join(cwd, 'server.js'), says('again'));
   await expect.poll(answer).toBe('again');
   expect([(await getLiveDevServer(plain))?.webAppId, lastEnd(plain)]).toEqual([plain, null]);

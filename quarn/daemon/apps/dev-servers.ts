@@ -19,6 +19,7 @@ export {
   noteChangedCode,
   noteChangedSettings,
   serverAfterChange,
+  startAnew,
   startDevServer,
   whenBegunAnew,
 } from './dev-start';

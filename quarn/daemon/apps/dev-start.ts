@@ -201,12 +201,14 @@ function noteSettings(entry: DevServerEntry): void {
   entry.settings = settingsIn(entry.cwd);
 }
 
-async function startAnew(options: DevStartOptions): Promise<void> {
+/** Says whether it is up again. */
+export async function startAnew(options: DevStartOptions): Promise<boolean> {
   await stopDevServer(options.webAppId);
-  await startDevServer({ ...options, unasked: true });
+  const { ok } = await startDevServer({ ...options, unasked: true });
   // Whoever has its page open may not have seen it go.
   const entry = runningEntry(options.webAppId);
   if (entry) entry.codeAt = Date.now();
+  return ok;
 }
 
 /** The servers that begin anew because of a change. */
@@ -247,7 +249,7 @@ export async function serverAfterChange(
 export async function whenBegunAnew(port: number): Promise<void> {
   const server = listDevServers().find((one) => one.port === port);
   const proc = server && runningEntry(server.webAppId)?.proc;
-  if (proc instanceof RestartingProcess && proc.comesBack()) await proc.caughtUp();
+  if (proc instanceof RestartingProcess && proc.beginsAnew()) await proc.caughtUp();
 }
 
 /** Whether the app would be started with another command by now. */

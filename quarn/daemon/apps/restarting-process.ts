@@ -66,9 +66,8 @@ export class RestartingProcess implements DevProcess {
     return this.current.pid;
   }
   ended = () => !this.work && this.isUp && this.current.ended();
-  private isDown = () => !this.work && !this.isUp && this.current.ended();
+  isDown = () => !this.work && !this.isUp && this.current.ended();
   beginsAnew = () => Boolean(this.work);
-  comesBack = () => this.beginsAnew() || this.isDown();
   exitCode = () => this.current.exitCode();
 
   onOutput(listener: (text: string) => void): void {

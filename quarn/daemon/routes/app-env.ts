@@ -1,7 +1,7 @@
 import { isEnvKey, wrongEnvKey } from '@/common/apps/env-lines.pure';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { planFor } from '@/quarn/daemon/apps/dev-server-plan';
-import { getBegunDevServer, startDevServer, stopDevServer } from '@/quarn/daemon/apps/dev-servers';
+import { getBegunDevServer, noteChangedSettings, startAnew } from '@/quarn/daemon/apps/dev-servers';
 import {
   deleteAppEnv,
   ENV_WRITE_FILE,
@@ -130,12 +130,12 @@ function restartDevServer(webAppId: string, cwd: string): Promise<boolean> {
   return restarted;
 }
 
-/** An app that doesn't run is not started by a new setting. */
+/** An app that doesn't run is not started by a new setting, but one that lacked it is worth another try. */
 async function restart(webAppId: string, cwd: string): Promise<boolean> {
   const running = getBegunDevServer(webAppId);
+  if (!running) noteChangedSettings(cwd);
   // One that an agent started in its own way would stay down.
   if (!running || !planFor(cwd, running.kind, running.port)) return false;
-  await stopDevServer(webAppId);
   const { kind, tunnel } = running;
-  return (await startDevServer({ webAppId, cwd, kind, tunnel, unasked: true })).ok;
+  return startAnew({ webAppId, cwd, kind, tunnel });
 }

@@ -121,6 +121,13 @@ test('an app starts in its own folder with its settings, and again when they cha
   expect((await daemon.post('/v1/app-env', { webAppId, vars: [{ key: 'A\nB', value: '' }] })).status).toBe(
     400,
   );
+
+  // Whoever looks at an app that lacked a setting tries again once it is there.
+  writeFileSync(join(folder, 'server.js'), `if (!process.env.SHOP) throw Error('No shop')`);
+  expect((await start()).body.error.message).toContain('No shop');
+  expect((await look()).ended).toBe(null);
+  await daemon.post('/v1/app-env', { webAppId, vars: [{ key: 'SHOP', value: 'open' }] });
+  expect((await look()).ended).toMatchObject({ changed: true });
 });
 
 test("the cloud's settings are only seen masked, until the owner shows one", async () => {

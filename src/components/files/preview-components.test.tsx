@@ -68,7 +68,8 @@ it('reads what its name says nothing about, where it is a text', async () => {
   show('days.ics', 'SUMMARY:Repair day');
   await screen.findByText(/Repair day/);
   show('letters.odt', 'PK\0\0');
-  await screen.findByText(/can’t show this kind of file/);
+  show('letter.rtf', String.raw`{\rtf1\ansi Dear Ada}`);
+  await vi.waitFor(() => expect(screen.getAllByText(/can’t show this kind of file/)).toHaveLength(2));
 });
 
 it('shows a picture everywhere as it is now, once it comes into view again', async () => {

@@ -109,7 +109,8 @@ export async function readPreviewText(
   const read = await readBeginning(file, most, options);
   if (!read) return null;
   const text = decodeText(read.bytes, { isCut: !read.whole });
-  if (text.includes('\0')) throw new Error(NOT_SHOWN);
+  // A letter of a simple word processor is written as a text that only such programs can read.
+  if (text.includes('\0') || text.startsWith('{\\rtf')) throw new Error(NOT_SHOWN);
   return { text, whole: read.whole };
 }
 

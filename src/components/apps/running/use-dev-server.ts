@@ -103,7 +103,8 @@ export function useDevServer(
   const ended = data?.ended ?? null;
   const hasChanged = ended?.changed === true;
   useEffect(() => {
-    if (hasChanged) note(webAppId, { isTried: false });
+    // What it said was about the old code.
+    if (hasChanged) note(webAppId, { isTried: false, failure: null });
   }, [hasChanged, webAppId]);
   // It is off while an agent changes the app, and what comes after that is new.
   useEffect(() => (autoStart ? () => note(webAppId, { isTried: false }) : undefined), [autoStart, webAppId]);
@@ -123,7 +124,8 @@ export function useDevServer(
   }, [begins]);
   const output = data?.output ?? '';
   // One that died by itself has said why, and nobody else will.
-  const shown = failure ?? (ended && busy === null && !runs ? { message: endOf(ended) } : null);
+  const shown =
+    failure ?? (ended && !hasChanged && busy === null && !runs ? { message: endOf(ended) } : null);
   const error = shown?.message ?? null;
   return { server, output, loading, busy, hasRun, error, failure: shown, start, installTunnelPackage, stop };
 }
