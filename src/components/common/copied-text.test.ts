@@ -44,10 +44,15 @@ test.each([
   ],
   [
     '<table><tbody><tr><td>[a</td><td></td></tr><tr><td>]b</td></tr></tbody></table>',
-    '<table><tbody><tr><td>a</td><td></td></tr></tbody></table>',
+    '<table cellpadding="6"><tbody><tr><td>a</td><td></td></tr></tbody></table>',
   ],
   ['<div style="white-space: pre-wrap">[a\n  b]</div>', 'a<br>&nbsp; b'],
   ['<p>[a</p><img alt="" src="data:,"><p>b]</p>', '<p>a</p><p>b</p>'],
+  [
+    '<ol style="list-style-type: none"><li>[One</li><li>Two]</li></ol>',
+    '<div><div>One</div><div>Two</div></div>',
+  ],
+  ['<p>[Run</p><textarea>npm ci</textarea><p>now]</p>', null],
   ['<div contenteditable="true"><p>[a]</p></div>', null],
 ])('of %j its structure is copied', (page, html) => {
   expect(copied(page)).toBe(html);

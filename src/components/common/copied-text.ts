@@ -5,6 +5,7 @@ const WHOLE_BLOCKS = 'h1, h2, h3, h4, h5, h6, pre, ul, ol, table, thead, tbody, 
 const COMES_ALONG = `${MARKS}, ${WHOLE_BLOCKS}, span`;
 const PARTS = 'p, li, dl, dt, dd, blockquote, th, td, br, hr, img, input[type=checkbox]';
 const KEPT = `${MARKS}, ${WHOLE_BLOCKS}, ${PARTS}`;
+const FIELDS = 'textarea, input:not([type=checkbox], [type=radio])';
 const WITHOUT_WORDS = 'br, hr, img, input';
 /** What only adorns a page has no words for those who can't see it. */
 const ADORNS = 'img:not([alt]), img[alt=""]';
@@ -17,10 +18,11 @@ const ATTRIBUTES = ['start', 'colspan', 'rowspan', 'align', 'dir', 'type', 'chec
 export function copyWithoutLook(): () => void {
   const onCopy = (event: ClipboardEvent) => {
     const selection = getSelection();
-    const isField =
-      event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
-    if (event.defaultPrevented || isField || !event.clipboardData || !selection || selection.isCollapsed)
-      return;
+    if (event.defaultPrevented || !event.clipboardData || !selection || selection.isCollapsed) return;
+    if (event.target instanceof Element && event.target.closest(`${FIELDS}, [contenteditable]`)) return;
+    // What was written into a field among the words is only known to the browser's own copy.
+    const fields = document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(FIELDS);
+    if ([...fields].some((field) => field.value && selection.containsNode(field))) return;
     event.clipboardData.setData('text/plain', selection.toString());
     event.clipboardData.setData('text/html', structureOf(selection.getRangeAt(0)));
     event.preventDefault();
@@ -48,7 +50,7 @@ function copyOf(node: Node, range: Range): Node[] {
   const { display, userSelect, visibility } = getComputedStyle(node);
   if (display === 'none' || userSelect === 'none' || visibility === 'hidden') return [];
   const parts = [...node.childNodes].flatMap((child) => copyOf(child, range));
-  const isKept = node.matches(KEPT) && !(node.matches('a') && !isOpenableUrl(node.getAttribute('href')));
+  const isKept = node.matches(KEPT) && !leadsNowhere(node) && !isOnlyPlaced(node);
   const isAround = parts.length === 1 && parts[0] instanceof HTMLDivElement;
   if (!isKept && (isAround || /^(inline|contents)/.test(display))) return parts;
   const copy = document.createElement(isKept ? node.localName : 'div');
@@ -62,12 +64,24 @@ function copyOf(node: Node, range: Range): Node[] {
   if (end instanceof Text) end.data = end.data.replace(/\n$/, '');
   for (const name of isKept ? ATTRIBUTES : [])
     if (node.hasAttribute(name)) copy.setAttribute(name, node.getAttribute(name)!);
+  // Without a style its columns would touch.
+  if (copy instanceof HTMLTableElement) copy.setAttribute('cellpadding', '6');
   if (copy instanceof HTMLAnchorElement) copy.href = node.getAttribute('href')!;
   if (copy instanceof HTMLImageElement && node instanceof HTMLImageElement) {
     copy.src = node.src;
     copy.width = node.width;
   }
   return [copy];
+}
+
+/** Pages of Brimlet and files beside a text are found by nobody else. */
+const leadsNowhere = (node: Element) => node.matches('a') && !isOpenableUrl(node.getAttribute('href'));
+
+/** Messages and cards lie in lists, too, which show neither dots nor numbers. */
+function isOnlyPlaced(node: Element): boolean {
+  const list = node.matches('ul, ol, li') ? node.closest('ul, ol') : null;
+  if (!list || list.matches('.contains-task-list')) return false;
+  return getComputedStyle(list).listStyleType === 'none';
 }
 
 function wordsOf(text: Text, range: Range): Node[] {
