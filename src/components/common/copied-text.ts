@@ -95,6 +95,6 @@ function wordsOf(text: Text, range: Range): Node[] {
     .split('\n')
     .flatMap((line, at) => [
       ...(at > 0 ? [document.createElement('br')] : []),
-      new Text(line.replace(/(^| ) /g, '$1\u00a0')),
+      new Text(line.replace(/ (?= )/g, '\u00a0')),
     ]);
 }
