@@ -2,6 +2,7 @@
 
 import { type ReactNode, useEffect } from 'react';
 import { AuthProvider } from '@/src/auth/auth-context';
+import { copyWithoutLook } from '@/src/components/common/copied-text';
 import { ignoreStrayClicks } from '@/src/components/kit/stray-clicks';
 import { followTheme } from '@/src/components/kit/theme';
 import { Toaster } from '@/src/components/kit/toaster';
@@ -13,6 +14,7 @@ export function Providers({ children }: { children: ReactNode }) {
   useEffect(giveFocusBack, []);
   useEffect(passFocusOn, []);
   useEffect(ignoreStrayClicks, []);
+  useEffect(copyWithoutLook, []);
   return (
     <AuthProvider>
       {children}
