@@ -87,14 +87,18 @@ test('what an agent draws stands on the design board, is changed there and shown
   await app.page.getByRole('treeitem', { name: 'main main' }).press('ArrowRight');
   await app.page.getByRole('treeitem', { name: 'Our basket h1' }).press('Enter');
   await app.page.getByLabel('Text of the element').fill('Your basket');
-  await app.page.keyboard.press('Control+s');
+  // Others are shown what stands on the board, saved or not.
+  await app.page.getByRole('button', { name: 'Share', exact: true }).click();
+  await app.page.getByRole('button', { name: 'Save and share' }).click();
   await app.page.getByText('Saved 1 change to 1 file.').waitFor();
   expect(readFileSync(path, 'utf8')).toBe(before.replace('<h1>Cart', '<h1>Your basket'));
   const notes = async () => (await call<BoardRead>('design-pages')).annotations.notes;
   await expect.poll(notes).toMatchObject([{ text: 'Show the sum' }]);
 
+  await app.page.getByText('The board is shared').waitFor();
+  await app.page.keyboard.press('Escape');
   const shared = await call<PublishResult>('design-pages/publish', { projectId });
-  expect(shared).toMatchObject({ boards: 1, uploaded: 1, skipped: [] });
+  expect(shared).toMatchObject({ boards: 1, uploaded: 0, reused: 1, skipped: [] });
   const page = await (await fetch(`${app.cloud.url}/share/${shared.shareId}`)).text();
   expect(page).toContain('Cart');
 

@@ -7,6 +7,7 @@ import { Button, ConfirmDialog, cn, EmptyState, ErrorNote, Spinner } from '@/src
 import { BoardSaveBar, PagePicker, ZoomControls } from './board-controls';
 import { BoardStage } from './board-stage';
 import { ModeToolbar, useTools } from './canvas-tools';
+import { countUnsaved } from './edit-history.pure';
 import { PageInspector } from './page-inspector';
 import { PageList } from './page-list';
 import { ShareButton } from './share-button';
@@ -200,7 +201,15 @@ function Surface({ projectId, first }: { projectId: string; first?: string }) {
                 <BoardSaveBar projectId={projectId} pages={pages} inUse={mode === 'use'} edits={edits} />
               </div>
             ) : null}
-            {pages.length > 0 ? <ShareButton projectId={projectId} /> : <span />}
+            {pages.length > 0 ? (
+              <ShareButton
+                projectId={projectId}
+                hasUnsaved={mode !== 'use' && countUnsaved(unsaved, pages) > 0}
+                onSave={edits.save}
+              />
+            ) : (
+              <span />
+            )}
           </div>
           {pages.length > 0 ? (
             <div className="grid grid-cols-[1fr_auto_1fr] items-end gap-3">

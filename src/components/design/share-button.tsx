@@ -22,8 +22,15 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 const PATH = '/design-pages/publish';
 
+interface Shares {
+  projectId: string;
+  /** The pictures are taken of the files, so what is shown here has to be in them first. */
+  hasUnsaved: boolean;
+  onSave: () => Promise<boolean>;
+}
+
 /** Shows the board to people without Brimlet, as pictures at an address. */
-export function ShareButton({ projectId }: { projectId: string }) {
+export function ShareButton(shares: Shares) {
   const [open, setOpen] = useState(false);
   return (
     <Popover open={open} onOpenChange={setOpen}>
@@ -39,13 +46,13 @@ export function ShareButton({ projectId }: { projectId: string }) {
         </Button>
       </PopoverTrigger>
       <PopoverContent align="end" className="w-80">
-        <Shared projectId={projectId} />
+        <Shared {...shares} />
       </PopoverContent>
     </Popover>
   );
 }
 
-function Shared({ projectId }: { projectId: string }) {
+function Shared({ projectId, hasUnsaved, onSave }: Shares) {
   const call = useQuarnAction();
   const { data, error, loading, reload } = useQuarnFetch(PATH, {
     query: { projectId },
@@ -55,6 +62,8 @@ function Shared({ projectId }: { projectId: string }) {
 
   const [busy, run, failure] = useTry('Shared board', async (shares: boolean) => {
     setResult(null);
+    if (shares && !(await onSave()))
+      return 'Some of your changes couldn’t be saved, so nothing new is shared.';
     const sharing = shares ? await call({ path: PATH, method: 'POST', body: { projectId } }) : null;
     const answer = sharing ?? (await call({ path: PATH, method: 'DELETE', query: { projectId } }));
     if (!answer.ok) return answer.error.message || 'The board couldn’t be shared. Try again.';
@@ -65,6 +74,7 @@ function Shared({ projectId }: { projectId: string }) {
   if (loading) return <Spinner />;
   const shared = data?.publishedAt ? data : null;
   const skipped = result?.skipped ?? [];
+  const action = shared ? 'Update' : 'Share';
   return (
     <div className="flex flex-col gap-3 text-sm">
       <div>
@@ -99,7 +109,7 @@ function Shared({ projectId }: { projectId: string }) {
       {failure || error ? <ErrorNote compact reason={failure || error?.message} /> : null}
       <div className="flex gap-2">
         <Button size="sm" onClick={() => run(true)} loading={busy}>
-          {busy ? 'Taking pictures…' : shared ? 'Update' : 'Share'}
+          {busy ? 'Taking pictures…' : hasUnsaved ? `Save and ${action.toLowerCase()}` : action}
         </Button>
         {shared ? (
           <Button size="sm" variant="ghost" disabled={busy} onClick={() => run(false)}>

@@ -6,7 +6,7 @@ import type { CanvasMode, ElementPatch, InspectedNode } from '@/common/design/fr
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { usePagesSave } from './canvas-save';
 import { ChangesUnderway, type SentChange } from './changes-underway';
-import { stepInHistory, timeOfStep } from './edit-history.pure';
+import { countUnsaved, stepInHistory, timeOfStep } from './edit-history.pure';
 import { pageForLink } from './flow-match.pure';
 import type { FrameNews } from './inspector.pure';
 import {
@@ -237,13 +237,21 @@ export function usePageEdits({
     timeOfStep: (by: 1 | -1) => (now().saving || isInUse ? undefined : timeOfStep(now().history, by)),
     undo: () => step(-1),
     redo: () => step(1),
-    async save() {
+    /** Answers whether the files are now as the pages are shown. */
+    async save(): Promise<boolean> {
       const { unsaved, saving } = now();
       const dirty = pages.filter(({ id }) => unsaved[id] || underway.isChanging(id));
-      if (saving || dirty.length === 0 || isInUse) return;
-      change((before) => ({ ...before, saving: true, status: before.status?.isLoss ? before.status : null }));
-      saved.current = saveAll(dirty);
+      if (isInUse) return true;
+      if (!saving && dirty.length > 0) {
+        change((before) => ({
+          ...before,
+          saving: true,
+          status: before.status?.isLoss ? before.status : null,
+        }));
+        saved.current = saveAll(dirty);
+      }
       await saved.current;
+      return countUnsaved(now().unsaved, pages) === 0;
     },
     discard() {
       const changed = Object.keys(now().unsaved);

@@ -10,15 +10,17 @@ const pack = (files: Record<string, string>) => {
   return new Uint8Array(zipSync(Object.fromEntries(bytes), { level: 0 }));
 };
 
-const book = (sheet: string) =>
+const STYLES =
+  '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="dd/mm/yyyy"/><numFmt numFmtId="165" formatCode="0.0&quot; days&quot;"/><numFmt numFmtId="166" formatCode="[h]:mm"/><numFmt numFmtId="167" formatCode="[$-414]0000;-0000"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="9"/><xf numFmtId="164"/><xf numFmtId="165"/><xf numFmtId="20"/><xf numFmtId="166"/><xf numFmtId="167"/></cellXfs></styleSheet>';
+
+const book = (sheet: string, styles = STYLES) =>
   pack({
     'xl/workbook.xml':
       '<x:workbook xmlns:x="a" xmlns:r="b"><x:sheets><x:sheet name="Margins" sheetId="7" r:id="r2"/><x:sheet name="Costs" sheetId="2" r:id="r1"/></x:sheets></x:workbook>',
     'xl/_rels/workbook.xml.rels':
       '<Relationships><Relationship Id="r1" Target="/xl/worksheets/costs.xml"/><Relationship Id="r2" Target="worksheets/margins.xml"/></Relationships>',
     'xl/sharedStrings.xml': '<sst><si><r><t>Mar</t></r><r><t>gin</t></r><rPh><t>x</t></rPh></si></sst>',
-    'xl/styles.xml':
-      '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="dd/mm/yyyy"/><numFmt numFmtId="165" formatCode="0.0&quot; days&quot;"/><numFmt numFmtId="166" formatCode="[h]:mm"/><numFmt numFmtId="167" formatCode="[$-414]0000;-0000"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="9"/><xf numFmtId="164"/><xf numFmtId="165"/><xf numFmtId="20"/><xf numFmtId="166"/><xf numFmtId="167"/></cellXfs></styleSheet>',
+    'xl/styles.xml': styles,
     'xl/worksheets/margins.xml': `<worksheet><sheetData>${sheet}</sheetData></worksheet>`,
     'xl/worksheets/costs.xml': '<worksheet><sheetData><row><c><v>3</v></c></row></sheetData></worksheet>',
   });
@@ -35,7 +37,7 @@ it('reads what the cells of a workbook mean', async () => {
     name: 'Margins',
     rows: [
       ['Margin', '', '42%', '2024-01-01 12:00'],
-      ['0.3', 'TRUE', 'Hi', '00:00', '10:30', '42:30', '00:03:22'],
+      ['0.3\u00a0days', 'TRUE', 'Hi', '00:00', '10:30', '42:30', '00:03:22'],
     ],
   });
   expect(await openWorkbook(bytes, 2, 'Costs')).toMatchObject({ name: 'Costs', rows: [['3']] });
@@ -45,7 +47,23 @@ it('keeps all digits of postal codes and article numbers', async () => {
   const cells = [571, 99840, -7].map((code) => `<c s="6"><v>${code}</v></c>`).join('');
   const bytes = book(`<row>${cells}<c><v>4006381333931</v></c><c s="3"><v>571</v></c></row>`);
   const { rows } = await openWorkbook(bytes, 1);
-  expect(rows).toEqual([['0571', '99840', '-0007', '4006381333931', '571']]);
+  expect(rows).toEqual([['0571', '99840', '-0007', '4006381333931', '571.0\u00a0days']]);
+});
+
+it.each([
+  ['#,##0.00 €', [310.5, 1950, -0.001], ['310.50 €', '1,950.00 €', '0.00 €']],
+  ['_-* #,##0.00\\ [$kr.-406]_-;\\-* #,##0.00\\ [$kr.-406]_-', [1234567.005], ['1,234,567.01 kr.']],
+  ['&quot;$&quot;#,##0.00_);[Red]\\(&quot;$&quot;#,##0.00\\)', [-5], ['-$5.00']],
+  ['[$CHF] #,##0', [1950], ['CHF 1950']],
+  // More than decimals and a currency: the number itself.
+  ['0.0,,&quot; M&quot;', [2500000], ['2500000']],
+  ['#,##0.##', [310.5], ['310.5']],
+  ['0.00E+00', [1950], ['1950']],
+])('shows amounts in %s as the workbook does', async (format, amounts, shown) => {
+  const cells = amounts.map((amount) => `<c s="0"><v>${amount}</v></c>`).join('');
+  const styles = `<styleSheet><numFmts><numFmt numFmtId="170" formatCode="${format}"/></numFmts><cellXfs><xf numFmtId="170"/></cellXfs></styleSheet>`;
+  const { rows } = await openWorkbook(book(`<row>${cells}</row>`, styles), 1);
+  expect(rows).toEqual([shown.map((text) => text.replaceAll(' ', '\u00a0'))]);
 });
 
 it('reads workbooks from before 2007 too', async () => {

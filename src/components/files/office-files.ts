@@ -100,7 +100,36 @@ const textOfCell = (node: Element) =>
     .join('');
 
 /** A number says how many digits are shown at least, as of postal codes. */
-type Format = 'date' | 'time' | 'hours' | 'percent' | number | undefined;
+type Format = 'date' | 'time' | 'hours' | 'percent' | ((amount: number) => string) | number | undefined;
+
+/** What these formats have by their number alone. */
+const AMOUNTS: Readonly<Record<string, string>> = { 1: '0', 2: '0.00', 3: '#,##0', 4: '#,##0.00' };
+/** Text in quotes or behind a backslash, a currency or colour in brackets, room as wide as a sign, and plain signs. */
+const AROUND = String.raw`((?:"[^"]*"|\\.|\[[^\]<>=]*\]|[_*].|[^\d#?@.,;"\\[\]_*/])*)`;
+const AMOUNT = new RegExp(String.raw`^${AROUND}(#,##)?0(?:\.(0+))?${AROUND}(?:;|$)`);
+
+/** Writes numbers with the decimals that a format gives them, and with what stands around them, such as a currency. */
+function amountIn(code: string): ((amount: number) => string) | undefined {
+  const found = AMOUNT.exec(code);
+  if (!found) return undefined;
+  const [before, behind] = [found[1]!, found[4]!].map((signs) =>
+    signs
+      .replace(/"([^"]*)"|\\(.)|\[\$([^\]-]*)[^\]]*\]|\[[^\]]*\]|[_*]./g, '$1$2$3')
+      .replaceAll(' ', '\u00a0'),
+  );
+  const decimals = found[3]?.length ?? 0;
+  const { format } = new Intl.NumberFormat('en', {
+    minimumFractionDigits: decimals,
+    maximumFractionDigits: decimals,
+    // Without a fraction, "1,950" is less than two to half of all readers.
+    useGrouping: found[2] !== undefined && decimals > 0,
+    signDisplay: 'negative',
+  });
+  return (amount) =>
+    format(amount)
+      .replace(/[\d.,]+/, (digits) => `${before}${digits}${behind}`)
+      .trim();
+}
 
 /** What the numbers of a cell mean, by the cell's style: a date is stored as a count of days. */
 function formatsOf(styles: Document): Format[] {
@@ -113,7 +142,8 @@ function formatsOf(styles: Document): Format[] {
   const [cells] = all(styles, 'cellXfs');
   return (cells ? children(cells, 'xf') : []).map((style) => {
     const id = style.getAttribute('numFmtId');
-    const written = (own.get(id) ?? '').replace(/"[^"]*"|\\./g, '');
+    const whole = own.get(id) ?? AMOUNTS[id ?? ''] ?? '';
+    const written = whole.replace(/"[^"]*"|\\./g, '');
     const code = written.replace(/\[[^\]]*\]/g, '');
     const number = Number(id);
     // Added up, they go on behind the 24th hour.
@@ -121,7 +151,7 @@ function formatsOf(styles: Document): Format[] {
     if ((number >= 18 && number <= 21) || (/[hs]/i.test(code) && !/[dy]/i.test(code))) return 'time';
     if ((number >= 14 && number <= 22) || /[dmy]/i.test(code)) return 'date';
     if (number === 9 || number === 10 || code.includes('%')) return 'percent';
-    return /^0{2,}(?=;|$)/.exec(code)?.[0].length;
+    return /^0{2,}(?=;|$)/.exec(code)?.[0].length ?? amountIn(whole);
   });
 }
 
@@ -139,7 +169,9 @@ function cellText(cell: Element, texts: readonly string[], formats: readonly For
   if (format === 'hours') return hoursIn(number);
   if (format === 'percent') return `${Number((number * 100).toPrecision(6))}%`;
   // Sums of decimals carry a long tail that no program shows.
-  const shown = String(Number.isInteger(number) ? number : Number(number.toPrecision(12)));
+  const exact = Number.isInteger(number) ? number : Number(number.toPrecision(12));
+  if (typeof format === 'function') return format(exact);
+  const shown = String(exact);
   return shown.replace(/\d+/, (whole) => whole.padStart(format ?? 1, '0'));
 }
 

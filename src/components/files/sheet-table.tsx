@@ -1,7 +1,9 @@
 import { cn } from '@/src/components/kit';
 
 const MOST_CELLS = 20_000;
-const isNumber = (cell: string) => /^[-+]?[\d.,\s]*\d\s?[%€$£]?$/.test(cell);
+/** Also with the sign of a currency, or with a word that can't be parted from it. */
+const isNumber = (cell: string) =>
+  /^[-+]?(?:\p{L}*\p{Sc}\s?|\S+\u00a0)?[\d.,\s]*\d(?:\s?[%\p{Sc}]|\u00a0\S+)?$/u.test(cell);
 
 /** The cells of a table, its first row as the heading. A large one shows its beginning and says so. */
 export function SheetTable({ rows, cut = false }: { rows: readonly string[][]; cut?: boolean }) {
