@@ -7,7 +7,7 @@ import {
 } from '@/common/apps/project-database.pure';
 import type { TableColumn, TableSummary } from '@/common/records/database';
 import { decimalMark, toNumberText } from '@/common/text/number-text.pure';
-import { yearFirst } from '@/common/text/year-first.pure';
+import { typedDate } from '@/common/text/year-first.pure';
 import { inWords, textForm } from '@/src/components/records/cell-format.pure';
 
 /** What the pages know about a project's tables: their columns, and what is sent to change them. */
@@ -83,7 +83,7 @@ export function typedChanges(
 
 /** As the database reads it: for it "1.2.2026" would be the second of January, and "12,5" nothing. */
 function asStored(typed: string, type: string): string {
-  if (IS_TIME.test(type)) return yearFirst(typed.trim());
+  if (IS_TIME.test(type)) return typedDate(typed);
   return IS_NUMBER.test(type) ? (toNumberText(typed, decimalMark()) ?? typed) : typed;
 }
 
