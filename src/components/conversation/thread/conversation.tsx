@@ -22,6 +22,7 @@ import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import { Button, cn, EmptyState, Spinner, useBusy } from '@/src/components/kit';
 import { isFocusFree } from '@/src/components/kit/use-return-focus';
 import { useKeptMark } from './use-kept-mark';
+import { useMarkedRows } from './use-marked-rows';
 
 interface Log {
   scroller: RefObject<HTMLDivElement | null>;
@@ -282,7 +283,10 @@ export function ConversationRows<T>({
   const news = keys.flatMap((key, index) => (isPast || old.current.has(key) ? [] : index)).slice(-KEPT_NEWS);
   /** Where one pressed last. A dialog that was opened there lasts as long as its row, and the log goes on behind it. */
   const pressed = useRef<Key>(undefined);
-  const kept = keys.flatMap((key, index) => (key === pressed.current || news.includes(index) ? index : []));
+  const isMarked = useMarkedRows(scroller, keys);
+  const kept = keys.flatMap((key, index) =>
+    key === pressed.current || news.includes(index) || isMarked(index) ? index : [],
+  );
   useEffect(() => {
     shown.current = keys;
     if (isPast) for (const key of keys) old.current.add(key);
@@ -314,6 +318,7 @@ export function ConversationRows<T>({
         {(row: T, index: number) => (
           <Row
             key={keyOf(row)}
+            name={keyOf(row)}
             isBack={isOpen && !news.includes(index)}
             onPress={() => {
               pressed.current = keyOf(row);
@@ -344,14 +349,24 @@ function growsBefore(before: readonly Key[], now: readonly Key[], latest: number
 }
 
 /** An older row that comes into view is no news; what is written there from then on is. */
-function Row({ isBack, onPress, children }: { isBack: boolean; onPress: () => void; children: ReactNode }) {
+function Row({
+  name,
+  isBack,
+  onPress,
+  children,
+}: {
+  name: Key;
+  isBack: boolean;
+  onPress: () => void;
+  children: ReactNode;
+}) {
   const [isSilent, setIsSilent] = useState(isBack);
   useEffect(() => {
     const timer = setTimeout(setIsSilent, OPENING_MS, false);
     return () => clearTimeout(timer);
   }, []);
   return (
-    <div aria-live={isSilent ? 'off' : undefined} onClickCapture={onPress}>
+    <div data-row={name} aria-live={isSilent ? 'off' : undefined} onClickCapture={onPress}>
       {children}
     </div>
   );
