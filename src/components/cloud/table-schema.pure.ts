@@ -39,7 +39,7 @@ export const ownFirst = (tables: readonly TableSummary[]) => [
 ];
 
 const IS_TIME = /timestamp|date/i;
-const IS_NUMBER = /^(?:(?:small|big)int|integer|numeric.*|real|double precision)$/;
+const IS_NUMBER = /^(?:(?:small|big)int|integer|numeric(?:\(.+\))?|real|double precision)$/;
 const NAMES_A_TIME = /_at$/i;
 
 /** What a spreadsheet of this computer reads as the same number: of "6.95" a German one makes a day in June. */

@@ -50,6 +50,7 @@ test.each([
   ['text', '1,250', null],
   ['numeric(6,2)', '12,5', null],
   ['numeric(6,2)', '1,250', 'Year made: “1,250” is no number. Write it like 1000 or 12.5.'],
+  ['numeric(6,2)[]', '{12.5,1}', null],
   ['integer', '', null],
   ['integer', '1974', null],
   ['integer', '6.5', 'Year made: “6.5” is no whole number. Write it like 1000.'],

@@ -6,7 +6,9 @@ const SIDE = 256;
 
 /** Lays under a picture that has loaded what it can be seen on. */
 export function layGround({ currentTarget: picture }: SyntheticEvent<HTMLImageElement>): void {
-  const ground = groundUnder(picture);
+  const isLarge = picture.naturalWidth * picture.naturalHeight > MOST_PIXELS;
+  if (isLarge && !isPhotograph(picture.src)) return void layGroundUnderLarge(picture);
+  const ground = isPhotograph(picture.src) ? 'none' : groundUnder(picture);
   picture.style.background = ground ?? 'white';
   if (ground) return;
   // Pictures of the cloud, such as a logo, can be read by whoever asks for that; those of other sites often can't.
@@ -22,6 +24,18 @@ export function layGround({ currentTarget: picture }: SyntheticEvent<HTMLImageEl
 /** Looking at a larger one holds up the page, and somebody may put forty photos into a message at once. */
 const MOST_PIXELS = 2_000_000;
 
+/** The browser makes it small beside the page. */
+async function layGroundUnderLarge(picture: HTMLImageElement): Promise<void> {
+  const { src } = picture;
+  const read = async () => {
+    const reply = await fetch(src, { referrerPolicy: 'no-referrer' });
+    return createImageBitmap(await reply.blob(), { resizeWidth: SIDE, resizeHeight: SIDE });
+  };
+  // A drawing made of lines can't be read so, and is small as it is.
+  const ground = groundUnder(await read().catch(() => picture));
+  if (picture.src === src) picture.style.background = ground ?? 'white';
+}
+
 /** These have no gaps. */
 const isPhotograph = (address: string) =>
   address.startsWith('data:')
@@ -29,9 +43,7 @@ const isPhotograph = (address: string) =>
     : mimeTypeOf(URL.parse(address)?.pathname ?? '') === 'image/jpeg';
 
 /** Undefined where the picture can't be read. */
-function groundUnder(picture: HTMLImageElement): string | undefined {
-  if (isPhotograph(picture.src)) return 'none';
-  if (picture.naturalWidth * picture.naturalHeight > MOST_PIXELS) return 'white';
+function groundUnder(picture: HTMLImageElement | ImageBitmap): string | undefined {
   const canvas = document.createElement('canvas');
   canvas.width = SIDE;
   canvas.height = SIDE;

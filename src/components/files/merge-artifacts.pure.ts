@@ -17,9 +17,9 @@ export const isLocalArtifact = (artifact: TaskArtifact): artifact is LocalArtifa
 export const isSiteArtifact = ({ kind }: Pick<TaskArtifact, 'kind'>) => kind === 'url' || kind === 'app';
 
 /** The name that tells what kind of file it is: agents hand files over under titles. */
-export function ownNameOf({ name, url }: Pick<TaskArtifact, 'name' | 'url'>): string {
-  const path = pathOfFileAddress(url);
-  return path ? fileNameOf(path) : name;
+export function ownNameOf(artifact: Pick<TaskArtifact, 'name' | 'url'>): string {
+  const path = isNowhere(artifact) ? null : pathOfFileAddress(artifact.url);
+  return path ? fileNameOf(path) : artifact.name;
 }
 
 /** The same for lists, which call files by their own names and whose previews fall back on the copy. */

@@ -152,7 +152,12 @@ it('shows what is here and in the cloud once', () => {
     made({ id: 'titled', name: 'Report', url: 'file:///p/a/r.html' }),
   ]);
   expect(two.map(({ artifact }) => artifact.id)).toEqual(['titled', 'b']);
-  expect(filesOfTask([made({ name: 'Report', url: 'file:///p/a%20b.md' })])).toMatchObject([
+  const titled = [
+    made({ id: 'here', name: 'Report', url: 'file:///p/a%20b.md' }),
+    made({ id: 'nowhere', name: 'Offers 1/2', url: 'file:///Offers%201%2F2' }),
+  ];
+  expect(filesOfTask(titled)).toMatchObject([
     { name: 'a b.md', title: 'Report' },
+    { name: 'Offers 1/2', title: 'Offers 1/2' },
   ]);
 });

@@ -105,8 +105,8 @@ type OpensMenu = NonNullable<SuggestionMenuOptions['shouldOpen']>;
 export const opensEmojiMenu: OpensMenu = ({ selection: { $from } }) =>
   !/\S$/.test($from.parent.textBetween(0, $from.parentOffset, undefined, ' '));
 
-/** What is typed behind the colon of `:smile` or `:+1`, from its first sign on. `:)` and `:D` are themselves meant. */
-export const isEmojiName = (typed: string): boolean => /^(.?$|[\p{L}\p{N}]{2}|[+-]\d)/u.test(typed);
+/** What is typed behind the colon of `:smile`, `:t-shirt` or `:+1`, from its first sign on. `:)` and `:D` are themselves meant. */
+export const isEmojiName = (typed: string): boolean => /^(.?$|[\p{L}\p{N}][\p{L}\p{N}-]|[+-]\d)/u.test(typed);
 
 /** A cell holds text alone. */
 export const opensBlockMenu: OpensMenu = (transaction) =>

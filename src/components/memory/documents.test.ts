@@ -353,6 +353,7 @@ test.each([
   ['smile', true],
   ['thumbs up', true],
   ['+1', true],
+  ['t-', true],
   [') ', false],
   ['D ', false],
   ['-|', false],
