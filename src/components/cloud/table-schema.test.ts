@@ -43,7 +43,11 @@ test('only what was changed is sent, and clearing a field counts', () => {
   // As it is written in much of Europe; a text stays as it is.
   const typed = { name: '1.2.1990', born: '1.2.1990', weight: '12,5' };
   const columns = [...COLUMNS, { column_name: 'weight', data_type: 'numeric(6,2)', is_nullable: 'YES' }];
-  expect(typedChanges(columns, typed, null)).toEqual({ name: '1.2.1990', born: '1990-02-01', weight: '12.5' });
+  expect(typedChanges(columns, typed, null)).toEqual({
+    name: '1.2.1990',
+    born: '1990-02-01',
+    weight: '12.5',
+  });
 });
 
 test.each([

@@ -5,35 +5,10 @@ import { mimeTypeOf } from '@/common/files/mime-types.pure';
 const SIDE = 256;
 
 /** Lays under a picture that has loaded what it can be seen on. */
-export function layGround({ currentTarget: picture }: SyntheticEvent<HTMLImageElement>): void {
-  const isLarge = picture.naturalWidth * picture.naturalHeight > MOST_PIXELS;
-  if (isLarge && !isPhotograph(picture.src)) return void layGroundUnderLarge(picture);
-  const ground = isPhotograph(picture.src) ? 'none' : groundUnder(picture);
-  picture.style.background = ground ?? 'white';
-  if (ground) return;
-  // Pictures of the cloud, such as a logo, can be read by whoever asks for that; those of other sites often can't.
-  const copy = new Image();
-  copy.crossOrigin = 'anonymous';
-  copy.referrerPolicy = 'no-referrer';
-  copy.onload = () => {
-    if (copy.src === picture.src) picture.style.background = groundUnder(copy) ?? 'white';
-  };
-  copy.src = picture.src;
-}
-
-/** Looking at a larger one holds up the page, and somebody may put forty photos into a message at once. */
-const MOST_PIXELS = 2_000_000;
-
-/** The browser makes it small beside the page. */
-async function layGroundUnderLarge(picture: HTMLImageElement): Promise<void> {
-  const { src } = picture;
-  const read = async () => {
-    const reply = await fetch(src, { referrerPolicy: 'no-referrer' });
-    return createImageBitmap(await reply.blob(), { resizeWidth: SIDE, resizeHeight: SIDE });
-  };
-  // A drawing made of lines can't be read so, and is small as it is.
-  const ground = groundUnder(await read().catch(() => picture));
-  if (picture.src === src) picture.style.background = ground ?? 'white';
+export async function layGround({ currentTarget: picture }: SyntheticEvent<HTMLImageElement>): Promise<void> {
+  const { src, style } = picture;
+  const ground = isPhotograph(src) ? 'none' : await groundUnder(picture);
+  if (picture.src === src) style.background = ground;
 }
 
 /** These have no gaps. */
@@ -42,17 +17,25 @@ const isPhotograph = (address: string) =>
     ? address.startsWith('data:image/jpeg')
     : mimeTypeOf(URL.parse(address)?.pathname ?? '') === 'image/jpeg';
 
-/** Undefined where the picture can't be read. */
-function groundUnder(picture: HTMLImageElement | ImageBitmap): string | undefined {
+/** Somebody may put forty photos into a message at once: the browser makes them small beside the page. */
+async function inSmall({ src }: HTMLImageElement): Promise<ImageBitmap> {
+  const reply = await fetch(src, { referrerPolicy: 'no-referrer' });
+  return createImageBitmap(await reply.blob(), { resizeWidth: SIDE, resizeHeight: SIDE });
+}
+
+async function groundUnder(picture: HTMLImageElement): Promise<string> {
+  // A drawing made of lines can only be read as it is shown.
+  const read = await inSmall(picture).catch(() => picture);
   const canvas = document.createElement('canvas');
   canvas.width = SIDE;
   canvas.height = SIDE;
   const paper = canvas.getContext('2d');
   try {
-    paper!.drawImage(picture, 0, 0, SIDE, SIDE);
+    paper!.drawImage(read, 0, 0, SIDE, SIDE);
     return groundFor(paper!.getImageData(0, 0, SIDE, SIDE).data);
   } catch {
-    return undefined;
+    // Other sites show their pictures here and don't let them be read.
+    return 'white';
   }
 }
 

@@ -15,8 +15,9 @@ function withoutSign(typed: string, currency: string): string {
   const style = { style: 'currency', currency: code, currencyDisplay: 'narrowSymbol' } as const;
   const parts = new Intl.NumberFormat('en', style).formatToParts(0);
   const sign = parts.find(({ type }) => type === 'currency')?.value ?? code;
-  const [, before = '', amount = '', after = ''] = /^([^\d.,+-]*)(.*?)([^\d.,]*)$/s.exec(typed) ?? [];
-  const said = (before + after).trim().toUpperCase();
+  const [, before = '', amount = '', after = ''] = /^([^\d.,+-]*)(.*?)([^\d.,]*\.?)$/s.exec(typed) ?? [];
+  // Some are shortened, as in "12 kr."
+  const said = (before + after).trim().replace(/\.$/, '').toUpperCase();
   return [code, sign.toUpperCase()].includes(said) ? amount : typed;
 }
 

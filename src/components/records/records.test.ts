@@ -49,6 +49,7 @@ test('the sign of its own currency may stand beside an amount', () => {
   const cents = [124_990, 124_990, 1200, 1200, 1200, -750, null, null, null];
   expect(typed.map((text) => toMinorUnits(text, 'eur'))).toEqual(cents);
   expect(toMinorUnits('89 kr', 'SEK')).toBe(8900);
+  expect(toMinorUnits('1.250,50 kr.', 'DKK')).toBe(125050);
   expect(toMinorUnits('12 €')).toBeNull();
 });
 

@@ -68,7 +68,7 @@ export function OrderEditor({
   projectId,
   order: opened,
   mode,
-  defaultCurrency = 'usd',
+  defaultCurrency,
   onClose,
   onSaved,
 }: {
@@ -91,13 +91,16 @@ export function OrderEditor({
     to('/projects/:projectId/customers', { projectId }),
     Customer,
   );
+  const { all: products } = useRecords(to('/projects/:projectId/products', { projectId }), Product);
+  // Whoever hasn't set up their business yet sells in the currency of their products.
+  const currency = defaultCurrency || products[0]?.price_currency || 'usd';
   const {
     shown: form,
     edits,
     change: edit,
     set: change,
     clear,
-  } = useDialogChanges(order ? null : `new ${mode} order ${projectId}`, orderForm(order, defaultCurrency));
+  } = useDialogChanges(order ? null : `new ${mode} order ${projectId}`, orderForm(order, currency));
   const { busy, problem, write, refuse } = useWrite();
   const { values, shipping, billing, sameAddress, lines } = form;
   const changeValue = (key: string, value: string) =>
@@ -112,7 +115,7 @@ export function OrderEditor({
     // An address is stored as one: what others changed of it since stays.
     const now = await call({ reads: Order, path });
     if (!now.ok) return now;
-    const stored = orderForm(now.data, defaultCurrency);
+    const stored = orderForm(now.data, currency);
     const body = changesTo(orderBody(stored, now.data), orderBody(withEdits(stored, edits), now.data));
     return call({ path, method: 'PATCH', body });
   };
