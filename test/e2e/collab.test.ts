@@ -24,7 +24,7 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await page.getByRole('button', { name: 'Skip for now' }).click();
 
   await page.getByRole('link', { name: 'Collab' }).click();
-  const message = page.getByRole('textbox', { name: 'Message' });
+  const message = page.getByRole('main', { name: 'Collab' }).getByRole('textbox', { name: 'Message' });
   await message.fill('Begun without a folder');
   await page.getByRole('toolbar').getByRole('button', { name: 'Open folder' }).click();
   await app.desktop.answerDialog({ paths: [folder] });
@@ -112,6 +112,8 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await page.keyboard.type('// Later');
   await page.getByRole('button', { name: 'Close cake.ts, which has unsaved changes' }).waitFor();
   await app.desktop.quit();
+  // Saved before the question, it would let the app go.
+  await expect.poll(async () => (await app.desktop.dialogs()).at(-1)?.kind).toBe('message');
   await app.desktop.answerDialog({ button: 'Cancel' });
   await page.keyboard.press('Control+s');
   await page.getByRole('button', { name: 'Close cake.ts', exact: true }).waitFor();
