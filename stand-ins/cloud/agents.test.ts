@@ -413,6 +413,8 @@ test('a workflow runs along its connections, and data from outside stays data', 
   const answer = await knock();
   expect([answer.status, await answer.json()]).toEqual([201, { total: 100 }]);
   expect((await knock('{"amount": 50', 'application/json')).status).toBe(400);
+  await page('POST /hooks/webhook/orders', { amount: 50 });
+  expect(JSON.stringify(await page(`GET /workflow/${id}/executions`))).not.toContain(account.accessToken);
   // As forms on websites send it, and as curl sends JSON.
   const form = new FormData();
   form.set('photo', new File(['x'], 'leak.png'));
