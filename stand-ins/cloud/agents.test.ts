@@ -475,6 +475,21 @@ test('a condition after a step that only stored something asks what started the 
   expect(await run()).toMatchObject({ status: 'success', output: { written: 'yes' } });
 });
 
+test('a value that didn’t arrive deletes no row, and a null that was written does', async () => {
+  const { page, project } = account;
+  const query = (query: string) => page(`POST /quarn/projects/${project}/db/query`, { query });
+  await query("CREATE TABLE pupils AS SELECT 'Tom' AS name, NULL AS email");
+  const { id } = await page('POST /workflow', { project_id: project, name: 'Unsubscribe' });
+  const deleted = async (where: string) => {
+    const parameters = { operation: 'DELETE', table: 'pupils', where };
+    const node = { name: where, node_type: 'postgres', parameters, position_x: 0, position_y: 0 };
+    await page(`POST /workflow/${id}/nodes`, node);
+    return (await page(`POST /workflow/${id}/execute?wait=true`, { email: null })).output;
+  };
+  expect(await deleted('{"email": "{{$input.body.email}}"}')).toEqual([]);
+  expect(await deleted('{"email": null}')).toEqual([{ name: 'Tom', email: null }]);
+});
+
 test('the model of a workflow reads a record as JSON', async () => {
   const { page, project } = account;
   const { id } = await page('POST /workflow', { project_id: project, name: 'Reader' });
