@@ -480,13 +480,14 @@ test('a value that didn’t arrive deletes no row, and a null that was written d
   const query = (query: string) => page(`POST /quarn/projects/${project}/db/query`, { query });
   await query("CREATE TABLE pupils AS SELECT 'Tom' AS name, NULL AS email");
   const { id } = await page('POST /workflow', { project_id: project, name: 'Unsubscribe' });
-  const deleted = async (where: string) => {
+  const deleted = async (where: string, sent: object = { email: null }) => {
     const parameters = { operation: 'DELETE', table: 'pupils', where };
     const node = { name: where, node_type: 'postgres', parameters, position_x: 0, position_y: 0 };
     await page(`POST /workflow/${id}/nodes`, node);
-    return (await page(`POST /workflow/${id}/execute?wait=true`, { email: null })).output;
+    return (await page(`POST /workflow/${id}/execute?wait=true`, sent)).output;
   };
   expect(await deleted('{"email": "{{$input.body.email}}"}')).toEqual([]);
+  expect(await deleted('{{$input.body}}', {})).toBeNull();
   expect(await deleted('{"email": null}')).toEqual([{ name: 'Tom', email: null }]);
 });
 

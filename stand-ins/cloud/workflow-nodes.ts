@@ -169,6 +169,9 @@ async function postgres(
     const parts = Object.entries(record('where')).map(([column, value]) =>
       isWithout(column) ? `${name(column)} IS NULL` : `${name(column)} = ${bind(value)}`,
     );
+    // An empty request would delete a whole table where it says itself which rows are meant.
+    if (parts.length === 0 && !isRecord(conditions) && operation !== 'SELECT')
+      throw new Error('Nothing arrived that says which rows are meant.');
     return parts.length > 0 ? ` WHERE ${parts.join(' AND ')}` : '';
   };
   const table = name(String(parameters.table ?? ''));
