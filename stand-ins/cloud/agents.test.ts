@@ -413,6 +413,8 @@ test('a workflow runs along its connections, and data from outside stays data', 
   const answer = await knock();
   expect([answer.status, await answer.json()]).toEqual([201, { total: 100 }]);
   expect((await knock('{"amount": 50', 'application/json')).status).toBe(400);
+  await page('POST /hooks/webhook/orders', { amount: 50 });
+  expect(JSON.stringify(await page(`GET /workflow/${id}/executions`))).not.toContain(account.accessToken);
   // As forms on websites send it, and as curl sends JSON.
   const form = new FormData();
   form.set('photo', new File(['x'], 'leak.png'));
@@ -471,6 +473,22 @@ test('a condition after a step that only stored something asks what started the 
   await link(check, write, 'true');
   const run = () => page(`POST /workflow/${id}/execute?wait=true`, { email: 'ada@example.org' });
   expect(await run()).toMatchObject({ status: 'success', output: { written: 'yes' } });
+});
+
+test('a value that didn’t arrive deletes no row, and a null that was written does', async () => {
+  const { page, project } = account;
+  const query = (query: string) => page(`POST /quarn/projects/${project}/db/query`, { query });
+  await query("CREATE TABLE pupils AS SELECT 'Tom' AS name, NULL AS email");
+  const { id } = await page('POST /workflow', { project_id: project, name: 'Unsubscribe' });
+  const deleted = async (where: string, sent: object = { email: null }) => {
+    const parameters = { operation: 'DELETE', table: 'pupils', where };
+    const node = { name: where, node_type: 'postgres', parameters, position_x: 0, position_y: 0 };
+    await page(`POST /workflow/${id}/nodes`, node);
+    return (await page(`POST /workflow/${id}/execute?wait=true`, sent)).output;
+  };
+  expect(await deleted('{"email": "{{$input.body.email}}"}')).toEqual([]);
+  expect(await deleted('{{$input.body}}', {})).toBeNull();
+  expect(await deleted('{"email": null}')).toEqual([{ name: 'Tom', email: null }]);
 });
 
 test('the model of a workflow reads a record as JSON', async () => {

@@ -11,9 +11,9 @@ import {
   bindSql,
   type Comparison,
   holds,
+  readJson,
   resolve,
   resolveBody,
-  resolveJson,
   resolveUrl,
   valueAsText,
   type WorkflowData,
@@ -151,18 +151,27 @@ async function postgres(
   }
   const params: unknown[] = [];
   const bind = (value: unknown) => `$${params.push(value)}`;
-  const record = (field: string): Record<string, unknown> => {
+  const written = (field: string): unknown => {
     const stored = node.parameters[field];
     if (stored === undefined || stored === '') return {};
-    const value = typeof stored === 'string' ? resolveJson(stored, data) : resolve(stored, data);
+    return typeof stored === 'string' ? readJson(stored) : stored;
+  };
+  const record = (field: string): Record<string, unknown> => {
+    const value = resolve(written(field), data);
     // Read as nothing, a condition that can't be read would choose every row.
     if (!isRecord(value)) throw new Error(`"${field}" has to be a JSON object such as {"id": 1}.`);
     return value;
   };
   const where = () => {
+    const conditions = written('where');
+    // A value that didn't arrive finds no row: only who writes null means those without one.
+    const isWithout = (column: string) => isRecord(conditions) && conditions[column] === null;
     const parts = Object.entries(record('where')).map(([column, value]) =>
-      value === null ? `${name(column)} IS NULL` : `${name(column)} = ${bind(value)}`,
+      isWithout(column) ? `${name(column)} IS NULL` : `${name(column)} = ${bind(value)}`,
     );
+    // An empty request would delete a whole table where it says itself which rows are meant.
+    if (parts.length === 0 && !isRecord(conditions) && operation !== 'SELECT')
+      throw new Error('Nothing arrived that says which rows are meant.');
     return parts.length > 0 ? ` WHERE ${parts.join(' AND ')}` : '';
   };
   const table = name(String(parameters.table ?? ''));

@@ -52,16 +52,16 @@ export function resolve(value: unknown, data: WorkflowData): unknown {
   return value.replace(REFERENCE, (_, reference: string) => valueAsText(lookUp(reference, data)));
 }
 
-/**
- * JSON with references in it, filled in as JSON: what comes from outside is one value there and can't add others. Undefined
- * when the text isn't JSON.
- */
-export function resolveJson(text: string, data: WorkflowData): unknown {
+/** JSON with references in it, which stay texts. Undefined when it isn't JSON. */
+export function readJson(text: string): unknown {
   const quoted = text.replace(/"(?:[^"\\]|\\.)*"|\{\{\s*\$(?:[^{}'"]|'[^']*'|"[^"]*")*\}\}/g, (part) =>
     part.startsWith('"') ? part : JSON.stringify(part),
   );
-  return resolve(parseExactly(quoted), data);
+  return parseExactly(quoted);
 }
+
+/** The same, filled in as JSON: what comes from outside is one value there and can't add others. */
+const resolveJson = (text: string, data: WorkflowData) => resolve(readJson(text), data);
 
 /** A text for someone else to read: as JSON where it is that, else with the values put in. */
 export function resolveBody(text: unknown, data: WorkflowData): unknown {

@@ -61,7 +61,10 @@ export function readMarkdown(markdown: string, isItem?: KnowsItem): WrittenBlock
     const [, fence, language = 'text'] = FENCE.exec(line) ?? [];
     if (fence) {
       const code: string[] = [];
-      while (++at < lines.length && !isFenceEnd(lines[at]!.trim(), fence)) code.push(lines[at]!);
+      // Below an item, all of it is moved in as far as its fence.
+      const inset = new RegExp(`^\\s{0,${indentOf(whole)}}`);
+      while (++at < lines.length && !isFenceEnd(lines[at]!.trim(), fence))
+        code.push(lines[at]!.replace(inset, ''));
       add(codeBlock(language, code.join('\n')), whole);
     } else if (line.includes('|') && isTableSeparatorLine(lines[at + 1])) {
       const rows: string[][] = [];

@@ -12,7 +12,8 @@ const MIN_SECRET_LENGTH = 8;
 const MAX_DEPTH = 6;
 
 /** Key names whose values are secret. Not "session": a session id is how an agent resumes its work. */
-const SENSITIVE_KEY = /token|secret|password|passwd|api_?key|credential|authorization|cookie/i;
+const SENSITIVE_KEY =
+  /token|secret|pass(?:w|phrase)|_(?:pass|pwd)$|api_?key|credential|authorization|cookie/i;
 
 const SCHEME = String.raw`(?:(?:bearer|basic|digest|token)\s+)?`;
 const QUOTED = `"[^"]*"|'[^']*'`;
@@ -79,7 +80,7 @@ const PATTERNS: readonly [pattern: RegExp, replacement: string][] = [
   // NAME_WITH_SECRET=value in shells and dotenv files.
   [
     new RegExp(
-      String.raw`\b(?=[A-Z0-9_]*(?:TOKEN|SECRET|PASSWORD|PASSWD|API_?KEY|CREDENTIAL|PRIVATE_KEY))` +
+      String.raw`\b(?=[A-Z0-9_]*(?:TOKEN|SECRET|PASS(?:W|PHRASE)|_(?:PASS|PWD)\b|API_?KEY|CREDENTIAL|PRIVATE_KEY))` +
         String.raw`([A-Z][A-Z0-9_]*\s*=\s*)(?:${QUOTED}|[^\s;&|]+)`,
       'g',
     ),

@@ -51,6 +51,10 @@ test.each([
   ],
   [`SG.${a(22)}.${a(40)} npm_${a(36)} ${jwt}`, '[redacted] [redacted] [redacted]'],
   ['STRIPE_SECRET_KEY = "a b" TOKEN=c; NAME=d', 'STRIPE_SECRET_KEY = [redacted] TOKEN=[redacted]; NAME=d'],
+  [
+    'FTP_PASS=dog12 DB_PWD=cat PWD=/srv PASS_RATE=9',
+    'FTP_PASS=[redacted] DB_PWD=[redacted] PWD=/srv PASS_RATE=9',
+  ],
   ['-----BEGIN RSA PRIVATE KEY-----\nabc\n-----END RSA PRIVATE KEY-----\nrest', '[redacted]\nrest'],
   [`old ${token}`, 'old [redacted]'],
   // Ordinary text stays.
@@ -71,6 +75,7 @@ test('settings are secret but for what nobody keeps so, whatever they are called
     HMAC: 'q/8Zk+12==',
     DSN: 'https://u:p9@x.io',
     DOOR: 'summer-24',
+    SMTP_PASS: 'summerrain',
   };
   const plain = {
     NODE_ENV: 'production',
@@ -89,7 +94,7 @@ test('settings are secret but for what nobody keeps so, whatever they are called
   };
   protectSettings(Object.entries({ ...secret, ...plain }).map(([key, value]) => ({ key, value })));
   protectSettings([{ key: 'WORD', value: 'swordfish', isSecret: true }]);
-  expect(redactTexts([...Object.values(secret), 'swordfish'])).toEqual(Array(6).fill('[redacted]'));
+  expect(redactTexts([...Object.values(secret), 'swordfish'])).toEqual(Array(7).fill('[redacted]'));
   expect(redactTexts(plain)).toEqual(plain);
   const place = {
     cwd: '/home/swordfish',

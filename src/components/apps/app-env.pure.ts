@@ -38,7 +38,7 @@ export function envEntries({
     : entry(value, ['production', 'preview', 'development']);
 }
 
-const SECRET_NAME = /token|secret|password|passwd|api_?key|key$|credential|private/i;
+const SECRET_NAME = /token|secret|pass(?:w|phrase)|_(?:pass|pwd)$|api_?key|key$|credential|private/i;
 /** An address that carries its password, as those of databases do. */
 const SIGNED_IN = /:\/\/[^/\s@]*:[^/\s@]+@/;
 

@@ -32,6 +32,7 @@ test.each([
   ['DATABASE_URL', 'postgresql://shop:pass@db.local/shop', true],
   ['API_URL', 'http://localhost:3000/me@home', false],
   ['MAIL_API_KEY_2', 'x', true],
+  ['SMTP_PASS', 'x', true],
   ['KEYBOARD', 'dvorak', false],
 ])('%s=%s is kept from view: %s', (name, value, hidden) => {
   expect(isSecretSetting(name, value)).toBe(hidden);

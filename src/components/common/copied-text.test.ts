@@ -53,6 +53,7 @@ test.each([
     '<div><div>One</div><div>Two</div></div>',
   ],
   ['<p>[Run</p><textarea>npm ci</textarea><p>now]</p>', null],
+  ['<p>[Key</p><input value="SMTP"><input type="password" value="rain"><p>set]</p>', '<p>Key</p><p>set</p>'],
   ['<div contenteditable="true"><p>[a]</p></div>', null],
 ])('of %j its structure is copied', (page, html) => {
   expect(copied(page)).toBe(html);

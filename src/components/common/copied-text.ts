@@ -6,6 +6,7 @@ const COMES_ALONG = `${MARKS}, ${WHOLE_BLOCKS}, span`;
 const PARTS = 'p, li, dl, dt, dd, blockquote, th, td, br, hr, img, input[type=checkbox]';
 const KEPT = `${MARKS}, ${WHOLE_BLOCKS}, ${PARTS}`;
 const FIELDS = 'textarea, input:not([type=checkbox], [type=radio])';
+const SECRETS = '[type=password], .bm-masked';
 const WITHOUT_WORDS = 'br, hr, img, input';
 /** What only adorns a page has no words for those who can't see it. */
 const ADORNS = 'img:not([alt]), img[alt=""]';
@@ -20,9 +21,10 @@ export function copyWithoutLook(): () => void {
     const selection = getSelection();
     if (event.defaultPrevented || !event.clipboardData || !selection || selection.isCollapsed) return;
     if (event.target instanceof Element && event.target.closest(`${FIELDS}, [contenteditable]`)) return;
-    // What was written into a field among the words is only known to the browser's own copy.
+    // Only the browser's own copy has what was written into a field among the words. It would tell a hidden key as well.
     const fields = document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(FIELDS);
-    if ([...fields].some((field) => field.value && selection.containsNode(field))) return;
+    const filled = [...fields].filter((field) => field.value && selection.containsNode(field));
+    if (filled.length > 0 && !filled.some((field) => field.matches(SECRETS))) return;
     event.clipboardData.setData('text/plain', selection.toString());
     event.clipboardData.setData('text/html', structureOf(selection.getRangeAt(0)));
     event.preventDefault();

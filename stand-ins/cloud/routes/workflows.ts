@@ -274,7 +274,10 @@ async function hook(call: CloudCall) {
   const webhook = configurationOf(found!).webhook as Body;
   if (webhook.authentication && !(call.caller && call.maySee(workflow.id)))
     throw new Failure(401, 'unauthorized', 'This webhook needs a sign-in.');
-  const input = { body: await sentFrom(call), query: answersIn(call.query), headers: call.headers };
+  const headers = { ...call.headers };
+  // Kept with the run and read by the models in it, a sign-in here would let others in.
+  if (call.caller) delete headers.authorization;
+  const input = { body: await sentFrom(call), query: answersIn(call.query), headers };
   const run = startWorkflow(call.cloud, workflow, input, found);
   const answers =
     call.store.count('workflow_node', { under: workflow.id, where: { node_type: 'respond' } }) > 0;
