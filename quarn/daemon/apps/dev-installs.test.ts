@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ensureDependencies } from './dev-installs';
+import { systemPython } from './project-runtime';
 
 const home = mkdtempSync(join(tmpdir(), 'dev-installs-'));
 beforeAll(() => void vi.stubEnv('HOME', home));
@@ -25,4 +26,13 @@ test('an install that was broken off is done again, and one that ended is not', 
   manifest({});
   expect(await ensureDependencies(cwd)).toMatchObject({ ran: true, ok: true });
   expect(await ensureDependencies(cwd)).toEqual({ ran: false, ok: true });
+});
+
+const STORE = 'C:\\Users\\ann\\AppData\\Local\\Microsoft\\WindowsApps\\python.exe';
+test.each([
+  ['put on the PATH', { python: 'C:\\Python314\\python.exe', py: 'C:\\Windows\\py.exe' }, 'python'],
+  ['installed as its installer offers it', { python: STORE, py: 'C:\\Windows\\py.exe' }, 'py'],
+  ['taken from the store', { python: STORE }, 'python'],
+])('on Windows, a Python is found that was %s', (_how, files: Record<string, string>, name) => {
+  expect(systemPython('win32', (wanted) => files[wanted])).toBe(name);
 });

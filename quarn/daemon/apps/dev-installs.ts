@@ -12,9 +12,11 @@ import { unfinishedFolders } from '@/system/unfinished-folders';
 import { spawnDevProcess } from './dev-process';
 import {
   commandExists,
+  ownPython,
   type PackageManager,
   packageManager,
   pythonExecutable,
+  systemPython,
   systemRuntimeEnv,
 } from './project-runtime';
 
@@ -149,21 +151,27 @@ async function withPackageManager(
   return { ...(await runInstall(tool, args, cwd, options)), tool };
 }
 
+/** How "python" ends on a Windows where nobody has installed it. */
+const LEADS_TO_STORE = 9009;
+
 /** Python has no folder per project that shows an install, so the list that was installed is remembered. */
 async function installPython(cwd: string, options: InstallOptions): Promise<InstallResult> {
   await ensureLoginShellPath();
-  if (!commandExists('python3')) return { ran: false, ok: false, missingRuntime: 'python' };
+  const python = systemPython();
+  const missing: InstallResult = { ran: false, ok: false, missingRuntime: 'python' };
+  if (!commandExists(python)) return missing;
   const wanted = join(cwd, 'requirements.txt');
   const stamp = join(cwd, '.brimlet', 'pip-installed.json');
   const hash = createHash('sha256').update(readFileSync(wanted)).digest('hex');
   // Deleted, or left without an interpreter by an upgrade of Python, the environment has nothing in it that counts.
-  const hasOwn = pythonExecutable(cwd) !== 'python3';
+  const hasOwn = ownPython(cwd) !== undefined;
   const installed = recordOf(await readJsonFile(stamp)).hash;
   if (hasOwn && installed === hash) return { ran: false, ok: true };
 
   let before = '';
   if (!hasOwn) {
-    const made = await runInstall('python3', ['-m', 'venv', '--clear', '.venv'], cwd, options);
+    const made = await runInstall(python, ['-m', 'venv', '--clear', '.venv'], cwd, options);
+    if (made.code === LEADS_TO_STORE) return missing;
     if (!made.ok) return made;
     before = made.log ?? '';
   }
@@ -184,7 +192,7 @@ async function runInstall(
   args: readonly string[],
   cwd: string,
   { signal, onOutput }: InstallOptions = {},
-): Promise<Pick<InstallResult, 'ran' | 'ok' | 'log'>> {
+): Promise<Pick<InstallResult, 'ran' | 'ok' | 'log'> & { code?: number | null }> {
   let log = '';
   let isStopped = false;
   try {
@@ -209,7 +217,7 @@ async function runInstall(
       });
     });
     if (!isStopped) await brokenOff.note(cwd, false);
-    return { ran: true, ok, log };
+    return { ran: true, ok, log, code: child.exitCode() };
   } catch (error) {
     return { ran: false, ok: false, log: messageOf(error) };
   }

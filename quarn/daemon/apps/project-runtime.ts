@@ -40,10 +40,26 @@ export function packageManager(cwd: string): PackageManager {
   return has('bun.lockb') ? 'bun' : 'npm';
 }
 
-/** The interpreter of the app's own virtual environment, else the computer's. */
-export function pythonExecutable(cwd: string, platform = process.platform): string {
+/** The interpreter of the app's own virtual environment; nothing where it has none. */
+export function ownPython(cwd: string, platform = process.platform): string | undefined {
   const own = platform === 'win32' ? ['Scripts/python.exe'] : ['bin/python3', 'bin/python'];
-  return own.map((name) => join(cwd, '.venv', ...name.split('/'))).find(existsSync) ?? 'python3';
+  return own.map((name) => join(cwd, '.venv', ...name.split('/'))).find(existsSync);
+}
+
+/** The same, else the computer's. */
+export const pythonExecutable = (cwd: string): string => ownPython(cwd) ?? systemPython();
+
+/**
+ * The computer's Python. On Windows there is no "python3", and "python" leads to the store where its installer wasn't asked to put
+ * it on the PATH; "py" is there all the same.
+ */
+export function systemPython(
+  platform = process.platform,
+  find = (name: string) => resolveOnPath(name, { env: systemRuntimeEnv() }),
+): string {
+  if (platform !== 'win32') return 'python3';
+  const maybeStore = (path = '') => path === '' || /\\WindowsApps\\/i.test(path);
+  return ['python', 'py'].find((name) => !maybeStore(find(name))) ?? 'python';
 }
 
 const INHERITED =
