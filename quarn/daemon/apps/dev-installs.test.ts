@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ensureDependencies } from './dev-installs';
-import { systemPython } from './project-runtime';
+import { systemPython, systemRuntimeEnv } from './project-runtime';
 
 const home = mkdtempSync(join(tmpdir(), 'dev-installs-'));
 beforeAll(() => void vi.stubEnv('HOME', home));
@@ -35,4 +35,15 @@ test.each([
   ['taken from the store', { python: STORE }, 'python'],
 ])('on Windows, a Python is found that was %s', (_how, files: Record<string, string>, name) => {
   expect(systemPython('win32', (wanted) => files[wanted])).toBe(name);
+});
+
+test('on Windows an app is told where the system is, whatever the letters of that name, and no keys', () => {
+  const here = Object.getOwnPropertyDescriptor(process, 'platform')!;
+  vi.stubEnv('SYSTEMROOT', 'C:\\Windows');
+  vi.stubEnv('BRIMLET_KEY', 'secret');
+  Object.defineProperty(process, 'platform', { ...here, value: 'win32' });
+  const env = systemRuntimeEnv();
+  Object.defineProperty(process, 'platform', here);
+  expect(env).toMatchObject({ SYSTEMROOT: 'C:\\Windows' });
+  expect(env).not.toHaveProperty('BRIMLET_KEY');
 });

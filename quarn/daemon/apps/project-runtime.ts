@@ -62,10 +62,10 @@ export function systemPython(
   return ['python', 'py'].find((name) => !maybeStore(find(name))) ?? 'python';
 }
 
-const INHERITED =
-  process.platform === 'win32'
-    ? 'PATH Path PATHEXT SystemRoot SystemDrive ComSpec USERPROFILE APPDATA LOCALAPPDATA TEMP TMP'.split(' ')
-    : 'PATH HOME TMPDIR TMP TEMP XDG_CONFIG_HOME XDG_CACHE_HOME'.split(' ');
+const INHERITED = /^(?:PATH|HOME|TMPDIR|TMP|TEMP|XDG_CONFIG_HOME|XDG_CACHE_HOME)$/;
+/** Bash hands some of these on in capitals. Without the system's folder no Node.js starts. */
+const INHERITED_ON_WINDOWS =
+  /^(?:PATH|PATHEXT|System(?:Root|Drive)|windir|ComSpec|Program(?:Files|Data).*|PROCESSOR_ARCHITECTURE|USERPROFILE|USERNAME|(?:LOCAL)?APPDATA|TEMP|TMP)$/i;
 
 /** What npm says of its own newer versions is no part of what an app's programs print. */
 export const WITHOUT_NPM_NEWS = { npm_config_update_notifier: 'false' };
@@ -75,11 +75,12 @@ export const WITHOUT_NPM_NEWS = { npm_config_update_notifier: 'false' };
  * one of the user's shell, because an app opened from the desktop finds no package manager on its own.
  */
 export function systemRuntimeEnv(): Record<string, string> {
-  const env = envWithAgentPath();
-  const inherited = INHERITED.flatMap((name) =>
-    env[name] === undefined ? [] : [[name, env[name]] as const],
-  );
-  return { ...Object.fromEntries(inherited), ...WITHOUT_NPM_NEWS };
+  const inherited = process.platform === 'win32' ? INHERITED_ON_WINDOWS : INHERITED;
+  const env: Record<string, string> = { ...WITHOUT_NPM_NEWS };
+  for (const [name, value] of Object.entries(envWithAgentPath())) {
+    if (value !== undefined && inherited.test(name)) env[name] = value;
+  }
+  return env;
 }
 
 /** What a program of an app runs with: the app's own settings, and none of Brimlet's. */
