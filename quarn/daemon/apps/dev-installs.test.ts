@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { ensureDependencies } from './dev-installs';
+import { ensureDependencies, missingProgram } from './dev-installs';
 import { systemPython, systemRuntimeEnv } from './project-runtime';
 
 const home = mkdtempSync(join(tmpdir(), 'dev-installs-'));
@@ -26,6 +26,19 @@ test('an install that was broken off is done again, and one that ended is not', 
   manifest({});
   expect(await ensureDependencies(cwd)).toMatchObject({ ran: true, ok: true });
   expect(await ensureDependencies(cwd)).toEqual({ ran: false, ok: true });
+});
+
+test('what was missing is found once its owner has installed it, also where only new terminals look', async () => {
+  const cwd = mkdtempSync(join(home, 'app-'));
+  writeFileSync(join(cwd, 'package.json'), '{}');
+  writeFileSync(join(cwd, 'bun.lockb'), '');
+  const { missingRuntime, tool } = await ensureDependencies(cwd);
+  expect(missingProgram(missingRuntime!, tool).name).toBe('bun');
+  writeFileSync(join(cwd, 'bun'), '#!/bin/sh\n', { mode: 0o755 });
+  const shell = `#!/bin/sh\nfor line; do :; done\nPATH="$PATH:${cwd}"\neval "$line"\n`;
+  writeFileSync(join(cwd, 'shell'), shell, { mode: 0o755 });
+  vi.stubEnv('SHELL', join(cwd, 'shell'));
+  expect(await ensureDependencies(cwd)).toMatchObject({ ran: true, ok: true });
 });
 
 const STORE = 'C:\\Users\\ann\\AppData\\Local\\Microsoft\\WindowsApps\\python.exe';

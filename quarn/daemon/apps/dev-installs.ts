@@ -4,7 +4,7 @@ import { dirname, join, resolve } from 'node:path';
 import { recordOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
-import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
+import { ensureLoginShellPath, forgetLoginShellPath } from '@/quarn/cli/agent-path';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
 import { wasOffline } from '@/system/npx';
 import { serialQueue } from '@/system/serial-queue';
@@ -53,8 +53,12 @@ const SITES: Partial<Record<PackageManager, string>> = {
   bun: 'https://bun.sh/docs/installation',
 };
 
-/** What has to be installed, and where to get it. Node.js can be there without the app's own package manager. */
+/**
+ * What has to be installed, and where to get it. Node.js can be there without the app's own package manager. Whoever hears it may
+ * install it now, so the next start looks anew.
+ */
 export function missingProgram(runtime: Runtime, manager?: PackageManager | 'pip') {
+  forgetLoginShellPath();
   const site = manager && manager !== 'pip' ? SITES[manager] : undefined;
   if (runtime === 'node' && manager && site && commandExists('node'))
     return { name: manager, site, tool: manager };
