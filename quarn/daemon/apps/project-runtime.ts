@@ -67,8 +67,8 @@ const INHERITED = /^(?:PATH|HOME|TMPDIR|TMP|TEMP|XDG_CONFIG_HOME|XDG_CACHE_HOME)
 const INHERITED_ON_WINDOWS =
   /^(?:PATH|PATHEXT|System(?:Root|Drive)|windir|ComSpec|Program(?:Files|Data).*|PROCESSOR_ARCHITECTURE|USERPROFILE|USERNAME|(?:LOCAL)?APPDATA|TEMP|TMP)$/i;
 
-/** What npm says of its own newer versions is no part of what an app's programs print. */
-export const WITHOUT_NPM_NEWS = { npm_config_update_notifier: 'false' };
+/** What npm says of its own newer versions and of its progress is no part of what an app's programs print. */
+export const WITHOUT_NPM_NEWS = { npm_config_update_notifier: 'false', npm_config_progress: 'false' };
 
 /**
  * All that an app's own tools see of Brimlet's environment: its settings and keys are none of their business. PATH is the
