@@ -16,7 +16,7 @@ export const EXIT_CODES: Readonly<Record<string, number>> = {
 };
 
 const FROM_FILE =
-  'A long text goes in as a file: `--markdown-file <file>` for `--markdown <text>`, `--sql-file <file>` for `<sql...>`, and so on.';
+  'A long text goes in as a file, and on Windows any of several lines: `--markdown-file <file>` for `--markdown <text>`, `--sql-file <file>` for `<sql...>`, and so on.';
 
 const indented = (text: string) => text.replace(/^(?=.)/gm, '  ');
 

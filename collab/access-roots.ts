@@ -2,7 +2,7 @@ import { lstat, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import type { FileOutcome } from '@/common/channels/files';
 import { appsRoot } from '@/system/home-paths';
-import { isInside, resolveInside } from '@/system/safe-path';
+import { assertPossible, isInside, resolveInside } from '@/system/safe-path';
 import { askInBox } from './ask-owner';
 import { done } from './done';
 import { pathMemory } from './path-memory';
@@ -35,6 +35,7 @@ export const forgetApprovedRoots = (): void => approvedRoots.clear();
 /** The absolute path of something in an approved folder, wherever dots and links lead; fails for anything else. */
 export async function validatePath(target: string): Promise<string> {
   const path = resolve(target);
+  assertPossible(path);
   if (await isApproved(path)) return path;
   throw await whyNot(path);
 }
@@ -47,6 +48,7 @@ export async function validateReadPath(target: string): Promise<string> {
 /** For moving or removing something. That changes the folder it lies in, and a link itself, not what it leads to. */
 export async function validateEntry(target: string): Promise<string> {
   const path = resolve(target);
+  assertPossible(path);
   if (await isApproved(dirname(path))) return path;
   throw await whyNot(path);
 }

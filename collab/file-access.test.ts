@@ -167,3 +167,16 @@ test('reads text up to its limit, and creates files without replacing any', asyn
     expect(await createFile(taken, 'x')).toEqual({ success: false, error: 'File already exists' });
   }
 });
+
+test('on Windows a name that it would cut at its colon is refused', async () => {
+  const { createFile, renameEntry } = await files();
+  const here = Object.getOwnPropertyDescriptor(process, 'platform')!;
+  Object.defineProperty(process, 'platform', { ...here, value: 'win32' });
+  try {
+    await expect(createFile(join(app, 'Plan: May.md'), 'Bake')).rejects.toThrow('takes no “:” in a name');
+    await expect(renameEntry(join(app, 'a.md'), join(app, 'Why?.md'))).rejects.toThrow('takes no “?”');
+  } finally {
+    Object.defineProperty(process, 'platform', here);
+  }
+  expect(await createFile(join(app, 'Plan: May.md'), 'Bake')).toEqual({ success: true });
+});

@@ -5,6 +5,7 @@ import type { IDisposable, IPty } from '@lydell/node-pty';
 import type { TerminalRequests } from '@/common/channels/files';
 import { messageOf } from '@/common/text/error-message.pure';
 import { windowOf } from '@/desktop/windows';
+import { askLoginShell } from '@/quarn/cli/agent-path';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import {
@@ -94,7 +95,10 @@ async function createTerminal(
     // The shell would start all the same, only to end at once.
     const found = await stat(folder).catch(() => undefined);
     if (!found?.isDirectory()) throw new Error(`There is no folder ${folder} on this computer any more.`);
-    const env = injectBrimletPath ? await withBrimletPathAsync() : withoutOwnMode(process.env);
+    // There a shell has the PATH that it is handed, and no start-up files that name what was installed since.
+    const isHanded = process.platform === 'win32';
+    if (isHanded) await askLoginShell();
+    const env = injectBrimletPath || isHanded ? await withBrimletPathAsync() : withoutOwnMode(process.env);
     const pty = spawn(shell, [], {
       name: 'xterm-256color',
       cols: 80,

@@ -1,6 +1,10 @@
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createJobStore, type JobOptions } from './child-job';
-import { processAlive } from './child-registry';
+import { killTree, processAlive } from './child-registry';
 import { startProcess } from './run-process';
 
 const { startJob, cancelJob, isAlive } = createJobStore<{ app: string }>();
@@ -43,4 +47,20 @@ test('a program that is not there gives a failed job', async () => {
   await vi.waitFor(() =>
     expect(job).toMatchObject({ status: 'failed', error: expect.stringContaining('ENOENT') }),
   );
+});
+
+test('on Windows only what still runs is ended by its number, which others get soon', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'taskkill-'));
+  writeFileSync(join(folder, 'taskkill'), `#!/bin/sh\necho $2 >> ${folder}/asked; kill -9 $2`, {
+    mode: 0o755,
+  });
+  const [over, running] = ['exit 1', 'exec sleep 30'].map((line) => startProcess('/bin/sh', ['-c', line]));
+  await once(over!, 'exit');
+  const here = Object.getOwnPropertyDescriptor(process, 'platform')!;
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+  Object.defineProperty(process, 'platform', { ...here, value: 'win32' });
+  await Promise.all([killTree(over!), killTree(running!)]);
+  Object.defineProperty(process, 'platform', here);
+  vi.unstubAllEnvs();
+  expect(readFileSync(join(folder, 'asked'), 'utf8')).toBe(`${running!.pid}\n`);
 });

@@ -64,6 +64,8 @@ export async function killTree(child: ChildProcess, graceMs = 3_000): Promise<vo
 function signalTree(child: ChildProcess, signal: EndSignal | 'SIGKILL'): void {
   if (child.pid === undefined) return;
   if (process.platform === 'win32') {
+    // Of one that has ended, another program may have the number by now.
+    if (!groupAlive(child)) return;
     // Windows has no gentle signal for console programs; the tree is ended at once.
     spawn('taskkill', ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' }).on(
       'error',

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
-import { execLoginShell, loginShellSettings } from './login-shell';
+import { execLoginShell, loginShellSettings, pathInRegistry } from './login-shell';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -55,4 +55,22 @@ test('a command line finds the tools that were found before, also where start-up
   };
   expect(await found()).toEqual(['system', 'system', 'own']);
   expect(await found()).toEqual(['chosen', 'system', 'further', 'own']);
+});
+
+test('on Windows it reads the PATH that new terminals have', () => {
+  const printed = [
+    '',
+    'HKEY_LOCAL_MACHINE\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment',
+    '    Path    REG_EXPAND_SZ    %SystemRoot%\\system32;C:\\Program Files\\nodejs\\',
+    '',
+    'HKEY_CURRENT_USER\\Environment',
+    '    Path    REG_SZ    C:\\Users\\Jörg Maier\\tools;%OTHER%\\bin',
+    '',
+  ].join('\r\n');
+  expect(pathInRegistry(printed, { SystemRoot: 'C:\\Windows' }).split(';')).toEqual([
+    'C:\\Windows\\system32',
+    'C:\\Program Files\\nodejs\\',
+    'C:\\Users\\Jörg Maier\\tools',
+    '%OTHER%\\bin',
+  ]);
 });

@@ -80,11 +80,19 @@ export interface ShellSettings {
 const OF_NETWORK = /^((?:(?:https?|all|no)_proxy)|NODE_EXTRA_CA_CERTS|SSL_CERT_FILE)=(.+)$/gim;
 
 /**
- * What the user's start-up files make of a terminal. An app started from a desktop has only the system's PATH, and the agent
- * tools are rarely on that. Nothing on Windows, where there is only one.
+ * What a terminal that is opened now has. An app started from a desktop has only the system's PATH, and the agent tools are
+ * rarely on that: the user's start-up files name them.
  */
 export async function loginShellSettings(timeoutMs = ASK_MS): Promise<ShellSettings | undefined> {
-  if (process.platform === 'win32') return undefined;
+  if (process.platform === 'win32') {
+    const places = [
+      'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment',
+      'HKCU\\Environment',
+    ];
+    const question = places.map((place) => `reg query "${place}" /v Path`).join(' & ');
+    const path = pathInRegistry((await execCommandLine(question, { timeoutMs })).stdout);
+    return path ? { path, network: {} } : undefined;
+  }
   // Most set it in the file that only an interactive shell reads. Some such files don't get along without a terminal.
   for (const flags of [[...LOGIN, '-i'], LOGIN]) {
     const settings = await askShell(userShell(), flags, { timeoutMs });
@@ -92,6 +100,12 @@ export async function loginShellSettings(timeoutMs = ASK_MS): Promise<ShellSetti
   }
   return undefined;
 }
+
+/** There the PATH is the system's and then the user's. A program keeps that of its start, whatever is installed since. */
+export const pathInRegistry = (printed: string, env: NodeJS.Dict<string> = process.env): string =>
+  [...printed.matchAll(/^ +Path +REG_(?:EXPAND_)?SZ +(.*\S)/gim)]
+    .map(([, path = '']) => path.replace(/%([^%;]+)%/g, (written, name) => env[name] ?? written))
+    .join(';');
 
 async function askShell(
   shell: string,

@@ -62,6 +62,15 @@ async function nearestReal(path: string): Promise<string | undefined> {
   }
 }
 
+/**
+ * Fails for a path that Windows has no place for. Of a name with a colon it would keep the first half, and the text where no program
+ * looks for it.
+ */
+export function assertPossible(path: string): void {
+  const [sign] = (process.platform === 'win32' && /[<>:"|?*]/.exec(path.slice(2))) || [];
+  if (sign) throw new Error(`Windows takes no “${sign}” in a name. Leave it out, then try again.`);
+}
+
 /** A single file or folder name made of outside text, or nothing when none is left. */
 export function safeLeafName(name: string): string | undefined {
   const leaf = name.replace(/[\\/:*?"<>|\0-\x1f]+/g, '-').replace(/^[.\s-]+|[.\s]+$/g, '');

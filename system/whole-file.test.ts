@@ -1,11 +1,20 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
-import { writeWholeFileSync } from './whole-file';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import { writeWholeFile, writeWholeFileSync } from './whole-file';
+
+vi.mock('node:fs/promises', async (load) => {
+  const real = await load<typeof import('node:fs/promises')>();
+  return { ...real, rename: vi.fn(real.rename) };
+});
 
 const folder = mkdtempSync(join(tmpdir(), 'whole-file-'));
-afterEach(() => rmSync(folder, { recursive: true }));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const system = Object.getOwnPropertyDescriptor(process, 'platform')!;
+afterEach(() => Object.defineProperty(process, 'platform', system));
 
 test('what somebody else wrote since a file was read stays, and nothing lies beside it', () => {
   const file = join(folder, 'page.html');
@@ -14,4 +23,16 @@ test('what somebody else wrote since a file was read stays, and nothing lies bes
   expect(writeWholeFileSync(file, 'Fresh bread', { inPlaceOf: read })).toBe(true);
   expect(writeWholeFileSync(file, 'Old bread', { inPlaceOf: read })).toBe(false);
   expect([readFileSync(file, 'utf8'), readdirSync(folder)]).toEqual(['Fresh bread', ['page.html']]);
+});
+
+test('on Windows a file is replaced once a virus scanner or a reader lets go of it', async () => {
+  const file = join(folder, 'settings.json');
+  writeFileSync(file, 'old');
+  const isOpen = () => Promise.reject(Object.assign(new Error('EPERM'), { code: 'EPERM' }));
+  vi.mocked(rename).mockImplementationOnce(isOpen);
+  await expect(writeWholeFile(file, 'new')).rejects.toThrow('EPERM');
+  Object.defineProperty(process, 'platform', { ...system, value: 'win32' });
+  vi.mocked(rename).mockImplementationOnce(isOpen).mockImplementationOnce(isOpen);
+  await writeWholeFile(file, 'new');
+  expect(readFileSync(file, 'utf8')).toBe('new');
 });

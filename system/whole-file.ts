@@ -13,6 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { access, chmod, chown, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 interface WholeFileOptions {
   /** 0600 for anything secret. A file that exists keeps its own mode without it. */
@@ -39,7 +40,7 @@ export async function writeWholeFile(
       await chown(draft, before.uid, before.gid).catch(() => {}); // Only some may give files away.
       await chmod(draft, mode ?? before.mode);
     }
-    await rename(draft, target);
+    await putInPlace(draft, target);
   } catch (error) {
     await rm(draft, { force: true });
     throw error;
@@ -92,13 +93,47 @@ export function writeWholeFileSync(
       rmSync(draft, { force: true });
       return false;
     }
-    renameSync(draft, target);
+    putInPlaceSync(draft, target);
     return true;
   } catch (error) {
     rmSync(draft, { force: true });
     throw error;
   }
 }
+
+/** Renames a file that was just written, also over another one. */
+export async function putInPlace(draft: string, target: string): Promise<void> {
+  for (let wait = 10; ; wait *= 2) {
+    try {
+      await rename(draft, target);
+      return;
+    } catch (error) {
+      if (!isLookedAt(error) || wait > LONGEST_WAIT_MS) throw error;
+      await sleep(wait);
+    }
+  }
+}
+const LONGEST_WAIT_MS = 640;
+
+/** Everything else stands still meanwhile, so it gives up sooner. */
+export function putInPlaceSync(draft: string, target: string): void {
+  for (const until = Date.now() + 100; ; ) {
+    try {
+      renameSync(draft, target);
+      return;
+    } catch (error) {
+      if (!isLookedAt(error) || Date.now() > until) throw error;
+    }
+  }
+}
+
+/**
+ * Windows neither moves nor replaces a file that somebody has open. Virus scanners look into each new one, and others read the
+ * old one in this very moment: both are done soon.
+ */
+const isLookedAt = (error: unknown): boolean =>
+  process.platform === 'win32' &&
+  ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
 
 const draftOf = (target: string) => `${target}.${randomUUID().slice(0, 8)}`;
 

@@ -4,6 +4,7 @@ import { basename, dirname, extname, join, parse } from 'node:path';
 import { resolvePath } from '@/bridge/bridge-security';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { searchText } from '@/common/text/search-text.pure';
+import { assertPossible } from '@/system/safe-path';
 import { walkFolder } from '@/system/walk-folder';
 import { writeWholeFile } from '@/system/whole-file';
 import { paramTextOr, requiredText } from './params.pure';
@@ -124,7 +125,11 @@ export const filesystem = {
  * The path that a parameter names, without `..` and a slash at its end: so policy has judged it, and with the slash a
  * link would stand for the folder behind it.
  */
-const pathIn = (params: CapabilityParams, name: string) => resolvePath(requiredText(params, name));
+function pathIn(params: CapabilityParams, name: string): string {
+  const path = resolvePath(requiredText(params, name));
+  assertPossible(path);
+  return path;
+}
 
 /** A folder deleted while the search was under way holds nothing; one that can't be read ends it. */
 const ignoreGoneBelow = (folder: string) => (error: NodeJS.ErrnoException) => {

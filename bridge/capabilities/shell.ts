@@ -5,6 +5,7 @@ import { resolvePath } from '@/bridge/bridge-security';
 import { checkCommand } from '@/bridge/guardrails';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { commandLineOf } from '@/common/bridge/command-line.pure';
+import { systemPython } from '@/quarn/daemon/apps/project-runtime';
 import { orCallerGone } from '@/system/for-caller';
 import { execCommandLine, onHandedPath, userShell } from '@/system/login-shell';
 import { withoutOwnMode } from '@/system/own-mode.pure';
@@ -39,8 +40,7 @@ export const shellCapability = {
     return refusalOf(line) ?? runInShell(line, folderIn(params, settings), timeoutMs, settings);
   },
 
-  runPython: (params, settings = {}) =>
-    runScript(params, settings, process.platform === 'win32' ? 'python' : 'python3', 'bridge_py_', '.py'),
+  runPython: (params, settings = {}) => runScript(params, settings, systemPython(), 'bridge_py_', '.py'),
 
   runNode: (params, settings = {}) => runScript(params, settings, 'node', 'bridge_node_', '.js'),
 } satisfies CapabilityModule;

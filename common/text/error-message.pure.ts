@@ -38,6 +38,9 @@ function refusalOfSystem(code: string, what: string, during: string, place: stri
     return 'This computer’s disk is full. Make room, then try again.';
   if (code === 'EROFS')
     return `Nothing can be written to ${there}: its disk is read-only. Make it writable, then try again.`;
+  // Windows says the one of an open file, and the other of a folder with something open in it.
+  if (code === 'EBUSY' || (code === 'EPERM' && during === 'rename' && /^[a-z]:\\/i.test(there)))
+    return `${there} is open in another program. Close it there, then try again.`;
   if (code === 'EACCES' || code === 'EPERM')
     return `Brimlet isn’t allowed to use ${there}. Change who may use it, then try again.`;
   // A read-only disk says the same as one that is gone.

@@ -21,6 +21,14 @@ test.each([
   ["ENOSPC: System limit for number of file watchers reached, watch '/home/ada'", /refused it: System limit/],
   ["EACCES: permission denied, scandir '/root'", /^Brimlet isn’t allowed to use \/root\./],
   [
+    "EBUSY: resource busy or locked, unlink 'C:\\Users\\ada\\Prices.xlsx'",
+    /Prices\.xlsx is open in another program/,
+  ],
+  [
+    "EPERM: operation not permitted, rename 'D:\\shop' -> 'D:\\cakes'",
+    /^D:\\shop is open in another program/,
+  ],
+  [
     "ENOENT: no such file or directory, mkdir '/media/usb/cakes'",
     /cakes can’t be made\. Check that its disk/,
   ],

@@ -13,6 +13,22 @@ export function stripControlSequences(text: string): string {
   return text.replace(CONTROL_SEQUENCE, '');
 }
 
+const JUMP = /\x1b\[\d+(?:;\d+)?H/g;
+const STEP_RIGHT = /\x1b\[\d*C/g;
+/** The next piece goes on with it. */
+const BEGUN = /\x1b(?:\[[\d;?]*[ -/]*|\][^\x07\x1b]*\x1b?)?$/;
+
+/** Reads the words that stand in a terminal, from all that arrives for its screen. */
+export function terminalReader(): (piece: string) => string {
+  let begun = '';
+  return (piece) => {
+    const text = begun + piece;
+    begun = BEGUN.exec(text)?.[0] ?? '';
+    const whole = text.slice(0, text.length - begun.length);
+    return stripAnsi(whole.replace(JUMP, '\n').replace(STEP_RIGHT, ' '));
+  };
+}
+
 const COLOURED = /(?:\[\d+(?:;\d+)*m)+((?:(?!\[\d+(?:;\d+)*m).)*)\[0m/g;
 
 /**

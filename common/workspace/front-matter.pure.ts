@@ -1,10 +1,14 @@
 /** The lines ahead of a text in which its author says what it is, such as in a `SKILL.md`. */
 
-/** A file's head between its lines of dashes, and what follows; a head without an end is text. */
-export function splitFrontmatter(text: string): { head: string; body: string } {
+/**
+ * A file's head between its lines of dashes, and what follows; a head without an end is text. On Windows some begin with a mark,
+ * and lines end otherwise.
+ */
+export function splitFrontmatter(file: string): { head: string; body: string } {
+  const text = file.replace(/^\uFEFF/, '');
   const end = text.startsWith('---') ? text.indexOf('\n---', 3) : -1;
   if (end < 0) return { head: '', body: text };
-  return { head: text.slice(3, end), body: text.slice(end + 4).replace(/^[\r\n]+/, '') };
+  return { head: text.slice(3, end).replace(/\r$/, ''), body: text.slice(end + 4).replace(/^[\r\n]+/, '') };
 }
 
 /** Nobody checks how these heads are written: what can't be read here is left out, never guessed. */

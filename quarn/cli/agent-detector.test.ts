@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -115,4 +115,14 @@ describe('detectAgents', () => {
     expect(told()).toEqual([]);
     setPageChannels(undefined);
   });
+});
+
+it('looks for programs in the newest Node.js first, where the shell chooses none', async () => {
+  const versions = ['v9.1.0', 'v22.4.0', 'v20.9.0'];
+  const bin = (version: string) => join(process.env.HOME!, '.nvm/versions/node', version, 'bin');
+  for (const version of versions) mkdirSync(bin(version), { recursive: true });
+  vi.resetModules();
+  const { furtherBinDirs } = await import('./agent-path');
+  const found = furtherBinDirs().filter((folder) => folder.includes('.nvm'));
+  expect(found).toEqual(['v22.4.0', 'v20.9.0', 'v9.1.0'].map(bin));
 });

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { byFileName } from '@/common/files/listing-order.pure';
 import { loginShellSettings, type ShellSettings } from '@/system/login-shell';
 import { withoutOwnMode } from '@/system/own-mode.pure';
 import { withoutDetour } from '@/system/proxy-variables.pure';
@@ -87,10 +88,11 @@ function extraBinDirs(home: string, env: NodeJS.Dict<string>): string[] {
   ];
 }
 
+/** The newest first: where the shell doesn't choose one, apps need it sooner than an old one. */
 function nodeVersionDirs(folder: string): string[] {
   try {
     return readdirSync(folder)
-      .sort()
+      .sort((a, b) => byFileName(b, a))
       .map((version) => join(folder, version, 'bin'));
   } catch {
     return [];

@@ -4,7 +4,6 @@ import {
   mkdirSync,
   readFileSync,
   readlinkSync,
-  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -13,6 +12,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { AgentShim, CliInstallResult } from '@/common/agents/detection';
 import { messageOf } from '@/common/text/error-message.pure';
+import { putInPlaceSync } from '@/system/whole-file';
 import { brimletBinDir, brimletBinPath, withBrimletPath, withBrimletPathAsync } from './brimlet-path';
 import { type CliBundle, resolveBundle } from './cli-bundle';
 import { ensureNpmCli, npmCliSource } from './npm-cli';
@@ -159,5 +159,5 @@ function replace(path: string, make: (next: string) => void): void {
   const next = `${path}.next`;
   rmSync(next, { force: true });
   make(next);
-  renameSync(next, path);
+  putInPlaceSync(next, path);
 }

@@ -2,6 +2,7 @@ import type { McpConnection, RoleConfig } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
 import { AGENT_TOOLS } from '@/common/agents/tools';
 import { getAdapter } from '@/quarn/daemon/agents/agent-adapters';
+import { promptFor } from '@/quarn/daemon/agents/long-prompt';
 import { type McpWiring, mergeOpencodeConfig, wireMcpFor } from '@/quarn/daemon/agents/mcp-wiring';
 import { turnGitEnv } from '@/quarn/daemon/shipping/git-bin';
 import { withBrimletPathAsync } from './brimlet-path';
@@ -62,13 +63,17 @@ export async function runRole(
 
   const servers = enabledMcp(role);
   const wiring = servers.length > 0 ? wireMcpFor(agent, servers) : undefined;
+  const adapter = getAdapter(agent)!;
+  let handed: Awaited<ReturnType<typeof promptFor>> | undefined;
   try {
     const free = await environment(wiring, options.prompt?.ownFolders);
     await ensureCliFlags(AGENT_TOOLS[agent].bin, free);
-    const prompt = buildPrompt(role, task, {
+    const whole = buildPrompt(role, task, {
       ...options.prompt,
       mcpInPreamble: wiring?.wired ? [] : servers,
     });
+    handed = await promptFor(adapter, whole, free);
+    const { prompt } = handed;
     const spawn = spawnSpec(agent, prompt, {
       model: options.model ?? role.model,
       effort: options.effort,
@@ -79,7 +84,7 @@ export async function runRole(
     });
     if (!spawn) return result('', `${agent} works on tasks only. Choose another agent for this.`, 1);
 
-    const held = readOnly ? await getAdapter(agent)?.lookingOnly?.(free, false) : undefined;
+    const held = readOnly ? await adapter.lookingOnly?.(free, false) : undefined;
     const run = await runAgentTool(spawn.command, [...spawn.args, ...(held?.args ?? [])], {
       cwd: options.cwd,
       env: held?.env ?? free,
@@ -97,6 +102,7 @@ export async function runRole(
     );
   } finally {
     wiring?.cleanup();
+    await handed?.cleanup();
   }
 }
 

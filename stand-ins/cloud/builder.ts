@@ -24,6 +24,9 @@ export function appEnvironment(variables: Record<string, string>): NodeJS.Proces
   return { ...own, ...variables } as unknown as NodeJS.ProcessEnv;
 }
 
+/** npm is a batch file on Windows, which only a shell starts. Of a path with a blank in it, that would start half. */
+export const needsShell = (command: string): boolean => process.platform === 'win32' && command === 'npm';
+
 /** Ends a program together with everything it started. */
 export function endTree(pid: number | undefined): void {
   if (!pid) return;
@@ -50,7 +53,7 @@ function run(
       env: appEnvironment({ CI: '1', NEXT_TELEMETRY_DISABLED: '1', ...variables }),
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: process.platform !== 'win32',
-      shell: process.platform === 'win32',
+      shell: needsShell(command),
     });
     const stop = () => endTree(child.pid);
     if (signal.aborted) stop();
@@ -105,7 +108,10 @@ async function buildNode(context: BuildContext): Promise<Site> {
 async function buildPython(context: BuildContext): Promise<Site> {
   const { folder } = context;
   const bin = join(folder, '.venv', process.platform === 'win32' ? 'Scripts' : 'bin');
-  await run(context, 'python3', '-m', 'venv', '.venv');
+  const makeOwn = (python: string) => run(context, python, '-m', 'venv', '.venv');
+  // There it is called "py", or "python" where it came from the store.
+  if (process.platform === 'win32') await makeOwn('py').catch(() => makeOwn('python'));
+  else await makeOwn('python3');
   const needs = existsSync(join(folder, 'requirements.txt')) ? ['-r', 'requirements.txt'] : ['.'];
   await run(context, join(bin, 'python'), '-m', 'pip', 'install', '--quiet', ...needs, 'uvicorn');
   const entry = ['api.index', 'main', 'app', 'app.main', 'src.main'].find((name) =>

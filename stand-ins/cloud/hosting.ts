@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, request, type Server, type ServerRe
 import { connect } from 'node:net';
 import { join, relative, sep } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { appEnvironment, endTree } from './builder';
+import { appEnvironment, endTree, needsShell } from './builder';
 import { typeOf } from './file-store';
 import { listenOn } from './listen';
 import { documentsPage, notePage } from './pages/notes';
@@ -180,7 +180,7 @@ export class Hosting {
       }),
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: process.platform !== 'win32',
-      shell: process.platform === 'win32',
+      shell: needsShell(site.command),
     });
     for (const level of ['stdout', 'stderr'] as const)
       child[level].setEncoding('utf8').on('data', (text: string) => {

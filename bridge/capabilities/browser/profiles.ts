@@ -155,7 +155,14 @@ function findFirefoxRoot(): string | undefined {
 async function copyFileIfExists(source: string, target: string): Promise<void> {
   if (!existsSync(source)) return;
   await mkdir(dirname(target), { recursive: true });
-  await copyFile(source, target);
+  await copyFile(source, target).catch((error: NodeJS.ErrnoException) => {
+    // On Windows Chrome lets nobody else read its cookies while it runs.
+    throw error.code === 'EBUSY'
+      ? new Error(
+          'The browser with these sign-ins is open and keeps them to itself. Close it, then try again.',
+        )
+      : error;
+  });
 }
 
 /** Where each browser keeps its profiles: on macOS, and on Windows. */

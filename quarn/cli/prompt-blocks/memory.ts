@@ -10,5 +10,5 @@ export const PHASES = `When the work has phases: they are subtasks on the task's
 export const WHAT_TO_RECORD = `What to record, as it happens. The owner sees each record at once as a card, so write what somebody who maintains this will need, not every step.
 - A choice between real alternatives: \`brimlet decision create <title> --context <why> --decision <what> [--consequences <what follows>]\`. Decisions are never edited; a new one supersedes the old.
 - What the product must do: \`brimlet requirement create <title> --body <text> [--status <status>]\`, and \`brimlet requirement update <id> --status done\` once it does.
-- How something works: \`brimlet doc create <title> --markdown <text> [--work-item <id>]\`. Revise it with \`brimlet doc update <id> --markdown <text>\`; never write a second copy. A long text goes in as a file: \`--markdown-file <file>\`.
+- How something works: \`brimlet doc create <title> --markdown <text> [--work-item <id>]\`. Revise it with \`brimlet doc update <id> --markdown <text>\`; never write a second copy. A long text goes in as a file, and on Windows any of several lines: \`--markdown-file <file>\`.
 Work you noticed outside of this task is said in your reply, never filed.`;

@@ -225,12 +225,21 @@ it("leaves an OpenCode that only looks no way to write, whatever the user's own 
   rmSync(home, { recursive: true });
 });
 
-it('puts a prompt that no argument can hold into a file', async () => {
+it('puts a prompt that no argument can hold into a file, and any for a batch file', async () => {
   const long = 'ä'.repeat(70_000);
-  expect((await promptFor({ promptTransport: 'stdin' }, long)).prompt).toBe(long);
-  const { prompt, cleanup } = await promptFor({ promptTransport: 'argument' }, long);
+  const tool = { promptTransport: 'argument', binary: 'copilot' } as const;
+  expect((await promptFor({ ...tool, promptTransport: 'stdin' }, long, {})).prompt).toBe(long);
+  const { prompt, cleanup } = await promptFor(tool, long, {});
   const file = /file (\S+)\. /.exec(prompt)?.[1] ?? '';
   expect(readFileSync(file, 'utf8')).toBe(long);
-  await cleanup();
+
+  const binary = join(dirname(file), 'cursor-agent.cmd');
+  writeFileSync(binary, 'powershell -File cursor-agent.ps1 %*');
+  const here = Object.getOwnPropertyDescriptor(process, 'platform')!;
+  Object.defineProperty(process, 'platform', { ...here, value: 'win32' });
+  const handed = await promptFor({ ...tool, binary }, 'Bake bread.\nThen cake.', {});
+  Object.defineProperty(process, 'platform', here);
+  expect(handed.prompt).toMatch(/^Your instructions for this turn are in the file .*$/);
+  await Promise.all([cleanup(), handed.cleanup()]);
   expect(existsSync(file)).toBe(false);
 });

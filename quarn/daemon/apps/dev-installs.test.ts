@@ -2,7 +2,8 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { ensureDependencies } from './dev-installs';
+import { ensureDependencies, missingProgram } from './dev-installs';
+import { systemPython, systemRuntimeEnv } from './project-runtime';
 
 const home = mkdtempSync(join(tmpdir(), 'dev-installs-'));
 beforeAll(() => void vi.stubEnv('HOME', home));
@@ -25,4 +26,37 @@ test('an install that was broken off is done again, and one that ended is not', 
   manifest({});
   expect(await ensureDependencies(cwd)).toMatchObject({ ran: true, ok: true });
   expect(await ensureDependencies(cwd)).toEqual({ ran: false, ok: true });
+});
+
+test('what was missing is found once its owner has installed it, also where only new terminals look', async () => {
+  const cwd = mkdtempSync(join(home, 'app-'));
+  writeFileSync(join(cwd, 'package.json'), '{}');
+  writeFileSync(join(cwd, 'bun.lockb'), '');
+  const { missingRuntime, tool } = await ensureDependencies(cwd);
+  expect(missingProgram(missingRuntime!, tool).name).toBe('bun');
+  writeFileSync(join(cwd, 'bun'), '#!/bin/sh\n', { mode: 0o755 });
+  const shell = `#!/bin/sh\nfor line; do :; done\nPATH="$PATH:${cwd}"\neval "$line"\n`;
+  writeFileSync(join(cwd, 'shell'), shell, { mode: 0o755 });
+  vi.stubEnv('SHELL', join(cwd, 'shell'));
+  expect(await ensureDependencies(cwd)).toMatchObject({ ran: true, ok: true });
+});
+
+const STORE = 'C:\\Users\\ann\\AppData\\Local\\Microsoft\\WindowsApps\\python.exe';
+test.each([
+  ['put on the PATH', { python: 'C:\\Python314\\python.exe', py: 'C:\\Windows\\py.exe' }, 'python'],
+  ['installed as its installer offers it', { python: STORE, py: 'C:\\Windows\\py.exe' }, 'py'],
+  ['taken from the store', { python: STORE }, 'python'],
+])('on Windows, a Python is found that was %s', (_how, files: Record<string, string>, name) => {
+  expect(systemPython('win32', (wanted) => files[wanted])).toBe(name);
+});
+
+test('on Windows an app is told where the system is, whatever the letters of that name, and no keys', () => {
+  const here = Object.getOwnPropertyDescriptor(process, 'platform')!;
+  vi.stubEnv('SYSTEMROOT', 'C:\\Windows');
+  vi.stubEnv('BRIMLET_KEY', 'secret');
+  Object.defineProperty(process, 'platform', { ...here, value: 'win32' });
+  const env = systemRuntimeEnv();
+  Object.defineProperty(process, 'platform', here);
+  expect(env).toMatchObject({ SYSTEMROOT: 'C:\\Windows' });
+  expect(env).not.toHaveProperty('BRIMLET_KEY');
 });

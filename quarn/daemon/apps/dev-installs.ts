@@ -4,7 +4,7 @@ import { dirname, join, resolve } from 'node:path';
 import { recordOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
-import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
+import { ensureLoginShellPath, forgetLoginShellPath } from '@/quarn/cli/agent-path';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
 import { wasOffline } from '@/system/npx';
 import { serialQueue } from '@/system/serial-queue';
@@ -12,9 +12,11 @@ import { unfinishedFolders } from '@/system/unfinished-folders';
 import { spawnDevProcess } from './dev-process';
 import {
   commandExists,
+  ownPython,
   type PackageManager,
   packageManager,
   pythonExecutable,
+  systemPython,
   systemRuntimeEnv,
 } from './project-runtime';
 
@@ -51,8 +53,12 @@ const SITES: Partial<Record<PackageManager, string>> = {
   bun: 'https://bun.sh/docs/installation',
 };
 
-/** What has to be installed, and where to get it. Node.js can be there without the app's own package manager. */
+/**
+ * What has to be installed, and where to get it. Node.js can be there without the app's own package manager. Whoever hears it may
+ * install it now, so the next start looks anew.
+ */
 export function missingProgram(runtime: Runtime, manager?: PackageManager | 'pip') {
+  forgetLoginShellPath();
   const site = manager && manager !== 'pip' ? SITES[manager] : undefined;
   if (runtime === 'node' && manager && site && commandExists('node'))
     return { name: manager, site, tool: manager };
@@ -149,21 +155,27 @@ async function withPackageManager(
   return { ...(await runInstall(tool, args, cwd, options)), tool };
 }
 
+/** How "python" ends on a Windows where nobody has installed it. */
+const LEADS_TO_STORE = 9009;
+
 /** Python has no folder per project that shows an install, so the list that was installed is remembered. */
 async function installPython(cwd: string, options: InstallOptions): Promise<InstallResult> {
   await ensureLoginShellPath();
-  if (!commandExists('python3')) return { ran: false, ok: false, missingRuntime: 'python' };
+  const python = systemPython();
+  const missing: InstallResult = { ran: false, ok: false, missingRuntime: 'python' };
+  if (!commandExists(python)) return missing;
   const wanted = join(cwd, 'requirements.txt');
   const stamp = join(cwd, '.brimlet', 'pip-installed.json');
   const hash = createHash('sha256').update(readFileSync(wanted)).digest('hex');
   // Deleted, or left without an interpreter by an upgrade of Python, the environment has nothing in it that counts.
-  const hasOwn = pythonExecutable(cwd) !== 'python3';
+  const hasOwn = ownPython(cwd) !== undefined;
   const installed = recordOf(await readJsonFile(stamp)).hash;
   if (hasOwn && installed === hash) return { ran: false, ok: true };
 
   let before = '';
   if (!hasOwn) {
-    const made = await runInstall('python3', ['-m', 'venv', '--clear', '.venv'], cwd, options);
+    const made = await runInstall(python, ['-m', 'venv', '--clear', '.venv'], cwd, options);
+    if (made.code === LEADS_TO_STORE) return missing;
     if (!made.ok) return made;
     before = made.log ?? '';
   }
@@ -184,7 +196,7 @@ async function runInstall(
   args: readonly string[],
   cwd: string,
   { signal, onOutput }: InstallOptions = {},
-): Promise<Pick<InstallResult, 'ran' | 'ok' | 'log'>> {
+): Promise<Pick<InstallResult, 'ran' | 'ok' | 'log'> & { code?: number | null }> {
   let log = '';
   let isStopped = false;
   try {
@@ -209,7 +221,7 @@ async function runInstall(
       });
     });
     if (!isStopped) await brokenOff.note(cwd, false);
-    return { ran: true, ok, log };
+    return { ran: true, ok, log, code: child.exitCode() };
   } catch (error) {
     return { ran: false, ok: false, log: messageOf(error) };
   }

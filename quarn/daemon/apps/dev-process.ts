@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { networkInterfaces } from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { quotedFor } from '@/common/text/shell-quoting.pure';
+import { terminalReader } from '@/common/text/terminal-text.pure';
 import { groupAlive, killTree } from '@/system/child-registry';
 import { startProcess } from '@/system/run-process';
 
@@ -92,7 +93,8 @@ async function startInTerminal(
     rows: 24,
   });
   const output = outputOf();
-  terminal.onData(output.add);
+  const read = terminalReader();
+  terminal.onData((text) => output.add(read(text)));
   let code: number | null = null;
   const exited = new Promise<void>((done) => {
     terminal.onExit(({ exitCode }) => {

@@ -344,7 +344,7 @@ const restartsOf = (entry: DevServerEntry, spawn: () => Promise<DevProcess>) => 
 /** The folder may have come here with all it needs but what runs it. */
 function missingFor({ command }: DevServerPlan): Runtime | undefined {
   if (isAbsolute(command) || commandExists(command)) return undefined;
-  return command === 'python3' ? 'python' : 'node';
+  return command.startsWith('py') ? 'python' : 'node';
 }
 
 const ownServerAnswers = async (port: number) => (await serverAnswers(port)) && !(await isOthersServer(port));

@@ -40,30 +40,47 @@ export function packageManager(cwd: string): PackageManager {
   return has('bun.lockb') ? 'bun' : 'npm';
 }
 
-/** The interpreter of the app's own virtual environment, else the computer's. */
-export function pythonExecutable(cwd: string, platform = process.platform): string {
+/** The interpreter of the app's own virtual environment; nothing where it has none. */
+export function ownPython(cwd: string, platform = process.platform): string | undefined {
   const own = platform === 'win32' ? ['Scripts/python.exe'] : ['bin/python3', 'bin/python'];
-  return own.map((name) => join(cwd, '.venv', ...name.split('/'))).find(existsSync) ?? 'python3';
+  return own.map((name) => join(cwd, '.venv', ...name.split('/'))).find(existsSync);
 }
 
-const INHERITED =
-  process.platform === 'win32'
-    ? 'PATH Path PATHEXT SystemRoot SystemDrive ComSpec USERPROFILE APPDATA LOCALAPPDATA TEMP TMP'.split(' ')
-    : 'PATH HOME TMPDIR TMP TEMP XDG_CONFIG_HOME XDG_CACHE_HOME'.split(' ');
+/** The same, else the computer's. */
+export const pythonExecutable = (cwd: string): string => ownPython(cwd) ?? systemPython();
 
-/** What npm says of its own newer versions is no part of what an app's programs print. */
-export const WITHOUT_NPM_NEWS = { npm_config_update_notifier: 'false' };
+/**
+ * The computer's Python. On Windows there is no "python3", and "python" leads to the store where its installer wasn't asked to put
+ * it on the PATH; "py" is there all the same.
+ */
+export function systemPython(
+  platform = process.platform,
+  find = (name: string) => resolveOnPath(name, { env: systemRuntimeEnv() }),
+): string {
+  if (platform !== 'win32') return 'python3';
+  const maybeStore = (path = '') => path === '' || /\\WindowsApps\\/i.test(path);
+  return ['python', 'py'].find((name) => !maybeStore(find(name))) ?? 'python';
+}
+
+const INHERITED = /^(?:PATH|HOME|TMPDIR|TMP|TEMP|XDG_CONFIG_HOME|XDG_CACHE_HOME)$/;
+/** Bash hands some of these on in capitals. Without the system's folder no Node.js starts. */
+const INHERITED_ON_WINDOWS =
+  /^(?:PATH|PATHEXT|System(?:Root|Drive)|windir|ComSpec|Program(?:Files|Data).*|PROCESSOR_ARCHITECTURE|USERPROFILE|USERNAME|(?:LOCAL)?APPDATA|TEMP|TMP)$/i;
+
+/** What npm says of its own newer versions and of its progress is no part of what an app's programs print. */
+export const WITHOUT_NPM_NEWS = { npm_config_update_notifier: 'false', npm_config_progress: 'false' };
 
 /**
  * All that an app's own tools see of Brimlet's environment: its settings and keys are none of their business. PATH is the
  * one of the user's shell, because an app opened from the desktop finds no package manager on its own.
  */
 export function systemRuntimeEnv(): Record<string, string> {
-  const env = envWithAgentPath();
-  const inherited = INHERITED.flatMap((name) =>
-    env[name] === undefined ? [] : [[name, env[name]] as const],
-  );
-  return { ...Object.fromEntries(inherited), ...WITHOUT_NPM_NEWS };
+  const inherited = process.platform === 'win32' ? INHERITED_ON_WINDOWS : INHERITED;
+  const env: Record<string, string> = { ...WITHOUT_NPM_NEWS };
+  for (const [name, value] of Object.entries(envWithAgentPath())) {
+    if (value !== undefined && inherited.test(name)) env[name] = value;
+  }
+  return env;
 }
 
 /** What a program of an app runs with: the app's own settings, and none of Brimlet's. */

@@ -12,6 +12,7 @@ import { recordCommandActivity } from '@/quarn/daemon/server/command-center-acti
 import { runProcess } from '@/system/run-process';
 import { safeLeafName } from '@/system/safe-path';
 import { serialQueue } from '@/system/serial-queue';
+import { putInPlace } from '@/system/whole-file';
 import type { WithDataFolder } from './app-data-file';
 import type { SimulatorOutcome } from './simulator-actions';
 
@@ -174,7 +175,7 @@ async function fetchClient(
       await download(job, url, part, report);
       await rm(home, { recursive: true, force: true });
       if (platform === 'ios') await unpack(part, path);
-      else await rename(part, path);
+      else await putInPlace(part, path);
     } finally {
       await rm(part, { force: true });
     }

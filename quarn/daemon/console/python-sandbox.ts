@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { ANALYSIS_MAX_TIMEOUT_MS, type PythonRunResult } from '@/common/apps/analysis';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
-import { appRuntimeEnv, commandExists } from '@/quarn/daemon/apps/project-runtime';
+import { appRuntimeEnv, commandExists, systemPython } from '@/quarn/daemon/apps/project-runtime';
 import { runProcess } from '@/system/run-process';
 import { canConfine, confine } from './sandbox/landlock';
 import * as seatbelt from './sandbox/seatbelt';
@@ -26,8 +26,7 @@ function pythonCandidates(appDir?: string, platform = process.platform): string[
   const own = windows
     ? ['.venv/Scripts/python.exe', 'venv/Scripts/python.exe']
     : ['.venv/bin/python3', '.venv/bin/python', 'venv/bin/python3'];
-  // On Windows "python3" is often nothing but the way to the store.
-  const known = windows ? ['python', 'python3'] : ['python3', 'python'];
+  const known = windows ? [systemPython()] : ['python3', 'python'];
   return [...(appDir ? own.map((name) => join(appDir, name)) : []), ...known];
 }
 

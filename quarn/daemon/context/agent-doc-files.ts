@@ -22,7 +22,8 @@ const fingerprint = (body: string) => createHash('sha256').update(body, 'utf8').
 /** Without a pause between reading and writing, so that an edit can't fall in between. */
 export function writeGenerated(target: string, body: string): Outcome {
   try {
-    const found = readIfThere(target);
+    // Git for Windows changes the ends of all lines that it checks out.
+    const found = readIfThere(target)?.replaceAll('\r\n', '\n');
     if (found !== undefined) {
       const [stamp, digits] = STAMP.exec(found) ?? [];
       const text = stamp && found.slice(0, -stamp.length);

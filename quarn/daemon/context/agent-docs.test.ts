@@ -76,6 +76,10 @@ it('writes only into the folder of the app, and through no link that leads out o
   await writeProjectSkills(gone);
   expect(statSync(gone, { throwIfNoEntry: false })).toBeUndefined();
   expect(writeGenerated(folder, 'a folder is in the way')).toBe('kept');
+  const checkedOut = join(folder, 'checked-out.md');
+  writeGenerated(checkedOut, 'Bake\nbread');
+  writeFileSync(checkedOut, readFileSync(checkedOut, 'utf8').replaceAll('\n', '\r\n'));
+  expect(writeGenerated(checkedOut, 'Bake\ncake')).toBe('refreshed');
 });
 
 const HONO = { 'api/index.ts': '', 'package.json': '{"dependencies": {"hono": "4"}}' };

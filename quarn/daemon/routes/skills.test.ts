@@ -101,6 +101,8 @@ test('heads are read as authors write them', () => {
   });
   expect(head('description: "one\n  two"\nother: 1')).toEqual({ description: 'one two' });
   expect(head("description: 'it: works'\r\nname:")).toEqual({ description: 'it: works' });
+  const ofWindows = '\uFEFF---\r\nname: a\r\ndescription: b\r\n---\r\ntext';
+  expect(parseSkillFrontmatter(ofWindows)).toEqual({ name: 'a', description: 'b' });
   expect([parseSkillFrontmatter('name: a'), parseSkillFrontmatter('---\nname: a')]).toEqual([{}, {}]);
 });
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { anyText } from '@/common/daemon/json.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
@@ -30,6 +30,7 @@ import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { serialQueue } from '@/system/serial-queue';
+import { putInPlace } from '@/system/whole-file';
 import { clearableField, noRecord, textsField } from './record-fields';
 import { dispatchWorkItem, madeFor, talksAbout } from './work-item-dispatch';
 
@@ -154,7 +155,7 @@ async function attach(call: Call<'POST /projects/:projectId/work-items/:cardId/a
     await writeFile(draft, bytes);
     step = 'record';
     const row = await createAttachment(call.daemon, { workItemId: id, fileName, mimeType, sizeBytes });
-    await rename(draft, row.storagePath);
+    await putInPlace(draft, row.storagePath);
     sendData(call.response, row, 201);
   } catch (error) {
     await rm(draft, { force: true }).catch(() => {});

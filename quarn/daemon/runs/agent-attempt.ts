@@ -75,7 +75,7 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
   await ensureCliFlags(adapter.binary, base);
   const appPort = opts.webAppId ? await turn.services.appPort?.(opts.webAppId) : undefined;
   const identity = { runKey: turn.key, agentType: adapter.id, model };
-  const { prompt, cleanup } = await promptFor(adapter, settings.prompt);
+  const { prompt, cleanup } = await promptFor(adapter, settings.prompt, base);
   const args = adapter.buildArgs(prompt, {
     autonomy: turn.run.autonomy,
     resumeSessionId: settings.resumeSessionId,

@@ -55,7 +55,7 @@ function resolveGit(): ResolvedGit | null {
   return version ? { path: 'git', source: 'system', version, binDir: '' } : null;
 }
 
-/** Existing is never enough: the stub of a system without developer tools exists, fails and offers an installer. */
+/** Existing is never enough: the stub of a system without developer tools exists and fails. */
 function probe(command: string): string | undefined {
   const { status, stdout } = spawnSync(command, ['--version'], {
     timeout: PROBE_TIMEOUT_MS,
@@ -154,7 +154,13 @@ export function workingGitOnPath(path: string): string | null {
   const found =
     splitPath(path)
       .flatMap((folder) => names.map((name) => join(folder, name)))
-      .find((candidate) => isFile(candidate) && probe(candidate)) ?? null;
+      .find((candidate) => isFile(candidate) && !isOffer(candidate) && probe(candidate)) ?? null;
   workingOnPath.set(path, found);
   return found;
 }
+
+/** Whatever it is asked, the git of a Mac without developer tools opens a box that offers them. */
+const isOffer = (path: string): boolean =>
+  process.platform === 'darwin' &&
+  path === '/usr/bin/git' &&
+  spawnSync('xcode-select', ['-p'], { timeout: PROBE_TIMEOUT_MS, stdio: 'ignore' }).status !== 0;

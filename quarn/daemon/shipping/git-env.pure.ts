@@ -56,6 +56,8 @@ const CONFIG_OVERRIDES: readonly [key: string, value: string][] = [
   ['core.attributesFile', NOWHERE],
   ['core.autocrlf', 'false'],
   ['core.safecrlf', 'false'],
+  // On Windows it would fail at a file that lies deep, as those of many apps do.
+  ['core.longpaths', 'true'],
   // New files count as changes, also for somebody who doesn't want to see theirs.
   ['status.showUntrackedFiles', 'normal'],
   // What it says of one would stand between the commits that are listed.

@@ -120,4 +120,20 @@ describe('which git', () => {
     expect(path([theirs, ours], true)).toEqual([ours, theirs]);
     expect(workingGitOnPath([stub, theirs].join(delimiter))).toBe(join(theirs, 'git'));
   });
+
+  it.skipIf(!existsSync('/usr/bin/git'))(
+    'doesn’t start the one of a Mac that only offers to install it',
+    () => {
+      const here = Object.getOwnPropertyDescriptor(process, 'platform')!;
+      Object.defineProperty(process, 'platform', { ...here, value: 'darwin' });
+      const found = [2, 0].map((exitCode) => {
+        writeFileSync(join(folder, 'xcode-select'), `#!/bin/sh\nexit ${exitCode}\n`, { mode: 0o755 });
+        vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+        resetGitBinCache();
+        return workingGitOnPath('/usr/bin');
+      });
+      Object.defineProperty(process, 'platform', here);
+      expect(found).toEqual([null, '/usr/bin/git']);
+    },
+  );
 });

@@ -14,7 +14,7 @@ const MIN_SENTENCE = 80;
 
 /** The first paragraph that is no heading, shortened at the end of a sentence where there is one. */
 export function purposeFrom(text: Source): string | null {
-  const { body } = splitFrontmatter((text ?? '').replace(/^\uFEFF/, ''));
+  const { body } = splitFrontmatter(text ?? '');
   for (const block of body.split(/\r?\n\s*\n/)) {
     const lines = block.split('\n').map((line) => line.trim());
     const purpose = lines.filter((line) => line && !line.startsWith('#')).join(' ');
