@@ -48,7 +48,8 @@ function structureOf(range: Range): string {
 function copyOf(node: Node, range: Range): Node[] {
   if (!range.intersectsNode(node)) return [];
   if (node instanceof Text) return wordsOf(node, range);
-  if (!(node instanceof HTMLElement) || node.matches(ADORNS)) return [];
+  // What is written into a field can't be marked from outside, and lies below it all the same.
+  if (!(node instanceof HTMLElement) || node.matches(`${ADORNS}, ${FIELDS}, select`)) return [];
   const { display, userSelect, visibility } = getComputedStyle(node);
   if (display === 'none' || userSelect === 'none' || visibility === 'hidden') return [];
   const parts = [...node.childNodes].flatMap((child) => copyOf(child, range));
