@@ -25,7 +25,8 @@ export function copyWithoutLook(): () => void {
     const fields = document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(FIELDS);
     const filled = [...fields].filter((field) => field.value && selection.containsNode(field));
     if (filled.length > 0 && !filled.some((field) => field.matches(SECRETS))) return;
-    event.clipboardData.setData('text/plain', selection.toString());
+    // Elsewhere "12\u00a0€" is no number, and a command with such a space isn't found. The browser's own copy does the same.
+    event.clipboardData.setData('text/plain', selection.toString().replaceAll('\u00a0', ' '));
     event.clipboardData.setData('text/html', structureOf(selection.getRangeAt(0)));
     event.preventDefault();
   };
