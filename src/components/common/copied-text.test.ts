@@ -56,6 +56,10 @@ test.each([
   ['<p>[Run</p><textarea>npm ci</textarea><p>now]</p>', null],
   ['<p>[Key</p><input value="SMTP"><input type="password" value="rain"><p>set]</p>', '<p>Key</p><p>set</p>'],
   ['<p>[Key</p><textarea class="bm-masked">rain\nfall</textarea><p>set]</p>', '<p>Key</p><p>set</p>'],
+  [
+    '<p>[a</p><details><summary>Log</summary><pre>x</pre></details><p>b]</p>',
+    '<p>a</p><div>Log</div><p>b</p>',
+  ],
   ['<div contenteditable="true"><p>[a]</p></div>', null],
 ])('of %j its structure is copied', (page, html) => {
   expect(copied(page)).toBe(html);

@@ -53,7 +53,11 @@ function copyOf(node: Node, range: Range): Node[] {
   if (!(node instanceof HTMLElement) || node.matches(`${ADORNS}, ${FIELDS}, select`)) return [];
   const { display, userSelect, visibility } = getComputedStyle(node);
   if (display === 'none' || userSelect === 'none' || visibility === 'hidden') return [];
-  const parts = [...node.childNodes].flatMap((child) => copyOf(child, range));
+  // Of what is folded in, only the heading is seen.
+  const seen = node.matches('details:not([open])')
+    ? node.querySelectorAll(':scope > summary')
+    : node.childNodes;
+  const parts = [...seen].flatMap((child) => copyOf(child, range));
   const isKept = node.matches(KEPT) && !leadsNowhere(node) && !isOnlyPlaced(node);
   const isAround = parts.length === 1 && parts[0] instanceof HTMLDivElement;
   if (!isKept && (isAround || /^(inline|contents)/.test(display))) return parts;
