@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { ensureDependencies, missingProgram } from './dev-installs';
 import { systemPython, systemRuntimeEnv } from './project-runtime';
 
@@ -34,6 +35,8 @@ test('what was missing is found once its owner has installed it, also where only
   writeFileSync(join(cwd, 'bun.lockb'), '');
   const { missingRuntime, tool } = await ensureDependencies(cwd);
   expect(missingProgram(missingRuntime!, tool).name).toBe('bun');
+  // As whoever looks for agents does in between.
+  await ensureLoginShellPath();
   writeFileSync(join(cwd, 'bun'), '#!/bin/sh\n', { mode: 0o755 });
   const shell = `#!/bin/sh\nfor line; do :; done\nPATH="$PATH:${cwd}"\neval "$line"\n`;
   writeFileSync(join(cwd, 'shell'), shell, { mode: 0o755 });

@@ -4,7 +4,7 @@ import { dirname, join, resolve } from 'node:path';
 import { recordOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
-import { ensureLoginShellPath, forgetLoginShellPath } from '@/quarn/cli/agent-path';
+import { askLoginShell, ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
 import { wasOffline } from '@/system/npx';
 import { serialQueue } from '@/system/serial-queue';
@@ -53,12 +53,8 @@ const SITES: Partial<Record<PackageManager, string>> = {
   bun: 'https://bun.sh/docs/installation',
 };
 
-/**
- * What has to be installed, and where to get it. Node.js can be there without the app's own package manager. Whoever hears it may
- * install it now, so the next start looks anew.
- */
+/** What has to be installed, and where to get it. Node.js can be there without the app's own package manager. */
 export function missingProgram(runtime: Runtime, manager?: PackageManager | 'pip') {
-  forgetLoginShellPath();
   const site = manager && manager !== 'pip' ? SITES[manager] : undefined;
   if (runtime === 'node' && manager && site && commandExists('node'))
     return { name: manager, site, tool: manager };
@@ -77,7 +73,13 @@ const TUNNEL_PACKAGE = '@expo/ngrok';
  * `node_modules` behind that doesn't count; with `requireBin`, neither does one without that program.
  */
 export const ensureDependencies = (cwd: string, options: InstallOptions = {}): Promise<InstallResult> =>
-  queue(resolve(cwd), () => install(cwd, options));
+  queue(resolve(cwd), async () => {
+    const result = await install(cwd, options);
+    if (!result.missingRuntime) return result;
+    // Its owner may have installed it since, in a folder that only new terminals know.
+    await askLoginShell();
+    return install(cwd, options);
+  });
 
 interface InstallOptions {
   requireBin?: string | null;

@@ -2,7 +2,7 @@ import { isAbsolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer } from '@/common/apps/dev-server';
 import { djb2 } from '@/common/text/hash.pure';
-import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
+import { askLoginShell, ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { isOfAgent } from '@/system/leftovers';
 import { notDownloaded } from '@/system/npx';
 import { serialQueue } from '@/system/serial-queue';
@@ -272,7 +272,9 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
     requireBin: command && scriptBinary(command),
     onOutput: (text) => addOutput(entry, text),
   });
-  const missingRuntime = installed.missingRuntime ?? missingFor(plan);
+  // Planned anew: a Python app only has its own interpreter since the install.
+  const begun = planFor(cwd, entry.kind, port, entry) ?? plan;
+  const missingRuntime = installed.missingRuntime ?? (await missingFor(begun));
   if (missingRuntime) {
     const { name, tool } = missingProgram(missingRuntime, packageManager(cwd));
     const error = `This app needs ${name}, which isn't installed on this computer.`;
@@ -284,8 +286,7 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   // An install that failed says best why the server doesn't come up.
   if (installed.ok) entry.output = '';
   evictForNewServer(webAppId);
-  // Planned anew: a Python app only has its own interpreter since the install.
-  const { command: program, args, env, runs, noticesChanges } = planFor(cwd, entry.kind, port, entry) ?? plan;
+  const { command: program, args, env, runs, noticesChanges } = begun;
   entry.runs = runs;
   const spawn = () => {
     noteSettings(entry);
@@ -342,8 +343,10 @@ const restartsOf = (entry: DevServerEntry, spawn: () => Promise<DevProcess>) => 
 });
 
 /** The folder may have come here with all it needs but what runs it. */
-function missingFor({ command }: DevServerPlan): Runtime | undefined {
+async function missingFor({ command }: DevServerPlan): Promise<Runtime | undefined> {
   if (isAbsolute(command) || commandExists(command)) return undefined;
+  await askLoginShell();
+  if (commandExists(command)) return undefined;
   return command.startsWith('py') ? 'python' : 'node';
 }
 

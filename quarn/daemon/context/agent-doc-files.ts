@@ -20,9 +20,10 @@ const STAMP = /\n<!-- brimlet:generated ([0-9a-f]{12}) -->\n$/;
 const fingerprint = (body: string) => createHash('sha256').update(body, 'utf8').digest('hex').slice(0, 12);
 
 /** Without a pause between reading and writing, so that an edit can't fall in between. */
-export function writeGenerated(target: string, body: string): Outcome {
+export function writeGenerated(target: string, content: string): Outcome {
+  // Git for Windows changes the ends of all lines that it checks out: in these folders, and in Brimlet's own sources.
+  const body = content.replaceAll('\r\n', '\n');
   try {
-    // Git for Windows changes the ends of all lines that it checks out.
     const found = readIfThere(target)?.replaceAll('\r\n', '\n');
     if (found !== undefined) {
       const [stamp, digits] = STAMP.exec(found) ?? [];

@@ -79,7 +79,8 @@ it('writes only into the folder of the app, and through no link that leads out o
   const checkedOut = join(folder, 'checked-out.md');
   writeGenerated(checkedOut, 'Bake\nbread');
   writeFileSync(checkedOut, readFileSync(checkedOut, 'utf8').replaceAll('\n', '\r\n'));
-  expect(writeGenerated(checkedOut, 'Bake\ncake')).toBe('refreshed');
+  const renewed = [1, 2].map(() => writeGenerated(checkedOut, 'Bake\r\ncake'));
+  expect(renewed).toEqual(['refreshed', 'unchanged']);
 });
 
 const HONO = { 'api/index.ts': '', 'package.json': '{"dependencies": {"hono": "4"}}' };

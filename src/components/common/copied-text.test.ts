@@ -8,6 +8,8 @@ beforeEach(() => {
 });
 afterEach(() => stop());
 
+const clipboard = new Map<string, string>();
+
 /** Copies from `[` to `]`; `null` where the browser is left to it. */
 function copied(html: string): string | null {
   document.body.innerHTML = html;
@@ -22,11 +24,10 @@ function copied(html: string): string | null {
   }
   getSelection()!.removeAllRanges();
   getSelection()!.addRange(range);
-  const data = new Map<string, string>();
-  const clipboardData = { setData: (type: string, text: string) => data.set(type, text) };
+  const clipboardData = { setData: (type: string, text: string) => clipboard.set(type, text) };
   const event = Object.assign(new Event('copy', { bubbles: true, cancelable: true }), { clipboardData });
   const isLeft = range.startContainer.parentElement!.dispatchEvent(event);
-  return isLeft ? null : data.get('text/html')!;
+  return isLeft ? null : clipboard.get('text/html')!;
 }
 
 test.each([
@@ -54,7 +55,17 @@ test.each([
   ],
   ['<p>[Run</p><textarea>npm ci</textarea><p>now]</p>', null],
   ['<p>[Key</p><input value="SMTP"><input type="password" value="rain"><p>set]</p>', '<p>Key</p><p>set</p>'],
+  ['<p>[Key</p><textarea class="bm-masked">rain\nfall</textarea><p>set]</p>', '<p>Key</p><p>set</p>'],
+  [
+    '<p>[a</p><details><summary>Log</summary><pre>x</pre></details><p>b]</p>',
+    '<p>a</p><div>Log</div><p>b</p>',
+  ],
   ['<div contenteditable="true"><p>[a]</p></div>', null],
 ])('of %j its structure is copied', (page, html) => {
   expect(copied(page)).toBe(html);
+});
+
+test('as plain text, a price and a command have ordinary spaces', () => {
+  copied('<p>[12\u00a0€]</p>');
+  expect(clipboard.get('text/plain')).toBe('12 €');
 });

@@ -25,7 +25,8 @@ export function copyWithoutLook(): () => void {
     const fields = document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(FIELDS);
     const filled = [...fields].filter((field) => field.value && selection.containsNode(field));
     if (filled.length > 0 && !filled.some((field) => field.matches(SECRETS))) return;
-    event.clipboardData.setData('text/plain', selection.toString());
+    // Elsewhere "12\u00a0€" is no number, and a command with such a space isn't found. The browser's own copy does the same.
+    event.clipboardData.setData('text/plain', selection.toString().replaceAll('\u00a0', ' '));
     event.clipboardData.setData('text/html', structureOf(selection.getRangeAt(0)));
     event.preventDefault();
   };
@@ -48,10 +49,15 @@ function structureOf(range: Range): string {
 function copyOf(node: Node, range: Range): Node[] {
   if (!range.intersectsNode(node)) return [];
   if (node instanceof Text) return wordsOf(node, range);
-  if (!(node instanceof HTMLElement) || node.matches(ADORNS)) return [];
+  // What is written into a field can't be marked from outside, and lies below it all the same.
+  if (!(node instanceof HTMLElement) || node.matches(`${ADORNS}, ${FIELDS}, select`)) return [];
   const { display, userSelect, visibility } = getComputedStyle(node);
   if (display === 'none' || userSelect === 'none' || visibility === 'hidden') return [];
-  const parts = [...node.childNodes].flatMap((child) => copyOf(child, range));
+  // Of what is folded in, only the heading is seen.
+  const seen = node.matches('details:not([open])')
+    ? node.querySelectorAll(':scope > summary')
+    : node.childNodes;
+  const parts = [...seen].flatMap((child) => copyOf(child, range));
   const isKept = node.matches(KEPT) && !leadsNowhere(node) && !isOnlyPlaced(node);
   const isAround = parts.length === 1 && parts[0] instanceof HTMLDivElement;
   if (!isKept && (isAround || /^(inline|contents)/.test(display))) return parts;
