@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { cp, link, mkdir, mkdtemp, readdir, realpath, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, readdir, realpath, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { brimletFile } from '@/system/home-paths';
 import { runProcess } from '@/system/run-process';
@@ -81,12 +81,9 @@ async function bringIgnored(top: string, copy: string): Promise<void> {
     // Resolved: with a slash at its end, some systems copy what is in a folder in place of the folder.
     if (folders.includes(name)) await copyFolder(resolve(top, name), resolve(copy, name));
     // Most of them are secrets, of which there is to be no second copy.
-    else await linkFile(join(top, name), join(copy, name)).catch(() => {});
+    else await symlink(join(top, name), join(copy, name)).catch(() => {});
   }
 }
-
-/** Windows lets few make a link to a file, and anybody give it another name. */
-const linkFile = (from: string, to: string) => symlink(from, to).catch(() => link(from, to));
 
 async function sizeOf(top: string, folders: readonly string[]): Promise<number> {
   if (folders.length === 0 || process.platform === 'win32') return 0;
