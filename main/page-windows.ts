@@ -27,6 +27,8 @@ export function pageWindows(): OpenPageWindow {
     const window = new BrowserWindow({
       ...size,
       useContentSize: true,
+      // A Mac would cut an upright page off at the height of its screen.
+      enableLargerThanScreen: true,
       show: false,
       webPreferences: {
         session: own,

@@ -18,7 +18,7 @@ import type { DaemonParts, Desktop } from '@/quarn/daemon/server/types';
 import { readCanvas } from './design-canvas-file';
 import { isEditablePage } from './design-edits.pure';
 import { readPages } from './design-pages';
-import { captureDesignFiles } from './design-shots';
+import { captureDesignFiles, type ShotResult } from './design-shots';
 
 /**
  * Shows the design board to people who haven't its folders: a picture of each page and where it stands, never the pages. A
@@ -27,7 +27,10 @@ import { captureDesignFiles } from './design-shots';
 
 /** The cloud takes no more on one board. */
 const MAX_BOARDS = 120;
-const [SHOT_WIDTH, SHOT_HEIGHT] = [1440, 900];
+/** Not every computer draws a longer window. What stands below is left out. */
+const MAX_LENGTH = 8000;
+/** The cloud takes no larger picture. */
+const MAX_BYTES = 12_000_000;
 /** Sent as they are. */
 const PICTURE_TYPES: Readonly<Record<string, string>> = {
   png: 'image/png',
@@ -115,25 +118,45 @@ async function picturesOf(
   pages: readonly DesignPage[],
   outDir: string,
 ): Promise<PictureSource[]> {
-  const toShoot = pages.filter(({ kind, path }) => kind === 'page' && isEditablePage(path));
-  const shots =
-    toShoot.length > 0
-      ? await captureDesignFiles(desktop, pathsOf(toShoot), {
-          width: SHOT_WIDTH,
-          height: SHOT_HEIGHT,
-          outDir,
-        })
-      : [];
+  const shots = await photograph(
+    desktop,
+    pages.filter(({ kind, path }) => kind === 'page' && isEditablePage(path)),
+    outDir,
+  );
   return pages.map((page) => () => {
     const own = PICTURE_TYPES[extensionOf(page.path)];
     if (own) return { path: page.path, contentType: own };
-    const shot = shots[toShoot.indexOf(page)];
+    const shot = shots.get(page);
     if (!shot?.out) throw new Error(shot?.error ?? 'this screen could not be rendered');
     return { path: shot.out, contentType: 'image/png' };
   });
 }
 
-const pathsOf = (pages: readonly DesignPage[]) => pages.map(({ path }) => path);
+/** Each page as large as it stands on the board: its layout follows from that, and so does how much of it is seen. */
+async function photograph(
+  desktop: Desktop,
+  pages: readonly DesignPage[],
+  outDir: string,
+): Promise<Map<DesignPage, ShotResult>> {
+  const shots = new Map<DesignPage, ShotResult>();
+  const sizeOf = ({ width, height }: DesignPage) => `${width}x${height}`;
+  const within = (length: number) => Math.min(Math.round(length), MAX_LENGTH);
+  for (const size of new Set(pages.map(sizeOf))) {
+    const alike = pages.filter((page) => sizeOf(page) === size);
+    const taken = await captureDesignFiles(
+      desktop,
+      alike.map(({ path }) => path),
+      {
+        width: within(alike[0]!.width),
+        height: within(alike[0]!.height),
+        maxBytes: MAX_BYTES,
+        outDir: join(outDir, size),
+      },
+    );
+    for (const [i, page] of alike.entries()) shots.set(page, taken[i]!);
+  }
+  return shots;
+}
 
 async function uploadMissing(
   projectId: string,

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { messageOf } from '@/common/text/error-message.pure';
-import type { Desktop } from '@/quarn/daemon/server/types';
+import type { Desktop, PageWindow } from '@/quarn/daemon/server/types';
 import { photographPages } from '@/quarn/daemon/workbench/page-check';
 import { writeWholeFile } from '@/system/whole-file';
 import { refusedByPreview } from './preview-files.pure';
@@ -14,11 +14,6 @@ import { isShot, shotPathFor, signShot } from './shot-signature';
  * that their links work, the brand's stylesheet among them, and a picture never shows a file from elsewhere.
  */
 
-const DEFAULT_SHOT_WIDTH = 1440;
-const DEFAULT_SHOT_HEIGHT = 900;
-const MIN_DIMENSION = 200;
-const MAX_DIMENSION = 4000;
-
 export interface ShotResult {
   file: string;
   width: number;
@@ -29,29 +24,31 @@ export interface ShotResult {
 }
 
 interface ShotOptions {
-  width?: unknown;
-  height?: unknown;
+  width: number;
+  height: number;
+  /** A picture that takes more is made smaller. */
+  maxBytes?: number;
   /** Each picture stands beside its page when absent. */
   outDir?: string;
 }
-
-const clampDimension = (value: unknown, fallback: number): number =>
-  Number.isFinite(value)
-    ? Math.min(Math.max(Math.round(value as number), MIN_DIMENSION), MAX_DIMENSION)
-    : fallback;
 
 /** The top of each page, in the order of the files. Never fails: a page that can't be had comes with its reason. */
 export async function captureDesignFiles(
   desktop: Desktop,
   files: readonly string[],
-  options: ShotOptions = {},
+  { width, height, maxBytes = Number.POSITIVE_INFINITY, outDir }: ShotOptions,
 ): Promise<ShotResult[]> {
-  const width = clampDimension(options.width, DEFAULT_SHOT_WIDTH);
-  const height = clampDimension(options.height, DEFAULT_SHOT_HEIGHT);
+  const capture = async (page: PageWindow) => {
+    const png = await page.capture();
+    if (png.length <= maxBytes) return png;
+    // No pixel takes more than four bytes.
+    return page.capture(Math.floor(Math.sqrt((maxBytes / 4) * (width / height))));
+  };
   const shots = await photographPages(
     desktop,
     files.map((file) => () => addressOf(file)),
     { width, height },
+    capture,
   );
   const taken = new Set<string>();
   const results: ShotResult[] = [];
@@ -63,7 +60,7 @@ export async function captureDesignFiles(
       continue;
     }
     try {
-      const out = options.outDir ? freeName(options.outDir, file, taken) : ownPicture(file);
+      const out = outDir ? freeName(outDir, file, taken) : ownPicture(file);
       await mkdir(dirname(out), { recursive: true });
       await writeWholeFile(out, signShot(shot.png));
       results.push({ ...result, out });

@@ -11,6 +11,15 @@ import { folderFor, namedProject } from './design-files';
 
 /** More would hold the hidden window for minutes. */
 const MAX_FILES = 24;
+const DEFAULT_SHOT_WIDTH = 1440;
+const DEFAULT_SHOT_HEIGHT = 900;
+const MIN_DIMENSION = 200;
+const MAX_DIMENSION = 4000;
+
+const clampDimension = (value: unknown, fallback: number): number =>
+  Number.isFinite(value)
+    ? Math.min(Math.max(Math.round(value as number), MIN_DIMENSION), MAX_DIMENSION)
+    : fallback;
 
 /** Photographs pages of a project; each picture lands beside its page. */
 export const designShotRoutes = routes({
@@ -37,7 +46,10 @@ async function photograph({ request, response, daemon }: Call<'POST /design-shot
     throw new Refusal('None of those are pages inside this project.');
   }
   const fromRoot = (path: string) => toSlashes(relative(root, path));
-  const shots = await captureDesignFiles(daemon.desktop, accepted, { width, height });
+  const shots = await captureDesignFiles(daemon.desktop, accepted, {
+    width: clampDimension(width, DEFAULT_SHOT_WIDTH),
+    height: clampDimension(height, DEFAULT_SHOT_HEIGHT),
+  });
   sendData(response, {
     root,
     shots: shots.map(({ file, out, ...shot }) => ({

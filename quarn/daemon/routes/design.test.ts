@@ -23,13 +23,17 @@ const picture = (content: string) => {
   return PNG.sync.write(png);
 };
 
+/** How large the window was in which each text was shown last. */
+const seen: Record<string, string> = {};
+
 /** A window that shows each page as a picture of its text. */
-const openPageWindow: OpenPageWindow = () => {
+const openPageWindow: OpenPageWindow = ({ width, height }) => {
   let shown = '';
   return {
     async load(url) {
       const page = await readHttp(url, { timeoutMs: 10_000 });
       shown = page.answered ? page.body : page.error;
+      seen[shown] = `${width} × ${height}`;
     },
     loadFile: async () => {},
     title: () => '',
@@ -151,6 +155,12 @@ test('a board is shared as pictures; only what changed is sent again', async () 
   for (const path of ['linked.html', 'old.html', 'cakes/design/a #1'])
     rmSync(join(project, path), { recursive: true });
   for (const path of ['one/same.html', 'two/same.html']) put(path, path);
+  const sizes: Record<string, object> = {
+    'one/same.html': { width: 728, height: 120 },
+    'two/same.html': { width: 1440, height: 12_000 },
+  };
+  const placed = (await board()).pages.map((page) => ({ ...page, ...sizes[page.file] }));
+  await daemon.put('/v1/design-pages', { projectId, pages: placed });
   const before = readdirSync(project, { recursive: true }).sort();
   const publish = async () => (await post('publish', {})).body.data;
   const boards = (await board()).pages.length;
@@ -158,6 +168,12 @@ test('a board is shared as pictures; only what changed is sent again', async () 
   expect(readdirSync(project, { recursive: true }).sort()).toEqual(before);
   put('two/same.html', 'changed');
   expect(await publish()).toMatchObject({ boards, uploaded: 1 });
+  // Each as it stands on the board, within what can be drawn.
+  expect(seen).toMatchObject({
+    'one/same.html': '728 × 120',
+    changed: '1440 × 8000',
+    [text('cakes/design/pay.html')]: '1440 × 900',
+  });
 
   const published = `/v1/design-pages/publish?projectId=${projectId}`;
   const { pages } = (await daemon.get(published)).body.data;

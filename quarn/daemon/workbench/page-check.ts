@@ -177,7 +177,7 @@ export async function captureRoutes(
 ): Promise<RouteShot[]> {
   const addresses = routes.map((route) => async () => joinUrl(base, route));
   // All of them travel in one answer.
-  const shots = await photographPages(desktop, addresses, VIEWPORT, SHOT_WIDTH);
+  const shots = await photographPages(desktop, addresses, VIEWPORT, (page) => page.capture(SHOT_WIDTH));
   return shots.map((shot, i) => ({
     route: routes[i]!,
     ...('png' in shot ? { dataUri: `data:image/png;base64,${shot.png.toString('base64')}` } : shot),
@@ -194,14 +194,14 @@ export async function photographPages(
   { openPageWindow: open }: Desktop,
   addresses: readonly (() => Promise<string>)[],
   size: { width: number; height: number },
-  width?: number,
+  capture: (page: PageWindow) => Promise<Buffer>,
 ): Promise<PageShot[]> {
   const without = (error: string) => addresses.map(() => ({ error }));
   if (!open) return without(NO_DESKTOP);
   let page: PageWindow | undefined;
   const take = async (address: () => Promise<string>) => {
     page ??= open(size);
-    const shot = await photographPage(page, address, width);
+    const shot = await photographPage(page, address, capture);
     if ('png' in shot) return shot;
     // A page that loops for ever holds its window.
     page.close();
@@ -227,13 +227,13 @@ export async function photographPages(
 async function photographPage(
   page: PageWindow,
   address: () => Promise<string>,
-  width?: number,
+  capture: (page: PageWindow) => Promise<Buffer>,
 ): Promise<PageShot> {
   const failed = { error: 'The page did not open.' };
   try {
     if (!(await loads(page, await address(), SHOT_TIMEOUT_MS))) return failed;
     await sleep(SHOT_SETTLE_MS);
-    const png = await within(page.capture(width), PICTURE_TIMEOUT_MS, undefined);
+    const png = await within(capture(page), PICTURE_TIMEOUT_MS, undefined);
     return png ? { png } : failed;
   } catch (error) {
     return { error: messageOf(error) };
