@@ -10,6 +10,8 @@ const SECRETS = '[type=password], .bm-masked';
 const WITHOUT_WORDS = 'br, hr, img, input';
 /** What only adorns a page has no words for those who can't see it. */
 const ADORNS = 'img:not([alt]), img[alt=""]';
+/** Without a style the columns of a copied table would touch. */
+export const CELL_PADDING = '6';
 const ATTRIBUTES = ['start', 'colspan', 'rowspan', 'align', 'dir', 'type', 'checked', 'alt'];
 
 /**
@@ -66,8 +68,7 @@ function copyOf(node: Node, range: Range): Node[] {
   if (end instanceof Text) end.data = end.data.replace(/\n$/, '');
   for (const name of isKept ? ATTRIBUTES : [])
     if (node.hasAttribute(name)) copy.setAttribute(name, node.getAttribute(name)!);
-  // Without a style its columns would touch.
-  if (copy instanceof HTMLTableElement) copy.setAttribute('cellpadding', '6');
+  if (copy instanceof HTMLTableElement) copy.setAttribute('cellpadding', CELL_PADDING);
   if (copy instanceof HTMLAnchorElement) copy.href = node.getAttribute('href')!;
   if (copy instanceof HTMLImageElement && node instanceof HTMLImageElement) {
     copy.src = node.src;
