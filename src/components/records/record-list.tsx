@@ -212,7 +212,11 @@ function RecordTable<Row extends object>({
 function Value({ value }: { value: unknown }) {
   const { text, title, muted } = formatCellValue(value);
   return (
-    <span title={title} className={cn('block truncate', muted && 'text-faint')}>
+    // A block would begin a new line in the middle of a row that is copied as text.
+    <span
+      title={title}
+      className={cn('inline-block max-w-full truncate align-bottom', muted && 'text-faint')}
+    >
       {text}
     </span>
   );
