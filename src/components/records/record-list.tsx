@@ -217,7 +217,8 @@ function Value({ value }: { value: unknown }) {
       title={title}
       className={cn('inline-block max-w-full truncate align-bottom', muted && 'text-faint')}
     >
-      {text}
+      {/* The cell itself ends a long text, and whoever copies it gets the whole. */}
+      {text.endsWith('…') ? title : text}
     </span>
   );
 }
