@@ -160,8 +160,9 @@ function fieldIn(places: unknown[], names: string[]): unknown {
 function valuesOf(field: string, operator: string, incoming: unknown, input: unknown): unknown[] {
   const names = steps(field);
   const isList = Array.isArray(incoming) && follow(incoming, names) === undefined;
-  // Whether something was found is asked of the step that looked for it, not of what it looked for.
-  if (isList && incoming.length === 0 && BY_PRESENCE.includes(operator)) return [undefined];
+  // Whether something was found is asked of the step that looked for it, not of what it looked for. Only `body.email` means that.
+  const isSent = follow(input, names) !== undefined;
+  if (isList && incoming.length === 0 && BY_PRESENCE.includes(operator) && !isSent) return [undefined];
   const rows = isList && incoming.length > 0 ? incoming : [incoming];
   return rows.map((row) => fieldIn([row, input], names));
 }
