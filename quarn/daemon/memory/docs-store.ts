@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import { given } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { normalizeDocKind } from '@/common/memory/doc-kinds';
@@ -205,17 +204,31 @@ export async function markdownOf(
 ): Promise<string> {
   const blocks: unknown = JSON.parse(contentJson);
   const written = filePath && projectDir ? await readMirror(projectDir, filePath) : undefined;
-  // Older documents are made of plainer blocks: without their file, their sub-items and numbers would be lost.
-  const isCurrent = (text: string) =>
-    [newBlocks, unnumberedBlocks, markdownToBlocks].some((read) => isDeepStrictEqual(read(text), blocks));
-  return written !== undefined && isCurrent(written) ? written : blocksToMarkdown(blocks);
+  return written !== undefined && isCurrent(written, blocks) ? written : blocksToMarkdown(blocks);
+}
+
+/**
+ * Whether blocks were made of a text. Older versions made plainer ones: their sub-items and numbers, dates such as "17. May"
+ * and stars between letters are only in the file.
+ */
+function isCurrent(text: string, blocks: unknown): boolean {
+  // The editor gives ids to those that it has saved.
+  if (!Array.isArray(blocks) || blocks.some((block) => block?.id)) return false;
+  const words = (read: unknown) => blocksToMarkdown(read).replace(/[\s*_\\]+/g, '');
+  return [newBlocks, unnumberedBlocks, plainBlocks].some((read) => words(read(text)) === words(blocks));
 }
 
 /** A new document reads as if its text had been added to an old one: with boxes to tick, links and sub-items. */
 const newBlocks = (markdown: string) => reviseBlocks([], markdown);
-/** As they were while each list began at 1. */
+/** As they were while each line with a number was an item, and each list began at 1. */
 const unnumberedBlocks = (markdown: string): unknown =>
-  JSON.parse(JSON.stringify(newBlocks(markdown), (key, value) => (key === 'start' ? undefined : value)));
+  JSON.parse(
+    JSON.stringify(
+      reviseBlocks([], markdown, () => true),
+      (key, value) => (key === 'start' ? undefined : value),
+    ),
+  );
+const plainBlocks = (markdown: string) => markdownToBlocks(markdown, () => true);
 
 /** Only what the caller set: a new title must not wipe the labels. */
 const metaOf = ({ labels, webAppId, infraRefs, kind }: DocumentFields) =>
