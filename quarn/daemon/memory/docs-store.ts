@@ -1,4 +1,4 @@
-import { given } from '@/common/daemon/json.pure';
+import { given, recordOf } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { normalizeDocKind } from '@/common/memory/doc-kinds';
 import type { EditorBlock } from '@/common/memory/editor-blocks';
@@ -137,8 +137,13 @@ async function change(
   if (!document) return undefined;
   if (basedOn !== undefined && basedOn !== document.updatedAt) throw new DocumentMovedOn(document);
   const { title, contentJson, markdown, cwd } = changes;
-  const revised = (text: string) => reviseBlocks(readBlocks(document.contentJson) ?? [], text);
-  const blocks = readBlocks(contentJson) ?? (markdown === undefined ? undefined : revised(markdown));
+  const revised = async (text: string) => {
+    const written = await writtenText(document, cwd);
+    // Blocks of an older version would make its dates the items of a list again.
+    const before = written === undefined ? readBlocks(document.contentJson) : newBlocks(written);
+    return reviseBlocks(before ?? [], text);
+  };
+  const blocks = readBlocks(contentJson) ?? (markdown === undefined ? undefined : await revised(markdown));
   const body = given({ title, contentJson: blocks, ...metaOf(changes) });
   if (Object.keys(body).length === 0) return document;
   const answer = await askCloud(upstream, `update document ${id}`, {
@@ -194,32 +199,33 @@ export async function deleteDocument(
   return true;
 }
 
+type Stored = Pick<DocumentRow, 'filePath' | 'contentJson'>;
+
 /**
  * A document's text as markdown: the file in the project's folder while it says what the document says, since that is
  * what its author wrote; else what the blocks say.
  */
-export async function markdownOf(
-  { filePath, contentJson }: Pick<DocumentRow, 'filePath' | 'contentJson'>,
-  projectDir?: string,
-): Promise<string> {
-  const blocks: unknown = JSON.parse(contentJson);
+export const markdownOf = async (document: Stored, projectDir?: string): Promise<string> =>
+  (await writtenText(document, projectDir)) ?? blocksToMarkdown(JSON.parse(document.contentJson));
+
+async function writtenText({ filePath, contentJson }: Stored, projectDir?: string) {
   const written = filePath && projectDir ? await readMirror(projectDir, filePath) : undefined;
-  return written !== undefined && isCurrent(written, blocks) ? written : blocksToMarkdown(blocks);
+  return written !== undefined && isCurrent(written, readBlocks(contentJson)) ? written : undefined;
 }
 
 /**
  * Whether blocks were made of a text. Older versions made plainer ones: their sub-items and numbers, dates such as "17. May"
  * and stars between letters are only in the file.
  */
-function isCurrent(text: string, blocks: unknown): boolean {
+function isCurrent(text: string, blocks: unknown[] = []): boolean {
   // The editor gives ids to those that it has saved.
-  if (!Array.isArray(blocks) || blocks.some((block) => block?.id)) return false;
+  if (blocks.some((block) => recordOf(block).id)) return false;
   const words = (read: unknown) => blocksToMarkdown(read).replace(/[\s*_\\]+/g, '');
   return [newBlocks, unnumberedBlocks, plainBlocks].some((read) => words(read(text)) === words(blocks));
 }
 
 /** A new document reads as if its text had been added to an old one: with boxes to tick, links and sub-items. */
-const newBlocks = (markdown: string) => reviseBlocks([], markdown);
+const newBlocks = (markdown: string): unknown[] => reviseBlocks([], markdown);
 /** As they were while each line with a number was an item, and each list began at 1. */
 const unnumberedBlocks = (markdown: string): unknown =>
   JSON.parse(

@@ -71,6 +71,9 @@ test('a document written as markdown opens in the editor and lies in the project
       .body.data;
     const read = async () => (await daemon.get(`${own}/documents/${old}?markdown=1`)).body.data.markdown;
     expect(await read()).toBe(text);
+    const longer = `${text}\n\nBuns.`;
+    await daemon.patch(`${own}/documents/${old}`, { markdown: longer });
+    expect(await read()).toBe(longer);
     // Changed on another computer, the file says what no longer holds.
     await daemon.patch(`${own}/documents/${old}`, { contentJson: JSON.stringify([item('July')]) });
     expect(await read()).toBe('1. July');
