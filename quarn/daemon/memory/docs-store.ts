@@ -138,10 +138,8 @@ async function change(
   if (basedOn !== undefined && basedOn !== document.updatedAt) throw new DocumentMovedOn(document);
   const { title, contentJson, markdown, cwd } = changes;
   const revised = async (text: string) => {
-    const written = await writtenText(document, cwd);
-    // Blocks of an older version would make its dates the items of a list again.
-    const before = written === undefined ? readBlocks(document.contentJson) : newBlocks(written);
-    return reviseBlocks(before ?? [], text);
+    const before = await readAnew(document, cwd);
+    return reviseBlocks(readBlocks(before.contentJson) ?? [], text);
   };
   const blocks = readBlocks(contentJson) ?? (markdown === undefined ? undefined : await revised(markdown));
   const body = given({ title, contentJson: blocks, ...metaOf(changes) });
@@ -208,24 +206,34 @@ type Stored = Pick<DocumentRow, 'filePath' | 'contentJson'>;
 export const markdownOf = async (document: Stored, projectDir?: string): Promise<string> =>
   (await writtenText(document, projectDir)) ?? blocksToMarkdown(JSON.parse(document.contentJson));
 
-async function writtenText({ filePath, contentJson }: Stored, projectDir?: string) {
-  const written = filePath && projectDir ? await readMirror(projectDir, filePath) : undefined;
+/** Blocks that an older version made of the document's file, as they are made today: its dates were the items of a list. */
+export async function readAnew(document: DocumentRow, projectDir?: string): Promise<DocumentRow> {
+  const written = await writtenText(document, projectDir);
+  return written === undefined ? document : { ...document, contentJson: JSON.stringify(newBlocks(written)) };
+}
+
+/** Whether the blocks were made of the document's file: those that the editor has saved have ids. */
+export const isFromFile = ({ filePath, contentJson }: Stored): boolean =>
+  Boolean(filePath && readBlocks(contentJson)?.every((block) => !recordOf(block).id));
+
+async function writtenText(document: Stored, projectDir?: string): Promise<string | undefined> {
+  const { filePath, contentJson } = document;
+  if (!filePath || !projectDir || !isFromFile(document)) return undefined;
+  const written = await readMirror(projectDir, filePath);
   return written !== undefined && isCurrent(written, readBlocks(contentJson)) ? written : undefined;
 }
 
 /**
- * Whether blocks were made of a text. Older versions made plainer ones: their sub-items and numbers, dates such as "17. May"
+ * Whether blocks still say what a text does. Older versions made plainer ones: their sub-items and numbers, dates such as "17. May"
  * and stars between letters are only in the file.
  */
-function isCurrent(text: string, blocks: unknown[] = []): boolean {
-  // The editor gives ids to those that it has saved.
-  if (blocks.some((block) => recordOf(block).id)) return false;
+function isCurrent(text: string, blocks: unknown): boolean {
   const words = (read: unknown) => blocksToMarkdown(read).replace(/[\s*_\\]+/g, '');
   return [newBlocks, unnumberedBlocks, plainBlocks].some((read) => words(read(text)) === words(blocks));
 }
 
 /** A new document reads as if its text had been added to an old one: with boxes to tick, links and sub-items. */
-const newBlocks = (markdown: string): unknown[] => reviseBlocks([], markdown);
+const newBlocks = (markdown: string) => reviseBlocks([], markdown);
 /** As they were while each line with a number was an item, and each list began at 1. */
 const unnumberedBlocks = (markdown: string): unknown =>
   JSON.parse(

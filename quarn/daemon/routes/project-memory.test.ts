@@ -71,6 +71,8 @@ test('a document written as markdown opens in the editor and lies in the project
       .body.data;
     const read = async () => (await daemon.get(`${own}/documents/${old}?markdown=1`)).body.data.markdown;
     expect(await read()).toBe(text);
+    const shown = (await daemon.get(`${own}/documents/${old}`)).body.data.contentJson;
+    expect(JSON.parse(shown)).toEqual(reviseBlocks([], text!));
     const longer = `${text}\n\nBuns.`;
     await daemon.patch(`${own}/documents/${old}`, { markdown: longer });
     expect(await read()).toBe(longer);
