@@ -462,7 +462,7 @@ test('a condition after a step that only stored something asks what started the 
   await page(`POST /quarn/projects/${project}/db/query`, { query: table });
   const store = await add('Store', 'postgres', { query: "INSERT INTO guests VALUES ('{{$input.email}}')" });
   const check = await add('Check', 'condition', { conditions: [{ field: 'email', operator: 'isNotEmpty' }] });
-  const write = await add('Write', 'mapping', { mappings: [{ source: 'yes', target: 'written' }] });
+  const count = await add('Count', 'code_javascript', { code: 'return { found: input.length };' });
   const link = (from: { id: string }, to: { id: string }, source_output: string) =>
     page(`POST /workflow/${id}/connections`, {
       source_node_id: from.id,
@@ -470,9 +470,9 @@ test('a condition after a step that only stored something asks what started the 
       source_output,
     });
   await link(store, check, 'main');
-  await link(check, write, 'true');
+  await link(check, count, 'true');
   const run = () => page(`POST /workflow/${id}/execute?wait=true`, { email: 'ada@example.org' });
-  expect(await run()).toMatchObject({ status: 'success', output: { written: 'yes' } });
+  expect(await run()).toMatchObject({ status: 'success', output: { found: 0 } });
 });
 
 test('a value that didn’t arrive deletes no row, and a null that was written does', async () => {

@@ -156,12 +156,16 @@ function fieldIn(places: unknown[], names: string[]): unknown {
   return [...places, ...parts].map((place) => follow(place, names)).find((value) => value !== undefined);
 }
 
+/** What a step puts out that has only stored something. Code after it takes it for a list, but nobody was looked for. */
+export const STORED: readonly unknown[] = [];
+
 /** The values of a field that is named without a reference: one for each row, when several reached the node. */
 function valuesOf(field: string, operator: string, incoming: unknown, input: unknown): unknown[] {
   const names = steps(field);
   const isList = Array.isArray(incoming) && follow(incoming, names) === undefined;
-  // Whether something was found is asked of the step that looked for it, not of what it looked for.
-  if (isList && incoming.length === 0 && BY_PRESENCE.includes(operator)) return [undefined];
+  // Whether something was found is asked of the step that looked for it, not of what it looked for. Only `body.email` means that.
+  const isSought = incoming !== STORED && follow(input, names) === undefined;
+  if (isList && incoming.length === 0 && BY_PRESENCE.includes(operator) && isSought) return [undefined];
   const rows = isList && incoming.length > 0 ? incoming : [incoming];
   return rows.map((row) => fieldIn([row, input], names));
 }
