@@ -90,7 +90,8 @@ function parseEvent(line: unknown): ParsedEvent {
     case 'assistant.message': {
       const request = recordOf(asList(data.toolRequests)[0]);
       return present({
-        assistantText: proseIn(data.content),
+        // What a sub-agent says is for the agent that sent it.
+        assistantText: anyText(data.parentToolCallId) ? undefined : proseIn(data.content),
         toolCall:
           typeof request.name === 'string'
             ? copilotToolCall(request.name, request, request.toolTitle)

@@ -338,6 +338,15 @@ describe('single lines', () => {
       { type: 'step_finish', part: { reason: 'tool-calls', tokens: { input: 671, output: 8 } } },
       {},
     ],
+    [
+      'opencode',
+      {
+        type: 'text',
+        sessionID: 'ses_9',
+        part: { synthetic: true, text: 'Continue if you have next steps.' },
+      },
+      { sessionId: 'ses_9' },
+    ],
     // Cursor, whose calls come in two spellings
     [
       'cursor',
@@ -409,6 +418,7 @@ describe('single lines', () => {
       { observedModels: ['claude-haiku-4.5', 'gpt-5.4'] },
     ],
     ['copilot', { type: 'session.auto_mode_resolved', data: {} }, {}],
+    ['copilot', { type: 'assistant.message', data: { parentToolCallId: 't', content: 'Three files.' } }, {}],
     [
       'copilot',
       {
