@@ -7,7 +7,6 @@ import {
   anyText,
   asErrorText,
   asList,
-  asText,
   COMMON_COMMANDS,
   isRecord,
   type JsonRecord,
@@ -18,6 +17,7 @@ import {
   present,
   proseIn,
   recordOf,
+  returnedText,
   SEARCH_TITLE,
   subtaskTitle,
 } from './adapter-shared.pure';
@@ -26,6 +26,7 @@ import type {
   BuildArgsOptions,
   ParsedEvent,
   ParsedToolCall,
+  ParsedToolResult,
   ParsedUsage,
 } from './adapter-types';
 import { describeCommand } from './command-titles.pure';
@@ -85,7 +86,7 @@ function parseEvent(line: unknown): ParsedEvent {
   const content = asList(recordOf(line.message).content).filter(isRecord);
   switch (line.type) {
     case 'system':
-      return present({ sessionId: anyText(line.session_id) });
+      return present({ sessionId: anyText(line.session_id), toolResult: subagentReport(line) });
     case 'assistant':
       // A failure of the provider comes as a message first; the result line repeats it as what it is.
       if (line.is_api_error_message === true) return {};
@@ -93,9 +94,12 @@ function parseEvent(line: unknown): ParsedEvent {
       return firstBlock(anyText(line.parent_tool_use_id) ? content.filter(isToolUse) : content);
     case 'user': {
       const result = content.find((block) => block.type === 'tool_result');
-      if (!result) return {};
+      // It only says that a sub-agent has been sent; the report follows.
+      if (!result || recordOf(line.tool_use_result).isAsync === true) return {};
       const { tool_use_id: id, content: output, is_error: isError } = result;
-      return { toolResult: present({ id: anyText(id), output: asText(output), isError: isError === true }) };
+      return {
+        toolResult: present({ id: anyText(id), output: returnedText(output), isError: isError === true }),
+      };
     }
     case 'result':
       return present({
@@ -108,6 +112,14 @@ function parseEvent(line: unknown): ParsedEvent {
     default:
       return {};
   }
+}
+
+/** Also of one that was waited for: the call's own result comes later, wrapped into notes for the agent. */
+function subagentReport(line: JsonRecord): ParsedToolResult | undefined {
+  // A command's end is told in the same way, but only a sub-agent's is kept in a file while its call is open.
+  if (line.subtype !== 'task_notification' || !anyText(line.output_file)) return undefined;
+  const { tool_use_id: id, summary, status } = line;
+  return present({ id: anyText(id), output: anyText(summary) ?? '', isError: status === 'failed' });
 }
 
 const isToolUse = (block: JsonRecord) => block.type === 'tool_use';

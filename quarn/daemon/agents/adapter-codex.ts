@@ -11,6 +11,7 @@ import {
   option,
   present,
   recordOf,
+  returnedText,
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedUsage } from './adapter-types';
 import { describeCommand } from './command-titles.pure';
@@ -144,7 +145,7 @@ function finishedItem(item: JsonRecord): ParsedEvent {
     }
     case 'mcp_tool_call':
       return result(
-        asText(item.result ?? item.output ?? (item.error ? asErrorText(item.error) : '')),
+        returnedText(item.result ?? item.output ?? (item.error ? asErrorText(item.error) : '')),
         failed || (item.error ?? undefined) !== undefined,
       );
     default:

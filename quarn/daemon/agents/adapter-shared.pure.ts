@@ -18,7 +18,7 @@ export function present<T extends object>(value: T): T {
   return value;
 }
 
-/** What a tool returned, as text. */
+/** A text as it stands, anything else as JSON. */
 export function asText(value: unknown): string {
   if (typeof value === 'string') return value;
   try {
@@ -26,6 +26,13 @@ export function asText(value: unknown): string {
   } catch {
     return String(value);
   }
+}
+
+/** What a tool returned, in its words: some comes in blocks, and a picture among them is nothing to read. */
+export function returnedText(output: unknown): string {
+  const blocks = isRecord(output) ? output.content : output;
+  const isInBlocks = Array.isArray(blocks) && blocks.every((block) => anyText(recordOf(block).type));
+  return isInBlocks ? blocks.flatMap(({ text }) => anyText(text) ?? []).join('\n') : asText(output);
 }
 
 /** The sentence inside a failure; providers wrap theirs in one or two layers. */

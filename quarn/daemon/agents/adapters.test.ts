@@ -210,6 +210,59 @@ describe('single lines', () => {
       },
       {},
     ],
+    // A sub-agent that works beside it: the call's answer is its report, not that it was sent.
+    [
+      'claude_code',
+      {
+        type: 'user',
+        message: { content: [{ type: 'tool_result', tool_use_id: 't', content: 'Async agent launched' }] },
+        tool_use_result: { isAsync: true },
+      },
+      {},
+    ],
+    [
+      'claude_code',
+      {
+        type: 'system',
+        subtype: 'task_notification',
+        tool_use_id: 't',
+        status: 'completed',
+        output_file: '/tmp/a',
+        summary: 'Three files.',
+      },
+      { toolResult: { id: 't', output: 'Three files.', isError: false } },
+    ],
+    [
+      'claude_code',
+      {
+        type: 'system',
+        subtype: 'task_notification',
+        tool_use_id: 't',
+        status: 'completed',
+        output_file: '',
+        summary: 'A command',
+      },
+      {},
+    ],
+    [
+      'claude_code',
+      {
+        type: 'user',
+        message: {
+          content: [
+            {
+              type: 'tool_result',
+              tool_use_id: 't',
+              content: [
+                { type: 'text', text: 'Two orders' },
+                { type: 'image', source: { data: 'iVBO' } },
+              ],
+            },
+          ],
+        },
+      },
+      { toolResult: { id: 't', output: 'Two orders', isError: false } },
+    ],
     [
       'claude_code',
       { type: 'result', session_id: 's1', total_cost_usd: 0.02 },
@@ -275,6 +328,14 @@ describe('single lines', () => {
         },
       },
       { toolResult: { id: 'i', output: 'MCP tool call cancelled', isError: true } },
+    ],
+    [
+      'codex',
+      {
+        type: 'item.completed',
+        item: { id: 'i', type: 'mcp_tool_call', result: { content: [{ type: 'text', text: 'Two orders' }] } },
+      },
+      { toolResult: { id: 'i', output: 'Two orders', isError: false } },
     ],
     // OpenCode
     [
