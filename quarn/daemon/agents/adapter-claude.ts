@@ -201,11 +201,20 @@ function claudeTitle(name: string, input: JsonRecord): string {
   return name;
 }
 
+/** The total is that of the whole session, with all turns before; newer versions also say what is new in it. */
+function claudeCost({ model_usage_since_last_result: models, total_cost_usd: total }: JsonRecord) {
+  if (!isRecord(models)) return numberIn(total);
+  return Object.values(models).reduce(
+    (sum: number, model) => sum + (numberIn(recordOf(model).costUSD) ?? 0),
+    0,
+  );
+}
+
 /** Tokens written to the cache are billed as fresh input; only those read from it count as cached. */
 function claudeUsage(line: JsonRecord): ParsedUsage | undefined {
   const tokens = recordOf(line.usage);
   const usage = present({
-    costUsd: numberIn(line.total_cost_usd),
+    costUsd: claudeCost(line),
     inputTokens: numberIn(tokens.input_tokens),
     outputTokens: numberIn(tokens.output_tokens),
     cachedInputTokens: numberIn(tokens.cache_read_input_tokens),

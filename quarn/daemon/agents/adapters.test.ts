@@ -268,6 +268,15 @@ describe('single lines', () => {
       { type: 'result', session_id: 's1', total_cost_usd: 0.02 },
       { done: true, sessionId: 's1', usage: { costUsd: 0.02 } },
     ],
+    [
+      'claude_code',
+      {
+        type: 'result',
+        total_cost_usd: 0.75,
+        model_usage_since_last_result: { opus: { costUSD: 0.25 }, haiku: { costUSD: 0.125 } },
+      },
+      { done: true, usage: { costUsd: 0.375 } },
+    ],
     ['claude_code', { type: 'result', usage: { cache_read_input_tokens: 9 } }, { done: true }],
     // Codex
     ['codex', { type: 'turn.failed', error: { message: 'boom' } }, { done: true, errorText: 'boom' }],
