@@ -26,6 +26,7 @@ export const codexAdapter: AgentAdapter = {
   binary: 'codex',
   setsSessionIdUpFront: false,
   promptTransport: 'stdin',
+  sumsUpSession: true,
   buildArgs,
   parseEvent,
   commands: [

@@ -24,7 +24,7 @@ import { chargedTask, type LiveTurn } from './live-turn';
 import { startManaged } from './managed-turn';
 import { tellTrouble } from './provider-trouble';
 import { diagnose, errorCardBlock, formatRunErrorMessage } from './run-errors.pure';
-import { noteTurnSpend } from './spend-ledger';
+import { noteTurnSpend, usedSince } from './spend-ledger';
 
 /** One start of an agent: which tool, with which settings, to do what. */
 export interface AttemptSettings {
@@ -126,7 +126,7 @@ function notStarted(error: RunError, report?: string): AttemptResult {
 /** Reads and watches an agent until it has ended, and accounts for it. */
 async function follow(
   turn: LiveTurn,
-  { agentId, adapter, wiring }: AttemptSettings,
+  { agentId, adapter, wiring, resumeSessionId }: AttemptSettings,
   { child, mark, prompt }: { child: ChildProcessWithoutNullStreams; mark: string; prompt: string },
 ): Promise<AttemptResult> {
   const { control, opts } = turn;
@@ -179,7 +179,11 @@ async function follow(
   const { record } = pump;
   const clean = code === 0 && !record.errorText && !isHalted(control);
   await pump.settle(control.stopped ? 'cancelled' : clean || record.finished ? 'completed' : 'failed');
-  noteTurnSpend({ ...record.usage, agentId, taskId: chargedTask(opts), at: Date.now() });
+  const used =
+    adapter.sumsUpSession && record.sessionId
+      ? usedSince(record.sessionId, record.usage, record.sessionId === resumeSessionId)
+      : record.usage;
+  noteTurnSpend({ ...used, agentId, taskId: chargedTask(opts), at: Date.now() });
   if (isManagedAgent(agentId)) {
     const { firstWordAt } = record;
     turn.managed?.took(Date.now() - started, firstWordAt && firstWordAt - started);
