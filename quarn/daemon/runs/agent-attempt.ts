@@ -153,6 +153,7 @@ async function follow(
   };
   const limits = { idleMs: IDLE_LIMIT_MS, ceilingMs: opts.ceilingMs ?? CEILING_MS };
   let gaveUp: string | undefined;
+  let wasDone = false;
   const stopWatching = watchAttempt(watched, limits, (why) => {
     if (isHalted(control)) return;
     if (why === 'refused') void pump.take({ errorText: output.refusal });
@@ -160,7 +161,9 @@ async function follow(
       control.timedOut = why;
       gaveUp = giveUpMessage(why, limits);
     }
-    void endAgent(control);
+    wasDone = why === 'done';
+    // Given the time, it would also end what it runs for its owner.
+    void endAgent(control, wasDone ? 0 : undefined);
   });
 
   const endTrouble = tellTrouble(turn, agentId, output);
@@ -168,7 +171,7 @@ async function follow(
   const { code, startError } = await ended;
   stopWatching();
   // What the agent left running after a good end, such as a dev server, is to stay; of any other nothing is.
-  if (code !== 0 || isHalted(control)) {
+  if ((code !== 0 && !wasDone) || isHalted(control)) {
     await endAgent(control);
     await endLeftovers(mark);
   }
