@@ -97,7 +97,7 @@ describe('a test turn', () => {
   it('gives up on a tool that says nothing', async () => {
     agents.script('copilot', [hang()]);
     const report = await checkAgentHealth(noCloud, 'copilot', { timeoutMs: 1_500 });
-    expect(report).toMatchObject({ code: 'timed_out', fix: { command: 'copilot' } });
+    expect(report).toMatchObject({ code: 'timed_out', fix: { command: 'copilot login' } });
   });
 });
 
