@@ -1,3 +1,4 @@
+import { parseRecord } from '@/common/daemon/json.pure';
 import {
   anyText,
   asErrorText,
@@ -82,7 +83,9 @@ function parseEvent(line: unknown): ParsedEvent {
   const type = anyText(line.type) ?? '';
   if (type === 'thread.started') return present({ sessionId: anyText(line.thread_id) });
   if (type === 'turn.failed') {
-    return { done: true, errorText: asErrorText(recordOf(line.error).message ?? line.error) };
+    const message = recordOf(line.error).message ?? line.error;
+    // What the provider answered stands there as it came.
+    return { done: true, errorText: asErrorText(parseRecord(anyText(message) ?? '') ?? message) };
   }
   if (type === 'turn.completed') return present({ done: true as const, usage: codexUsage(line.usage) });
   if (!type.startsWith('item.')) return {};

@@ -42,6 +42,7 @@ export function asErrorText(value: unknown): string {
       textOf(value.message) ??
       textOf(recordOf(value.data).message) ??
       textOf(value.error) ??
+      textOf(value.detail) ??
       textOf(recordOf(value.error).message);
     if (sentence) return sentence;
   }

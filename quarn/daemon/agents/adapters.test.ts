@@ -280,6 +280,11 @@ describe('single lines', () => {
     ['claude_code', { type: 'result', usage: { cache_read_input_tokens: 9 } }, { done: true }],
     // Codex
     ['codex', { type: 'turn.failed', error: { message: 'boom' } }, { done: true, errorText: 'boom' }],
+    [
+      'codex',
+      { type: 'turn.failed', error: { message: '{"detail":"The model is not supported."}' } },
+      { done: true, errorText: 'The model is not supported.' },
+    ],
     ['codex', { type: 'turn.completed' }, { done: true }],
     [
       'codex',
