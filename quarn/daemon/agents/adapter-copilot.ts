@@ -18,6 +18,7 @@ import {
   present,
   proseIn,
   recordOf,
+  SEARCH_TITLE,
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedToolCall } from './adapter-types';
 import { describeCommand } from './command-titles.pure';
@@ -152,5 +153,8 @@ function copilotTitle(name: string, args: JsonRecord, path?: string): string {
   if (stepType === 'command') return describeCommand(args.command ?? args.cmd, args.description);
   if (stepType === 'file_edit') return describeFileAction('edit', path);
   if (name === 'view') return describeFileAction('read', path);
+  if (name === 'grep' || name === 'glob') return SEARCH_TITLE;
+  // What the call is for, as with "sql", which keeps its to-do list. In those of a server it may be what is sent.
+  if (stepType !== 'mcp_call' && proseIn(args.description)) return ownTitle(args.description);
   return describeToolName(name.split('__').at(-1), args);
 }

@@ -493,6 +493,22 @@ describe('single lines', () => {
       { observedModels: ['claude-haiku-4.5', 'gpt-5.4'] },
     ],
     ['copilot', { type: 'session.auto_mode_resolved', data: {} }, {}],
+    [
+      'copilot',
+      {
+        type: 'tool.execution_start',
+        data: { toolCallId: 't', toolName: 'task', arguments: { description: 'Count the files' } },
+      },
+      {
+        toolCall: {
+          id: 't',
+          name: 'task',
+          input: { description: 'Count the files' },
+          stepType: 'tool_call',
+          title: 'Count the files',
+        },
+      },
+    ],
     ['copilot', { type: 'assistant.message', data: { parentToolCallId: 't', content: 'Three files.' } }, {}],
     [
       'copilot',
