@@ -134,17 +134,18 @@ function firstBlock(content: readonly JsonRecord[]): ParsedEvent {
   return {};
 }
 
+/** While it plans it keeps a file for itself, under a name that nobody chose. */
+const OWN_PLAN = /[\\/]\.claude[\\/]plans[\\/][^\\/]+\.md$/;
+
 function toolCall(block: JsonRecord): ParsedToolCall {
   const name = anyText(block.name) ?? 'tool';
   const input = recordOf(block.input);
-  return present({
-    id: anyText(block.id),
-    name,
-    input: block.input,
-    stepType: claudeStepType(name),
-    title: claudeTitle(name, input),
-    filePath: anyText(input.file_path) ?? anyText(input.notebook_path),
-  });
+  const filePath = anyText(input.file_path) ?? anyText(input.notebook_path);
+  const call = { id: anyText(block.id), name, input: block.input };
+  const stepType = claudeStepType(name);
+  return stepType === 'file_edit' && OWN_PLAN.test(filePath ?? '')
+    ? present({ ...call, stepType: 'todo', title: PLAN_TITLE })
+    : present({ ...call, stepType, title: claudeTitle(name, input), filePath });
 }
 
 /**

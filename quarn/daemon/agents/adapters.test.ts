@@ -210,6 +210,31 @@ describe('single lines', () => {
       },
       {},
     ],
+    [
+      'claude_code',
+      {
+        type: 'assistant',
+        message: {
+          content: [
+            {
+              type: 'tool_use',
+              id: 't',
+              name: 'Write',
+              input: { file_path: '/home/ada/.claude/plans/wobbly-summit.md' },
+            },
+          ],
+        },
+      },
+      {
+        toolCall: {
+          id: 't',
+          name: 'Write',
+          input: { file_path: '/home/ada/.claude/plans/wobbly-summit.md' },
+          stepType: 'todo',
+          title: 'Update the plan',
+        },
+      },
+    ],
     // A sub-agent that works beside it: the call's answer is its report, not that it was sent.
     [
       'claude_code',
