@@ -1,6 +1,18 @@
-/** Dates with dots name the day first: "31.01.2026" comes before "01.02.2026". "1.10.1021" is a version. */
-export const yearFirst = (text: string) =>
-  text.replace(/^(\d{1,2})\.(\d{1,2})\.((?:19|20)\d\d)\b/, '$3-$2-$1');
+const DATE = /^(\d{1,2})([./-])(\d{1,2})\2((?:19|20)\d\d)\b/;
+
+/**
+ * The dates of a column in the order of time: "31.01.2026" comes before "01.02.2026", "1.10.1021" is a version. Dots name the
+ * day first. Whether the other signs do shows where a number can be no month, and else goes by the computer.
+ */
+export function yearsFirst(texts: readonly string[], dayFirst = isDayFirst()): string[] {
+  const has = (place: 1 | 3) => texts.some((text) => Number(DATE.exec(text)?.[place]) > 12);
+  const beginsWithDay = has(1) || (dayFirst && !has(3));
+  return texts.map((text) =>
+    text.replace(DATE, (_, first, sign, second, year) =>
+      sign === '.' || beginsWithDay ? `${year}-${second}-${first}` : `${year}-${first}-${second}`,
+    ),
+  );
+}
 
 /** Whether the computer's own dates name the day before the month. */
 function isDayFirst(): boolean {

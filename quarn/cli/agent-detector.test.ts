@@ -26,7 +26,7 @@ describe('detectAgents', () => {
         id: 'copilot',
         bin: 'copilot',
         installed: true,
-        version: 'GitHub Copilot CLI 1.0.102.',
+        version: 'GitHub Copilot CLI 1.0.102',
         authed: 'unknown',
       },
       { id: 'brimlet_code', bin: 'opencode', installed: true, version: '1.19.5', authed: true },

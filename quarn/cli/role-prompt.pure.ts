@@ -32,6 +32,7 @@ import {
   deliverables,
   devServerPort,
   GIT_IS_PRESENT,
+  LASTING_SERVERS,
   LOOKING,
   ownFolders,
   type ProjectApp,
@@ -174,6 +175,7 @@ function preambleBlocks(role: PromptRole, options: PromptOptions): Block[] {
     folder && GIT_IS_PRESENT,
     chosen.length > 0 && ownFolders(chosen),
     options.appPort && devServerPort(options.appPort),
+    folder && changesFiles && LASTING_SERVERS,
     options.managerTaskApproval && APPROVAL_IN_TASK,
 
     delegation && roster(options.roles, !options.orchestration),

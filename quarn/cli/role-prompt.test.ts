@@ -77,7 +77,7 @@ describe('buildPrompt', () => {
       'a role that changes no files',
       { autonomy: 'plan', changesFiles: false, workingDirectory: '/w' },
       ['Looking only:', 'git log', 'brimlet versions', 'brimlet artifact list'],
-      ['brimlet deploy', 'brimlet restore'],
+      ['brimlet deploy', 'brimlet restore', 'nohup'],
     ],
     [
       'work in a folder of the owner',

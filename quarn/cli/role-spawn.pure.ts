@@ -10,7 +10,7 @@ export interface RoleSpawnOptions {
   readOnly?: boolean;
   /** The file with the teammate's MCP servers, for tools that take one. */
   mcpConfigPath?: string;
-  /** The same as arguments, for Codex. */
+  /** What the tool is told of them beside it. */
   mcpArgs?: readonly string[];
   /** Whether the installed tool knows a flag that older versions refuse. */
   supports?: (command: string, flag: string) => boolean;
@@ -40,7 +40,8 @@ interface RoleCommand {
 const COMMANDS: Readonly<Record<RoleAgent, RoleCommand | null>> = {
   claude_code: {
     fromStdin: true,
-    args: (_, { model, effort, mcpConfigPath, supports }, readOnly) => [
+    args: (_, { model, effort, mcpConfigPath, mcpArgs = [], supports }, readOnly) => [
+      ...mcpArgs,
       '-p',
       '--output-format',
       'json',

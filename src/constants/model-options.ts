@@ -2,6 +2,7 @@ import type { AgentModelOption } from '@/common/agents/detection';
 import { prettyModelName } from '@/common/agents/model-names.pure';
 import { agentTool } from '@/common/agents/tools';
 import type { ToolModel } from '@/common/agents/tools/agent-tool';
+import { titleCase } from '@/common/text/title-case.pure';
 
 /** Models and efforts that pickers offer for an agent before, or without, its own list. Keyed by role agent id. */
 
@@ -19,7 +20,7 @@ const LEVELS: Readonly<Record<string, EffortOption>> = {
   max: { value: 'max', label: 'Max', hint: 'Slow, and uses the most of your plan' },
 };
 
-const effortOption = (value: string): EffortOption => LEVELS[value] ?? { value, label: value };
+const effortOption = (value: string): EffortOption => LEVELS[value] ?? { value, label: titleCase(value) };
 
 export const modelsFor = (agent: string): readonly ToolModel[] => agentTool(agent)?.models ?? [];
 

@@ -469,13 +469,10 @@ test('a condition after a step that only stored something asks what started the 
   await page(`POST /quarn/projects/${project}/db/query`, { query: table });
   const store = await add('Store', 'postgres', { query: "INSERT INTO guests VALUES ('{{$input.email}}')" });
   const check = await add('Check', 'condition', { conditions: [{ field: 'email', operator: 'isNotEmpty' }] });
-  const write = await add('Write', 'mapping', { mappings: [{ source: 'yes', target: 'written' }] });
+  const count = await add('Count', 'code_javascript', { code: 'return { found: input.length };' });
   await link(store, check, 'main');
-  await link(check, write, 'true');
-  expect(await run({ email: 'ada@example.org' })).toMatchObject({
-    status: 'success',
-    output: { written: 'yes' },
-  });
+  await link(check, count, 'true');
+  expect(await run({ email: 'ada@example.org' })).toMatchObject({ status: 'success', output: { found: 0 } });
 });
 
 test('a value that didn’t arrive deletes no row, and a null that was written does', async () => {

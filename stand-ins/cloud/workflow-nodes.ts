@@ -15,6 +15,7 @@ import {
   resolve,
   resolveBody,
   resolveUrl,
+  STORED,
   valueAsText,
   type WorkflowData,
 } from './workflow-values';
@@ -146,8 +147,7 @@ async function postgres(
   if (own) {
     const bound = bindSql(own, incoming, data);
     const { rows, affected } = await query(bound.sql, bound.params);
-    // What only stored something has looked for nothing, and an empty list would say that nothing was found.
-    return { output: affected > 0 ? null : rows };
+    return { output: affected > 0 ? STORED : rows };
   }
   const params: unknown[] = [];
   const bind = (value: unknown) => `$${params.push(value)}`;

@@ -88,7 +88,7 @@ test('a field may be named as the app shows it, or by its name alone', () => {
 });
 
 test('a column is found in the rows of a database', () => {
-  const input = { email: 'ada@example.org', sum: 500 };
+  const input = { body: { email: 'ada@example.org', sum: 500 }, query: {} };
   const held = (incoming: unknown, field: string, operator: string, value?: string) =>
     holds({ field, operator, value }, incoming, { ...data, input });
   expect(held([{ late: '3' }], 'late', 'greaterThan', '0')).toBe(true);
@@ -103,6 +103,7 @@ test('a column is found in the rows of a database', () => {
   // What started the workflow is there, whatever was found since; but nobody was found by this address.
   for (const found of [rows, []]) expect(held(found, 'sum', 'greaterThan', '100')).toBe(true);
   expect(held([], 'email', 'isEmpty')).toBe(true);
+  expect(held([], 'body.email', 'isNotEmpty')).toBe(true);
   const outputs = { Count: [{ late: 3 }] };
   expect(resolveBody('{{$node.Count.output.late}} are late', { ...data, outputs })).toBe('3 are late');
 });

@@ -162,6 +162,9 @@ function fieldIn(places: unknown[], names: string[]): unknown {
   return [...places, ...parts].map((place) => follow(place, names)).find((value) => value !== undefined);
 }
 
+/** What a step puts out that has only stored something. Code after it takes it for a list, but nobody was looked for. */
+export const STORED: readonly unknown[] = [];
+
 /** What a field holds: a value for each row, when several reached the node and it is named without a reference. */
 function valuesOf({ field, operator }: Comparison, incoming: unknown, data: WorkflowData): unknown[] {
   if (field.includes('{{')) return [resolve(field, data)];
@@ -169,8 +172,9 @@ function valuesOf({ field, operator }: Comparison, incoming: unknown, data: Work
   if (/^\s*\$(input|env|node)\b/.test(field)) return [lookUp(field.trim(), data)];
   const names = steps(field);
   const isList = Array.isArray(incoming) && follow(incoming, names) === undefined;
-  // Whether something was found is asked of the step that looked for it, not of what it looked for.
-  if (isList && incoming.length === 0 && BY_PRESENCE.includes(operator)) return [undefined];
+  // Whether something was found is asked of the step that looked for it, not of what it looked for. Only `body.email` means that.
+  const isSought = incoming !== STORED && follow(data.input, names) === undefined;
+  if (isList && incoming.length === 0 && BY_PRESENCE.includes(operator) && isSought) return [undefined];
   const rows = isList && incoming.length > 0 ? incoming : [incoming];
   return rows.map((row) => fieldIn([row, data.input], names));
 }

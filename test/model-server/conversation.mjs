@@ -39,7 +39,17 @@ function actionOf(verb, rest, tools) {
   const [first, ...others] = rest.split(' ');
   const tail = others.join(' ');
   if (verb === 'fail') return { fail: { status: Number(first), message: tail } };
-  if (verb === 'call') return { call: { name: first, input: JSON.parse(tail || '{}') } };
+  // Some models of Codex call its tools in a script.
+  const isScripted = tools.some(({ name, freeform }) => freeform && name === 'exec');
+  const inScript = (name, input) => ({
+    call: { name: 'exec', input: `text(await tools.${name}(${JSON.stringify(input)}))` },
+  });
+  if (verb === 'call') {
+    const input = JSON.parse(tail || '{}');
+    return isScripted && !tools.some(({ name }) => name === first)
+      ? inScript(first, input)
+      : { call: { name: first, input } };
+  }
   const values = {
     run: { command: rest, cmd: rest, description: 'Try something out' },
     read: { file_path: first, filePath: first, path: first, command: `cat ${first}`, cmd: `cat ${first}` },
@@ -53,12 +63,13 @@ function actionOf(verb, rest, tools) {
       cmd: `printf '%s' '${tail}' > ${first}`,
     },
   }[verb];
+  const patch = `*** Begin Patch\n*** Add File: ${first}\n+${tail}\n*** End Patch\n`;
+  if (isScripted && values)
+    return verb === 'write' ? inScript('apply_patch', patch) : inScript('exec_command', { cmd: values.cmd });
   const tool = toolFor(verb, tools);
   if (!tool || !values) throw new Error(`No tool can ${verb}; there are ${tools.map((each) => each.name)}.`);
   if (tool.freeform) {
-    return {
-      call: { name: tool.name, input: `*** Begin Patch\n*** Add File: ${first}\n+${tail}\n*** End Patch\n` },
-    };
+    return { call: { name: tool.name, input: patch } };
   }
   const input = Object.fromEntries(Object.entries(values).filter(([key]) => tool.properties.includes(key)));
   return { call: { name: tool.name, input } };

@@ -92,6 +92,14 @@ const openAiFailure = (status, message) => ({
   },
 });
 
+/** For some models they stand in the conversation. */
+const toolsOf = ({ tools = [], input }) => [
+  ...tools,
+  ...(Array.isArray(input) ? input : []).flatMap((item) =>
+    item.type === 'additional_tools' ? item.tools : [],
+  ),
+];
+
 export const responses = {
   read(body) {
     const input = typeof body.input === 'string' ? [{ role: 'user', content: body.input }] : body.input;
@@ -101,7 +109,7 @@ export const responses = {
         ? []
         : [{ role: item.role === 'user' ? 'user' : 'text', text: textOf(item.content) }];
     });
-    const tools = (body.tools ?? [])
+    const tools = toolsOf(body)
       .flatMap((tool) => (tool.type === 'namespace' ? tool.tools : [tool]))
       .filter((tool) => tool.name)
       .map((tool) => ({
@@ -126,7 +134,7 @@ export const responses = {
     if (reply.call) {
       const { name } = reply.call;
       // The tools of an MCP server stand together under its name.
-      const namespace = body.tools?.find(({ tools }) => tools?.some((tool) => tool.name === name))?.name;
+      const namespace = toolsOf(body).find(({ tools }) => tools?.some((tool) => tool.name === name))?.name;
       const call = { id: newId('fc'), call_id: newId('call'), namespace, name, status: 'completed' };
       output.push(
         typeof reply.call.input === 'string'

@@ -17,9 +17,9 @@ export const copilot: AgentTool = {
   installUrl: 'https://docs.github.com/copilot/concepts/agents/about-copilot-cli',
   installHint: `npm install -g ${PACKAGE}`,
   repairCmd: `npm install -g ${PACKAGE}`,
-  // It has no sign-in of its own: opening it offers one.
-  loginCmd: 'copilot',
-  signInCmd: 'copilot',
+  // Opened without it, it only says that somebody should sign in.
+  loginCmd: 'copilot login',
+  signInCmd: 'copilot login',
   authCheckCmd: '',
   requiredPlan: 'Copilot (any paid plan)',
 

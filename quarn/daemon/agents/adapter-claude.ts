@@ -7,7 +7,6 @@ import {
   anyText,
   asErrorText,
   asList,
-  asText,
   COMMON_COMMANDS,
   isRecord,
   type JsonRecord,
@@ -18,6 +17,7 @@ import {
   present,
   proseIn,
   recordOf,
+  returnedText,
   SEARCH_TITLE,
   subtaskTitle,
 } from './adapter-shared.pure';
@@ -26,6 +26,7 @@ import type {
   BuildArgsOptions,
   ParsedEvent,
   ParsedToolCall,
+  ParsedToolResult,
   ParsedUsage,
 } from './adapter-types';
 import { describeCommand } from './command-titles.pure';
@@ -85,7 +86,7 @@ function parseEvent(line: unknown): ParsedEvent {
   const content = asList(recordOf(line.message).content).filter(isRecord);
   switch (line.type) {
     case 'system':
-      return present({ sessionId: anyText(line.session_id) });
+      return present({ sessionId: anyText(line.session_id), toolResult: subagentReport(line) });
     case 'assistant':
       // A failure of the provider comes as a message first; the result line repeats it as what it is.
       if (line.is_api_error_message === true) return {};
@@ -93,9 +94,12 @@ function parseEvent(line: unknown): ParsedEvent {
       return firstBlock(anyText(line.parent_tool_use_id) ? content.filter(isToolUse) : content);
     case 'user': {
       const result = content.find((block) => block.type === 'tool_result');
-      if (!result) return {};
+      // It only says that a sub-agent has been sent; the report follows.
+      if (!result || recordOf(line.tool_use_result).isAsync === true) return {};
       const { tool_use_id: id, content: output, is_error: isError } = result;
-      return { toolResult: present({ id: anyText(id), output: asText(output), isError: isError === true }) };
+      return {
+        toolResult: present({ id: anyText(id), output: returnedText(output), isError: isError === true }),
+      };
     }
     case 'result':
       return present({
@@ -110,6 +114,14 @@ function parseEvent(line: unknown): ParsedEvent {
   }
 }
 
+/** Also of one that was waited for: the call's own result comes later, wrapped into notes for the agent. */
+function subagentReport(line: JsonRecord): ParsedToolResult | undefined {
+  // A command's end is told in the same way, but only a sub-agent's is kept in a file while its call is open.
+  if (line.subtype !== 'task_notification' || !anyText(line.output_file)) return undefined;
+  const { tool_use_id: id, summary, status } = line;
+  return present({ id: anyText(id), output: anyText(summary) ?? '', isError: status === 'failed' });
+}
+
 const isToolUse = (block: JsonRecord) => block.type === 'tool_use';
 
 /** The tool puts one block on a line. */
@@ -122,17 +134,18 @@ function firstBlock(content: readonly JsonRecord[]): ParsedEvent {
   return {};
 }
 
+/** While it plans it keeps a file for itself, under a name that nobody chose. */
+const OWN_PLAN = /[\\/]\.claude[\\/]plans[\\/][^\\/]+\.md$/;
+
 function toolCall(block: JsonRecord): ParsedToolCall {
   const name = anyText(block.name) ?? 'tool';
   const input = recordOf(block.input);
-  return present({
-    id: anyText(block.id),
-    name,
-    input: block.input,
-    stepType: claudeStepType(name),
-    title: claudeTitle(name, input),
-    filePath: anyText(input.file_path) ?? anyText(input.notebook_path),
-  });
+  const filePath = anyText(input.file_path) ?? anyText(input.notebook_path);
+  const call = { id: anyText(block.id), name, input: block.input };
+  const stepType = claudeStepType(name);
+  return stepType === 'file_edit' && OWN_PLAN.test(filePath ?? '')
+    ? present({ ...call, stepType: 'todo', title: PLAN_TITLE })
+    : present({ ...call, stepType, title: claudeTitle(name, input), filePath });
 }
 
 /**
@@ -189,11 +202,20 @@ function claudeTitle(name: string, input: JsonRecord): string {
   return name;
 }
 
+/** The total is that of the whole session, with all turns before; newer versions also say what is new in it. */
+function claudeCost({ model_usage_since_last_result: models, total_cost_usd: total }: JsonRecord) {
+  if (!isRecord(models)) return numberIn(total);
+  return Object.values(models).reduce(
+    (sum: number, model) => sum + (numberIn(recordOf(model).costUSD) ?? 0),
+    0,
+  );
+}
+
 /** Tokens written to the cache are billed as fresh input; only those read from it count as cached. */
 function claudeUsage(line: JsonRecord): ParsedUsage | undefined {
   const tokens = recordOf(line.usage);
   const usage = present({
-    costUsd: numberIn(line.total_cost_usd),
+    costUsd: claudeCost(line),
     inputTokens: numberIn(tokens.input_tokens),
     outputTokens: numberIn(tokens.output_tokens),
     cachedInputTokens: numberIn(tokens.cache_read_input_tokens),

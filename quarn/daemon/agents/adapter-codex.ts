@@ -1,3 +1,4 @@
+import { parseRecord } from '@/common/daemon/json.pure';
 import {
   anyText,
   asErrorText,
@@ -11,6 +12,7 @@ import {
   option,
   present,
   recordOf,
+  returnedText,
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedUsage } from './adapter-types';
 import { describeCommand } from './command-titles.pure';
@@ -25,6 +27,7 @@ export const codexAdapter: AgentAdapter = {
   binary: 'codex',
   setsSessionIdUpFront: false,
   promptTransport: 'stdin',
+  sumsUpSession: true,
   buildArgs,
   parseEvent,
   commands: [
@@ -80,7 +83,9 @@ function parseEvent(line: unknown): ParsedEvent {
   const type = anyText(line.type) ?? '';
   if (type === 'thread.started') return present({ sessionId: anyText(line.thread_id) });
   if (type === 'turn.failed') {
-    return { done: true, errorText: asErrorText(recordOf(line.error).message ?? line.error) };
+    const message = recordOf(line.error).message ?? line.error;
+    // What the provider answered stands there as it came.
+    return { done: true, errorText: asErrorText(parseRecord(anyText(message) ?? '') ?? message) };
   }
   if (type === 'turn.completed') return present({ done: true as const, usage: codexUsage(line.usage) });
   if (!type.startsWith('item.')) return {};
@@ -144,7 +149,7 @@ function finishedItem(item: JsonRecord): ParsedEvent {
     }
     case 'mcp_tool_call':
       return result(
-        asText(item.result ?? item.output ?? (item.error ? asErrorText(item.error) : '')),
+        returnedText(item.result ?? item.output ?? (item.error ? asErrorText(item.error) : '')),
         failed || (item.error ?? undefined) !== undefined,
       );
     default:

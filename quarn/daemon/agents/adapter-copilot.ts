@@ -18,6 +18,7 @@ import {
   present,
   proseIn,
   recordOf,
+  SEARCH_TITLE,
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedToolCall } from './adapter-types';
 import { describeCommand } from './command-titles.pure';
@@ -90,7 +91,8 @@ function parseEvent(line: unknown): ParsedEvent {
     case 'assistant.message': {
       const request = recordOf(asList(data.toolRequests)[0]);
       return present({
-        assistantText: proseIn(data.content),
+        // What a sub-agent says is for the agent that sent it.
+        assistantText: anyText(data.parentToolCallId) ? undefined : proseIn(data.content),
         toolCall:
           typeof request.name === 'string'
             ? copilotToolCall(request.name, request, request.toolTitle)
@@ -151,5 +153,8 @@ function copilotTitle(name: string, args: JsonRecord, path?: string): string {
   if (stepType === 'command') return describeCommand(args.command ?? args.cmd, args.description);
   if (stepType === 'file_edit') return describeFileAction('edit', path);
   if (name === 'view') return describeFileAction('read', path);
+  if (name === 'grep' || name === 'glob') return SEARCH_TITLE;
+  // What the call is for, as with "sql", which keeps its to-do list. In those of a server it may be what is sent.
+  if (stepType !== 'mcp_call' && proseIn(args.description)) return ownTitle(args.description);
   return describeToolName(name.split('__').at(-1), args);
 }

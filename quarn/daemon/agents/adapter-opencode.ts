@@ -63,7 +63,9 @@ function parseEvent(line: unknown): ParsedEvent {
   const part = recordOf(line.part);
   const event = (more: ParsedEvent): ParsedEvent => present({ sessionId: anyText(line.sessionID), ...more });
 
-  if (line.type === 'text') return event({ assistantText: proseIn(part.text) });
+  // It also writes to itself, such as after it has shortened a long conversation.
+  if (line.type === 'text')
+    return event(part.synthetic === true ? {} : { assistantText: proseIn(part.text) });
   if (line.type === 'error' || part.type === 'error') {
     const message = part.error ?? part.message ?? part.text ?? line.error ?? line.message ?? line.detail;
     return event({ errorText: (message ?? undefined) === undefined ? undefined : asErrorText(message) });

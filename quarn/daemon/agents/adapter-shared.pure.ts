@@ -18,7 +18,7 @@ export function present<T extends object>(value: T): T {
   return value;
 }
 
-/** What a tool returned, as text. */
+/** A text as it stands, anything else as JSON. */
 export function asText(value: unknown): string {
   if (typeof value === 'string') return value;
   try {
@@ -28,6 +28,13 @@ export function asText(value: unknown): string {
   }
 }
 
+/** What a tool returned, in its words: some comes in blocks, and a picture among them is nothing to read. */
+export function returnedText(output: unknown): string {
+  const blocks = isRecord(output) ? output.content : output;
+  const isInBlocks = Array.isArray(blocks) && blocks.every((block) => anyText(recordOf(block).type));
+  return isInBlocks ? blocks.flatMap(({ text }) => anyText(text) ?? []).join('\n') : asText(output);
+}
+
 /** The sentence inside a failure; providers wrap theirs in one or two layers. */
 export function asErrorText(value: unknown): string {
   if (isRecord(value)) {
@@ -35,6 +42,7 @@ export function asErrorText(value: unknown): string {
       textOf(value.message) ??
       textOf(recordOf(value.data).message) ??
       textOf(value.error) ??
+      textOf(value.detail) ??
       textOf(recordOf(value.error).message);
     if (sentence) return sentence;
   }

@@ -22,6 +22,8 @@ export interface AgentAdapter {
   readonly newSessionId?: () => string;
   /** It sends what it says piece by piece; `eventReader` puts them together. */
   readonly speaksInPieces?: true;
+  /** What it states as used is the sum of all turns of its session. */
+  readonly sumsUpSession?: true;
   /** Without a model the tool waits for ever instead of failing. */
   readonly requiresModel?: true;
   /** Where the program lies, for a tool that the app may bring along. */

@@ -212,12 +212,104 @@ describe('single lines', () => {
     ],
     [
       'claude_code',
+      {
+        type: 'assistant',
+        message: {
+          content: [
+            {
+              type: 'tool_use',
+              id: 't',
+              name: 'Write',
+              input: { file_path: '/home/ada/.claude/plans/wobbly-summit.md' },
+            },
+          ],
+        },
+      },
+      {
+        toolCall: {
+          id: 't',
+          name: 'Write',
+          input: { file_path: '/home/ada/.claude/plans/wobbly-summit.md' },
+          stepType: 'todo',
+          title: 'Update the plan',
+        },
+      },
+    ],
+    // A sub-agent that works beside it: the call's answer is its report, not that it was sent.
+    [
+      'claude_code',
+      {
+        type: 'user',
+        message: { content: [{ type: 'tool_result', tool_use_id: 't', content: 'Async agent launched' }] },
+        tool_use_result: { isAsync: true },
+      },
+      {},
+    ],
+    [
+      'claude_code',
+      {
+        type: 'system',
+        subtype: 'task_notification',
+        tool_use_id: 't',
+        status: 'completed',
+        output_file: '/tmp/a',
+        summary: 'Three files.',
+      },
+      { toolResult: { id: 't', output: 'Three files.', isError: false } },
+    ],
+    [
+      'claude_code',
+      {
+        type: 'system',
+        subtype: 'task_notification',
+        tool_use_id: 't',
+        status: 'completed',
+        output_file: '',
+        summary: 'A command',
+      },
+      {},
+    ],
+    [
+      'claude_code',
+      {
+        type: 'user',
+        message: {
+          content: [
+            {
+              type: 'tool_result',
+              tool_use_id: 't',
+              content: [
+                { type: 'text', text: 'Two orders' },
+                { type: 'image', source: { data: 'iVBO' } },
+              ],
+            },
+          ],
+        },
+      },
+      { toolResult: { id: 't', output: 'Two orders', isError: false } },
+    ],
+    [
+      'claude_code',
       { type: 'result', session_id: 's1', total_cost_usd: 0.02 },
       { done: true, sessionId: 's1', usage: { costUsd: 0.02 } },
+    ],
+    [
+      'claude_code',
+      {
+        type: 'result',
+        total_cost_usd: 0.75,
+        model_usage_since_last_result: { opus: { costUSD: 0.25 }, haiku: { costUSD: 0.125 } },
+      },
+      { done: true, usage: { costUsd: 0.375 } },
     ],
     ['claude_code', { type: 'result', usage: { cache_read_input_tokens: 9 } }, { done: true }],
     // Codex
     ['codex', { type: 'turn.failed', error: { message: 'boom' } }, { done: true, errorText: 'boom' }],
+    [
+      'codex',
+      { type: 'turn.failed', error: { message: '{"detail":"The model is not supported."}' } },
+      { done: true, errorText: 'The model is not supported.' },
+    ],
     ['codex', { type: 'turn.completed' }, { done: true }],
     [
       'codex',
@@ -275,6 +367,14 @@ describe('single lines', () => {
         },
       },
       { toolResult: { id: 'i', output: 'MCP tool call cancelled', isError: true } },
+    ],
+    [
+      'codex',
+      {
+        type: 'item.completed',
+        item: { id: 'i', type: 'mcp_tool_call', result: { content: [{ type: 'text', text: 'Two orders' }] } },
+      },
+      { toolResult: { id: 'i', output: 'Two orders', isError: false } },
     ],
     // OpenCode
     [
@@ -337,6 +437,15 @@ describe('single lines', () => {
       'opencode',
       { type: 'step_finish', part: { reason: 'tool-calls', tokens: { input: 671, output: 8 } } },
       {},
+    ],
+    [
+      'opencode',
+      {
+        type: 'text',
+        sessionID: 'ses_9',
+        part: { synthetic: true, text: 'Continue if you have next steps.' },
+      },
+      { sessionId: 'ses_9' },
     ],
     // Cursor, whose calls come in two spellings
     [
@@ -409,6 +518,23 @@ describe('single lines', () => {
       { observedModels: ['claude-haiku-4.5', 'gpt-5.4'] },
     ],
     ['copilot', { type: 'session.auto_mode_resolved', data: {} }, {}],
+    [
+      'copilot',
+      {
+        type: 'tool.execution_start',
+        data: { toolCallId: 't', toolName: 'task', arguments: { description: 'Count the files' } },
+      },
+      {
+        toolCall: {
+          id: 't',
+          name: 'task',
+          input: { description: 'Count the files' },
+          stepType: 'tool_call',
+          title: 'Count the files',
+        },
+      },
+    ],
+    ['copilot', { type: 'assistant.message', data: { parentToolCallId: 't', content: 'Three files.' } }, {}],
     [
       'copilot',
       {

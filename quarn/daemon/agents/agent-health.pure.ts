@@ -142,7 +142,9 @@ const RULES: readonly Rule[] = [
   ],
   [
     // Waiting doesn't help against this limit.
-    says(/\bcontext (window|length|limit)|maximum context|(prompt|input|conversation|request) is too long/i),
+    says(
+      /\bcontext (window|length|limit)|maximum context|(prompt|input|conversation|request) (is|was|as) too long/i,
+    ),
     (_id, name) => ({
       code: 'too_long',
       summary: `There is more to read here than ${name} can take in at once.`,

@@ -97,7 +97,7 @@ describe('a test turn', () => {
   it('gives up on a tool that says nothing', async () => {
     agents.script('copilot', [hang()]);
     const report = await checkAgentHealth(noCloud, 'copilot', { timeoutMs: 1_500 });
-    expect(report).toMatchObject({ code: 'timed_out', fix: { command: 'copilot' } });
+    expect(report).toMatchObject({ code: 'timed_out', fix: { command: 'copilot login' } });
   });
 });
 
@@ -124,6 +124,7 @@ describe('the words of a failure', () => {
     ['the file was rejected by the linter', 'failed'],
     ['Context limit reached', 'too_long'],
     ['Prompt is too long', 'too_long'],
+    ['The provider rejected the prompt as too long, but automatic recovery could not reduce it.', 'too_long'],
     ['IneligibleTierError: this client is no longer supported for individuals', 'not_entitled'],
     ['usage limit exceeded for this month', 'rate_limited'],
     ['429 rate limit exceeded', 'rate_limited'],

@@ -142,6 +142,7 @@ describe('MCP servers for one run', () => {
         shop: { type: 'http', url: 'https://shop.example/mcp' },
       },
     });
+    expect(wiring.extraArgs?.join(' ')).toContain('--allowedTools mcp__my_linear --allowedTools mcp__shop');
     if (process.platform !== 'win32') expect(statSync(file).mode & 0o777).toBe(0o600);
     wiring.cleanup();
     expect(existsSync(dirname(file))).toBe(false);

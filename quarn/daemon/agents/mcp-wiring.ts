@@ -17,7 +17,7 @@ export interface McpWiring {
   wired: boolean;
   /** Claude Code, Copilot: becomes the adapter's `mcpConfigPath`. */
   configPath?: string;
-  /** Codex: options that go in front of its subcommand. */
+  /** Claude Code, Codex: options that go in front of all others. */
   extraArgs?: string[];
   /** Codex: variables to lay over the child's environment, for the servers it starts. */
   env?: Record<string, string>;
@@ -50,7 +50,11 @@ const wireOpencode: Wire = (servers) => {
 
 /** Null for a tool that takes none per run. */
 const WIRES: Readonly<Record<RoleAgent, Wire | null>> = {
-  claude_code: configFile,
+  claude_code: (servers) => ({
+    ...configFile(servers),
+    // It asks before every call, and refuses it where nobody can answer. The owner chose these servers.
+    extraArgs: servers.flatMap(({ name }) => ['--allowedTools', `mcp__${safeName(name)}`]),
+  }),
   copilot: configFile,
   codex: (servers) => {
     const { extraArgs, env } = codexServers(servers);

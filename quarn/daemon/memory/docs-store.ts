@@ -1,5 +1,4 @@
-import { isDeepStrictEqual } from 'node:util';
-import { given } from '@/common/daemon/json.pure';
+import { given, recordOf } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { normalizeDocKind } from '@/common/memory/doc-kinds';
 import type { EditorBlock } from '@/common/memory/editor-blocks';
@@ -138,8 +137,11 @@ async function change(
   if (!document) return undefined;
   if (basedOn !== undefined && basedOn !== document.updatedAt) throw new DocumentMovedOn(document);
   const { title, contentJson, markdown, cwd } = changes;
-  const revised = (text: string) => reviseBlocks(readBlocks(document.contentJson) ?? [], text);
-  const blocks = readBlocks(contentJson) ?? (markdown === undefined ? undefined : revised(markdown));
+  const revised = async (text: string) => {
+    const before = await readAnew(document, cwd);
+    return reviseBlocks(readBlocks(before.contentJson) ?? [], text);
+  };
+  const blocks = readBlocks(contentJson) ?? (markdown === undefined ? undefined : await revised(markdown));
   const body = given({ title, contentJson: blocks, ...metaOf(changes) });
   if (Object.keys(body).length === 0) return document;
   const answer = await askCloud(upstream, `update document ${id}`, {
@@ -195,27 +197,52 @@ export async function deleteDocument(
   return true;
 }
 
+type Stored = Pick<DocumentRow, 'filePath' | 'contentJson'>;
+
 /**
  * A document's text as markdown: the file in the project's folder while it says what the document says, since that is
  * what its author wrote; else what the blocks say.
  */
-export async function markdownOf(
-  { filePath, contentJson }: Pick<DocumentRow, 'filePath' | 'contentJson'>,
-  projectDir?: string,
-): Promise<string> {
-  const blocks: unknown = JSON.parse(contentJson);
-  const written = filePath && projectDir ? await readMirror(projectDir, filePath) : undefined;
-  // Older documents are made of plainer blocks: without their file, their sub-items and numbers would be lost.
-  const isCurrent = (text: string) =>
-    [newBlocks, unnumberedBlocks, markdownToBlocks].some((read) => isDeepStrictEqual(read(text), blocks));
-  return written !== undefined && isCurrent(written) ? written : blocksToMarkdown(blocks);
+export const markdownOf = async (document: Stored, projectDir?: string): Promise<string> =>
+  (await writtenText(document, projectDir)) ?? blocksToMarkdown(JSON.parse(document.contentJson));
+
+/** Blocks that an older version made of the document's file, as they are made today: its dates were the items of a list. */
+export async function readAnew(document: DocumentRow, projectDir?: string): Promise<DocumentRow> {
+  const written = await writtenText(document, projectDir);
+  return written === undefined ? document : { ...document, contentJson: JSON.stringify(newBlocks(written)) };
+}
+
+/** Whether the blocks were made of the document's file: those that the editor has saved have ids. */
+export const isFromFile = ({ filePath, contentJson }: Stored): boolean =>
+  Boolean(filePath && readBlocks(contentJson)?.every((block) => !recordOf(block).id));
+
+async function writtenText(document: Stored, projectDir?: string): Promise<string | undefined> {
+  const { filePath, contentJson } = document;
+  if (!filePath || !projectDir || !isFromFile(document)) return undefined;
+  const written = await readMirror(projectDir, filePath);
+  return written !== undefined && isCurrent(written, readBlocks(contentJson)) ? written : undefined;
+}
+
+/**
+ * Whether blocks still say what a text does. Older versions made plainer ones: their sub-items and numbers, dates such as "17. May"
+ * and stars between letters are only in the file.
+ */
+function isCurrent(text: string, blocks: unknown): boolean {
+  const words = (read: unknown) => blocksToMarkdown(read).replace(/[\s*_\\]+/g, '');
+  return [newBlocks, unnumberedBlocks, plainBlocks].some((read) => words(read(text)) === words(blocks));
 }
 
 /** A new document reads as if its text had been added to an old one: with boxes to tick, links and sub-items. */
 const newBlocks = (markdown: string) => reviseBlocks([], markdown);
-/** As they were while each list began at 1. */
+/** As they were while each line with a number was an item, and each list began at 1. */
 const unnumberedBlocks = (markdown: string): unknown =>
-  JSON.parse(JSON.stringify(newBlocks(markdown), (key, value) => (key === 'start' ? undefined : value)));
+  JSON.parse(
+    JSON.stringify(
+      reviseBlocks([], markdown, () => true),
+      (key, value) => (key === 'start' ? undefined : value),
+    ),
+  );
+const plainBlocks = (markdown: string) => markdownToBlocks(markdown, () => true);
 
 /** Only what the caller set: a new title must not wipe the labels. */
 const metaOf = ({ labels, webAppId, infraRefs, kind }: DocumentFields) =>

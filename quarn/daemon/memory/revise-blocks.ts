@@ -27,8 +27,11 @@ interface Known extends Placed {
  * A document after somebody rewrote it as markdown. A block whose words stayed is taken as it was: its pictures, links and
  * colours are more than markdown becomes here. One that was rewritten keeps its kind, its depth and its links.
  */
-export function reviseBlocks(before: readonly unknown[], markdown: string): unknown[] {
-  const isItem = itemsOf(before);
+export function reviseBlocks(
+  before: readonly unknown[],
+  markdown: string,
+  isItem = itemsOf(before),
+): unknown[] {
   const known = [...withIndents(flatten(before, 0), before, isItem)];
   /** The lines in which nothing is written yet: they stay the last ones, also where something is added. */
   const end: Known[] = [];

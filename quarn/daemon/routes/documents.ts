@@ -8,9 +8,11 @@ import {
   deleteDocument,
   getDocument,
   getDocumentForWorkItem,
+  isFromFile,
   listDocuments,
   listDocumentsPage,
   markdownOf,
+  readAnew,
   reviseDocument,
   updateDocument,
 } from '@/quarn/daemon/memory/docs-store';
@@ -93,11 +95,12 @@ async function find({ upstream, projectId, documentId }: DocumentCall) {
 
 async function show(call: Call<'GET /projects/:projectId/documents/:documentId'>): Promise<void> {
   const { response, query, projectId } = call;
-  const document = await find(call);
+  const found = await find(call);
+  const asText = query.get('markdown') === '1';
+  const cwd = asText || isFromFile(found) ? await resolveProjectWorkspace(call, projectId) : undefined;
+  const document = await readAnew(found, cwd);
   seenBy(call).set(document.id, document);
-  if (query.get('markdown') !== '1') return sendData(response, document);
-  const cwd = await resolveProjectWorkspace(call, projectId);
-  sendData(response, { ...document, markdown: await markdownOf(document, cwd) });
+  sendData(response, asText ? { ...document, markdown: await markdownOf(document, cwd) } : document);
 }
 
 async function remove(call: Call<'DELETE /projects/:projectId/documents/:documentId'>): Promise<void> {

@@ -52,13 +52,33 @@ test('a document written as markdown opens in the editor and lies in the project
 
   const at = `${own}/documents/${id}`;
   expect((await daemon.get(`${at}?markdown=1`)).body.data.markdown).toBe(markdown);
-  // Older ones, whose blocks don't know of their sub-items, or of a list's first number.
+  // Older ones, whose blocks don't know of their sub-items, of a list's first number, or of dates and stars.
   const list = '- Cakes\n  - Lemon\n\nAnd:\n\n1. Bake\n\nThen:\n\n2. Sell';
   const unnumbered = JSON.stringify(reviseBlocks([], list)).replace(',"start":2', '');
-  for (const contentJson of [JSON.stringify(markdownToBlocks(list)), unnumbered]) {
-    const plain = { title: 'Old', markdown: list, contentJson };
-    const { id: old } = (await daemon.post(`${own}/documents`, plain)).body.data;
-    expect((await daemon.get(`${own}/documents/${old}?markdown=1`)).body.data.markdown).toBe(list);
+  const item = (...words: string[]) => ({
+    type: 'numberedListItem',
+    props: {},
+    content: words.map((text, at) => ({ type: 'text', text, styles: at === 1 ? { italic: true } : {} })),
+    children: [],
+  });
+  const dates = '17. May at 12*20*3\n3. June';
+  for (const [text, contentJson] of [
+    [list, JSON.stringify(markdownToBlocks(list))],
+    [list, unnumbered],
+    [dates, JSON.stringify([item('May at 12', '20', '3'), item('June')])],
+  ]) {
+    const { id: old } = (await daemon.post(`${own}/documents`, { title: 'Old', markdown: text, contentJson }))
+      .body.data;
+    const read = async () => (await daemon.get(`${own}/documents/${old}?markdown=1`)).body.data.markdown;
+    expect(await read()).toBe(text);
+    const shown = (await daemon.get(`${own}/documents/${old}`)).body.data.contentJson;
+    expect(JSON.parse(shown)).toEqual(reviseBlocks([], text!));
+    const longer = `${text}\n\nBuns.`;
+    await daemon.patch(`${own}/documents/${old}`, { markdown: longer });
+    expect(await read()).toBe(longer);
+    // Changed on another computer, the file says what no longer holds.
+    await daemon.patch(`${own}/documents/${old}`, { contentJson: JSON.stringify([item('July')]) });
+    expect(await read()).toBe('1. July');
   }
   // What the request doesn't name stays; a kind nobody knows clears it; broken blocks wipe nothing.
   const change = { labels: ['api'], kind: 'plna', contentJson: '[{' };

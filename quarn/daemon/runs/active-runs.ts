@@ -52,8 +52,8 @@ export const isHalted = (control: RunControl) =>
 const KILL_GRACE_MS = 10_000;
 
 /** Ends the agent with everything it started: asked first, forced after ten seconds. */
-export function endAgent(control: RunControl): Promise<void> {
-  if (control.proc) control.ending ??= killTree(control.proc, KILL_GRACE_MS);
+export function endAgent(control: RunControl, graceMs = KILL_GRACE_MS): Promise<void> {
+  if (control.proc) control.ending ??= killTree(control.proc, graceMs);
   return control.ending ?? Promise.resolve();
 }
 

@@ -24,7 +24,7 @@ import { chargedTask, type LiveTurn } from './live-turn';
 import { startManaged } from './managed-turn';
 import { tellTrouble } from './provider-trouble';
 import { diagnose, errorCardBlock, formatRunErrorMessage } from './run-errors.pure';
-import { noteTurnSpend } from './spend-ledger';
+import { noteTurnSpend, usedSince } from './spend-ledger';
 
 /** One start of an agent: which tool, with which settings, to do what. */
 export interface AttemptSettings {
@@ -126,7 +126,7 @@ function notStarted(error: RunError, report?: string): AttemptResult {
 /** Reads and watches an agent until it has ended, and accounts for it. */
 async function follow(
   turn: LiveTurn,
-  { agentId, adapter, wiring }: AttemptSettings,
+  { agentId, adapter, wiring, resumeSessionId }: AttemptSettings,
   { child, mark, prompt }: { child: ChildProcessWithoutNullStreams; mark: string; prompt: string },
 ): Promise<AttemptResult> {
   const { control, opts } = turn;
@@ -153,6 +153,7 @@ async function follow(
   };
   const limits = { idleMs: IDLE_LIMIT_MS, ceilingMs: opts.ceilingMs ?? CEILING_MS };
   let gaveUp: string | undefined;
+  let wasDone = false;
   const stopWatching = watchAttempt(watched, limits, (why) => {
     if (isHalted(control)) return;
     if (why === 'refused') void pump.take({ errorText: output.refusal });
@@ -160,7 +161,9 @@ async function follow(
       control.timedOut = why;
       gaveUp = giveUpMessage(why, limits);
     }
-    void endAgent(control);
+    wasDone = why === 'done';
+    // Given the time, it would also end what it runs for its owner.
+    void endAgent(control, wasDone ? 0 : undefined);
   });
 
   const endTrouble = tellTrouble(turn, agentId, output);
@@ -168,7 +171,7 @@ async function follow(
   const { code, startError } = await ended;
   stopWatching();
   // What the agent left running after a good end, such as a dev server, is to stay; of any other nothing is.
-  if (code !== 0 || isHalted(control)) {
+  if ((code !== 0 && !wasDone) || isHalted(control)) {
     await endAgent(control);
     await endLeftovers(mark);
   }
@@ -179,7 +182,11 @@ async function follow(
   const { record } = pump;
   const clean = code === 0 && !record.errorText && !isHalted(control);
   await pump.settle(control.stopped ? 'cancelled' : clean || record.finished ? 'completed' : 'failed');
-  noteTurnSpend({ ...record.usage, agentId, taskId: chargedTask(opts), at: Date.now() });
+  const used =
+    adapter.sumsUpSession && record.sessionId
+      ? usedSince(record.sessionId, record.usage, record.sessionId === resumeSessionId)
+      : record.usage;
+  noteTurnSpend({ ...used, agentId, taskId: chargedTask(opts), at: Date.now() });
   if (isManagedAgent(agentId)) {
     const { firstWordAt } = record;
     turn.managed?.took(Date.now() - started, firstWordAt && firstWordAt - started);

@@ -259,6 +259,8 @@ export class EventPump {
   }
 
   private deliver(call: ParsedToolCall): void {
+    // Whoever only looks can write nothing but the plan that its tool keeps for itself.
+    if (this.turn.run.autonomy === 'plan') return;
     for (const path of this.editedIn(call)) if (isDeliverableFile(path)) this.handOver(path);
   }
 

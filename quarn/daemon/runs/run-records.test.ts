@@ -5,7 +5,7 @@ import type { TaskDetail } from '@/common/records/project-task';
 import { planningRequest } from '@/common/tasks/planning-request.pure';
 import { partsWith } from '@/test/daemon-parts';
 import { conversationSessionKey, resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
-import { noteTurnSpend, recentSpend, summarizeSpend } from './spend-ledger';
+import { noteTurnSpend, recentSpend, summarizeSpend, usedSince } from './spend-ledger';
 import { shouldPromote, startTrace } from './subtask-trace';
 
 it('names runs and their sessions', () => {
@@ -55,6 +55,15 @@ it('adds up what was stated, and nothing else', () => {
     ['claude_code', 1],
   ]);
   expect(recentSpend(1)).toMatchObject([{ at: 3 }]);
+});
+
+it('finds what is new in the sum of a session', () => {
+  const sum = (inputTokens: number, outputTokens: number) => ({ inputTokens, outputTokens });
+  expect(usedSince('new', sum(100, 10), false)).toEqual(sum(100, 10));
+  expect(usedSince('new', {}, true)).toEqual({});
+  expect(usedSince('new', sum(250, 30), true)).toEqual(sum(150, 20));
+  expect(usedSince('old', sum(9_000, 900), true)).toEqual({});
+  expect(usedSince('old', sum(9_100, 910), true)).toEqual(sum(100, 10));
 });
 
 it('records an attempt, and goes on without a record when the backend refuses', async () => {

@@ -18,6 +18,25 @@ export function addUsage(sum: ParsedUsage, more: ParsedUsage): void {
   }
 }
 
+const sums = new Map<string, ParsedUsage>();
+
+/**
+ * What is new in the sum that a session states after each of its turns. Nothing is known of a turn whose session was begun
+ * before the app was.
+ */
+export function usedSince(sessionId: string, sum: ParsedUsage, isContinued: boolean): ParsedUsage {
+  const before = sums.get(sessionId);
+  if (sum.inputTokens === undefined) return sum;
+  sums.set(sessionId, sum);
+  if (!before) return isContinued ? {} : sum;
+  // Older versions state each turn by itself.
+  if (sum.inputTokens <= (before.inputTokens ?? 0)) return sum;
+  const used: ParsedUsage = { ...sum };
+  for (const [figure, value] of Object.entries(before) as [keyof ParsedUsage, number][])
+    used[figure] = (sum[figure] ?? 0) - value;
+  return used;
+}
+
 const MAX_TURNS = 2_000;
 const ledger: TurnSpend[] = [];
 

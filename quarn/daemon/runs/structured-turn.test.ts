@@ -132,7 +132,11 @@ it('hands over every file of a change, but none that it took away or that won’
     { type: 'turn.completed' },
   ]);
   const record = recordingSink();
-  await runTurn({ conversationId: 'c1', agentType: 'codex', prompt: 'x', cwd: home, sink: record.sink });
+  const options = { conversationId: 'c1', agentType: 'codex', prompt: 'x', cwd: home, sink: record.sink };
+  // Who only looks writes nothing but notes of the tool's own.
+  await runTurn({ ...options, autonomy: 'plan' });
+  expect(record.artifacts).toEqual([]);
+  await runTurn(options);
   expect(record.artifacts.map(({ title }) => title)).toEqual(['report.md', 'costs.csv']);
 });
 

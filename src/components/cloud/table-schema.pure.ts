@@ -84,7 +84,9 @@ export function typedChanges(
 /** As the database reads it: for it "1.2.2026" would be the second of January, and "12,5" nothing. */
 function asStored(typed: string, type: string): string {
   if (IS_TIME.test(type)) return typedDate(typed);
-  return IS_NUMBER.test(type) ? (toNumberText(typed, decimalMark()) ?? typed) : typed;
+  if (IS_NUMBER.test(type)) return toNumberText(typed, decimalMark()) ?? typed;
+  // What is pasted from a spreadsheet brings a line break along. With it, no search for the words would find them.
+  return typed.replace(/\n+$/, '');
 }
 
 /** Why a row can't be sent as it stands. What is stored may stay, whatever it is. */

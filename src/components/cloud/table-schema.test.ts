@@ -40,8 +40,8 @@ test('only what was changed is sent, and clearing a field counts', () => {
     born: '1815-12-10',
   });
   expect(typedChanges(COLUMNS, { ...typedValues(COLUMNS, null), name: 'Bo' }, null)).toEqual({ name: 'Bo' });
-  // As it is written in much of Europe; a text stays as it is.
-  const typed = { name: '1.2.1990', born: '1.2.1990', weight: '12,5' };
+  // As it is written in much of Europe; a text stays as it is, but for what a spreadsheet puts behind it.
+  const typed = { name: '1.2.1990\n', born: '1.2.1990', weight: '12,5' };
   const columns = [...COLUMNS, { column_name: 'weight', data_type: 'numeric(6,2)', is_nullable: 'YES' }];
   expect(typedChanges(columns, typed, null)).toEqual({
     name: '1.2.1990',

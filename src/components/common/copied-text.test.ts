@@ -47,6 +47,14 @@ test.each([
     '<table><tbody><tr><td>[a</td><td></td></tr><tr><td>]b</td></tr></tbody></table>',
     '<table cellpadding="6"><tbody><tr><td>a</td><td></td></tr></tbody></table>',
   ],
+  [
+    '<table><tbody><tr><td>1</td><td>[a</td></tr><tr><td>2</td><td>b]</td></tr></tbody></table>',
+    '<table cellpadding="6"><tbody><tr><td></td><td>a</td></tr><tr><td>2</td><td>b</td></tr></tbody></table>',
+  ],
+  [
+    '<table><tbody><tr><td>1</td><td>[a</td></tr><tr><td>]2</td><td>b</td></tr></tbody></table>',
+    '<table cellpadding="6"><tbody><tr><td>a</td></tr></tbody></table>',
+  ],
   ['<div style="white-space: pre-wrap">[a\n  b]</div>', 'a<br>&nbsp; b'],
   ['<p>[a</p><img alt="" src="data:,"><p>b]</p>', '<p>a</p><p>b</p>'],
   [

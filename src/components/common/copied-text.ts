@@ -10,6 +10,8 @@ const SECRETS = '[type=password], .bm-masked';
 const WITHOUT_WORDS = 'br, hr, img, input';
 /** What only adorns a page has no words for those who can't see it. */
 const ADORNS = 'img:not([alt]), img[alt=""]';
+/** Without a style the columns of a copied table would touch. */
+export const CELL_PADDING = '6';
 const ATTRIBUTES = ['start', 'colspan', 'rowspan', 'align', 'dir', 'type', 'checked', 'alt'];
 
 /**
@@ -72,14 +74,23 @@ function copyOf(node: Node, range: Range): Node[] {
   if (end instanceof Text) end.data = end.data.replace(/\n$/, '');
   for (const name of isKept ? ATTRIBUTES : [])
     if (node.hasAttribute(name)) copy.setAttribute(name, node.getAttribute(name)!);
-  // Without a style its columns would touch.
-  if (copy instanceof HTMLTableElement) copy.setAttribute('cellpadding', '6');
+  if (copy instanceof HTMLTableElement && node instanceof HTMLTableElement) {
+    copy.setAttribute('cellpadding', CELL_PADDING);
+    keepColumns(copy, node, range);
+  }
   if (copy instanceof HTMLAnchorElement) copy.href = node.getAttribute('href')!;
   if (copy instanceof HTMLImageElement && node instanceof HTMLImageElement) {
     copy.src = node.src;
     copy.width = node.width;
   }
   return [copy];
+}
+
+/** Who marks several rows may begin with any cell of the first. It stays in its column, above those of the next rows. */
+function keepColumns({ rows: [first, second] }: HTMLTableElement, { rows }: HTMLTableElement, range: Range) {
+  const cells = [...([...rows].find((row) => range.intersectsNode(row))?.cells ?? [])];
+  if (!first || !second || first.cells.length === cells.length) return;
+  for (const cell of cells) if (!range.intersectsNode(cell)) first.insertCell(0);
 }
 
 /** Pages of Brimlet and files beside a text are found by nobody else. */

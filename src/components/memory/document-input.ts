@@ -13,6 +13,7 @@ import { toast } from 'sonner';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { splitAtFences } from '@/common/text/fences.pure';
 import { plainNumbers } from '@/common/text/list-numbers.pure';
+import { CELL_PADDING } from '@/src/components/common/copied-text';
 import { plainWords } from '@/src/components/common/markdown-text.pure';
 import { filesAlone, insertFiles, keepPastedPictures, picturesInText } from './document-files';
 
@@ -314,11 +315,26 @@ export function copiesText(editor: BlockNoteEditor) {
   };
   const after = ({ clipboardData }: Pick<ClipboardEvent, 'clipboardData'>) => {
     if (!clipboardData?.types.includes('blocknote/html')) return;
+    const html = clipboardData.getData('text/html');
     // The editor's own text has signs for spaces, and of code neither its lines nor how far they are moved in.
-    const read = () => blocksToMarkdown(editor.tryParseHTMLToBlocks(clipboardData.getData('text/html')));
-    clipboardData.setData('text/plain', code ?? read());
+    clipboardData.setData('text/plain', code ?? blocksToMarkdown(editor.tryParseHTMLToBlocks(html)));
+    clipboardData.setData('text/html', asInLetters(html));
   };
   return { onCopyCapture: before, onCutCapture: before, onCopy: after, onCut: after };
+}
+
+/**
+ * Letters have a style of their own. In it the columns of a table would touch, and paragraphs part its rows and the items of
+ * a list, and what is to be ticked from its box.
+ */
+function asInLetters(html: string): string {
+  const copied = document.createElement('template');
+  copied.innerHTML = html;
+  for (const table of copied.content.querySelectorAll('table'))
+    table.setAttribute('cellpadding', CELL_PADDING);
+  for (const words of copied.content.querySelectorAll(':is(td, th, li) > p:first-of-type'))
+    words.replaceWith(...words.childNodes);
+  return copied.innerHTML;
 }
 
 const SIGNS = '0123456789+-=()ni';

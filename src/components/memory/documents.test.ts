@@ -14,7 +14,14 @@ import {
   textOfRow,
 } from './document-blocks';
 import { insertFiles, keepFile } from './document-files';
-import { keepPastedLines, pasteIntoDocument, prepareKey, readablePage, TEXT_RULES } from './document-input';
+import {
+  copiesText,
+  keepPastedLines,
+  pasteIntoDocument,
+  prepareKey,
+  readablePage,
+  TEXT_RULES,
+} from './document-input';
 import { finishLinks } from './document-links';
 import { createDocumentSaver, recoverDrafts } from './document-saver';
 import { type DocumentText, mergeTexts } from './document-text.pure';
@@ -554,6 +561,23 @@ test.each([
   editor.setTextCursorPosition(editor.document[0]!, 'start');
   editor.pasteHTML(html);
   expect(linesOf({ blocks: editor.document }).join('|')).toBe(lines);
+});
+
+test('copied tables and lists keep their lines in a letter', () => {
+  const table = '<table><tbody><tr><td><p>Hut</p></td><td><p>32</p></td></tr></tbody></table>';
+  const list = '<ul><li><input type="checkbox"><p>Boots</p></li></ul>';
+  const copied = new Map([['text/html', table + list]]);
+  const clipboardData = {
+    types: ['blocknote/html'],
+    getData: (type: string) => copied.get(type),
+    setData: copied.set.bind(copied),
+  } as unknown as DataTransfer;
+  copiesText(BlockNoteEditor.create()).onCopy({ clipboardData });
+  expect(copied.get('text/html')).toBe(
+    '<table cellpadding="6"><tbody><tr><td>Hut</td><td>32</td></tr></tbody></table>' +
+      '<ul><li><input type="checkbox">Boots</li></ul>',
+  );
+  expect(copied.get('text/plain')).toContain('- [ ] Boots');
 });
 
 test('of pasted colours those stay that a document shows', () => {

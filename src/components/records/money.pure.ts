@@ -8,25 +8,37 @@ const AMOUNT = /^([+-]?)(\d*)(?:[.,](\d{0,2}))?$/;
 /** Thousands and hundredths behind marks of their own, as this app writes them, too: "1.234,56" and "1,234.56". */
 const GROUPED = /^[+-]?\d{1,3}([.,])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{2}$/;
 
+/** What stands beside an amount of a currency: here, in its own country, and to the rest of the world. */
+function signsOf(code: string, locale?: string): string[] {
+  const home = new Intl.Locale('und', { region: code.slice(0, 2) }).maximize().minimize();
+  const signs = [locale, home, 'en-001'].flatMap((place) =>
+    (['symbol', 'narrowSymbol'] as const).map((currencyDisplay) => {
+      const format = new Intl.NumberFormat(place, { style: 'currency', currency: code, currencyDisplay });
+      return format.formatToParts(0).find(({ type }) => type === 'currency')?.value ?? code;
+    }),
+  );
+  return [code, ...signs];
+}
+
+/** Some are shortened, as in "12 kr." */
+const plainSign = (sign: string) => sign.trim().replace(/\.$/, '').toUpperCase();
+
 /** The amount in "1.249,90 €" or "eur 12". The sign of another currency stays: what it says isn't so. */
-function withoutSign(typed: string, currency: string): string {
+function withoutSign(typed: string, currency: string, locale?: string): string {
   const code = currency.trim().toUpperCase();
   if (!/^[A-Z]{3}$/.test(code)) return typed;
-  const style = { style: 'currency', currency: code, currencyDisplay: 'narrowSymbol' } as const;
-  const parts = new Intl.NumberFormat('en', style).formatToParts(0);
-  const sign = parts.find(({ type }) => type === 'currency')?.value ?? code;
-  const [, before = '', amount = '', after = ''] = /^([^\d.,+-]*)(.*?)([^\d.,]*\.?)$/s.exec(typed) ?? [];
-  // Some are shortened, as in "12 kr."
-  const said = (before + after).trim().replace(/\.$/, '').toUpperCase();
-  return [code, sign.toUpperCase()].includes(said) ? amount : typed;
+  const [, before = '', amount = '', after = ''] =
+    /^([^\d.,+-]*(?:\.\s)?)(.*?)([^\d.,]*\.?)$/s.exec(typed) ?? [];
+  const said = plainSign(before + after);
+  return said && signsOf(code, locale).some((sign) => plainSign(sign) === said) ? amount : typed;
 }
 
 /**
  * Whole hundredths of an amount as people type it, also with the sign of its `currency`; null for what is no amount. "1.250"
  * and "1,250" are a thousand to some and one to others: such an amount is asked for again, and none is rounded.
  */
-export function toMinorUnits(typed: string, currency = ''): number | null {
-  const text = withoutGaps(withoutSign(typed, currency));
+export function toMinorUnits(typed: string, currency = '', locale?: string): number | null {
+  const text = withoutGaps(withoutSign(typed, currency, locale));
   const plain = GROUPED.test(text) ? text.replace(/(?<=\d)\D(?=\d{3})/g, '') : text;
   const [, sign, whole = '', fraction = ''] = plain.match(AMOUNT) ?? [];
   if (sign === undefined || whole + fraction === '') return null;

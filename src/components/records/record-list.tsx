@@ -212,8 +212,13 @@ function RecordTable<Row extends object>({
 function Value({ value }: { value: unknown }) {
   const { text, title, muted } = formatCellValue(value);
   return (
-    <span title={title} className={cn('block truncate', muted && 'text-faint')}>
-      {text}
+    // A block would begin a new line in the middle of a row that is copied as text.
+    <span
+      title={title}
+      className={cn('inline-block max-w-full truncate align-bottom', muted && 'text-faint')}
+    >
+      {/* The cell itself ends a long text, and whoever copies it gets the whole. */}
+      {text.endsWith('…') ? title : text}
     </span>
   );
 }

@@ -50,6 +50,12 @@ test('the sign of its own currency may stand beside an amount', () => {
   expect(typed.map((text) => toMinorUnits(text, 'eur'))).toEqual(cents);
   expect(toMinorUnits('89 kr', 'SEK')).toBe(8900);
   expect(toMinorUnits('1.250,50 kr.', 'DKK')).toBe(125050);
+  expect(toMinorUnits('S/ 2,437.50', 'PEN')).toBe(243750);
+  expect(toMinorUnits('S/. 2,437.50', 'PEN')).toBe(243750);
+  expect(toMinorUnits('US$ 800.00', 'USD')).toBe(80000);
+  expect(toMinorUnits('$.50', 'USD')).toBe(50);
+  expect(toMinorUnits('S/ 12', 'USD')).toBeNull();
+  expect(toMinorUnits(formatMoney(125050, 'USD', 'fr'), 'USD', 'fr')).toBe(125050);
   expect(toMinorUnits('12 €')).toBeNull();
 });
 

@@ -12,15 +12,16 @@ test('rows are copied as a spreadsheet takes them, a word as it is', () => {
   const columns = ['address', 'rent'].map((key) => ({ key, header: key }));
   const block = () => flats.map((cells, at) => <GridRow key={cells[0]} index={at} cells={cells} />);
   render(<DataGrid label="flats" columns={columns} total={2} block={block} />);
-  const copied = (from: string, to: string | RegExp, end = 1) => {
+  const copied = (from: string, to: string | RegExp, end = 1, form = 'text/plain') => {
     getSelection()?.setBaseAndExtent(screen.getByText(from), 0, screen.getByText(to), end);
     const grid = screen.getByRole('grid');
     const copied = new Map<string, string>();
     fireEvent(grid, createEvent.copy(grid, { clipboardData: { setData: copied.set.bind(copied) } }));
-    return copied.get('text/plain');
+    return copied.get(form);
   };
   expect(copied('Linden Road 4', '1200')).toBe('Linden Road 4\t850\nRing 12, 2nd floor\t1200');
   expect(copied('Linden Road 4', '850')).toBe('Linden Road 4\t850');
+  expect(copied('Linden Road 4', '850', 1, 'text/html')).toContain('<td>Linden Road 4</td><td>850</td>');
   expect(copied('850', '850')).toBeUndefined();
   // Three clicks mark a cell up to the beginning of the next one, also in the next row.
   expect(copied('Linden Road 4', '850', 0)).toBeUndefined();
@@ -40,7 +41,7 @@ test('a long value, of which the table shows the beginning, is copied as a whole
     getSelection()?.setBaseAndExtent(screen.getByTitle(address), 0, screen.getByTitle(to), 1);
     const setData = vi.fn();
     fireEvent(grid, createEvent.copy(grid, { clipboardData: { setData } }));
-    return setData.mock.lastCall?.[1];
+    return setData.mock.calls[0]?.[1];
   };
   expect(copied('true')).toBe(`${address}\t✓`);
   expect(copied(address)).toBe(address);

@@ -17,6 +17,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { CELL_PADDING } from '@/src/components/common/copied-text';
 import { cn } from '@/src/components/kit';
 
 export interface GridColumn {
@@ -182,7 +183,7 @@ export function DataGrid({
   );
 }
 
-/** Cells are copied as from any table, so that a spreadsheet takes them as such. Of several rows all cells count. */
+/** Cells are copied as from any table, so that a spreadsheet or a letter takes them as such. Of several rows all cells count. */
 function copyCells(event: ClipboardEvent<HTMLElement>) {
   const selection = getSelection();
   if (!selection?.rangeCount) return;
@@ -206,9 +207,20 @@ function copyCells(event: ClipboardEvent<HTMLElement>) {
   // A part of one value is copied as it is.
   const isWhole = second || range.toString().trim() === first?.textContent.trim();
   if (!first || !isWhole || (!second && wholeText(first) === first.textContent)) return;
-  const lines = cells.map((row) => row.map((cell) => wholeText(cell).replace(/\s+/g, ' ')).join('\t'));
-  event.clipboardData.setData('text/plain', lines.join('\n'));
+  const texts = cells.map((row) => row.map((cell) => wholeText(cell).replace(/\s+/g, ' ')));
+  event.clipboardData.setData('text/plain', texts.map((row) => row.join('\t')).join('\n'));
+  if (second) event.clipboardData.setData('text/html', tableOf(texts));
   event.preventDefault();
+}
+
+function tableOf(texts: readonly (readonly string[])[]): string {
+  const table = document.createElement('table');
+  table.setAttribute('cellpadding', CELL_PADDING);
+  for (const row of texts) {
+    const line = table.insertRow();
+    for (const text of row) line.insertCell().textContent = text;
+  }
+  return table.outerHTML;
 }
 
 /** Of a long value a cell shows the beginning, and has the rest as its tooltip. */

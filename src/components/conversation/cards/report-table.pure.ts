@@ -1,6 +1,6 @@
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { searchText } from '@/common/text/search-text.pure';
-import { yearFirst } from '@/common/text/year-first.pure';
+import { yearsFirst } from '@/common/text/year-first.pure';
 import { cardAnything, cardFlag, cardNumber, type cardRecord, cardRecords, cardText } from './card-data.pure';
 
 /** How the tables of a report are searched and sorted. */
@@ -37,8 +37,8 @@ export const linkText = ({ label, url }: Readonly<Record<string, unknown>>) =>
 
 const cell = ({ cells }: ReportRow, key: string) => cellText(Object.hasOwn(cells, key) ? cells[key] : null);
 
-/** One number: with its sign, its currency before it, commas between its thousands and its unit behind it. */
-const FIGURE = /^(-?)\p{Sc}?(-?)(\d{1,3}(?:,\d{3})+|\d+)(\.\d+)?(\D*)$/u;
+/** One number: with its sign, its currency before it, as in "S/ 5" or "US$5", commas between its thousands and its unit behind it. */
+const FIGURE = /^(-?)(\p{L}{0,3}[\p{Sc}/]\s?|\p{Lu}{3}\s)?(-?)(\d{1,3}(?:,\d{3})+|\d+)(\.\d+)?(\D*)$/u;
 
 /** Only where commas begin the fraction: "49,90" and "1.234,5". */
 const COMMA_FIRST = /\d,\d{1,2}(?!\d)|\d\.\d{3}[.,]/;
@@ -54,8 +54,9 @@ function figuresOf(texts: readonly string[]): number[] | null {
   const units = new Set<string>();
   const figures = withPoints(texts).map((text) => {
     if (!text) return Number.NEGATIVE_INFINITY;
-    const [, sign, innerSign, whole = '', decimals = '', unit = ''] = FIGURE.exec(text) ?? [];
-    units.add(unit.trim());
+    const [, sign, currency = '', innerSign, whole = '', decimals = '', unit = ''] = FIGURE.exec(text) ?? [];
+    // Letters may be those of a train or a street, too.
+    units.add(currency.replace(/[\p{Sc}\s]/gu, '') + unit.trim());
     const size = Number.parseFloat(whole.replaceAll(',', '') + decimals);
     return sign || innerSign ? -size : size;
   });
@@ -81,7 +82,7 @@ export function arrangeRows<T extends ReportRow>(
     : rows;
   if (!sort) return found;
   const direction = sort.descending ? -1 : 1;
-  const texts = found.map((row) => yearFirst(cell(row, sort.key).trim()));
+  const texts = yearsFirst(found.map((row) => cell(row, sort.key).trim()));
   const figures = figuresOf(texts);
   const compare = (a: number, b: number) =>
     figures
