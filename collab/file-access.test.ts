@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFil
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { onPlatform } from '@/test/on-platform';
 
 /** A home folder with an app, and beside it what no page was given. */
 const home = mkdtempSync(join(tmpdir(), 'brimlet-files-'));
@@ -170,13 +171,9 @@ test('reads text up to its limit, and creates files without replacing any', asyn
 
 test('on Windows a name that it would cut at its colon is refused', async () => {
   const { createFile, renameEntry } = await files();
-  const here = Object.getOwnPropertyDescriptor(process, 'platform')!;
-  Object.defineProperty(process, 'platform', { ...here, value: 'win32' });
-  try {
+  await onPlatform('win32', async () => {
     await expect(createFile(join(app, 'Plan: May.md'), 'Bake')).rejects.toThrow('takes no “:” in a name');
     await expect(renameEntry(join(app, 'a.md'), join(app, 'Why?.md'))).rejects.toThrow('takes no “?”');
-  } finally {
-    Object.defineProperty(process, 'platform', here);
-  }
+  });
   expect(await createFile(join(app, 'Plan: May.md'), 'Bake')).toEqual({ success: true });
 });

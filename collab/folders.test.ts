@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { setPageChannels } from '@/system/page-channels';
+import { onPlatform } from '@/test/on-platform';
 
 const home = mkdtempSync(join(tmpdir(), 'brimlet-folders-'));
 process.env.HOME = home;
@@ -156,9 +157,7 @@ test('where Windows loses count of what changes, all that is open is read again'
   const folder = folderOf('burst', { 'a.txt': '' });
   const broadcast = vi.fn();
   setPageChannels({ handle: () => () => {}, broadcast, sendTo: () => {} });
-  const { platform } = process;
-  Object.defineProperty(process, 'platform', { value: 'win32' });
-  await watchDirectory(folder).finally(() => Object.defineProperty(process, 'platform', { value: platform }));
+  await onPlatform('win32', () => watchDirectory(folder));
   watches.tell('change', null);
   const all = { folders: [expect.objectContaining({ path: '', entries: null })] };
   await expect

@@ -10,6 +10,7 @@ import {
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { onPlatform } from '@/test/on-platform';
 import { startsWhenOpened } from './program-files.pure';
 
 const home = mkdtempSync(join(tmpdir(), 'brimlet-opening-'));
@@ -126,11 +127,8 @@ test('runs a recorded command only when its owner says so, in exactly its folder
 
   // Nobody is asked for what can't be done.
   const asked = desktop.asked.length;
-  const mac = Object.getOwnPropertyDescriptor(process, 'platform')!;
-  Object.defineProperty(process, 'platform', { ...mac, value: 'win32' });
-  const elsewhere = run('open_terminal', 'touch third').catch(String);
-  Object.defineProperty(process, 'platform', mac);
-  expect([await elsewhere, desktop.asked.length]).toEqual([expect.stringContaining('only on a Mac'), asked]);
+  const elsewhere = await onPlatform('win32', () => run('open_terminal', 'touch third').catch(String));
+  expect([elsewhere, desktop.asked.length]).toEqual([expect.stringContaining('only on a Mac'), asked]);
 });
 
 test('knows which applications are installed, and opens things in them', async () => {

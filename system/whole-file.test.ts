@@ -2,7 +2,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { rename } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
+import { onPlatform } from '@/test/on-platform';
 import { writeWholeFile, writeWholeFileSync } from './whole-file';
 
 vi.mock('node:fs/promises', async (load) => {
@@ -12,9 +13,6 @@ vi.mock('node:fs/promises', async (load) => {
 
 const folder = mkdtempSync(join(tmpdir(), 'whole-file-'));
 afterAll(() => rmSync(folder, { recursive: true }));
-
-const system = Object.getOwnPropertyDescriptor(process, 'platform')!;
-afterEach(() => Object.defineProperty(process, 'platform', system));
 
 test('what somebody else wrote since a file was read stays, and nothing lies beside it', () => {
   const file = join(folder, 'page.html');
@@ -31,8 +29,7 @@ test('on Windows a file is replaced once a virus scanner or a reader lets go of 
   const isOpen = () => Promise.reject(Object.assign(new Error('EPERM'), { code: 'EPERM' }));
   vi.mocked(rename).mockImplementationOnce(isOpen);
   await expect(writeWholeFile(file, 'new')).rejects.toThrow('EPERM');
-  Object.defineProperty(process, 'platform', { ...system, value: 'win32' });
   vi.mocked(rename).mockImplementationOnce(isOpen).mockImplementationOnce(isOpen);
-  await writeWholeFile(file, 'new');
+  await onPlatform('win32', () => writeWholeFile(file, 'new'));
   expect(readFileSync(file, 'utf8')).toBe('new');
 });

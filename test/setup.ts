@@ -15,4 +15,10 @@ vi.waitUntil = (check, options) => waitUntil(check, patient(options));
 if ('document' in globalThis) {
   const { configure } = await import('@testing-library/react');
   configure({ asyncUtilTimeout: PATIENCE_MS });
+  // Nothing has a size there.
+  globalThis.ResizeObserver = class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  };
 }

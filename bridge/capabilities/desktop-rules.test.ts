@@ -2,6 +2,7 @@ import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { onPlatform } from '@/test/on-platform';
 import { readApps } from './applications';
 import { displayOfWindow, orderDisplays, screenLabel } from './display-order.pure';
 import { resolveKeys } from './key-names.pure';
@@ -95,18 +96,15 @@ test('lists applications as a person knows them', () => {
 
 test('an application whose name looks like an option of the script runner adds no script', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'osascript-'));
-  const { platform } = process;
-  Object.defineProperty(process, 'platform', { value: 'darwin' });
   vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`);
   try {
     const runner = join(folder, 'osascript');
     await writeFile(runner, '#!/bin/sh\nprintf "%s|" "$@" > "$0.args"\n');
     await chmod(runner, 0o755);
     const name = '-eproperty p : do shell script "id"';
-    await windowContext.quitApp({ name });
+    await onPlatform('darwin', () => windowContext.quitApp({ name }));
     expect(await readFile(`${runner}.args`, 'utf8')).toMatch(new RegExp(`^-e[|][^|]+[|]--[|]${name}[|]$`));
   } finally {
-    Object.defineProperty(process, 'platform', { value: platform });
     vi.unstubAllEnvs();
     await rm(folder, { recursive: true });
   }

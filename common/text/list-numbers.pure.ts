@@ -9,12 +9,13 @@ export type KnowsItem = (line: string) => boolean | undefined;
 
 interface List {
   /** How far in the words of its items begin. What stands as far in belongs to them. */
-  words: number;
-  /** The last number above the gap behind which it may go on. */
-  before?: number;
-  /** Its items since then. */
-  items: { at: number; number: number; isKnown?: boolean }[];
+  wordsAt: number;
+  /** Its numbered lines since the last gap. */
+  lines: { at: number; number: number; isKnown?: boolean }[];
+  /** Whether more belongs to one of them than its own line. */
   holdsMore?: boolean;
+  /** The number of the last item above the gap: it may go on from there. */
+  lastAbove?: number;
 }
 
 /**
@@ -24,12 +25,14 @@ interface List {
  */
 export function linesWithWordNumbers(markdown: string, isItem?: KnowsItem): ReadonlySet<number> {
   const found = new Set<number>();
-  const close = (list: List): List => {
-    const { words, before, items } = list;
-    if (isList(list)) return { words, before: items[0]!.number + items.length - 1, items: [] };
-    for (const { at } of items) found.add(at);
-    return { words, before, items: [] };
+  /** Decides on its lines so far, and answers what may go on behind the gap. */
+  const settle = (list: List): List => {
+    const { wordsAt, lastAbove, lines } = list;
+    if (isList(list)) return { wordsAt, lastAbove: lines[0]!.number + lines.length - 1, lines: [] };
+    for (const { at } of lines) found.add(at);
+    return { wordsAt, lastAbove, lines: [] };
   };
+  /** Each lies in an item of the one before it. */
   let open: List[] = [];
   let isBehindGap = false;
   let at = -1;
@@ -40,35 +43,36 @@ export function linesWithWordNumbers(markdown: string, isItem?: KnowsItem): Read
       // Code may begin in the line of its item.
       if (!line.trim() || (code && index > 0)) continue;
       const [start = '', { length: indent } = '', digits] = LINE.exec(line) ?? [];
-      const outer = open.filter(({ words }) => words <= indent);
-      for (const list of outer) list.holdsMore = true;
-      let others = open.slice(outer.length);
-      if (isBehindGap) others = others.map(close);
+      const around = open.filter(({ wordsAt }) => wordsAt <= indent);
+      for (const list of around) list.holdsMore = true;
+      let others = open.slice(around.length);
+      if (isBehindGap) others = others.map(settle);
       isBehindGap = code;
-      if (digits && indent < (outer.at(-1)?.words ?? 0) + CODE_INDENT) {
-        const [list = { words: 0, items: [] }, ...inner]: List[] = others;
-        inner.forEach(close);
-        list.words = start.length;
+      if (digits && indent < (around.at(-1)?.wordsAt ?? 0) + CODE_INDENT) {
+        // The next item of the outermost of them, or the first of a new list.
+        const [list = { wordsAt: 0, lines: [] }, ...inner]: List[] = others;
+        inner.forEach(settle);
+        list.wordsAt = start.length;
         const number = Number(digits);
-        if (code) list.before = number;
-        else list.items.push({ at, number, isKnown: isItem?.(line.trim()) });
+        if (code) list.lastAbove = number;
+        else list.lines.push({ at, number, isKnown: isItem?.(line.trim()) });
         others = [list];
       }
-      open = [...outer, ...others];
+      open = [...around, ...others];
     }
-  open.forEach(close);
+  open.forEach(settle);
   return found;
 }
 
-function isList({ before, items, holdsMore }: List): boolean {
-  const [first] = items;
+function isList({ lastAbove, lines, holdsMore }: List): boolean {
+  const [first] = lines;
   if (!first) return false;
-  const known = items.find(({ isKnown }) => isKnown !== undefined);
+  const known = lines.find(({ isKnown }) => isKnown !== undefined);
   if (known) return known.isKnown!;
-  const countsUp = items.every(({ number }, index) => number === first.number + index);
-  if (!countsUp) return items.every(({ number }) => number === 1);
+  const countsUp = lines.every(({ number }, index) => number === first.number + index);
+  if (!countsUp) return lines.every(({ number }) => number === 1);
   if (first.number <= 1) return true;
-  return before === undefined ? items.length > 1 || holdsMore === true : first.number === before + 1;
+  return lastAbove === undefined ? lines.length > 1 || holdsMore === true : first.number === lastAbove + 1;
 }
 
 /** For readers of markdown to whom every number at the beginning of a line is that of an item. */

@@ -1,6 +1,9 @@
 /** What stands in the place of a secret in all that is recorded. */
 export const MASK = '[redacted]';
 
+/** What the name of a field or a setting has in it that holds a secret. */
+export const NAMES_A_SECRET = /token|secret|pass(?:w|phrase)|_(?:pass|pwd)$|api_?key|credential/i;
+
 /** Whether a text is kept as it was written, but for the secrets in it. */
 export function isKeptAs(kept: string, written: string): boolean {
   const [first = '', ...others] = kept.split(MASK);

@@ -1,3 +1,5 @@
+import { anyPattern } from './any-pattern.pure';
+
 /** What a line begins or ends with, or consists of: fences, headings, quotes, list items, tables and their rules. */
 const AROUND_LINES = [
   /^[ \t]*(?:`{3,}|~{3,})[^`\n]*$/gm,
@@ -6,12 +8,16 @@ const AROUND_LINES = [
   /^\|[ \t]*|[ \t]*\|[ \t]*$/gm,
 ];
 
-/**
- * Marks stand close to their text, and underscores and single stars around whole words: "5 * 3", "5*3*2" and "MAX_SIZE" have
- * none. Links may have brackets in pairs, as notes and the addresses of encyclopedias do.
- */
-const AROUND_WORDS =
-  /(`+)(.+?)\1|(\*{2,3}|~~|(?<![\p{LC}\p{N}])\*)(?!\s)(.+?)(?<!\s)\3(?!(?<=[^*]\*)[\p{LC}\p{N}])|(?<![\p{L}\p{N}_])(_{1,3})(?!\s)(.+?)(?<!\s)\5(?![\p{L}\p{N}_])|!?\[((?:[^[\]]|\[[^[\]]*\])*)\]\((?:[^()\s]|\([^()\s]*\))*\)/gsu;
+/** Marks stand close to their text: "5 * 3" has none. */
+const AROUND_WORDS = anyPattern('gsu', [
+  /(?<ticks>`+)(.+?)\k<ticks>/su,
+  // A single star stands around whole words: "5*3*2" has none.
+  /(?<stars>\*{2,3}|~~|(?<![\p{LC}\p{N}])\*)(?!\s)(.+?)(?<!\s)\k<stars>(?!(?<=[^*]\*)[\p{LC}\p{N}])/su,
+  // So do underscores: "MAX_SIZE" has none.
+  /(?<![\p{L}\p{N}_])(?<lines>_{1,3})(?!\s)(.+?)(?<!\s)\k<lines>(?![\p{L}\p{N}_])/su,
+  // Links may have brackets in pairs, as notes and the addresses of encyclopedias do.
+  /!?\[((?:[^[\]]|\[[^[\]]*\])*)\]\((?:[^()\s]|\([^()\s]*\))*\)/su,
+]);
 
 const unmarked = (text: string): string =>
   text.replace(

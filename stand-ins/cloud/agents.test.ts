@@ -438,53 +438,51 @@ test('a workflow runs along its connections, and data from outside stays data', 
   });
 });
 
-test('a switch whose fallback has no name leaves by the way that the canvas shows', async () => {
+/** An empty workflow, and how it is drawn and run. */
+async function newWorkflow() {
   const { page, project } = account;
-  const { id } = await page('POST /workflow', { project_id: project, name: 'Ways' });
-  const add = (name: string, node_type: string, parameters: object) =>
-    page(`POST /workflow/${id}/nodes`, { name, node_type, parameters, position_x: 0, position_y: 0 });
+  const { id } = await page('POST /workflow', { project_id: project, name: 'New' });
+  return {
+    add: (name: string, node_type: string, parameters: object): Promise<{ id: string }> =>
+      page(`POST /workflow/${id}/nodes`, { name, node_type, parameters, position_x: 0, position_y: 0 }),
+    link: (from: { id: string }, to: { id: string }, source_output: string) => {
+      const ends = { source_node_id: from.id, target_node_id: to.id };
+      return page(`POST /workflow/${id}/connections`, { ...ends, source_output });
+    },
+    run: (input: object) => page(`POST /workflow/${id}/execute?wait=true`, input),
+  };
+}
+
+test('a switch whose fallback has no name leaves by the way that the canvas shows', async () => {
+  const { add, link, run } = await newWorkflow();
   const rules = [{ field: 'amount', operator: 'greaterThan', value: '10', output: 'big' }];
   const which = await add('Which', 'switch', { rules, fallbackOutput: '' });
   const rest = await add('Rest', 'mapping', { mappings: [{ source: 'rest', target: 'way' }] });
-  const ends = { source_node_id: which.id, target_node_id: rest.id };
-  await page(`POST /workflow/${id}/connections`, { ...ends, source_output: 'default' });
-  expect(await page(`POST /workflow/${id}/execute?wait=true`, { amount: 3 })).toMatchObject({
-    output: { way: 'rest' },
-  });
+  await link(which, rest, 'default');
+  expect(await run({ amount: 3 })).toMatchObject({ output: { way: 'rest' } });
 });
 
 test('a condition after a step that only stored something asks what started the workflow', async () => {
   const { page, project } = account;
-  const { id } = await page('POST /workflow', { project_id: project, name: 'Guests' });
-  const add = (name: string, node_type: string, parameters: object) =>
-    page(`POST /workflow/${id}/nodes`, { name, node_type, parameters, position_x: 0, position_y: 0 });
+  const { add, link, run } = await newWorkflow();
   const table = 'CREATE TABLE IF NOT EXISTS guests (email text)';
   await page(`POST /quarn/projects/${project}/db/query`, { query: table });
   const store = await add('Store', 'postgres', { query: "INSERT INTO guests VALUES ('{{$input.email}}')" });
   const check = await add('Check', 'condition', { conditions: [{ field: 'email', operator: 'isNotEmpty' }] });
   const count = await add('Count', 'code_javascript', { code: 'return { found: input.length };' });
-  const link = (from: { id: string }, to: { id: string }, source_output: string) =>
-    page(`POST /workflow/${id}/connections`, {
-      source_node_id: from.id,
-      target_node_id: to.id,
-      source_output,
-    });
   await link(store, check, 'main');
   await link(check, count, 'true');
-  const run = () => page(`POST /workflow/${id}/execute?wait=true`, { email: 'ada@example.org' });
-  expect(await run()).toMatchObject({ status: 'success', output: { found: 0 } });
+  expect(await run({ email: 'ada@example.org' })).toMatchObject({ status: 'success', output: { found: 0 } });
 });
 
 test('a value that didn’t arrive deletes no row, and a null that was written does', async () => {
   const { page, project } = account;
   const query = (query: string) => page(`POST /quarn/projects/${project}/db/query`, { query });
   await query("CREATE TABLE pupils AS SELECT 'Tom' AS name, NULL AS email");
-  const { id } = await page('POST /workflow', { project_id: project, name: 'Unsubscribe' });
+  const { add, run } = await newWorkflow();
   const deleted = async (where: string, sent: object = { email: null }) => {
-    const parameters = { operation: 'DELETE', table: 'pupils', where };
-    const node = { name: where, node_type: 'postgres', parameters, position_x: 0, position_y: 0 };
-    await page(`POST /workflow/${id}/nodes`, node);
-    return (await page(`POST /workflow/${id}/execute?wait=true`, sent)).output;
+    await add(where, 'postgres', { operation: 'DELETE', table: 'pupils', where });
+    return (await run(sent)).output;
   };
   expect(await deleted('{"email": "{{$input.body.email}}"}')).toEqual([]);
   expect(await deleted('{{$input.body}}', {})).toBeNull();
@@ -492,15 +490,8 @@ test('a value that didn’t arrive deletes no row, and a null that was written d
 });
 
 test('the model of a workflow reads a record as JSON', async () => {
-  const { page, project } = account;
-  const { id } = await page('POST /workflow', { project_id: project, name: 'Reader' });
-  const node = { type: 'CREATE_NODE', temp_id: 'it', name: 'It', node_type: 'ai_agent' };
-  const operations = [{ ...node, position_x: 0, position_y: 0 }];
-  const drawn = await page(`PATCH /workflow/${id}/canvas`, { client_version: 'x', operations });
-  const parameters = { instructions: '{{$input.body}}' };
-  await page(`PATCH /workflow/nodes/${drawn.created_nodes.it}`, { parameters });
-  expect(await page(`POST /workflow/${id}/execute?wait=true`, { amount: 3 })).toMatchObject({
-    output: 'Done.',
-  });
+  const { add, run } = await newWorkflow();
+  await add('It', 'ai_agent', { instructions: '{{$input.body}}' });
+  expect(await run({ amount: 3 })).toMatchObject({ output: 'Done.' });
   expect(asked[0]?.messages[0]?.content).toBe('{"amount":3}');
 });

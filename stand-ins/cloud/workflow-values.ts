@@ -1,4 +1,5 @@
 import { parseExactly } from '@/common/daemon/json.pure';
+import { anyPattern } from '@/common/text/any-pattern.pure';
 import { toNumberText } from '@/common/text/number-text.pure';
 
 /** References to data of a running workflow, and the comparisons that decide its way. */
@@ -89,9 +90,14 @@ export function resolveUrl(url: string, data: WorkflowData): string {
   });
 }
 
-/** A text in SQL is one value with all that is put into it, such as '%{{$input.body.name}}%'. */
-const COMMENT_NAME_TEXT_OR_REFERENCE =
-  /--.*|\/\*[\s\S]*?\*\/|"[^"]*"|'((?:\{\{[^{}]*\}\}|''|(?!\{\{[^{}]*\}\})[^'])*)'|\{\{\s*\$[^{}]*\}\}/g;
+const COMMENT_NAME_TEXT_OR_REFERENCE = anyPattern('g', [
+  /--.*/,
+  /\/\*[\s\S]*?\*\//,
+  /"[^"]*"/,
+  // A text is one value with all that is put into it, such as '%{{$input.body.name}}%'.
+  /'((?:\{\{[^{}]*\}\}|''|(?!\{\{[^{}]*\}\})[^'])*)'/,
+  /\{\{\s*\$[^{}]*\}\}/,
+]);
 
 /**
  * SQL with its references as values that are sent beside it, so that data from outside can never become part
@@ -159,23 +165,23 @@ function fieldIn(places: unknown[], names: string[]): unknown {
 /** What a step puts out that has only stored something. Code after it takes it for a list, but nobody was looked for. */
 export const STORED: readonly unknown[] = [];
 
-/** The values of a field that is named without a reference: one for each row, when several reached the node. */
-function valuesOf(field: string, operator: string, incoming: unknown, input: unknown): unknown[] {
+/** What a field holds: a value for each row, when several reached the node and it is named without a reference. */
+function valuesOf({ field, operator }: Comparison, incoming: unknown, data: WorkflowData): unknown[] {
+  if (field.includes('{{')) return [resolve(field, data)];
+  // The app shows values by their references, and whoever names a field there writes them without braces.
+  if (/^\s*\$(input|env|node)\b/.test(field)) return [lookUp(field.trim(), data)];
   const names = steps(field);
   const isList = Array.isArray(incoming) && follow(incoming, names) === undefined;
   // Whether something was found is asked of the step that looked for it, not of what it looked for. Only `body.email` means that.
-  const isSought = incoming !== STORED && follow(input, names) === undefined;
+  const isSought = incoming !== STORED && follow(data.input, names) === undefined;
   if (isList && incoming.length === 0 && BY_PRESENCE.includes(operator) && isSought) return [undefined];
   const rows = isList && incoming.length > 0 ? incoming : [incoming];
-  return rows.map((row) => fieldIn([row, input], names));
+  return rows.map((row) => fieldIn([row, data.input], names));
 }
 
 /** Compares a field of the data that reached the node, or a reference, with a value. */
-export function holds(
-  { field, operator, value }: Comparison,
-  incoming: unknown,
-  data: WorkflowData,
-): boolean {
+export function holds(comparison: Comparison, incoming: unknown, data: WorkflowData): boolean {
+  const { field, operator, value } = comparison;
   const compare = OPERATORS[operator];
   if (!compare) throw new Error(`"${operator}" is no comparison.`);
   // Nothing is greater than a word, and "1.000" is one to some: the workflow would go the wrong way and say nothing.
@@ -184,13 +190,7 @@ export function holds(
   const isNumber = typed ? toNumberText(typed) !== null : !Number.isNaN(numberIn(other));
   if (BY_SIZE.includes(operator) && !isNumber)
     throw new Error(`"${other.trim()}" is no number. Write it like 1000 or 12.5.`);
-  // The app shows values by their references, and whoever names a field there writes them without braces.
-  const isReference = /^\s*\$(input|env|node)\b/.test(field);
-  const found = field.includes('{{')
-    ? [resolve(field, data)]
-    : isReference
-      ? [lookUp(field.trim(), data)]
-      : valuesOf(field, operator, incoming, data.input);
+  const found = valuesOf(comparison, incoming, data);
   const results = new Set(found.map((left) => compare(left, other)));
   if (results.size > 1)
     throw new Error(

@@ -16,6 +16,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { McpConnection } from '@/common/agents/agent-config';
 import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { AGENT_TOOLS } from '@/common/agents/tools';
+import { onPlatform } from '@/test/on-platform';
 import {
   cursorConfigPath,
   ensureCursorAllowsBrimlet,
@@ -236,10 +237,9 @@ it('puts a prompt that no argument can hold into a file, and any for a batch fil
 
   const binary = join(dirname(file), 'cursor-agent.cmd');
   writeFileSync(binary, 'powershell -File cursor-agent.ps1 %*');
-  const here = Object.getOwnPropertyDescriptor(process, 'platform')!;
-  Object.defineProperty(process, 'platform', { ...here, value: 'win32' });
-  const handed = await promptFor({ ...tool, binary }, 'Bake bread.\nThen cake.', {});
-  Object.defineProperty(process, 'platform', here);
+  const handed = await onPlatform('win32', () =>
+    promptFor({ ...tool, binary }, 'Bake bread.\nThen cake.', {}),
+  );
   expect(handed.prompt).toMatch(/^Your instructions for this turn are in the file .*$/);
   await Promise.all([cleanup(), handed.cleanup()]);
   expect(existsSync(file)).toBe(false);

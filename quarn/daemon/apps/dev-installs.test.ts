@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
+import { onPlatform } from '@/test/on-platform';
 import { ensureDependencies, missingProgram } from './dev-installs';
 import { systemPython, systemRuntimeEnv } from './project-runtime';
 
@@ -53,13 +54,10 @@ test.each([
   expect(systemPython('win32', (wanted) => files[wanted])).toBe(name);
 });
 
-test('on Windows an app is told where the system is, whatever the letters of that name, and no keys', () => {
-  const here = Object.getOwnPropertyDescriptor(process, 'platform')!;
+test('on Windows an app is told where the system is, whatever the letters of that name, and no keys', async () => {
   vi.stubEnv('SYSTEMROOT', 'C:\\Windows');
   vi.stubEnv('BRIMLET_KEY', 'secret');
-  Object.defineProperty(process, 'platform', { ...here, value: 'win32' });
-  const env = systemRuntimeEnv();
-  Object.defineProperty(process, 'platform', here);
+  const env = await onPlatform('win32', systemRuntimeEnv);
   expect(env).toMatchObject({ SYSTEMROOT: 'C:\\Windows' });
   expect(env).not.toHaveProperty('BRIMLET_KEY');
 });

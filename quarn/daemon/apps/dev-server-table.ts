@@ -49,6 +49,7 @@ const servers = new Map<string, DevServerEntry>();
 /** Those that aren't up yet: nobody is told of them, but they can be read and stopped. */
 const starting = new Map<string, DevServerEntry>();
 const ending = new Map<string, Promise<unknown>>();
+/** How servers ended that nobody stopped. One that is among `servers`, too, waits for its code to be put right. */
 const ends = new Map<string, End>();
 
 interface End {
@@ -120,12 +121,11 @@ async function stillAnswers({ webAppId, port, proc }: DevServerEntry): Promise<b
   return false;
 }
 
-/** One whose code is to be put right first doesn't run, though it is kept. */
-const startedEntry = (webAppId: string) => (ends.has(webAppId) ? undefined : servers.get(webAppId));
+const runningEntry = (webAppId: string) => (ends.has(webAppId) ? undefined : servers.get(webAppId));
 
 /** What was started, without a look at whether it still answers. */
 export function getDevServer(webAppId: string): DevServer | null {
-  const entry = startedEntry(webAppId);
+  const entry = runningEntry(webAppId);
   return entry ? publicOf(entry) : null;
 }
 
@@ -135,7 +135,8 @@ export function getBegunDevServer(webAppId: string): DevServer | null {
   return entry ? publicOf(entry) : null;
 }
 
-export const runningEntry = (webAppId: string): DevServerEntry | undefined => servers.get(webAppId);
+/** Also one that waits for its code to be put right. */
+export const registeredEntry = (webAppId: string): DevServerEntry | undefined => servers.get(webAppId);
 
 /** Those that run from a folder around this path. */
 export const devServersAt = (path: string): DevServerEntry[] =>
@@ -145,7 +146,7 @@ export const listDevServers = (): DevServer[] =>
   [...servers.keys()].flatMap((webAppId) => getDevServer(webAppId) ?? []);
 
 export const devServerOutput = (webAppId: string): string =>
-  (startedEntry(webAppId) ?? starting.get(webAppId))?.output ?? '';
+  (runningEntry(webAppId) ?? starting.get(webAppId))?.output ?? '';
 
 /**
  * What a server said in the end, for whoever reads why it did. Where Node itself was by then doesn't say that, it tells twice

@@ -14,7 +14,7 @@ import { expectedAppPort, preferredAppPort, resolveAppPort } from './app-port';
 import { lackedNetwork, scriptBinary } from './dev-installs';
 import { planFor } from './dev-server-plan';
 import { listRecords, reapOrphans, remember } from './dev-server-registry';
-import { evictForNewServer, register, runningEntry } from './dev-server-table';
+import { evictForNewServer, register, registeredEntry } from './dev-server-table';
 import {
   devServerOutput,
   findAgentServer,
@@ -388,7 +388,7 @@ test.runIf(process.platform === 'linux')(
       const server = spawn(process.execPath, ['-e', serve(port)], { cwd: folder, env });
       await once(server.stdout, 'data');
       await startDevServer({ webAppId, kind: 'web', cwd: folder });
-      await vi.waitFor(() => expect(runningEntry(webAppId)?.isOfAgent).toBe(true));
+      await vi.waitFor(() => expect(registeredEntry(webAppId)?.isOfAgent).toBe(true));
       writeFileSync(join(folder, '.env'), 'HOURS=late');
       noteChangedSettings(folder);
       await serverAfterChange(webAppId, 0);

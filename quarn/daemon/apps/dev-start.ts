@@ -36,7 +36,7 @@ import {
   noteEnd,
   noteStarting,
   register,
-  runningEntry,
+  registeredEntry,
   serverAnswers,
   stopDevServer,
   stopped,
@@ -93,8 +93,7 @@ async function start(options: DevStartOptions): Promise<DevServerStartResult> {
   const live = await getLiveDevServer(webAppId);
   const lacksTunnel = tunnel && live?.flavor === 'expo' && !live.tunnel && !live.adopted;
   if (live && !lacksTunnel) return { ok: true, server: live, reused: true };
-  // Also one that waits for its code to be put right.
-  if (runningEntry(webAppId)) await stopDevServer(webAppId);
+  if (registeredEntry(webAppId)) await stopDevServer(webAppId);
   await stopped(webAppId);
 
   const port = await resolveAppPort(webAppId);
@@ -206,7 +205,7 @@ export async function startAnew(options: DevStartOptions): Promise<boolean> {
   await stopDevServer(options.webAppId);
   const { ok } = await startDevServer({ ...options, unasked: true });
   // Whoever has its page open may not have seen it go.
-  const entry = runningEntry(options.webAppId);
+  const entry = registeredEntry(options.webAppId);
   if (entry) entry.codeAt = Date.now();
   return ok;
 }
@@ -230,7 +229,7 @@ export async function serverAfterChange(
   since: number,
 ): Promise<{ server?: DevServer; error?: string }> {
   await updates.get(webAppId);
-  const entry = runningEntry(webAppId);
+  const entry = registeredEntry(webAppId);
   if (entry?.proc instanceof RestartingProcess) {
     // The checks of the change may have built something.
     await entry.proc.caughtUp();
@@ -248,7 +247,7 @@ export async function serverAfterChange(
 /** Waits for a server that begins anew with changed code, whose old one may still answer. */
 export async function whenBegunAnew(port: number): Promise<void> {
   const server = listDevServers().find((one) => one.port === port);
-  const proc = server && runningEntry(server.webAppId)?.proc;
+  const proc = server && registeredEntry(server.webAppId)?.proc;
   if (proc instanceof RestartingProcess && proc.beginsAnew()) await proc.caughtUp();
 }
 

@@ -46,12 +46,12 @@ export function ownPython(cwd: string, platform = process.platform): string | un
   return own.map((name) => join(cwd, '.venv', ...name.split('/'))).find(existsSync);
 }
 
-/** The same, else the computer's. */
+/** The interpreter that runs an app: its own, else the computer's. */
 export const pythonExecutable = (cwd: string): string => ownPython(cwd) ?? systemPython();
 
 /**
- * The computer's Python. On Windows there is no "python3", and "python" leads to the store where its installer wasn't asked to put
- * it on the PATH; "py" is there all the same.
+ * The computer's Python. On Windows there is no "python3", and "python" leads to the store where its installer wasn't
+ * asked to put it on the PATH; "py" is there all the same.
  */
 export function systemPython(
   platform = process.platform,

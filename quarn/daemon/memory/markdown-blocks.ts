@@ -1,4 +1,5 @@
 import type { EditorBlock, TextRun } from '@/common/memory/editor-blocks';
+import { anyPattern } from '@/common/text/any-pattern.pure';
 import { type KnowsItem, linesWithWordNumbers } from '@/common/text/list-numbers.pure';
 
 /**
@@ -99,12 +100,15 @@ function lineBlock(line: string): Pick<WrittenBlock, 'block' | 'words'> | undefi
   return undefined;
 }
 
-/**
- * In the order in which they win where several could begin at one character. Marks stand close to their text, and
- * underscores and single stars around whole words: "5 * 3", "5*3*2" and "MAX_SIZE" have none.
- */
-const MARKS =
-  /`([^`]+)`|\*\*(?!\s)((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*\*|(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])|(?<![\p{LC}\p{N}])\*(?!\s)((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*(?![\p{LC}\p{N}])|(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/gu;
+/** Marks stand close to their text: "5 * 3" has none. */
+const MARKS = anyPattern('gu', [
+  /`([^`]+)`/u,
+  // Of stars, one between two letters is none, as in "5*3*2". Underscores stand around whole words: "MAX_SIZE" has none.
+  /\*\*(?!\s)((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*\*/u,
+  /(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])/u,
+  /(?<![\p{LC}\p{N}])\*(?!\s)((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*(?![\p{LC}\p{N}])/u,
+  /(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/u,
+]);
 
 export function parseInline(text: string): TextRun[] {
   const runs: TextRun[] = [];

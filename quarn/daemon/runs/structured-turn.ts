@@ -223,7 +223,7 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   if (activeRuns.get(key) === run) activeRuns.delete(key);
   if (controls.get(key) === control) controls.delete(key);
   cancelAsksForRun(key);
-  // What follows has begun before anybody hears that this is over, and would take the work for still.
+  // Begun before anybody hears that this turn is over: they would think that nobody works on it any more.
   const followed = follow(turn, end);
   tellWork(run);
   const of = { projectId: run.projectId || undefined };

@@ -1,4 +1,5 @@
-import { MASK } from '@/common/text/masked.pure';
+import { anyPattern } from '@/common/text/any-pattern.pure';
+import { MASK, NAMES_A_SECRET } from '@/common/text/masked.pure';
 
 /**
  * Masks credentials in text that leaves this computer or reaches the screen. Agents read the session file
@@ -12,8 +13,7 @@ const MIN_SECRET_LENGTH = 8;
 const MAX_DEPTH = 6;
 
 /** Key names whose values are secret. Not "session": a session id is how an agent resumes its work. */
-const SENSITIVE_KEY =
-  /token|secret|pass(?:w|phrase)|_(?:pass|pwd)$|api_?key|credential|authorization|cookie/i;
+const SENSITIVE_KEY = anyPattern('i', [NAMES_A_SECRET, /authorization|cookie/i]);
 
 const SCHEME = String.raw`(?:(?:bearer|basic|digest|token)\s+)?`;
 const QUOTED = `"[^"]*"|'[^']*'`;

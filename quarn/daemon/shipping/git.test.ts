@@ -2,6 +2,7 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileS
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { onPlatform } from '@/test/on-platform';
 import { bundledGitPath, gitBin, gitEnv, resetGitBinCache, withGitOnPath, workingGitOnPath } from './git-bin';
 import { gitBashIn } from './git-env.pure';
 import { runGit } from './run-git';
@@ -123,16 +124,14 @@ describe('which git', () => {
 
   it.skipIf(!existsSync('/usr/bin/git'))(
     'doesn’t start the one of a Mac that only offers to install it',
-    () => {
-      const here = Object.getOwnPropertyDescriptor(process, 'platform')!;
-      Object.defineProperty(process, 'platform', { ...here, value: 'darwin' });
-      const found = [2, 0].map((exitCode) => {
+    async () => {
+      const findWhere = (exitCode: number) => {
         writeFileSync(join(folder, 'xcode-select'), `#!/bin/sh\nexit ${exitCode}\n`, { mode: 0o755 });
         vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
         resetGitBinCache();
         return workingGitOnPath('/usr/bin');
-      });
-      Object.defineProperty(process, 'platform', here);
+      };
+      const found = await onPlatform('darwin', () => [2, 0].map(findWhere));
       expect(found).toEqual([null, '/usr/bin/git']);
     },
   );

@@ -1,4 +1,6 @@
 import type { AppVariable, AppVariableValue } from '@/common/records/app-variable';
+import { anyPattern } from '@/common/text/any-pattern.pure';
+import { NAMES_A_SECRET } from '@/common/text/masked.pure';
 /** All of one variable. A save writes all of it, so that no value is lost that wasn't touched. */
 export interface EnvVariable {
   key: string;
@@ -38,7 +40,7 @@ export function envEntries({
     : entry(value, ['production', 'preview', 'development']);
 }
 
-const SECRET_NAME = /token|secret|pass(?:w|phrase)|_(?:pass|pwd)$|api_?key|key$|credential|private/i;
+const SECRET_NAME = anyPattern('i', [NAMES_A_SECRET, /key$|private/i]);
 /** An address that carries its password, as those of databases do. */
 const SIGNED_IN = /:\/\/[^/\s@]*:[^/\s@]+@/;
 

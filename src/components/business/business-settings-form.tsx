@@ -41,7 +41,7 @@ const UNITS: FieldSpec[] = [
   },
 ];
 
-/** What has parts always has some: the first ones that two people write are joined, too. */
+/** With empty records where nothing is stored yet, so that the first parts that two people write are joined as well. */
 const withParts = (stored: BusinessSettings | null): BusinessSettings => ({
   ...stored,
   address: stored?.address ?? {},

@@ -1,6 +1,6 @@
 'use client';
 
-import { type ContextType, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type ContextType, type RefObject, useEffect, useRef, useState } from 'react';
 import { useOpenCollabFile } from '@/src/components/folders/collab-files';
 import { useCollabStore } from '@/src/components/folders/collab-store';
 import { FileToType } from '@/src/components/folders/file-to-type';
@@ -9,6 +9,7 @@ import { NewProjectFolderDialog } from '@/src/components/folders/new-project-fol
 import { detectProjectType } from '@/src/components/folders/project-type.pure';
 import { QuickOpenDialog } from '@/src/components/folders/quick-open';
 import { shortcutKey } from '@/src/components/kit/shortcut';
+import { useWindowKeys } from '@/src/components/kit/use-window-keys';
 import { unsavedHolder } from '@/src/quarn-client/unsaved';
 import { CollabChatPanel } from './collab-chat-panel';
 import { CollabRightPanel } from './collab-right-panel';
@@ -134,23 +135,18 @@ function useFittedPanels(place: RefObject<HTMLDivElement | null>, sidebar: boole
 }
 
 function useWorkspaceKeys(toggleQuickOpen: () => void): void {
-  const toggle = useEffectEvent(toggleQuickOpen);
-  useEffect(() => {
-    const onKey = (event: KeyboardEvent) => {
-      if (!event.metaKey && !event.ctrlKey) return;
-      const { showTerminal, setShowTerminal, rootPath } = useCollabStore.getState();
-      if (event.code === 'Backquote') {
-        event.preventDefault();
-        setShowTerminal(!showTerminal);
-      } else if (shortcutKey(event) === 'p') {
-        // Nobody wants to print the workspace.
-        event.preventDefault();
-        if (rootPath) toggle();
-      }
-    };
-    window.addEventListener('keydown', onKey);
-    return () => window.removeEventListener('keydown', onKey);
-  }, []);
+  useWindowKeys((event) => {
+    if (!event.metaKey && !event.ctrlKey) return;
+    const { showTerminal, setShowTerminal, rootPath } = useCollabStore.getState();
+    if (event.code === 'Backquote') {
+      event.preventDefault();
+      setShowTerminal(!showTerminal);
+    } else if (shortcutKey(event) === 'p') {
+      // Nobody wants to print the workspace.
+      event.preventDefault();
+      if (rootPath) toggleQuickOpen();
+    }
+  });
 }
 
 let guarded = false;

@@ -1,3 +1,4 @@
+import { anyPattern } from '@/common/text/any-pattern.pure';
 import { FENCE, splitAtFences } from '@/common/text/fences.pure';
 import { addressOf } from '@/common/text/web-address.pure';
 
@@ -43,22 +44,37 @@ const wholeAddresses = (text: string) =>
     return /^[`[]/.test(whole) || !/[^ -~]/.test(rest) ? whole : `<${address}>${rest}`;
   });
 
-/** Code, where a link leads, an address, a mark between the letters of a word, or a letter beside bold signs. */
-const CODE_OR_INNER_MARK =
-  /^(?: {4}|\t)(?![ \t]*(?:[-*+]|\d+[.)])\s).*|(?<!`)(`+)(?!`)(?:(?!\n[ \t]*\n)[\s\S])+?(?<!`)\1(?!`)|\]\([^()\n]*\)|<[^<>\n]*>|https?:\/\/[^\s<>`|]+|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])|(?<=[\p{L}\p{N}])~(?=[\p{L}\p{N}])|[\p{L}\p{N}](?=\*\*[^\p{L}\p{N}\s*][^*\n]*\*\*)|(?<=\*\*[^*\n]*[^\p{L}\p{N}\s*]\*\*)[\p{L}\p{N}]/gimu;
+/** Code, links and addresses, which stay as they are, and single characters that are to stand for themselves. */
+const KEPT_OR_PLAIN = anyPattern('gimu', [
+  // Lines of code, which are moved in as far as the items of an inner list.
+  /^(?: {4}|\t)(?![ \t]*(?:[-*+]|\d+[.)])\s).*/imu,
+  /(?<!`)(?<ticks>`+)(?!`)(?:(?!\n[ \t]*\n)[\s\S])+?(?<!`)\k<ticks>(?!`)/imu,
+  // Where a link leads, a tag, and an address.
+  /\]\([^()\n]*\)/imu,
+  /<[^<>\n]*>/imu,
+  /https?:\/\/[^\s<>`|]+/imu,
+  // "12*20*3", "Partner*innen" and "10~12" have no marks. Scripts without small letters mostly have no spaces, either,
+  // at which a star could stand.
+  /(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])/imu,
+  /(?<=[\p{L}\p{N}])~(?=[\p{L}\p{N}])/imu,
+  // There a letter also stands right before or behind bold words, as in "**価格（税込）**は", whose stars it would leave.
+  /[\p{L}\p{N}](?=\*\*[^\p{L}\p{N}\s*][^*\n]*\*\*)/imu,
+  /(?<=\*\*[^*\n]*[^\p{L}\p{N}\s*]\*\*)[\p{L}\p{N}]/imu,
+]);
 
 /**
- * "12*20*3", "Partner*innen" and "10~12" have no marks. Scripts without small letters mostly have no spaces, either, at which
- * a star could stand. There a letter follows the bold "**価格（税込）**は" at once, which as itself would leave its stars.
  * Two dashes below a name begin a signature, and make it no heading; nor does one, with which a list begins whose words are
  * still to come.
  */
+const NO_UNDERLINE = /(\n {0,3})-(?=-[ \t]*(?:\n|$)|[ \t]*$)/g;
+
+/** Writes as characters of their own what people didn't mean as marks. */
 export const plainWords = (text: string) =>
   text
-    .replace(CODE_OR_INNER_MARK, (whole) =>
+    .replace(KEPT_OR_PLAIN, (whole) =>
       /^[*~\p{L}\p{N}]$/u.test(whole) ? `&#${whole.codePointAt(0)};` : whole,
     )
-    .replace(/(\n {0,3})-(?=-[ \t]*(?:\n|$)|[ \t]*$)/g, '$1&#45;');
+    .replace(NO_UNDERLINE, '$1&#45;');
 
 /** Agents and people leave out the blank lines that end a list, a heading or a quote. */
 function tidyProse(text: string): string {

@@ -4,7 +4,7 @@ import { type ReactNode, type RefObject, useEffect } from 'react';
 import type { CommandActivity, ConsoleAsk, ConsolePayload, HandoverItem } from '@/common/daemon/console';
 import { useFirstRows } from '@/src/components/kit';
 import { AskAnswerCard } from './ask-answer-card';
-import { type ConsoleSession, recentHandovers, type WorkPlace } from './guidance.pure';
+import { type ConsoleSession, recentHandovers, type WorkPlace, workOfAsk } from './guidance.pure';
 import { ActiveTaskRow } from './rows/active-task-row';
 import { ActivityRow } from './rows/activity-row';
 import { AskRow } from './rows/ask-row';
@@ -79,7 +79,7 @@ export function CommandRows({
             <AskRow
               key={ask.id}
               ask={ask}
-              session={sessions.find(({ runKey }) => runKey === ask.runKey)}
+              work={workOfAsk(ask, sessions)}
               surface={surface}
               variant={variant}
               onAnswered={reload}

@@ -56,6 +56,12 @@ export function sessionWorkLabel(session: ConsoleSession): string {
   return taskTitle || appName || (channelName ? `#${channelName}` : '') || headline || 'Working';
 }
 
+/** What the run is about that waits for an answer. */
+export function workOfAsk({ runKey }: ConsoleAsk, sessions: readonly ConsoleSession[]): string | undefined {
+  const session = sessions.find((one) => one.runKey === runKey);
+  return session && sessionWorkLabel(session);
+}
+
 export function attentionTitle(count: number): string {
   return count === 1 ? '1 thing needs you' : `${count} things need you`;
 }

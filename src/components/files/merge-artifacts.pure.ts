@@ -22,7 +22,7 @@ export function ownNameOf(artifact: Pick<TaskArtifact, 'name' | 'url'>): string 
   return path ? fileNameOf(path) : artifact.name;
 }
 
-/** The same for lists, which call files by their own names and whose previews fall back on the copy. */
+/** What a task left, each thing once, for lists: these call files by their own names, and their previews fall back on the copy. */
 export const filesOfTask = (
   artifacts: readonly TaskArtifact[],
 ): (TaskArtifact & { title: string; copy?: string })[] =>

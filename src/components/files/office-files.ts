@@ -99,8 +99,19 @@ const textOfCell = (node: Element) =>
     .map(({ textContent }) => textContent)
     .join('');
 
-/** A number says how many digits are shown at least, as of postal codes. */
-type Format = 'date' | 'time' | 'hours' | 'percent' | ((amount: number) => string) | number | undefined;
+/** How a cell shows its number; nothing for a date that no calendar has. */
+type Format = (value: number) => string | undefined;
+
+/** Sums of decimals carry a long tail that no program shows. */
+const withoutTail = (value: number) => (Number.isInteger(value) ? value : Number(value.toPrecision(12)));
+
+const percentOf: Format = (value) => `${Number((value * 100).toPrecision(6))}%`;
+
+/** With so many digits at least, as postal codes have them. */
+const withDigits =
+  (least: number): Format =>
+  (value) =>
+    String(withoutTail(value)).replace(/\d+/, (whole) => whole.padStart(least, '0'));
 
 /** What these formats have by their number alone. */
 const AMOUNTS: Readonly<Record<string, string>> = { 1: '0', 2: '0.00', 3: '#,##0', 4: '#,##0.00' };
@@ -109,7 +120,7 @@ const AROUND = String.raw`((?:"[^"]*"|\\.|\[[^\]<>=]*\]|[_*].|[^\d#?@.,;"\\[\]_*
 const AMOUNT = new RegExp(String.raw`^${AROUND}(#,##)?0(?:\.(0+))?${AROUND}(?:;|$)`);
 
 /** Writes numbers with the decimals that a format gives them, and with what stands around them, such as a currency. */
-function amountIn(code: string): ((amount: number) => string) | undefined {
+function amountIn(code: string): Format | undefined {
   const found = AMOUNT.exec(code);
   if (!found) return undefined;
   const [before, behind] = [found[1]!, found[4]!].map((signs) =>
@@ -125,8 +136,8 @@ function amountIn(code: string): ((amount: number) => string) | undefined {
     useGrouping: found[2] !== undefined && decimals > 0,
     signDisplay: 'negative',
   });
-  return (amount) =>
-    format(amount)
+  return (value) =>
+    format(withoutTail(value))
       .replace(/[\d.,]+/, (digits) => `${before}${digits}${behind}`)
       .trim();
 }
@@ -147,11 +158,13 @@ function formatsOf(styles: Document): Format[] {
     const code = written.replace(/\[[^\]]*\]/g, '');
     const number = Number(id);
     // Added up, they go on behind the 24th hour.
-    if ((number >= 45 && number <= 47) || /\[[hms]+\]/i.test(written)) return 'hours';
-    if ((number >= 18 && number <= 21) || (/[hs]/i.test(code) && !/[dy]/i.test(code))) return 'time';
-    if ((number >= 14 && number <= 22) || /[dmy]/i.test(code)) return 'date';
-    if (number === 9 || number === 10 || code.includes('%')) return 'percent';
-    return /^0{2,}(?=;|$)/.exec(code)?.[0].length ?? amountIn(whole);
+    if ((number >= 45 && number <= 47) || /\[[hms]+\]/i.test(written)) return hoursIn;
+    if ((number >= 18 && number <= 21) || (/[hs]/i.test(code) && !/[dy]/i.test(code)))
+      return (days) => hoursIn(days % 1);
+    if ((number >= 14 && number <= 22) || /[dmy]/i.test(code)) return dateOf;
+    if (number === 9 || number === 10 || code.includes('%')) return percentOf;
+    const [zeros] = /^0{2,}(?=;|$)/.exec(code) ?? [];
+    return zeros ? withDigits(zeros.length) : (amountIn(whole) ?? withDigits(1));
   });
 }
 
@@ -163,16 +176,8 @@ function cellText(cell: Element, texts: readonly string[], formats: readonly For
   if (type === 'b') return value === '1' ? 'TRUE' : 'FALSE';
   const number = Number(value);
   if (type === 'str' || type === 'e' || value === '' || !Number.isFinite(number)) return value;
-  const format = formats[Number(cell.getAttribute('s') ?? Number.NaN)];
-  if (format === 'date') return dateOf(number) ?? value;
-  if (format === 'time') return hoursIn(number % 1);
-  if (format === 'hours') return hoursIn(number);
-  if (format === 'percent') return `${Number((number * 100).toPrecision(6))}%`;
-  // Sums of decimals carry a long tail that no program shows.
-  const exact = Number.isInteger(number) ? number : Number(number.toPrecision(12));
-  if (typeof format === 'function') return format(exact);
-  const shown = String(exact);
-  return shown.replace(/\d+/, (whole) => whole.padStart(format ?? 1, '0'));
+  const format = formats[Number(cell.getAttribute('s') ?? Number.NaN)] ?? withDigits(1);
+  return format(number) ?? value;
 }
 
 /** Days since the end of 1899. */

@@ -19,13 +19,6 @@ it('leafs through a row as far as it goes', async () => {
   const scrollTo = vi.fn();
   Object.assign(Element.prototype, { scrollTo });
   // Nothing has a width here: the row counts as too long for its place.
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      disconnect() {}
-    },
-  );
   render(<ArtifactCarousel items={['a', 'b']} showIndicators={false} />);
   expect(named()).toEqual(['Next']);
   await userEvent.click(screen.getByRole('button'));

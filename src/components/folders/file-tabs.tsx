@@ -1,11 +1,12 @@
 'use client';
 
 import { X } from 'lucide-react';
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { ConfirmDialog, cn, scrollSideways } from '@/src/components/kit';
 import { shortcutKey } from '@/src/components/kit/shortcut';
+import { useWindowKeys } from '@/src/components/kit/use-window-keys';
 import { type CollabOpenFile, useCollabStore } from './collab-store';
 
 /** The open files of the folder; nothing while there are none. */
@@ -42,16 +43,11 @@ export function CollabFileTabs() {
 
 /** Cmd or Ctrl + W. Left to the system it closes the window, and outside of a Mac the app with all that agents do in it. */
 function useCloseKey(close: (() => void) | undefined): void {
-  const onKey = useEffectEvent((event: KeyboardEvent) => {
+  useWindowKeys((event) => {
     if (!close || !(event.metaKey || event.ctrlKey) || event.shiftKey || shortcutKey(event) !== 'w') return;
     event.preventDefault();
     close();
   });
-  useEffect(() => {
-    const listener = (event: KeyboardEvent) => onKey(event);
-    window.addEventListener('keydown', listener);
-    return () => window.removeEventListener('keydown', listener);
-  }, []);
 }
 
 function FileTab({ file, onClose }: { file: CollabOpenFile; onClose: () => void }) {

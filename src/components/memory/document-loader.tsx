@@ -16,6 +16,22 @@ const loadEditor = () => import('./document-editor').then((module) => module.Doc
 export const prepareEditor = () =>
   void globalThis.requestIdleCallback?.(() => void loadEditor().catch(() => {}));
 
+/** The editor, once it is loaded. Where that fails, the page says that it has stopped working. */
+function useEditor() {
+  const [loaded, setLoaded] = useState<{
+    DocumentEditor?: Awaited<ReturnType<typeof loadEditor>>;
+    failure?: unknown;
+  }>({});
+  useEffect(() => {
+    loadEditor().then(
+      (DocumentEditor) => setLoaded({ DocumentEditor }),
+      (failure) => setLoaded({ failure }),
+    );
+  }, []);
+  if (loaded.failure) throw loaded.failure;
+  return loaded.DocumentEditor;
+}
+
 /**
  * Reads a document once and hands it to the editor, which from then on knows better. What a shared read remembers from
  * an earlier look would be too old to write on.
@@ -35,18 +51,7 @@ export function DocumentLoader({
   const path = to('/projects/:projectId/documents/:documentId', { projectId, documentId });
   const [attempt, setAttempt] = useState(0);
   const [answer, setAnswer] = useState<ApiFetchResult<DocumentRow> | null>(null);
-  const [editor, setEditor] = useState<{ DocumentEditor: Awaited<ReturnType<typeof loadEditor>> } | null>(
-    null,
-  );
-  useEffect(() => {
-    loadEditor().then(
-      (DocumentEditor) => setEditor({ DocumentEditor }),
-      (error) =>
-        setEditor(() => {
-          throw error;
-        }),
-    );
-  }, []);
+  const DocumentEditor = useEditor();
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks again
   useEffect(() => {
     let gone = false;
@@ -61,8 +66,8 @@ export function DocumentLoader({
 
   if (!answer) return loading();
   if (answer.ok) {
-    return editor && answer.data.id === documentId ? (
-      <editor.DocumentEditor key={documentId} document={answer.data} narrow={narrow} onBack={onBack} />
+    return DocumentEditor && answer.data.id === documentId ? (
+      <DocumentEditor key={documentId} document={answer.data} narrow={narrow} onBack={onBack} />
     ) : (
       loading()
     );

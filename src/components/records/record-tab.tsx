@@ -78,7 +78,7 @@ export function RecordTab<Row extends StoredRecord>({
   const edited = open?.row && (all.find(({ id }) => id === open.row?.id) ?? open.row);
   const save = (row: Row | null) => (body: BusinessRecord, before: Values) =>
     toSend(body, (record) => {
-      // What has parts is stored as one: those that others have changed stay.
+      // A field with parts is sent whole: what others have changed in it meanwhile stays.
       const joined = Object.entries(record).map(([key, value]) => [
         key,
         isRecord(value) ? withChanges(edited?.[key], parseExactly(before[key] ?? ''), value) : value,

@@ -1,12 +1,12 @@
 'use client';
 
 import { useRouter } from 'next/navigation';
-import { useEffect, useEffectEvent } from 'react';
+import { useWindowKeys } from '@/src/components/kit/use-window-keys';
 
 /** Cmd or Ctrl with a digit opens the row of that number. */
 export function useNumberKeys(rows: readonly { href: string }[]): void {
   const router = useRouter();
-  const onKey = useEffectEvent((event: KeyboardEvent) => {
+  useWindowKeys((event) => {
     if (!(event.metaKey || event.ctrlKey) || event.altKey || event.shiftKey) return;
     // Some keyboards write digits only together with Shift.
     const digit = /^Digit(.)$/.exec(event.code)?.[1] ?? event.key;
@@ -15,9 +15,4 @@ export function useNumberKeys(rows: readonly { href: string }[]): void {
     event.preventDefault();
     router.push(row.href);
   });
-  useEffect(() => {
-    const listener = (event: KeyboardEvent) => onKey(event);
-    window.addEventListener('keydown', listener);
-    return () => window.removeEventListener('keydown', listener);
-  }, []);
 }

@@ -13,7 +13,7 @@ import {
   Detail,
   PastTurns,
   RunText,
-  useOutcome,
+  useHasFailed,
   WorkCard,
   WorkList,
   type WorkListProps,
@@ -94,8 +94,7 @@ function JobCard({
   // Times are told from now, and a turn may be left out.
   const now = useTick(true, 60_000);
   const next = nextTurnOf(job);
-  const [last] = runHistory;
-  const outcome = useOutcome({ ok: last?.status !== 'failed', taskId: last?.taskId ?? null });
+  const hasFailed = useHasFailed(runHistory[0]);
   const attempt = async (act: Promise<unknown>, failed: string) => {
     await act.catch((failure) => {
       console.error(failed, failure);
@@ -116,7 +115,7 @@ function JobCard({
         !unit ? 'No valid interval' : `Every ${intervalValue === 1 ? unit : plural(intervalValue, unit)}`,
         ...(enabled && next ? [`Next ${turnLabel(next)}`] : []),
         lastRunAt ? `Last run ${agoLabel(lastRunAt, now)}` : 'Not run yet',
-        ...(outcome === 'failed' ? ['Failed'] : []),
+        ...(hasFailed ? ['Failed'] : []),
       ]}
       actions={
         <>

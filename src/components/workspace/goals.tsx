@@ -15,7 +15,7 @@ import {
   PastTurns,
   RunText,
   TaskLink,
-  useOutcome,
+  useHasFailed,
   WorkCard,
   WorkList,
   type WorkListProps,
@@ -93,8 +93,8 @@ function GoalCard({
   const { name, description, status, primaryTaskId, heartbeatIntervalMinutes: minutes, history } = goal;
   const { label, tone, dot } = STATUS[status];
   const [last] = history;
-  const outcome = useOutcome({ ok: last?.status !== 'failed', taskId: last?.taskId ?? null });
-  const isFailing = status !== 'completed' && outcome === 'failed';
+  const hasFailed = useHasFailed(last);
+  const isFailing = status !== 'completed' && hasFailed;
   const change = async (next: GoalStatus) => {
     await setGoalStatus(goal, next).catch((failure) => {
       console.error('Failed to change the goal:', failure);

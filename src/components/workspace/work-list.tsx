@@ -175,10 +175,14 @@ const MARKS = {
 type Ended = Exclude<keyof typeof MARKS, 'live'>;
 
 /** How a turn ended. One that began may have failed, too. */
-export function useOutcome({ ok, taskId }: Pick<PastTurn, 'ok' | 'taskId'>): string {
+function useOutcome({ ok, taskId }: Pick<PastTurn, 'ok' | 'taskId'>): string {
   const status = useTask(taskId).data?.status ?? 'completed';
   return ok ? status : 'failed';
 }
+
+/** Whether the latest turn of a piece of work failed. */
+export const useHasFailed = (last: { status: string; taskId?: string | null } | undefined): boolean =>
+  useOutcome({ ok: last?.status !== 'failed', taskId: last?.taskId ?? null }) === 'failed';
 
 function TurnMark(turn: Pick<PastTurn, 'ok' | 'taskId'>) {
   const { Mark, label, color } = MARKS[useOutcome(turn) as Ended] ?? MARKS.live;

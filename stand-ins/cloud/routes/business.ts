@@ -60,8 +60,7 @@ function single(kind: string, fields: BodyFields, kept = (sent: Body) => sent): 
 }
 
 const COUNT = initially(numeric(), 0);
-const isMoney = true;
-const MONEY = { ...COUNT, isMoney };
+const MONEY = { ...COUNT, isMoney: true };
 
 /** What is new and names no currency is sold in that of the business. */
 const inOwnCurrency = (call: CloudCall, field: string, sent: Body, old: Row | null): Body => {
@@ -76,7 +75,7 @@ const PRODUCT = {
   ...fieldsOf(Product, {
     name: { required: true },
     status: { initial: 'draft' },
-    price_amount: { isMoney },
+    price_amount: { isMoney: true },
     price_currency: { initial: 'usd' },
     quantity_on_hand: { initial: 0 },
   }),
@@ -87,7 +86,7 @@ const PRODUCT = {
 
 const VARIANT = {
   ...fieldsOf(ProductVariant, { name: { required: true }, option_values: { initial: {} } }),
-  price_amount: { ...numeric(), isMoney },
+  price_amount: { ...numeric(), isMoney: true },
   sku: text(),
   track_inventory: flag(),
   quantity_on_hand: COUNT,
@@ -109,9 +108,9 @@ const ORDER = {
 };
 
 const LINE = fieldsOf(LineItem, {
-  unit_price: { initial: 0, isMoney },
-  discount_amount: { initial: 0, isMoney },
-  tax_amount: { initial: 0, isMoney },
+  unit_price: { initial: 0, isMoney: true },
+  discount_amount: { initial: 0, isMoney: true },
+  tax_amount: { initial: 0, isMoney: true },
   quantity: { initial: 1 },
 });
 
@@ -236,7 +235,7 @@ const orders = collection({
 const DEAL = {
   ...fieldsOf(Deal, {
     title: { required: true },
-    amount: { initial: 0, isMoney },
+    amount: { initial: 0, isMoney: true },
     currency: { initial: 'usd' },
     status: { initial: 'open' },
   }),

@@ -1,7 +1,7 @@
 'use client';
 
 import { File, Search, TextSearch } from 'lucide-react';
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { FileTreeEntry } from '@/common/channels/files';
 import { MADE_IN_APPS } from '@/common/files/made-folders.pure';
@@ -19,6 +19,7 @@ import { QuickOpenDialog } from '@/src/components/folders/quick-open';
 import { ToolButton } from '@/src/components/folders/tool-button';
 import { cn, EmptyState } from '@/src/components/kit';
 import { shortcutKey } from '@/src/components/kit/shortcut';
+import { useWindowKeys } from '@/src/components/kit/use-window-keys';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { moveDrafts, useUnsavedIn } from './code-drafts';
 import { FileEditor, type FilePlace } from './file-editor';
@@ -41,7 +42,8 @@ const OTHERS = 'input, textarea, [contenteditable], [role=dialog]';
  */
 function useFinderKeys(goToFile: () => void, searchFolder: () => void) {
   const panel = useRef<HTMLDivElement>(null);
-  const onKey = useEffectEvent((event: KeyboardEvent) => {
+  // Before the editor takes them for its own search.
+  useWindowKeys((event) => {
     const key = event.metaKey || event.ctrlKey ? shortcutKey(event) : '';
     const find = key === 'p' ? goToFile : key === 'f' && event.shiftKey ? searchFolder : null;
     const target = event.target as Element;
@@ -49,13 +51,7 @@ function useFinderKeys(goToFile: () => void, searchFolder: () => void) {
     event.preventDefault();
     event.stopPropagation();
     find();
-  });
-  useEffect(() => {
-    const listener = (event: KeyboardEvent) => onKey(event);
-    // Before the editor takes them for its own search.
-    window.addEventListener('keydown', listener, true);
-    return () => window.removeEventListener('keydown', listener, true);
-  }, []);
+  }, true);
   return panel;
 }
 

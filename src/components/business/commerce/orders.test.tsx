@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { render, screen } from '@testing-library/react';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Order } from '@/common/records/commerce';
 import { customerChoices } from './commerce-records';
 import { OrderEditor } from './order-editor';
@@ -20,14 +20,6 @@ test('an order that is being edited says what others have changed of it', async 
       data: path.endsWith('/o1') ? now : [],
     }),
   } as never;
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
   const nothing = () => {};
   render(<OrderEditor projectId="p" order={opened} mode="live" onClose={nothing} onSaved={nothing} />);
   await screen.findByText('$13.50');

@@ -1,19 +1,11 @@
 // @vitest-environment jsdom
 import { render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { QuarnApi } from '@/common/channels/window-api';
 import { ProductsTab } from './products';
 
 test('a product that was stored without its variant isn’t written over by the next new one', async () => {
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
   const sent: string[] = [];
   window.quarnApi = {
     fetch: async ({ method, path }) => {

@@ -4,14 +4,6 @@ import { expect, test, vi } from 'vitest';
 import { StoredValue } from './cell-text';
 import { DataGrid, GridRow } from './data-grid';
 
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    disconnect() {}
-  },
-);
-
 test('rows are copied as a spreadsheet takes them, a word as it is', () => {
   const flats = [
     ['Linden Road 4', '850'],

@@ -6,7 +6,6 @@ import { asksForDecision } from '@/common/cards/ai-request';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { track } from '@/src/analytics/analytics';
-import { type ConsoleSession, sessionWorkLabel } from '@/src/components/console/guidance.pure';
 import { LeaveRequest } from '@/src/components/conversation/questions/requests/leave-request';
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
 import { Button, ErrorNote, useTry } from '@/src/components/kit';
@@ -15,7 +14,7 @@ import { ROW_BUTTON, RowFrame, type Variant } from './marks';
 /** An agent's question; a yes or no is answered right here. */
 export function AskRow({
   ask,
-  session,
+  work,
   onAnswered,
   onOpen,
   readOnly = false,
@@ -23,8 +22,8 @@ export function AskRow({
   variant = 'notch',
 }: {
   ask: ConsoleAsk;
-  /** The run that waits for the answer. */
-  session?: ConsoleSession;
+  /** What it is about. */
+  work?: string;
   /** The caller reads the project again. */
   onAnswered: () => void;
   onOpen: () => void;
@@ -55,9 +54,7 @@ export function AskRow({
         {ask.message && ask.message !== ask.title ? (
           <span className="line-clamp-2 text-muted-foreground text-xs">{wordsOnly(ask.message)}</span>
         ) : null}
-        {session ? (
-          <span className="block truncate text-faint text-xs">{sessionWorkLabel(session)}</span>
-        ) : null}
+        {work ? <span className="block truncate text-faint text-xs">{work}</span> : null}
       </button>
       <div className="mt-2 flex gap-1.5">
         {!readOnly && !ask.href && asksForDecision(ask.type) ? (

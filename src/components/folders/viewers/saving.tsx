@@ -1,6 +1,6 @@
 'use client';
 
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { reloadFile, saveFile } from '@/src/components/folders/collab-files';
@@ -8,6 +8,7 @@ import type { CollabOpenFile } from '@/src/components/folders/collab-store';
 import type { FileSaveOutcome } from '@/src/components/folders/disk-files';
 import { Button, ErrorNote } from '@/src/components/kit';
 import { shortcutKey } from '@/src/components/kit/shortcut';
+import { useWindowKeys } from '@/src/components/kit/use-window-keys';
 
 export interface Saving {
   outcome: FileSaveOutcome | null;
@@ -30,15 +31,11 @@ export function useInTurn(save: (overwrite?: boolean) => Promise<void>): Saving[
 export function useFileSaving({ id }: CollabOpenFile): Saving {
   const [outcome, setOutcome] = useState<FileSaveOutcome | null>(null);
   const save = useInTurn(async (overwrite) => setOutcome(await saveFile(id, overwrite)));
-  useEffect(() => {
-    const onKey = (event: KeyboardEvent) => {
-      if (!(event.metaKey || event.ctrlKey) || shortcutKey(event) !== 's') return;
-      event.preventDefault();
-      void save();
-    };
-    window.addEventListener('keydown', onKey);
-    return () => window.removeEventListener('keydown', onKey);
-  }, [save]);
+  useWindowKeys((event) => {
+    if (!(event.metaKey || event.ctrlKey) || shortcutKey(event) !== 's') return;
+    event.preventDefault();
+    void save();
+  });
   return { outcome, save, settle: () => setOutcome(null) };
 }
 

@@ -15,7 +15,7 @@ import { attentionWords } from '@/common/tasks/attention-words.pure';
 import type { ProposalState } from '@/common/tasks/task-work';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { aiTaskHref, consoleHref, taskHref } from '@/src/components/common/page-links.pure';
-import { type ConsoleSession, sessionsOf, sessionWorkLabel } from '@/src/components/console/guidance.pure';
+import { sessionsOf, workOfAsk } from '@/src/components/console/guidance.pure';
 import { LeaveRequest } from '@/src/components/conversation/questions/requests/leave-request';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { Button, cn, ErrorNote, useScrolledTo } from '@/src/components/kit';
@@ -63,12 +63,7 @@ export function AttentionCards({ projectId, feed }: { projectId: string; feed: C
     <>
       <ul className="grid auto-rows-fr grid-cols-1 gap-2.5 min-[62rem]:grid-cols-2">
         {asks.map((ask) => (
-          <QuestionCard
-            key={ask.id}
-            ask={ask}
-            projectId={projectId}
-            session={sessions.find(({ runKey }) => runKey === ask.runKey)}
-          />
+          <QuestionCard key={ask.id} ask={ask} projectId={projectId} work={workOfAsk(ask, sessions)} />
         ))}
         {shown.map((item) => (
           <TaskCard
@@ -87,12 +82,12 @@ export function AttentionCards({ projectId, feed }: { projectId: string; feed: C
 function QuestionCard({
   ask,
   projectId,
-  session,
+  work,
 }: {
   ask: ConsoleAsk;
   projectId: string;
-  /** The run that waits for the answer. */
-  session?: ConsoleSession;
+  /** What it is about. */
+  work?: string;
 }) {
   const { taskId, runKey } = ask;
   const { title, text } = askWords(toAgentAsk(ask)!);
@@ -101,7 +96,7 @@ function QuestionCard({
   const kind = ask.type === BROKEN_OFF ? 'task_failure' : 'ask';
   const { action } = KIND[kind];
   return (
-    <Frame kind={kind} place={session && sessionWorkLabel(session)} title={title} text={text}>
+    <Frame kind={kind} place={work} title={title} text={text}>
       <Button asChild size="xs">
         <Link href={href} aria-label={`${action}: ${ask.title || title}`}>
           {action}
