@@ -14,9 +14,11 @@ export function yearsFirst(texts: readonly string[], dayFirst = isDayFirst()): s
   );
 }
 
-/** Whether the computer's own dates name the day before the month. */
+/** Whether people here name the day before the month. Where whole dates begin with the year, as in Sweden, only short ones tell. */
 function isDayFirst(): boolean {
-  const parts = new Intl.DateTimeFormat().formatToParts().map(({ type }) => type);
+  const parts = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'numeric' })
+    .formatToParts()
+    .map(({ type }) => type);
   return parts.indexOf('day') < parts.indexOf('month');
 }
 
