@@ -20,15 +20,17 @@ function signsOf(code: string, locale?: string): string[] {
   return [code, ...signs];
 }
 
+/** Arabic and Hebrew amounts carry unseen marks for their direction. */
+const withoutMarks = (text: string) => text.replace(/\p{Cf}/gu, '');
+
 /** Some are shortened, as in "12 kr." */
-const plainSign = (sign: string) => sign.trim().replace(/\.$/, '').toUpperCase();
+const plainSign = (sign: string) => withoutMarks(sign).trim().replace(/\.$/, '').toUpperCase();
 
 /** The amount in "1.249,90 €" or "eur 12". The sign of another currency stays: what it says isn't so. */
 function withoutSign(typed: string, currency: string, locale?: string): string {
   const code = currency.trim().toUpperCase();
   if (!/^[A-Z]{3}$/.test(code)) return typed;
-  const [, before = '', amount = '', after = ''] =
-    /^([^\d.,+-]*(?:\.\s)?)(.*?)([^\d.,]*\.?)$/s.exec(typed) ?? [];
+  const [, before = '', amount = '', after = ''] = /^(\D*?)([+-]?[.,]?\d.*?[.,]?)(\D*)$/s.exec(typed) ?? [];
   const said = plainSign(before + after);
   return said && signsOf(code, locale).some((sign) => plainSign(sign) === said) ? amount : typed;
 }
@@ -38,7 +40,7 @@ function withoutSign(typed: string, currency: string, locale?: string): string {
  * and "1,250" are a thousand to some and one to others: such an amount is asked for again, and none is rounded.
  */
 export function toMinorUnits(typed: string, currency = '', locale?: string): number | null {
-  const text = withoutGaps(withoutSign(typed, currency, locale));
+  const text = withoutGaps(withoutSign(withoutMarks(typed), currency, locale));
   const plain = GROUPED.test(text) ? text.replace(/(?<=\d)\D(?=\d{3})/g, '') : text;
   const [, sign, whole = '', fraction = ''] = plain.match(AMOUNT) ?? [];
   if (sign === undefined || whole + fraction === '') return null;
