@@ -8,6 +8,16 @@ const AMOUNT = /^([+-]?)(\d*)(?:[.,](\d{0,2}))?$/;
 /** Thousands and hundredths behind marks of their own, as this app writes them, too: "1.234,56" and "1,234.56". */
 const GROUPED = /^[+-]?\d{1,3}([.,])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{2}$/;
 
+/** Thousands alone: only where nobody writes hundredths, as of a yen, can "1,250" be nothing else. */
+const THOUSANDS = /^[+-]?\d{1,3}([.,])\d{3}(?:\1\d{3})*$/;
+
+function isWhole(currency: string): boolean {
+  const code = currency.trim();
+  if (!/^[a-z]{3}$/i.test(code)) return false;
+  const format = new Intl.NumberFormat('en', { style: 'currency', currency: code });
+  return format.resolvedOptions().maximumFractionDigits === 0;
+}
+
 /** What stands beside an amount of a currency: here, in its own country, and to the rest of the world. */
 function signsOf(code: string, locale?: string): string[] {
   const home = new Intl.Locale('und', { region: code.slice(0, 2) }).maximize().minimize();
@@ -41,7 +51,8 @@ function withoutSign(typed: string, currency: string, locale?: string): string {
  */
 export function toMinorUnits(typed: string, currency = '', locale?: string): number | null {
   const text = withoutGaps(withoutSign(withoutMarks(typed), currency, locale));
-  const plain = GROUPED.test(text) ? text.replace(/(?<=\d)\D(?=\d{3})/g, '') : text;
+  const isGrouped = GROUPED.test(text) || (THOUSANDS.test(text) && isWhole(currency));
+  const plain = isGrouped ? text.replace(/(?<=\d)\D(?=\d{3})/g, '') : text;
   const [, sign, whole = '', fraction = ''] = plain.match(AMOUNT) ?? [];
   if (sign === undefined || whole + fraction === '') return null;
   const cents = Number(whole + fraction.padEnd(2, '0'));
