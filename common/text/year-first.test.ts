@@ -12,3 +12,11 @@ it.each([
 ])('%s, with the day first: %s, is %s', (typed, dayFirst, date) => {
   expect(typedDate(typed, dayFirst)).toBe(date);
 });
+
+it.each([
+  ['27-02-03', '2027-02-03'],
+  ['03/02/27', '2027-02-03'],
+  ['03-02-2027', '2027-02-03'],
+])('%s, where dates are written as 2027-02-03, is %s', (typed, date) => {
+  expect(typedDate(typed, true, '-')).toBe(date);
+});

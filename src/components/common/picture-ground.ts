@@ -23,14 +23,23 @@ async function inSmall({ src }: HTMLImageElement): Promise<ImageBitmap> {
   return createImageBitmap(await reply.blob(), { resizeWidth: SIDE, resizeHeight: SIDE });
 }
 
+/** A drawing made of lines can only be read as it is shown, and one of the cloud, such as a logo, by whoever asks for that. */
+async function asShown({ src }: HTMLImageElement): Promise<HTMLImageElement> {
+  const copy = new Image();
+  copy.crossOrigin = 'anonymous';
+  copy.referrerPolicy = 'no-referrer';
+  copy.src = src;
+  await copy.decode();
+  return copy;
+}
+
 async function groundUnder(picture: HTMLImageElement): Promise<string> {
-  // A drawing made of lines can only be read as it is shown.
-  const read = await inSmall(picture).catch(() => picture);
   const canvas = document.createElement('canvas');
   canvas.width = SIDE;
   canvas.height = SIDE;
   const paper = canvas.getContext('2d');
   try {
+    const read = await inSmall(picture).catch(() => asShown(picture));
     paper!.drawImage(read, 0, 0, SIDE, SIDE);
     return groundFor(paper!.getImageData(0, 0, SIDE, SIDE).data);
   } catch {

@@ -48,6 +48,7 @@ import {
   copiesText,
   goToButtons,
   keepPastedLines,
+  MARKS_ALL,
   pasteIntoDocument,
   prepareKey,
   returnToText,
@@ -95,6 +96,7 @@ export function DocumentEditor({
     links: { onClick: openLink },
     // It would take the cursor out of the text, and what one types on would be lost.
     disableExtensions: ['OverrideEscape'],
+    extensions: [MARKS_ALL],
     _tiptapOptions: TEXT_RULES,
     domAttributes: {
       editor: { 'aria-label': 'Text', 'aria-describedby': wayOut },

@@ -2,6 +2,7 @@ import {
   type BlockNoteEditor,
   type BlockNoteEditorOptions,
   COLORS_DEFAULT,
+  createExtension,
   type DefaultBlockSchema,
   type DefaultInlineContentSchema,
   type DefaultStyleSchema,
@@ -151,6 +152,18 @@ export const TEXT_RULES = {
     handleDOMEvents: { drop: (_: unknown, event: DragEvent) => filesAlone(event.dataTransfer).length > 0 },
   },
 };
+
+/** By itself the browser marks nothing in a text that begins with something to tick, and leaves out a picture there. */
+export const MARKS_ALL = createExtension({
+  key: 'marksAll',
+  keyboardShortcuts: {
+    'Mod-a': ({ editor }) =>
+      editor._tiptapEditor.commands.setTextSelection({
+        from: 0,
+        to: editor.prosemirrorState.doc.content.size,
+      }),
+  },
+});
 
 /** What the editor leaves undone for a key that is about to be pressed in its text. */
 export function prepareKey(

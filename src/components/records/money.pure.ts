@@ -8,6 +8,16 @@ const AMOUNT = /^([+-]?)(\d*)(?:[.,](\d{0,2}))?$/;
 /** Thousands and hundredths behind marks of their own, as this app writes them, too: "1.234,56" and "1,234.56". */
 const GROUPED = /^[+-]?\d{1,3}([.,])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{2}$/;
 
+/** Thousands alone: only where nobody writes hundredths, as of a yen, can "1,250" be nothing else. */
+const THOUSANDS = /^[+-]?\d{1,3}([.,])\d{3}(?:\1\d{3})*$/;
+
+function isWhole(currency: string): boolean {
+  const code = currency.trim();
+  if (!/^[a-z]{3}$/i.test(code)) return false;
+  const format = new Intl.NumberFormat('en', { style: 'currency', currency: code });
+  return format.resolvedOptions().maximumFractionDigits === 0;
+}
+
 /** What stands beside an amount of a currency: here, in its own country, and to the rest of the world. */
 function signsOf(code: string, locale?: string): string[] {
   const home = new Intl.Locale('und', { region: code.slice(0, 2) }).maximize().minimize();
@@ -20,15 +30,17 @@ function signsOf(code: string, locale?: string): string[] {
   return [code, ...signs];
 }
 
+/** Arabic and Hebrew amounts carry unseen marks for their direction. */
+const withoutMarks = (text: string) => text.replace(/\p{Cf}/gu, '');
+
 /** Some are shortened, as in "12 kr." */
-const plainSign = (sign: string) => sign.trim().replace(/\.$/, '').toUpperCase();
+const plainSign = (sign: string) => withoutMarks(sign).trim().replace(/\.$/, '').toUpperCase();
 
 /** The amount in "1.249,90 €" or "eur 12". The sign of another currency stays: what it says isn't so. */
 function withoutSign(typed: string, currency: string, locale?: string): string {
   const code = currency.trim().toUpperCase();
   if (!/^[A-Z]{3}$/.test(code)) return typed;
-  const [, before = '', amount = '', after = ''] =
-    /^([^\d.,+-]*(?:\.\s)?)(.*?)([^\d.,]*\.?)$/s.exec(typed) ?? [];
+  const [, before = '', amount = '', after = ''] = /^(\D*?)([+-]?[.,]?\d.*?[.,]?)(\D*)$/s.exec(typed) ?? [];
   const said = plainSign(before + after);
   return said && signsOf(code, locale).some((sign) => plainSign(sign) === said) ? amount : typed;
 }
@@ -38,8 +50,9 @@ function withoutSign(typed: string, currency: string, locale?: string): string {
  * and "1,250" are a thousand to some and one to others: such an amount is asked for again, and none is rounded.
  */
 export function toMinorUnits(typed: string, currency = '', locale?: string): number | null {
-  const text = withoutGaps(withoutSign(typed, currency, locale));
-  const plain = GROUPED.test(text) ? text.replace(/(?<=\d)\D(?=\d{3})/g, '') : text;
+  const text = withoutGaps(withoutSign(withoutMarks(typed), currency, locale));
+  const isGrouped = GROUPED.test(text) || (THOUSANDS.test(text) && isWhole(currency));
+  const plain = isGrouped ? text.replace(/(?<=\d)\D(?=\d{3})/g, '') : text;
   const [, sign, whole = '', fraction = ''] = plain.match(AMOUNT) ?? [];
   if (sign === undefined || whole + fraction === '') return null;
   const cents = Number(whole + fraction.padEnd(2, '0'));

@@ -56,6 +56,10 @@ test('the sign of its own currency may stand beside an amount', () => {
   expect(toMinorUnits('$.50', 'USD')).toBe(50);
   expect(toMinorUnits('S/ 12', 'USD')).toBeNull();
   expect(toMinorUnits(formatMoney(125050, 'USD', 'fr'), 'USD', 'fr')).toBe(125050);
+  expect(toMinorUnits(formatMoney(125000, 'JPY', 'ja'), 'JPY', 'ja')).toBe(125000);
+  expect(toMinorUnits('$1,250', 'USD')).toBeNull();
+  expect(toMinorUnits(formatMoney(125050, 'SAR', 'ar'), 'SAR', 'ar')).toBe(125050);
+  expect(toMinorUnits(formatMoney(125050, 'ILS', 'he'), 'ILS', 'he')).toBe(125050);
   expect(toMinorUnits('12 €')).toBeNull();
 });
 

@@ -1,4 +1,5 @@
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import { withoutGaps } from '@/common/text/number-text.pure';
 import { searchText } from '@/common/text/search-text.pure';
 import { yearsFirst } from '@/common/text/year-first.pure';
 import { cardAnything, cardFlag, cardNumber, type cardRecord, cardRecords, cardText } from './card-data.pure';
@@ -37,8 +38,9 @@ export const linkText = ({ label, url }: Readonly<Record<string, unknown>>) =>
 
 const cell = ({ cells }: ReportRow, key: string) => cellText(Object.hasOwn(cells, key) ? cells[key] : null);
 
-/** One number: with its sign, its currency before it, as in "S/ 5" or "US$5", commas between its thousands and its unit behind it. */
-const FIGURE = /^(-?)(\p{L}{0,3}[\p{Sc}/]\s?|\p{Lu}{3}\s)?(-?)(\d{1,3}(?:,\d{3})+|\d+)(\.\d+)?(\D*)$/u;
+/** One number: with its sign, its currency before it, as in "S/ 5", "kr 5" or "US$5", commas between its thousands and its unit behind it. */
+const FIGURE =
+  /^([-−]?)(\p{L}{0,3}[\p{Sc}/]\s?|\p{L}{2,3}\.?\s)?([-−]?)(\d{1,3}(?:,\d{3})+|\d+)(\.\d+)?(\D*)$/u;
 
 /** Only where commas begin the fraction: "49,90" and "1.234,5". */
 const COMMA_FIRST = /\d,\d{1,2}(?!\d)|\d\.\d{3}[.,]/;
@@ -52,7 +54,7 @@ const withPoints = (texts: readonly string[]) =>
 /** What each text amounts to. Null where one is no figure, or in another unit than the rest. */
 function figuresOf(texts: readonly string[]): number[] | null {
   const units = new Set<string>();
-  const figures = withPoints(texts).map((text) => {
+  const figures = withPoints(texts.map(withoutGaps)).map((text) => {
     if (!text) return Number.NEGATIVE_INFINITY;
     const [, sign, currency = '', innerSign, whole = '', decimals = '', unit = ''] = FIGURE.exec(text) ?? [];
     // Letters may be those of a train or a street, too.
