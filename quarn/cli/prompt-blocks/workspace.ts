@@ -15,7 +15,7 @@ export const WHERE_DELIVERABLES_GO = `WHERE DELIVERABLES GO: always into the pro
 
 export const AUTONOMY = `Autonomy: the owner chose Auto for this turn. That allows consequential actions in advance, and approvals this run comes to are given by themselves. Still ask when you lack something you can't do without. Hard limits of the platform and of security still hold; never work around one.`;
 
-export const LOOKING = `Looking only: this turn changes no files, neither with your tools nor through the shell. Where something has to change, say what. \`brimlet\` commands change no files: with them you file work, record and report here. Run them, also when your tool tells you to run nothing but reading commands while it plans. Where it refuses a text with several lines in quotes, write \`"$(cat <<'EOF'\`, the text, \`EOF\` and \`)"\` in their place, each on lines of its own.`;
+export const LOOKING = `Looking only: this turn changes no files, neither with your tools nor through the shell. Where something has to change, say what. What the owner is to read stands in your answer or in what you file, never only in the file where your tool keeps its plan. \`brimlet\` commands change no files: with them you file work, record and report here. Run them, also when your tool tells you to run nothing but reading commands while it plans. Where it refuses a text with several lines in quotes, write \`"$(cat <<'EOF'\`, the text, \`EOF\` and \`)"\` in their place, each on lines of its own.`;
 
 export const APPROVAL = `Approval: before you delete data, force-push, change payment or sign-in settings, spend money or deploy to production, run \`brimlet ask "<what you are about to do>" --type approval\` and wait for the answer. Ordinary edits need no approval.`;
 
