@@ -74,7 +74,7 @@ export const ownFolders = (folders: readonly string[]) =>
 ${folders.map((folder) => `  - ${folder}`).join('\n')}
 What the request is about lies there: read and change it in place, and make no copy in the working folder. The rules of version control above are for Brimlet's folders. Here the history is the owner's: leave it alone unless they ask, and when they ask for a commit or a branch, make it with \`git\`.`;
 
-export const LASTING_SERVERS = `A server that is to run on after your turn: start it with \`nohup <command> > /dev/null 2>&1 &\`, never as a background task of your tool. The turn would go on with it, and what the owner writes next would wait.`;
+export const LASTING_SERVERS = `A server that is to run on after your turn: start it with \`nohup <command> > /dev/null 2>&1 &\`, never as a background task of your tool. The turn would go on with it, and what the owner writes next would wait. What ends by itself, such as a build or tests, runs in the foreground, with a timeout that is long enough: after five silent minutes behind your answer the turn is over, and nobody would tell how it went.`;
 
 export const devServerPort = (port: number) =>
   `This app's dev server must run on port ${port}. \`PORT\` is set to it already; where a dev script ignores \`PORT\`, as Vite does, run \`npm run dev -- --port ${port}\`. The preview watches only this port. When something answers there, it is Brimlet's own server for this app: use it, don't start a second one.`;
