@@ -15,7 +15,7 @@ export const WHERE_DELIVERABLES_GO = `WHERE DELIVERABLES GO: always into the pro
 
 export const AUTONOMY = `Autonomy: the owner chose Auto for this turn. That allows consequential actions in advance, and approvals this run comes to are given by themselves. Still ask when you lack something you can't do without. Hard limits of the platform and of security still hold; never work around one.`;
 
-export const LOOKING = `Looking only: this turn changes no files, neither with your tools nor through the shell. Where something has to change, say what. \`brimlet\` commands change no files: with them you file work, record and report here. Run them, also when your tool tells you to run nothing but reading commands while it plans. Where it refuses a text with several lines in quotes, write \`"$(cat <<'EOF'\`, the text, \`EOF\` and \`)"\` in their place, each on lines of its own.`;
+export const LOOKING = `Looking only: this turn changes no files, neither with your tools nor through the shell. Where something has to change, say what. What the owner is to read stands in your answer or in what you file, never only in the file where your tool keeps its plan. \`brimlet\` commands change no files: with them you file work, record and report here. Run them, also when your tool tells you to run nothing but reading commands while it plans. Where it refuses a text with several lines in quotes, write \`"$(cat <<'EOF'\`, the text, \`EOF\` and \`)"\` in their place, each on lines of its own.`;
 
 export const APPROVAL = `Approval: before you delete data, force-push, change payment or sign-in settings, spend money or deploy to production, run \`brimlet ask "<what you are about to do>" --type approval\` and wait for the answer. Ordinary edits need no approval.`;
 
@@ -74,7 +74,7 @@ export const ownFolders = (folders: readonly string[]) =>
 ${folders.map((folder) => `  - ${folder}`).join('\n')}
 What the request is about lies there: read and change it in place, and make no copy in the working folder. The rules of version control above are for Brimlet's folders. Here the history is the owner's: leave it alone unless they ask, and when they ask for a commit or a branch, make it with \`git\`.`;
 
-export const LASTING_SERVERS = `A server that is to run on after your turn: start it with \`nohup <command> > /dev/null 2>&1 &\`, never as a background task of your tool. The turn would go on with it, and what the owner writes next would wait.`;
+export const LASTING_SERVERS = `A server that is to run on after your turn: start it with \`nohup <command> > /dev/null 2>&1 &\`, never as a background task of your tool. The turn would go on with it, and what the owner writes next would wait. What ends by itself, such as a build or tests, runs in the foreground, with a timeout that is long enough: after five silent minutes behind your answer the turn is over, and nobody would tell how it went.`;
 
 export const devServerPort = (port: number) =>
   `This app's dev server must run on port ${port}. \`PORT\` is set to it already; where a dev script ignores \`PORT\`, as Vite does, run \`npm run dev -- --port ${port}\`. The preview watches only this port. When something answers there, it is Brimlet's own server for this app: use it, don't start a second one.`;

@@ -135,7 +135,8 @@ async function change(
 ): Promise<DocumentRow | undefined> {
   const document = await getDocument(upstream, id);
   if (!document) return undefined;
-  if (basedOn !== undefined && basedOn !== document.updatedAt) throw new DocumentMovedOn(document);
+  if (basedOn !== undefined && basedOn !== document.updatedAt)
+    throw new DocumentMovedOn(await readAnew(document, changes.cwd));
   const { title, contentJson, markdown, cwd } = changes;
   const revised = async (text: string) => {
     const before = await readAnew(document, cwd);

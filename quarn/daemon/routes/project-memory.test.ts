@@ -73,6 +73,9 @@ test('a document written as markdown opens in the editor and lies in the project
     expect(await read()).toBe(text);
     const shown = (await daemon.get(`${own}/documents/${old}`)).body.data.contentJson;
     expect(JSON.parse(shown)).toEqual(reviseBlocks([], text!));
+    // Whoever joins what they wrote with it compares it with what they were shown.
+    const late = await daemon.patch(`${own}/documents/${old}`, { title: 'Late', basedOn: 'before' });
+    expect(late.body.error.details.document.contentJson).toBe(shown);
     const longer = `${text}\n\nBuns.`;
     await daemon.patch(`${own}/documents/${old}`, { markdown: longer });
     expect(await read()).toBe(longer);

@@ -62,6 +62,8 @@ it('finds what is new in the sum of a session', () => {
   expect(usedSince('new', sum(100, 10), false)).toEqual(sum(100, 10));
   expect(usedSince('new', {}, true)).toEqual({});
   expect(usedSince('new', sum(250, 30), true)).toEqual(sum(150, 20));
+  // An older version read more in this turn, and wrote less.
+  expect(usedSince('new', sum(400, 5), true)).toEqual(sum(400, 5));
   expect(usedSince('old', sum(9_000, 900), true)).toEqual({});
   expect(usedSince('old', sum(9_100, 910), true)).toEqual(sum(100, 10));
 });

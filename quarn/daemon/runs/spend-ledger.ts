@@ -29,12 +29,12 @@ export function usedSince(sessionId: string, sum: ParsedUsage, isContinued: bool
   if (sum.inputTokens === undefined) return sum;
   sums.set(sessionId, sum);
   if (!before) return isContinued ? {} : sum;
-  // Older versions state each turn by itself.
-  if (sum.inputTokens <= (before.inputTokens ?? 0)) return sum;
   const used: ParsedUsage = { ...sum };
   for (const [figure, value] of Object.entries(before) as [keyof ParsedUsage, number][])
     used[figure] = (sum[figure] ?? 0) - value;
-  return used;
+  // Older versions state each turn by itself: a sum never gets smaller.
+  const isSum = used.inputTokens !== 0 && Object.values(used).every((value) => value >= 0);
+  return isSum ? used : sum;
 }
 
 const MAX_TURNS = 2_000;
