@@ -37,7 +37,7 @@ export function formatCell(value: ReportCell, { unit }: Pick<ReportColumn, 'unit
   if (typeof value !== 'number') return value ?? '';
   // A price per word is small, but not nothing.
   const isTiny = value !== 0 && Math.abs(value) < 0.01;
-  const figure = value.toLocaleString('en', {
+  const figure = value.toLocaleString(undefined, {
     ...(isTiny ? { maximumSignificantDigits: 3 } : { maximumFractionDigits: 2 }),
     // Four digits may be a year.
     useGrouping: 'min2',
