@@ -9,6 +9,10 @@ it.each([
     '12*20*3 cm for Kund*innen, Partner*innen and *all* of **us**, 重点*是*这',
     '12*20*3 cm for Kund*innen, Partner*innen and all of us, 重点是这',
   ],
+  [
+    'Am __.__.2027 um __:__, ____/____, __,__ €, [__] _ja_, (*) nötig, (**) __frei__, **–**, *.*, Ort:____, am ____',
+    'Am __.__.2027 um __:__, ____/____, __,__ €, [__] ja, (*) nötig, (**) frei, –, *.*, Ort:____, am ____',
+  ],
   ['Old.[[1]](https://x.test/a_(b)#_1) The _end_', 'Old.[1] The end'],
   ['```c++\nint a;\n```\nafter', 'int a; after'],
   ['| Name | Days |\n| --- | :-: |\n| Bob | 12 |', 'Name | Days Bob | 12'],

@@ -44,6 +44,10 @@ test.each<[markdown: string, ...blocks: string[]]>([
   ['pick `a|b` here', 'paragraph: pick ~a|b/code~ here'],
   ['12*20*3 cm for *all*, 重*点*是', 'paragraph: 12*20*3 cm for ~all/italic~, 重~点/italic~是'],
   ['**Kund*innen** and *5*6* **b**', 'paragraph: Kund*innen/bold~ and ~5*6/italic~ ~b/bold'],
+  [
+    'Am __.__.2027 um __:__, ____/____, __,__ €, [__] ja, (*) nötig, (**) __"frei"__, _.env_',
+    'paragraph: Am __.__.2027 um __:__, ____/____, __,__ €, [__] ja, (*) nötig, (**) ~"frei"/bold~, ~.env/italic',
+  ],
   ['MAX_UPLOAD_SIZE, 5 * 3 = 15 * 1', 'paragraph: MAX_UPLOAD_SIZE, 5 * 3 = 15 * 1'],
 ])('%j becomes blocks', (markdown, ...blocks) => {
   expect(markdownToBlocks(markdown).map(brief)).toEqual(blocks);

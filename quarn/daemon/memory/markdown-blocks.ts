@@ -1,5 +1,6 @@
 import type { EditorBlock, TextRun } from '@/common/memory/editor-blocks';
 import { anyPattern } from '@/common/text/any-pattern.pure';
+import { BLANKS } from '@/common/text/blanks.pure';
 import { type KnowsItem, linesWithWordNumbers } from '@/common/text/list-numbers.pure';
 
 /**
@@ -103,6 +104,7 @@ function lineBlock(line: string): Pick<WrittenBlock, 'block' | 'words'> | undefi
 /** Marks stand close to their text: "5 * 3" has none. */
 const MARKS = anyPattern('gu', [
   /`([^`]+)`/u,
+  BLANKS,
   // Of stars, one between two letters is none, as in "5*3*2". Underscores stand around whole words: "MAX_SIZE" has none.
   /\*\*(?!\s)((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*\*/u,
   /(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])/u,
@@ -114,12 +116,14 @@ export function parseInline(text: string): TextRun[] {
   const runs: TextRun[] = [];
   let done = 0;
   for (const match of text.matchAll(MARKS)) {
-    if (match.index > done) runs.push(run(text.slice(done, match.index)));
     const [all, code, stars, underscores, star, underscore] = match;
     const bold = stars ?? underscores;
+    const italic = star ?? underscore;
+    if ((code ?? bold ?? italic) === undefined) continue;
+    if (match.index > done) runs.push(run(text.slice(done, match.index)));
     if (code !== undefined) runs.push(run(code, { code: true }));
     else if (bold !== undefined) runs.push(run(bold, { bold: true }));
-    else runs.push(run((star ?? underscore)!, { italic: true }));
+    else runs.push(run(italic!, { italic: true }));
     done = match.index + all.length;
   }
   if (done < text.length) runs.push(run(text.slice(done)));

@@ -1,4 +1,5 @@
 import { anyPattern } from '@/common/text/any-pattern.pure';
+import { BLANKS } from '@/common/text/blanks.pure';
 import { FENCE, splitAtFences } from '@/common/text/fences.pure';
 import { addressOf } from '@/common/text/web-address.pure';
 
@@ -44,7 +45,7 @@ const wholeAddresses = (text: string) =>
     return /^[`[]/.test(whole) || !/[^ -~]/.test(rest) ? whole : `<${address}>${rest}`;
   });
 
-/** Code, links and addresses, which stay as they are, and single characters that are to stand for themselves. */
+/** Code, links and addresses, which stay as they are, and characters that are to stand for themselves. */
 const KEPT_OR_PLAIN = anyPattern('gimu', [
   // Lines of code, which are moved in as far as the items of an inner list.
   /^(?: {4}|\t)(?![ \t]*(?:[-*+]|\d+[.)])\s).*/imu,
@@ -53,6 +54,7 @@ const KEPT_OR_PLAIN = anyPattern('gimu', [
   /\]\([^()\n]*\)/imu,
   /<[^<>\n]*>/imu,
   /https?:\/\/[^\s<>`|]+/imu,
+  BLANKS,
   // "12*20*3", "Partner*innen" and "10~12" have no marks. Scripts without small letters mostly have no spaces, either,
   // at which a star could stand.
   /(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])/imu,
@@ -72,7 +74,9 @@ const NO_UNDERLINE = /(\n {0,3})-(?=-[ \t]*(?:\n|$)|[ \t]*$)/g;
 export const plainWords = (text: string) =>
   text
     .replace(KEPT_OR_PLAIN, (whole) =>
-      /^[*~\p{L}\p{N}]$/u.test(whole) ? `&#${whole.codePointAt(0)};` : whole,
+      /^(?:[*_~]|[\p{L}\p{N}]$)/u.test(whole)
+        ? whole.replace(/[*_~\p{L}\p{N}]/gu, (sign) => `&#${sign.codePointAt(0)};`)
+        : whole,
     )
     .replace(NO_UNDERLINE, '$1&#45;');
 

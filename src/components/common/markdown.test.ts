@@ -37,6 +37,10 @@ test.each([
     'Partner*innen, 10~12, 14~16, ~~old~~, 12*20*3 *cm*, **2**x, 重*点*是 `a*b*c` [a*b*c](a*b*c) http://a.test/a*b*c\n- a\n    - 1*2*3',
     '<p>Partner*innen, 10~12, 14~16, <del>old</del>, 12*20*3 <em>cm</em>, <strong>2</strong>x, 重<em>点</em>是 <code>a*b*c</code> <a href="a*b*c">a*b*c</a> <a href="http://a.test/a*b*c">http://a.test/a*b*c</a></p>\n<ul>\n<li>a\n<ul>\n<li>1*2*3</li>\n</ul>\n</li>\n</ul>',
   ],
+  [
+    'Am __.__.2027 um __:__, ____.____.2027, Tel. ____/________, __,__ €, (__) ja (__) nein, \\_\\_.\\_\\_\n\n(*) nötig, (**) frei, **"a"** _.env_ __init__ ***b***, **–**/**✓** *.* Ort:____, am:____\n\n***',
+    '<p>Am __.__.2027 um __:__, ____.____.2027, Tel. ____/________, __,__ €, (__) ja (__) nein, __.__</p>\n<p>(*) nötig, (**) frei, <strong>"a"</strong> <em>.env</em> <strong>init</strong> <em><strong>b</strong></em>, <strong>–</strong>/<strong>✓</strong> *.* Ort:____, am:____</p>\n<hr>',
+  ],
   ['[x](file:///home/a.pdf) `[x](b c.md)`', '<p><a href="/home/a.pdf">x</a> <code>[x](b c.md)</code></p>'],
   [
     '**http://a.test:3000**，看 “http://a.test/b”。`http://a.test，`',

@@ -12,6 +12,7 @@ import {
 import { SuggestionMenu } from '@blocknote/core/extensions';
 import { toast } from 'sonner';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
+import { BLANKS } from '@/common/text/blanks.pure';
 import { splitAtFences } from '@/common/text/fences.pure';
 import { plainNumbers } from '@/common/text/list-numbers.pure';
 import { CELL_PADDING } from '@/src/components/common/copied-text';
@@ -27,11 +28,14 @@ type TextPaste = NonNullable<TextProps['handlePaste']>;
 /** Behind a space a mark ends nothing, and before one it begins nothing. */
 const STANDS_ALONE = /\s[*_~]*$|(?:^|\s)[*_~]+\s[^*_~]*$/;
 
-/** The editor takes the stars of `5 * 3 * 2` for emphasis; such a one is typed here, before its rules see it. */
+const ENDS_BLANKS = new RegExp(`(?:${BLANKS.source})$`, 'u');
+
+/** The editor takes the marks of `5 * 3 * 2` and `__.__` for emphasis; such a one is typed here, before its rules see it. */
 const typeLoneMark: TextInput = (view, from, to, text) => {
   const { $from } = view.state.selection;
   if (!/^[*_~]$/.test(text) || $from.parent.type.spec.code) return false;
-  if (!STANDS_ALONE.test($from.parent.textBetween(0, $from.parentOffset, undefined, ' '))) return false;
+  const typed = $from.parent.textBetween(0, $from.parentOffset, undefined, ' ');
+  if (!STANDS_ALONE.test(typed) && !ENDS_BLANKS.test(typed + text)) return false;
   view.dispatch(view.state.tr.insertText(text, from, to));
   return true;
 };

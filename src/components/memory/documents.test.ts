@@ -597,6 +597,26 @@ test('of pasted colours those stay that a document shows', () => {
   expect(linesOf({ blocks: editor.document }).slice(0, 2)).toEqual(['## Prices', 'From May **on**']);
 });
 
+function type(editor: BlockNoteEditor, text: string): void {
+  const view = editor.prosemirrorView!;
+  for (const letter of text) {
+    const { from, to } = view.state.selection;
+    const insert = () => view.state.tr.insertText(letter, from, to);
+    if (!view.someProp('handleTextInput', (input) => input(view, from, to, letter, insert)))
+      view.dispatch(insert());
+  }
+}
+
+test.each([
+  ['on __.__.2027 at __:__, __/__/____, __,__ €, *.*', 'on __.__.2027 at __:__, __/__/____, __,__ €, *.*'],
+  ['5 * 3 * 2, __"new"__ and **–**', '5 * 3 * 2, **"new"** and **–**'],
+])('“%s” is typed as “%s”', (typed, line) => {
+  const editor = BlockNoteEditor.create({ _tiptapOptions: TEXT_RULES });
+  editor.mount(document.createElement('div'));
+  type(editor, typed);
+  expect(linesOf({ blocks: editor.document })[0]).toBe(line);
+});
+
 test.each([
   ['', '17. May', '17. May'],
   ['', '1. Bread', '- Bread'],
@@ -613,13 +633,7 @@ test.each([
   const editor = BlockNoteEditor.create({ _tiptapOptions: TEXT_RULES, initialContent });
   editor.mount(document.createElement('div'));
   editor.setTextCursorPosition(editor.document[initialContent.length - 1]!);
-  const view = editor.prosemirrorView!;
-  for (const letter of typed) {
-    const { from, to } = view.state.selection;
-    const insert = () => view.state.tr.insertText(letter, from, to);
-    if (!view.someProp('handleTextInput', (input) => input(view, from, to, letter, insert)))
-      view.dispatch(insert());
-  }
+  type(editor, typed);
   const written = editor.document.map(
     (block) =>
       (block.type === 'numberedListItem' ? '- ' : '') + blocksToMarkdown([{ ...block, type: 'paragraph' }]),
