@@ -610,6 +610,7 @@ function type(editor: BlockNoteEditor, text: string): void {
 test.each([
   ['on __.__.2027 at __:__, __/__/____, __,__ €, *.*', 'on __.__.2027 at __:__, __/__/____, __,__ €, *.*'],
   ['5 * 3 * 2, __"new"__ and **–**', '5 * 3 * 2, **"new"** and **–**'],
+  ['A 35 €*, B 18 €*, sub**string** and **(new)**', 'A 35 €*, B 18 €*, sub**string** and **(new)**'],
 ])('“%s” is typed as “%s”', (typed, line) => {
   const editor = BlockNoteEditor.create({ _tiptapOptions: TEXT_RULES });
   editor.mount(document.createElement('div'));
