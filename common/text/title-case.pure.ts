@@ -16,9 +16,16 @@ export const orList = (words: readonly string[]) =>
 /** "web, mobile and desktop" */
 export const allOf = (words: readonly string[]) => new Intl.ListFormat('en-GB').format(words);
 
+/** "Dr. Amelie Brandt" without what stands before the name. "J. K. Rowling" has nothing there. */
+const withoutTitles = (name: string) => name.trim().replace(/^(?:(?:\p{L}{2,}\.-?)+\s+)+(?=\p{L})/u, '');
+
+/** How somebody is greeted. */
+export const firstName = (name: string) => withoutTitles(name).split(/\s+/)[0]!;
+
 /** One or two letters that stand for a person, out of a name or an email address. */
 export function initialsFor(name: string | null | undefined): string {
-  const words = (name ?? '').split('@', 1)[0]!.match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}'’-]*/gu) ?? [];
+  const words =
+    withoutTitles((name ?? '').split('@', 1)[0]!).match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}'’-]*/gu) ?? [];
   const [first, last] = [words[0], words.length > 1 ? words.at(-1) : undefined];
   return ([...(first ?? '?')][0]! + ([...(last ?? '')][0] ?? '')).toUpperCase();
 }

@@ -1,3 +1,4 @@
+import { firstName } from '@/common/text/title-case.pure';
 import type { OrganizationRow, ProjectRow, UserRow } from './rows';
 import type { Store } from './store';
 
@@ -99,7 +100,7 @@ export function openAccount(
     email,
     full_name,
   });
-  const name = full_name?.split(/\s+/)[0] ?? email.split('@')[0];
+  const name = (full_name && firstName(full_name)) || email.split('@')[0];
   const organization = openOrganization(store, user.id, { name: `${name}'s workspace` });
   const project = openProject(store, user.id, organization.id, { name: 'My first project' });
   return store.change('user', user.id, {

@@ -2,6 +2,7 @@
 
 import dynamic from 'next/dynamic';
 import { useState } from 'react';
+import { firstName } from '@/common/text/title-case.pure';
 import { Button, cn, Skeleton } from '@/src/components/kit';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { HOME_MODES, isOffered, modeFor } from './home-modes';
@@ -18,12 +19,12 @@ const HomeSections = dynamic(() => import('./home-sections').then((module) => mo
 
 /** Where every day begins: what one wants next, then what is already under way. */
 export function BrimletHome({ initialDestination = 'computer' }: { initialDestination?: WorkDestination }) {
-  const firstName = useBrimletUserStore(({ full_name }) => full_name?.trim().split(/\s+/)[0]);
+  const name = useBrimletUserStore(({ full_name }) => firstName(full_name ?? ''));
   const [mode, setMode] = useState(modeFor(initialDestination));
   return (
     <div className="mx-auto w-full max-w-[48rem] px-8 pt-[clamp(2rem,9vh,6rem)] pb-16">
       <h1 className="mb-5 text-center font-semibold text-3xl">
-        {firstName ? `Welcome, ${firstName}` : modeFor('computer').heading}
+        {name ? `Welcome, ${name}` : modeFor('computer').heading}
       </h1>
       <HomeComposer mode={mode} onModeChange={setMode} />
       <fieldset className="mt-1 flex flex-wrap justify-center gap-1.5" aria-label="What it is about">
