@@ -166,7 +166,8 @@ function decideOpenedWindows(window: BrowserWindow, localhostUrl: string): void 
         width: rule.width,
         height: rule.height,
         parent: window,
-        modal: true,
+        // On a Mac it would hang on this one, without a button that closes it.
+        modal: process.platform !== 'darwin',
         resizable: false,
         minimizable: false,
         maximizable: false,
