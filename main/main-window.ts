@@ -64,7 +64,8 @@ export class MainWindow {
     const { window } = this;
     if (!window || window.isDestroyed()) return;
     if (window.isMinimized()) window.restore();
-    if (!window.isVisible()) window.show();
+    // Also one that can be seen: on a Mac `focus` alone leaves it behind the windows of another application.
+    window.show();
     window.focus();
   }
 
