@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { defaultSecurityPolicy, mergeSecurityPolicy } from '@/common/bridge/security-defaults.pure';
+import { onPlatform } from '@/test/on-platform';
 import { BridgeSecurity, fitsNoFile, resolvePath } from './bridge-security';
 
 let home: string;
@@ -65,6 +66,19 @@ test('what is allowed ends with its name, what is protected only begins with it'
   const allowed = ['git', 'git log', 'git;git log', 'git>log', 'npm run build'];
   expect(allowed.filter(runs)).toEqual(allowed);
   expect(['gitk', 'git-shell x', 'git"k"', 'git/../sh', 'git log; gitk'].filter(runs)).toEqual([]);
+});
+
+test('a folder that was chosen on a Mac is open, or protected, whichever way its name is spelled', async () => {
+  const chosen = '~/Verträge'.normalize('NFD');
+  const security = new BridgeSecurity({ ...policy(), allowedPaths: [`${chosen}/**`] });
+  const isOpen = (path: string) => security.validateFilePath(path).valid;
+  const asked = ['~/Verträge/a.pdf', `${chosen}/a.pdf`];
+  expect(await onPlatform('darwin', () => asked.map(isOpen))).toEqual([true, true]);
+  const shut = new BridgeSecurity({ ...policy(), blockedPaths: [`${chosen}/**`] });
+  const isNamed = (path: string) => shut.findBlockedPathReference(`cat ${path}`) !== undefined;
+  expect(await onPlatform('darwin', () => asked.map(isNamed))).toEqual([true, true]);
+  // Elsewhere these are two folders.
+  expect(asked.map(isOpen)).toEqual([false, true]);
 });
 
 test('Brimlet’s own folder is open by either of its names, and closed once its owner took it from the list', () => {

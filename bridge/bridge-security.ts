@@ -99,7 +99,7 @@ export class BridgeSecurity {
   findBlockedPathReference(command: string, folder = homedir()): string | undefined {
     const patterns = this.policy.blockedPaths.map(readPattern);
     const isBlocked = (path: string) =>
-      this.blockingPattern(resolve(folder, expandInShell(path)), patterns) !== undefined;
+      this.blockingPattern(inOneForm(resolve(folder, expandInShell(path))), patterns) !== undefined;
     // A quote ends a path in a script; for a shell it may stand in the middle of one.
     const texts = [' ', ''].map((quote) => command.replace(/["'`]/g, quote));
     const words = new Set(texts.flatMap((text) => text.split(/[\s()<>|;&]+/)));
@@ -169,7 +169,10 @@ const furtherCommands = (rest: string): string[] =>
         .filter(Boolean);
 
 /** The path that a person or agent means, without `~` and `..`: in this form it is judged and then opened. */
-export const resolvePath = (path: string): string => resolve(expandHome(path));
+export const resolvePath = (path: string): string => inOneForm(resolve(expandHome(path)));
+
+/** An "ü" can be one sign or two. Where folders are chosen macOS gives it as two, agents write one, and its disks take both. */
+const inOneForm = (path: string): string => (process.platform === 'darwin' ? path.normalize() : path);
 
 /** `~notes` is a file of that name. */
 const expandHome = (path: string): string => (/^~[^\\/]/.test(path) ? path : atHome(path));
@@ -206,7 +209,7 @@ interface Pattern {
  * begins like it, but opens only that very file or folder.
  */
 function readPattern(text: string): Pattern {
-  const path = atHome(text);
+  const path = inOneForm(atHome(text));
   const prefix = path.replace(/\*{1,2}$/, '');
   const real = prefix && realForm(prefix);
   const realPrefix = real && prefix.endsWith(sep) && !real.endsWith(sep) ? real + sep : real;
@@ -237,7 +240,7 @@ export function realForm(path: string): string | undefined {
   for (let at = resolve(path); ; at = dirname(at)) {
     try {
       // Asked first: a script names thousands of paths that aren't there, and each failure would cost time.
-      if (existsSync(at)) return join(realpathSync.native(at), ...missing);
+      if (existsSync(at)) return inOneForm(join(realpathSync.native(at), ...missing));
     } catch {
       // It is gone by now.
     }

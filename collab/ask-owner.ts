@@ -1,5 +1,4 @@
-import { BrowserWindow, dialog } from '@/desktop/runtime';
-import { withHandsOff } from '@/system/hands-off';
+import { showBox } from '@/desktop/boxes';
 
 interface Question {
   message: string;
@@ -22,18 +21,14 @@ export function askInBox(question: Question): Promise<boolean> {
 }
 
 async function ask({ message, detail, yes }: Question): Promise<boolean> {
-  const options = {
-    type: 'warning' as const,
+  const response = await showBox({
+    type: 'warning',
     message,
     detail,
     buttons: [yes, 'Cancel'],
     defaultId: 1,
     cancelId: 1,
     noLink: true,
-  };
-  const parent = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
-  const { response } = await withHandsOff(() =>
-    parent ? dialog.showMessageBox(parent, options) : dialog.showMessageBox(options),
-  );
+  });
   return response === 0;
 }

@@ -17,7 +17,7 @@ process.env.HOME = home;
 const box = vi.hoisted(() => ({ asked: [] as string[], response: 1 }));
 vi.mock('@/desktop/runtime', () => ({
   app: { getPath: () => join(process.env.HOME!, 'data') },
-  BrowserWindow: { getFocusedWindow: () => null, getAllWindows: () => [] },
+  BrowserWindow: { getFocusedWindow: () => null },
   dialog: {
     showMessageBox: async ({ detail }: { detail: string }) => {
       box.asked.push(detail);

@@ -37,9 +37,9 @@ vi.mock('@/desktop/runtime', () => ({
     getPath: () => join(process.env.HOME!, 'data'),
     getFileIcon: async () => ({ isEmpty: () => false, toDataURL: () => 'data:icon' }),
   },
-  BrowserWindow: { getFocusedWindow: () => null, getAllWindows: () => [] },
+  BrowserWindow: { getFocusedWindow: () => ({}) },
   dialog: {
-    showMessageBox: async ({ message, detail }: Record<string, string>) => {
+    showMessageBox: async (_window: object, { message, detail }: Record<string, string>) => {
       desktop.asked.push(`${message} ${detail}`);
       return { response: desktop.response };
     },

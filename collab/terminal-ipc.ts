@@ -95,9 +95,10 @@ async function createTerminal(
     // The shell would start all the same, only to end at once.
     const found = await stat(folder).catch(() => undefined);
     if (!found?.isDirectory()) throw new Error(`There is no folder ${folder} on this computer any more.`);
-    // There a shell has the PATH that it is handed, and no start-up files that name what was installed since.
-    const isHanded = process.platform === 'win32';
-    if (isHanded) await askLoginShell();
+    // Windows has no start-up files that name what was installed since. On a Mac only a login shell reads those that name what
+    // Homebrew installs, and an app opened from the Dock knows the system's programs alone.
+    if (process.platform === 'win32') await askLoginShell();
+    const isHanded = process.platform !== 'linux';
     const env = injectBrimletPath || isHanded ? await withBrimletPathAsync() : withoutOwnMode(process.env);
     const pty = spawn(shell, [], {
       name: 'xterm-256color',

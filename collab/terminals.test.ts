@@ -1,10 +1,11 @@
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type PageCaller, setPageChannels } from '@/system/page-channels';
 import { partsWith } from '@/test/daemon-parts';
+import { onPlatform } from '@/test/on-platform';
 import { cleanupTerminalIPC, setupTerminalIPC } from './terminal-ipc';
 
 const contents = Object.assign(new EventEmitter(), { id: 1 });
@@ -76,6 +77,16 @@ test.each([
   await close(id);
   await vi.waitFor(() => expect(() => process.kill(-pid, 0)).toThrow());
   expect(ended).toHaveLength(before);
+});
+
+test('On a Mac a shell finds what was installed, also in an app that was opened from the Dock', async () => {
+  const { HOME, PATH } = process.env;
+  Object.assign(process.env, { HOME: folder, PATH: '/usr/bin:/bin' });
+  writeFileSync(join(folder, '.profile'), 'PATH="/opt/homebrew/sbin:$PATH"\n');
+  const id = await onPlatform('darwin', open);
+  Object.assign(process.env, { HOME, PATH });
+  await ask('terminal:write', id, 'echo "has $PATH"\r');
+  await vi.waitFor(() => expect(printed.get(id)).toMatch(/has \S*\/opt\/homebrew\/sbin/));
 });
 
 test('A missing folder is named', async () => {

@@ -83,6 +83,8 @@ export class AppWindows {
       maximizable: false,
       skipTaskbar: true,
       alwaysOnTop: true,
+      // Its buttons are pressed from within other applications. On a Mac the first press would only bring it the keyboard.
+      acceptFirstMouse: true,
       ...options,
     });
     closeWhateverItHolds(window);

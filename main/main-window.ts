@@ -64,7 +64,8 @@ export class MainWindow {
     const { window } = this;
     if (!window || window.isDestroyed()) return;
     if (window.isMinimized()) window.restore();
-    if (!window.isVisible()) window.show();
+    // Also one that can be seen: on a Mac `focus` alone leaves it behind the windows of another application.
+    window.show();
     window.focus();
   }
 
@@ -166,7 +167,8 @@ function decideOpenedWindows(window: BrowserWindow, localhostUrl: string): void 
         width: rule.width,
         height: rule.height,
         parent: window,
-        modal: true,
+        // On a Mac it would hang on this one, without a button that closes it.
+        modal: process.platform !== 'darwin',
         resizable: false,
         minimizable: false,
         maximizable: false,

@@ -6,6 +6,7 @@ import { grantFileForRead } from '@/collab/read-grants';
 import type { ClassifiedPath, DialogRequests, PickedImage, PickedPath } from '@/common/channels/shell';
 import { mimeTypeOf, PICTURES } from '@/common/files/mime-types.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import { showBox } from '@/desktop/boxes';
 import type { OpenDialogOptions } from '@/desktop/runtime';
 import { BrowserWindow, dialog } from '@/desktop/runtime';
 import { answerPages } from '@/system/page-channels';
@@ -95,9 +96,9 @@ async function askAboutRequest(main: MainWindow, title: string, message: string)
       cancelId: 1,
     };
     const window = main.getMainWindow();
-    const { response } = await (window
-      ? dialog.showMessageBox(window, options)
-      : dialog.showMessageBox(options));
+    const response = window
+      ? (await dialog.showMessageBox(window, options)).response
+      : await showBox(options);
     if (response !== 0) return { action: 'dismiss' as const };
     main.showMainWindow();
     return { action: 'open' as const };

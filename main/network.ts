@@ -1,4 +1,5 @@
-import { dialog, session } from '@/desktop/runtime';
+import { showBox } from '@/desktop/boxes';
+import { session } from '@/desktop/runtime';
 import { takeSystemsWayOut } from '@/system/way-out';
 
 /** All that this process asks of the network goes the way that the system names for it. */
@@ -9,7 +10,7 @@ export function takeWayOut(): void {
     passwordWanted(proxy) {
       if (isTold) return;
       isTold = true;
-      void dialog.showMessageBox({
+      void showBox({
         type: 'warning',
         message: 'Your network’s proxy asks for a password',
         detail: `Brimlet can’t reach its cloud without it. Put it into the variable HTTPS_PROXY, as in http://name:password@${proxy}, and start Brimlet again.`,

@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { messageOf } from '@/common/text/error-message.pure';
+import { showBox } from '@/desktop/boxes';
 import { app, dialog } from '@/desktop/runtime';
 
 /**
@@ -13,7 +14,7 @@ export async function offerToMove(asked: string): Promise<void> {
     () => false,
   );
   if (!isFirst) return;
-  const { response } = await dialog.showMessageBox({
+  const response = await showBox({
     type: 'question',
     message: 'Move Brimlet to your Applications folder?',
     detail: 'It can’t update itself from where it is now.',

@@ -96,7 +96,9 @@ function start(): void {
   });
   app.on('activate', () => {
     const window = main.getMainWindow();
-    if (!window) void main.createMainWindow();
+    // Whoever opens it once more starts no second one there.
+    if (quit.isQuitting()) quit.startAgain();
+    else if (!window) void main.createMainWindow();
     // While a small window shows, the system leaves this one in the Dock.
     else if (window.isMinimized()) main.showMainWindow();
   });

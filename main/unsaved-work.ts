@@ -49,12 +49,17 @@ export class UnsavedWork {
     };
     const close = () => window.close();
     const reload = () => window.webContents.reload();
-    window.on('close', (event) => {
-      closing = true;
+    const stay = (event: { preventDefault(): void }) => {
       if (this.quit.isQuitting() || leaving || this.unsaved.length === 0) return;
       event.preventDefault();
       void leaveWhen(() => this.mayLeave(window), close);
+    };
+    window.on('close', (event) => {
+      closing = true;
+      stay(event);
     });
+    // Windows shuts down or signs out without closing anything, and goes on once whoever held it back has ended.
+    window.on('query-session-end', stay);
     window.webContents.on('will-prevent-unload', (event) => {
       if (this.quit.isQuitting() || leaving) return event.preventDefault();
       // A page inside this one, such as an app that is looked at, may hold text that only it knows of.

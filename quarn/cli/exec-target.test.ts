@@ -24,7 +24,15 @@ const npmShim = (script: string) =>
     `endLocal & "%_prog%"  "%dp0%\\${script}" %*`,
   ].join('\r\n');
 
+const NPX = [
+  'SET "NODE_EXE=%~dp0\\node.exe"',
+  'SET "NPM_PREFIX_JS=%~dp0\\node_modules\\npm\\bin\\npm-prefix.js"',
+  'SET "NPX_CLI_JS=%~dp0\\node_modules\\npm\\bin\\npx-cli.js"',
+  '"%NODE_EXE%" "%NPX_CLI_JS%" %*',
+].join('\r\n');
+
 describe('starting a tool on Windows', () => {
+  const npxScript = `${NPM}\\node_modules\\npm\\bin\\npx-cli.js`;
   const claudeScript = `${NPM}\\node_modules\\@anthropic-ai\\claude-code\\cli.js`;
   const codexPackage = `${NPM}\\node_modules\\@openai\\codex`;
   const codexNative = 'vendor\\x86_64-pc-windows-msvc\\bin\\codex.exe';
@@ -52,6 +60,24 @@ describe('starting a tool on Windows', () => {
       },
       'node-script',
       [`${NPM}\\node.EXE`, claudeScript, PROMPT],
+    ],
+    [
+      'the script behind npx, which names others on its way there',
+      'npx',
+      { [`${NPM}\\npx.CMD`]: NPX, [npxScript]: '', [`${NPM}\\node.EXE`]: '' },
+      'node-script',
+      [`${NPM}\\node.EXE`, npxScript, PROMPT],
+    ],
+    [
+      'a script that is named beside its Node.js',
+      'yarn',
+      {
+        [`${NPM}\\yarn.CMD`]: '"%~dp0\\node.exe"  "%~dp0\\yarn.js" %*',
+        [`${NPM}\\yarn.js`]: '',
+        [`${NPM}\\node.exe`]: '',
+      },
+      'node-script',
+      ['C:\\Brimlet\\Brimlet.exe', `${NPM}\\yarn.js`, PROMPT],
     ],
     [
       'the program a wrapper hands over to',

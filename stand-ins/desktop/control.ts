@@ -53,6 +53,7 @@ const control = {
         fullScreen: window.isFullScreen(),
         onTop: window.alwaysOnTopLevel() ?? null,
         hidesDock: window.hidesDock(),
+        losesFirstPress: window.losesFirstPress(),
       })),
     );
   },

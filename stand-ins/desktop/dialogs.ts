@@ -47,6 +47,8 @@ const optionsOf = <O>(args: unknown[]): O => args.at(-1) as O;
 
 export const dialog = {
   async showMessageBox(...args: unknown[]): Promise<MessageBoxReturnValue> {
+    if (process.platform === 'darwin' && args.length < 2)
+      throw new Error('A Mac stands still until a box without a window is answered. Give it one.');
     const { title, message, detail, buttons = ['OK'], cancelId } = optionsOf<MessageBoxOptions>(args);
     const answer = await ask({ kind: 'message', title, message, detail, buttons });
     const closed =

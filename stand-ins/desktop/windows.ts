@@ -342,6 +342,8 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
     const { visibleOnFullScreen, skipTransformProcessType } = this.#everywhereOptions;
     return this.#everywhere && visibleOnFullScreen === true && skipTransformProcessType !== true;
   }
+  /** For tests: whether a press on it from within another application would do nothing on macOS but bring it the keyboard. */
+  losesFirstPress = () => this.options.acceptFirstMouse !== true;
   isVisibleOnAllWorkspaces = () => this.#everywhere;
 
   getTitle = () => this.#title;

@@ -52,7 +52,14 @@ test('a folder is opened, its files are written, a command runs in it and an age
 
   await page.keyboard.press('Control+`');
   await page.locator('.xterm').click();
-  await page.keyboard.type('ls recipes > made-here.txt\n');
+  await page.keyboard.type('ls recipes > ');
+  // On Windows the usual keys paste.
+  await page.evaluate(() => {
+    Object.defineProperty(navigator, 'platform', { value: 'Win32', configurable: true });
+    return navigator.clipboard.writeText('made-here.txt');
+  });
+  for (const key of ['Control+v', 'Enter']) await page.keyboard.press(key);
+  await page.evaluate(() => Reflect.deleteProperty(navigator, 'platform'));
   // What appears in the folder appears in its tree.
   await page.getByRole('treeitem', { name: 'made-here.txt' }).waitFor();
   await page.getByRole('tree', { name: 'Files' }).focus();

@@ -108,7 +108,12 @@ test('news for the owner show over other applications and lead into the command 
   await account.computer('POST /quarn/project-tasks', { title: 'Draw one', parentTaskId: task.id });
   await app.page.evaluate(() => quarnApi.console.refresh());
 
-  await expect.poll(() => shown(app, '/command-deck')).toMatchObject({ focused: false });
+  await expect
+    .poll(() => shown(app, '/command-deck'))
+    .toMatchObject({
+      focused: false,
+      losesFirstPress: false,
+    });
   const deck = await app.window('/command-deck');
   const card = deck.getByRole('status', { name: 'Brimlet notification' });
   // It stays while somebody points at it.

@@ -1,11 +1,8 @@
 import {
   app,
-  BrowserWindow,
   ClipboardItem,
   clipboard,
   type Display,
-  dialog,
-  type MessageBoxOptions,
   Notification,
   nativeTheme,
   net,
@@ -13,21 +10,12 @@ import {
   screen,
   shell,
 } from '@/desktop/runtime';
-import { withHandsOff } from '@/system/hands-off';
 import { serialQueue } from '@/system/serial-queue';
 import type { Area } from './desktop-types';
 
 /** What the capabilities use of the desktop around them, so that they themselves run and are tested in plain Node. */
 
-/** Shows a box and answers the index of the button that was pressed. */
-export const showBox = (options: MessageBoxOptions): Promise<number> =>
-  withHandsOff(async () => {
-    const window = BrowserWindow.getFocusedWindow();
-    const { response } = await (window
-      ? dialog.showMessageBox(window, options)
-      : dialog.showMessageBox(options));
-    return response;
-  });
+export { showBox } from '@/desktop/boxes';
 
 export type Urgency = 'normal' | 'critical' | 'low';
 

@@ -5,6 +5,8 @@ import type { McpConnection } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
 import { offeredAgent } from '@/common/agents/tools';
 import { isRecord } from '@/common/daemon/json.pure';
+import { envWithAgentPath } from '@/quarn/cli/agent-path';
+import { execTargetFor } from '@/quarn/cli/exec-target.pure';
 
 /**
  * The MCP servers of a role reach whichever tool draws the step, for that one run and without touching
@@ -33,11 +35,20 @@ export function wireMcpFor(agentId: string, servers: readonly McpConnection[]): 
   const agent = offeredAgent(agentId);
   if (servers.length === 0 || !agent) return none;
   try {
-    const handed = WIRES[agent]?.(servers);
+    const handed = WIRES[agent]?.(process.platform === 'win32' ? servers.map(withoutBatchFile) : servers);
     return handed ? { ...none, wired: true, ...handed } : none;
   } catch {
     return none;
   }
+}
+
+/** Windows starts no batch file by itself, such as `npx`, and not every tool knows a way around that. */
+function withoutBatchFile(server: McpConnection): McpConnection {
+  if (!server.command) return server;
+  const { via, command, args, env } = execTargetFor(server.command, server.args ?? [], {
+    env: envWithAgentPath(),
+  });
+  return via === 'node-script' ? { ...server, command, args, env: { ...env, ...server.env } } : server;
 }
 
 /** Gives nothing when none of the servers is usable. */

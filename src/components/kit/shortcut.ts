@@ -1,4 +1,5 @@
 export const isApple = () => typeof navigator !== 'undefined' && /mac|iphone|ipad/i.test(navigator.platform);
+export const isWindows = () => typeof navigator !== 'undefined' && /^win/i.test(navigator.platform);
 
 /**
  * What a key means in a shortcut, in lower case. Where the keyboard writes other letters than Latin ones, it is the key that

@@ -5,13 +5,12 @@ import { type ReactNode, useEffect, useState } from 'react';
 import type { UpdateState } from '@/common/channels/shell';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button } from '@/src/components/kit';
+import { isWindows } from '@/src/components/kit/shortcut';
 import { OUTSIDE_PAGES } from '@/src/constants/outside-pages';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { keepInBrowser, recall, yesOrNo } from '@/src/quarn-client/remembered';
 
 const DISMISSED = 'brimlet-update-banner-dismissed';
-
-const isWindows = () => /win/i.test(navigator.platform) && !/darwin/i.test(navigator.platform);
 
 /** Tells of a new version and takes it in, on the last lines of the sidebar. */
 export function UpdateBanner() {
