@@ -31,10 +31,10 @@ const node = (id: string, label: string) =>
 const nodes = [node('a', 'Send Mail'), node('b', 'Here')];
 const edges = [{ id: 'ab', source: 'a', target: 'b' }] as CanvasEdge[];
 
-function Field() {
-  const [value, setValue] = useState('Hello ');
+function Field({ text = 'Hello ', grows = false }) {
+  const [value, setValue] = useState(text);
   const sources = { nodes, edges, currentNodeId: 'b', projectId: 'p', workflowId: 'w' };
-  return <VariableTextInput aria-label="Text" value={value} onChange={setValue} {...sources} />;
+  return <VariableTextInput aria-label="Text" value={value} onChange={setValue} grows={grows} {...sources} />;
 }
 
 test('the menu writes references to inputs, variables and earlier nodes at the end of the text', async () => {
@@ -49,4 +49,15 @@ test('the menu writes references to inputs, variables and earlier nodes at the e
   expect(screen.getByRole<HTMLInputElement>('textbox', { name: 'Text' }).value).toBe(
     "Hello {{$env.REGION}}{{$input.body.amount}}{{$node['Send Mail'].output.id}}",
   );
+});
+
+test('a line break at the end stays where it was typed, and not where an address from a spreadsheet brought it', async () => {
+  render(<Field text="" grows />);
+  const field = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Text' });
+  await userEvent.click(field);
+  await userEvent.paste('anna@example.com\n');
+  expect(field.value).toBe('anna@example.com');
+  await userEvent.type(field, ' owes:{Enter}');
+  await userEvent.tab();
+  expect(field.value).toBe('anna@example.com owes:\n');
 });

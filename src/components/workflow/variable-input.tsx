@@ -42,14 +42,17 @@ export function VariableTextInput({
         <Textarea
           rows={1}
           {...field}
-          // An address from a spreadsheet brings a line break along.
-          onBlur={() => value.endsWith('\n') && onChange(value.trimEnd())}
+          onChange={({ target, nativeEvent }) => {
+            const isPasted = (nativeEvent as InputEvent).inputType === 'insertFromPaste';
+            // An address from a spreadsheet brings a line break along.
+            onChange(isPasted ? target.value.replace(/^(.*)\n$/, '$1') : target.value);
+          }}
           className={cn('block max-h-60 min-h-8 py-1.75', look)}
         />
       ) : (
         <Input {...field} className={look} />
       )}
-      <div className="absolute top-1 right-1">
+      <div className="absolute top-1 right-1 rounded-sm bg-raised">
         <VariableInsertMenu {...sources} onSelect={(text) => onChange(value + text)} />
       </div>
     </div>

@@ -70,7 +70,7 @@ export function VariableInsertMenu({
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
-        <Button variant="ghost" size="xs" title="Insert variable" className="bg-raised">
+        <Button variant="ghost" size="xs" title="Insert variable">
           <Variable aria-hidden="true" /> Var
         </Button>
       </PopoverTrigger>
