@@ -16,6 +16,7 @@ import {
   PopoverContent,
   PopoverTrigger,
   Spinner,
+  Surface,
   useTry,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -34,17 +35,14 @@ export function ShareButton(shares: Shares) {
   const [open, setOpen] = useState(false);
   return (
     <Popover open={open} onOpenChange={setOpen}>
-      <PopoverTrigger asChild>
-        <Button
-          size="sm"
-          variant="outline"
-          className="border-transparent bg-raised shadow-lg"
-          data-board-panel
-        >
-          <Share2 aria-hidden="true" />
-          Share
-        </Button>
-      </PopoverTrigger>
+      <Surface elevation="floating" radius="md" data-board-panel>
+        <PopoverTrigger asChild>
+          <Button size="sm" variant="ghost" className="text-foreground">
+            <Share2 aria-hidden="true" />
+            Share
+          </Button>
+        </PopoverTrigger>
+      </Surface>
       <PopoverContent align="end" className="w-80">
         <Shared {...shares} />
       </PopoverContent>
