@@ -14,7 +14,7 @@ it.each([
     'Am __.__.2027 um __:__, ____/____, __,__ €, [__] ja, (*) nötig, (**) frei, –, *.*, Ort:____, am ____',
   ],
   [
-    'A 35 €*, B 18 €*, C (new)**, 10 %*/day; *so* D*, **E**',
+    '**A** 35 €*, B 18 €*, C (new)**, 10 %*/day; *so* D*, **E**',
     'A 35 €*, B 18 €*, C (new)**, 10 %*/day; so D*, E',
   ],
   ['Old.[[1]](https://x.test/a_(b)#_1) The _end_', 'Old.[1] The end'],

@@ -105,10 +105,11 @@ function lineBlock(line: string): Pick<WrittenBlock, 'block' | 'words'> | undefi
 const MARKS = anyPattern('gu', [
   /`([^`]+)`/u,
   BLANKS,
-  // Of stars, one between two letters is none, as in "5*3*2". Underscores stand around whole words: "MAX_SIZE" has none.
-  /\*\*(?!\s)((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*\*/u,
+  // Of stars, one between two letters is none, as in "5*3*2", nor one behind a price, as in "35 €*, 18 €*". Underscores
+  // stand around whole words: "MAX_SIZE" has none.
+  /\*\*(?![\s,;])((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*\*/u,
   /(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])/u,
-  /(?<![\p{LC}\p{N}])\*(?!\s)((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*(?![\p{LC}\p{N}])/u,
+  /(?<![\p{LC}\p{N}\p{Sc}%])\*(?![\s,;])((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*(?![\p{LC}\p{N}])/u,
   /(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/u,
 ]);
 

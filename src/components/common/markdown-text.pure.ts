@@ -45,6 +45,9 @@ const wholeAddresses = (text: string) =>
     return /^[`[]/.test(whole) || !/[^ -~]/.test(rest) ? whole : `<${address}>${rest}`;
   });
 
+/** A space without width. It stands in a text only while that is read: before a space, no mark begins anything. */
+export const NO_WIDTH = '\ufeff';
+
 /** Code, links and addresses, which stay as they are, and characters that are to stand for themselves. */
 const KEPT_OR_PLAIN = anyPattern('gimu', [
   // Lines of code, which are moved in as far as the items of an inner list.
@@ -62,6 +65,8 @@ const KEPT_OR_PLAIN = anyPattern('gimu', [
   // There a letter also stands right before or behind bold words, as in "**価格（税込）**は", whose stars it would leave.
   /[\p{L}\p{N}](?=\*\*[^\p{L}\p{N}\s*][^*\n]*\*\*)/imu,
   /(?<=\*\*[^*\n]*[^\p{L}\p{N}\s*]\*\*)[\p{L}\p{N}]/imu,
+  // Stars between a price and a comma end something or nothing, as in "35 €*, 18 €*".
+  /(?<=[\p{Sc}\p{Pe}%°]\*{1,3})(?=[,.;:!?/\p{Pe}])/imu,
 ]);
 
 /**
@@ -76,7 +81,7 @@ export const plainWords = (text: string) =>
     .replace(KEPT_OR_PLAIN, (whole) =>
       /^(?:[*_~]|[\p{L}\p{N}]$)/u.test(whole)
         ? whole.replace(/[*_~\p{L}\p{N}]/gu, (sign) => `&#${sign.codePointAt(0)};`)
-        : whole,
+        : whole || NO_WIDTH,
     )
     .replace(NO_UNDERLINE, '$1&#45;');
 

@@ -7,7 +7,7 @@ import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
 import remarkRehype from 'remark-rehype';
 import { unified } from 'unified';
-import { OWN_NAMES, tidyMarkdown } from './markdown-text.pure';
+import { NO_WIDTH, OWN_NAMES, tidyMarkdown } from './markdown-text.pure';
 
 const HIGHLIGHTS = (
   'addition attr attribute built_in bullet char code comment deletion doctag emphasis formula keyword link ' +
@@ -191,6 +191,7 @@ const pipeline = unified()
 /** Turns what people and agents write into safe HTML with coloured code. */
 export async function processMarkdown(text: string | null | undefined): Promise<string> {
   if (!text) return '';
+  const html = String(await pipeline.process(tidyMarkdown(text)));
   // Where the spaces of a line are kept, its end would be there twice.
-  return String(await pipeline.process(tidyMarkdown(text))).replaceAll('<br>\n', '<br>');
+  return html.replaceAll(NO_WIDTH, '').replaceAll('<br>\n', '<br>');
 }
