@@ -17,6 +17,7 @@ it.each([
     '**A** 35 €*, B 18 €*, C (new)**, 10 %*/day; *so* D*, **E**',
     'A 35 €*, B 18 €*, C (new)**, 10 %*/day; so D*, E',
   ],
+  ['**2.940 €\\***, \\*x\\* \\$5 `\\.` C:\\_a\\*.c', '2.940 €*, *x* $5 \\. C:\\_a\\*.c'],
   ['Old.[[1]](https://x.test/a_(b)#_1) The _end_', 'Old.[1] The end'],
   ['```c++\nint a;\n```\nafter', 'int a; after'],
   ['| Name | Days |\n| --- | :-: |\n| Bob | 12 |', 'Name | Days Bob | 12'],

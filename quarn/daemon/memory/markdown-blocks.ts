@@ -1,6 +1,7 @@
 import type { EditorBlock, TextRun } from '@/common/memory/editor-blocks';
 import { anyPattern } from '@/common/text/any-pattern.pure';
 import { BLANKS } from '@/common/text/blanks.pure';
+import { ESCAPED } from '@/common/text/escaped-signs.pure';
 import { type KnowsItem, linesWithWordNumbers } from '@/common/text/list-numbers.pure';
 
 /**
@@ -101,16 +102,25 @@ function lineBlock(line: string): Pick<WrittenBlock, 'block' | 'words'> | undefi
   return undefined;
 }
 
+/** What stands between two stars: also one in a word, as in "5*3*2", and one behind a backslash. */
+const BETWEEN = String.raw`[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])|(?<=\\)\*`;
+/** In bold words, some can be italic. */
+const ITALIC = String.raw`(?<![\p{LC}\p{N}\\])\*[^*]+\*`;
+
 /** Marks stand close to their text: "5 * 3" has none. */
 const MARKS = anyPattern('gu', [
   /`([^`]+)`/u,
   BLANKS,
-  // Of stars, one between two letters is none, as in "5*3*2", nor one behind a price, as in "35 €*, 18 €*". Underscores
-  // stand around whole words: "MAX_SIZE" has none.
-  /\*\*(?![\s,;])((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*\*/u,
+  new RegExp(String.raw`\*\*(?![\s,;])((?:${BETWEEN}|${ITALIC})+)(?<!\s)\*\*`, 'u'),
+  // Underscores stand around whole words: "MAX_SIZE" has none.
   /(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])/u,
-  /(?<![\p{LC}\p{N}\p{Sc}%])\*(?![\s,;])((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*(?![\p{LC}\p{N}])/u,
+  // Behind a price, a star begins nothing: "35 €*, 18 €*".
+  new RegExp(
+    String.raw`(?<![\p{LC}\p{N}\p{Sc}%])\*(?![\s,;])((?:${BETWEEN})+)(?<!\s)\*(?![\p{LC}\p{N}])`,
+    'u',
+  ),
   /(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/u,
+  ESCAPED,
 ]);
 
 export function parseInline(text: string): TextRun[] {

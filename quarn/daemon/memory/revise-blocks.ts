@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { commonPlaces } from '@/common/text/common-places.pure';
+import { withoutEscapes } from '@/common/text/escaped-signs.pure';
 import type { KnowsItem } from '@/common/text/list-numbers.pure';
 import { markdownToBlocks, parseInline, readMarkdown, type WrittenBlock } from './markdown-blocks';
 
@@ -292,7 +293,7 @@ const readRuns = (text: string): Block[] =>
     return run.text
       .split(STRUCK)
       .flatMap((part, at) =>
-        at % 2 ? within(part, { strike: true }) : part ? [{ ...run, text: part }] : [],
+        at % 2 ? within(part, { strike: true }) : part ? [{ ...run, text: withoutEscapes(part) }] : [],
       );
   });
 

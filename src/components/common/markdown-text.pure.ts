@@ -1,5 +1,6 @@
 import { anyPattern } from '@/common/text/any-pattern.pure';
 import { BLANKS } from '@/common/text/blanks.pure';
+import { WINDOWS_PATH } from '@/common/text/escaped-signs.pure';
 import { FENCE, splitAtFences } from '@/common/text/fences.pure';
 import { addressOf } from '@/common/text/web-address.pure';
 
@@ -26,7 +27,7 @@ const wholeNames = (text: string) =>
   );
 
 /** Code in a line, or a path of Windows. */
-const CODE_OR_PATH = /`[^`\n]*`|(?<![\w\\])(?:[a-z]:\\|\\\\\w)[^\s`]*/gi;
+const CODE_OR_PATH = anyPattern('g', [/`[^`\n]*`/, WINDOWS_PATH]);
 
 /** In "C:\.ssh\*" no backslash is there to hide what the dot and the star could mean. */
 const wholePaths = (text: string) =>
