@@ -102,6 +102,11 @@ function lineBlock(line: string): Pick<WrittenBlock, 'block' | 'words'> | undefi
   return undefined;
 }
 
+/** It may have brackets in pairs, as those of encyclopedias do. */
+export const ADDRESS = String.raw`\(((?:[^()\s]|\([^()\s]*\))+)\)`;
+/** So may its words, as notes do: "[[1]](…)". */
+export const LINK = new RegExp(String.raw`(?<!!)\[((?:[^\][]|\[[^\][]*\])+)\]${ADDRESS}`, 'gu');
+
 /** What stands between two stars: also one in a word, as in "5*3*2", and one behind a backslash. */
 const BETWEEN = String.raw`[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])|(?<=\\)\*`;
 /** In bold words, some can be italic. */
@@ -121,6 +126,8 @@ const MARKS = anyPattern('gu', [
   ),
   /(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/u,
   ESCAPED,
+  // Its words may have marks of their own.
+  LINK,
 ]);
 
 export function parseInline(text: string): TextRun[] {
