@@ -1,5 +1,6 @@
 import { anyPattern } from './any-pattern.pure';
 import { BLANKS } from './blanks.pure';
+import { ESCAPED } from './escaped-signs.pure';
 
 /** What a line begins or ends with, or consists of: fences, headings, quotes, list items, tables and their rules. */
 const AROUND_LINES = [
@@ -13,18 +14,20 @@ const AROUND_LINES = [
 const AROUND_WORDS = anyPattern('gsu', [
   /(?<ticks>`+)(.+?)\k<ticks>/su,
   BLANKS,
-  // A single star stands around whole words: "5*3*2" has none.
-  /(?<stars>\*{2,3}|~~|(?<![\p{LC}\p{N}])\*)(?!\s)(.+?)(?<!\s)\k<stars>(?!(?<=[^*]\*)[\p{LC}\p{N}])/su,
+  // A single star stands around whole words: "5*3*2" has none. Neither behind a price nor before a comma do stars begin
+  // anything: "35 €*, 18 €*".
+  /(?<![\p{Sc}%]\*{0,2})(?<stars>\*{2,3}|~~|(?<![\p{LC}\p{N}])\*)(?![\s*,;])(.+?)(?<![\s\\])\k<stars>(?!(?<=[^*]\*)[\p{LC}\p{N}])/su,
   // So do underscores: "MAX_SIZE" has none.
   /(?<![\p{L}\p{N}_])(?<lines>_{1,3})(?![\s_])(.+?)(?<!\s)\k<lines>(?![\p{L}\p{N}_])/su,
   // Links may have brackets in pairs, as notes and the addresses of encyclopedias do.
   /!?\[((?:[^[\]]|\[[^[\]]*\])*)\]\((?:[^()\s]|\([^()\s]*\))*\)/su,
+  ESCAPED,
 ]);
 
 const unmarked = (text: string): string =>
-  text.replace(AROUND_WORDS, (whole, _ticks, code, _stars, starred, _lines, underlined, link) => {
+  text.replace(AROUND_WORDS, (whole, _ticks, code, _stars, starred, _lines, underlined, link, escaped) => {
     const words = starred ?? underlined ?? link;
-    return code ?? (words === undefined ? whole : unmarked(words));
+    return code ?? escaped ?? (words === undefined ? whole : unmarked(words));
   });
 
 /** More than any place shows that has room for words only. */

@@ -167,6 +167,17 @@ test('a list begins with the number that was written, and dates stay what they a
   ]);
 });
 
+test.each([
+  ['***Note:*** 2\\. May, **only *now* \\$5\\***', '**_Note:_** 2. May, **only** **_now_** **$5***'],
+  ['| \\*a\\* |\n| --- |\n| `\\.` C:\\_a\\*.c |', '| *a* |\n| --- |\n| `\\.` C:\\_a\\*.c |'],
+  [
+    '**[Menu](https://x.test/a_b)** and [_that_](https://x.test)',
+    '[**Menu**](https://x.test/a_b) and [_that_](https://x.test)',
+  ],
+])('%j stands in a document as its writer meant it', (text, read) => {
+  expect(blocksToMarkdown(reviseBlocks([], text))).toBe(read);
+});
+
 test('a rewritten block keeps its kind, its depth and its links', () => {
   const text = (words: string, styles = {}) => ({ type: 'text', text: words, styles });
   const link = (words: string, href = 'https://x.test') => ({ type: 'link', href, content: [text(words)] });

@@ -1,6 +1,7 @@
 import type { EditorBlock, TextRun } from '@/common/memory/editor-blocks';
 import { anyPattern } from '@/common/text/any-pattern.pure';
 import { BLANKS } from '@/common/text/blanks.pure';
+import { ESCAPED } from '@/common/text/escaped-signs.pure';
 import { type KnowsItem, linesWithWordNumbers } from '@/common/text/list-numbers.pure';
 
 /**
@@ -101,15 +102,32 @@ function lineBlock(line: string): Pick<WrittenBlock, 'block' | 'words'> | undefi
   return undefined;
 }
 
+/** It may have brackets in pairs, as those of encyclopedias do. */
+export const ADDRESS = String.raw`\(((?:[^()\s]|\([^()\s]*\))+)\)`;
+/** So may its words, as notes do: "[[1]](…)". */
+export const LINK = new RegExp(String.raw`(?<!!)\[((?:[^\][]|\[[^\][]*\])+)\]${ADDRESS}`, 'gu');
+
+/** What stands between two stars: also one in a word, as in "5*3*2", and one behind a backslash. */
+const BETWEEN = String.raw`[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}])|(?<=\\)\*`;
+/** In bold words, some can be italic. */
+const ITALIC = String.raw`(?<![\p{LC}\p{N}\\])\*[^*]+\*`;
+
 /** Marks stand close to their text: "5 * 3" has none. */
 const MARKS = anyPattern('gu', [
   /`([^`]+)`/u,
   BLANKS,
-  // Of stars, one between two letters is none, as in "5*3*2". Underscores stand around whole words: "MAX_SIZE" has none.
-  /\*\*(?!\s)((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*\*/u,
+  new RegExp(String.raw`\*\*(?![\s,;])((?:${BETWEEN}|${ITALIC})+)(?<!\s)\*\*`, 'u'),
+  // Underscores stand around whole words: "MAX_SIZE" has none.
   /(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])/u,
-  /(?<![\p{LC}\p{N}])\*(?!\s)((?:[^*]|(?<=[\p{LC}\p{N}])\*(?=[\p{LC}\p{N}]))+)(?<!\s)\*(?![\p{LC}\p{N}])/u,
+  // Behind a price, a star begins nothing: "35 €*, 18 €*".
+  new RegExp(
+    String.raw`(?<![\p{LC}\p{N}\p{Sc}%])\*(?![\s,;])((?:${BETWEEN})+)(?<!\s)\*(?![\p{LC}\p{N}])`,
+    'u',
+  ),
   /(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/u,
+  ESCAPED,
+  // Its words may have marks of their own.
+  LINK,
 ]);
 
 export function parseInline(text: string): TextRun[] {

@@ -2,8 +2,16 @@ import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { commonPlaces } from '@/common/text/common-places.pure';
+import { withoutEscapes } from '@/common/text/escaped-signs.pure';
 import type { KnowsItem } from '@/common/text/list-numbers.pure';
-import { markdownToBlocks, parseInline, readMarkdown, type WrittenBlock } from './markdown-blocks';
+import {
+  ADDRESS,
+  LINK,
+  markdownToBlocks,
+  parseInline,
+  readMarkdown,
+  type WrittenBlock,
+} from './markdown-blocks';
 
 type Block = Record<string, unknown>;
 
@@ -157,8 +165,6 @@ function findStaying(known: readonly Known[], next: readonly string[]): Map<numb
 }
 
 const BOX = /^\[([ xX])\] /;
-/** An address may have brackets in pairs, as those of encyclopedias do. */
-const ADDRESS = String.raw`\(((?:[^()\s]|\([^()\s]*\))+)\)`;
 const MEDIA = new RegExp(String.raw`^!?\[([^\]]*)\]${ADDRESS}$`);
 
 /** A written block as the editor has it, in the place of an old one if there was one. */
@@ -168,7 +174,7 @@ function rewrite({ block, lines, words }: WrittenBlock, old: Block | undefined):
   const was = old ? blocksToMarkdown([old]) : '';
   if (type === 'table' && !Array.isArray(content)) {
     const rows = content.rows.map(({ cells }) => ({
-      cells: cells.map((cell) => withLinks(markdownIn(cell), was)),
+      cells: cells.map((cell) => readRuns(markdownIn(cell), was)),
     }));
     // One without a head doesn't get one.
     const look: Block = isRecord(old?.content) ? old.content : { ...content };
@@ -244,7 +250,7 @@ function reviseRuns(before: unknown, text: string): unknown[] {
     }
     from = to;
   }
-  const changed = withLinks(now.slice(start, now.length - (length - end)), was);
+  const changed = readRuns(now.slice(start, now.length - (length - end)), was);
   return joinRuns([...head, ...changed, ...tail]);
 }
 
@@ -260,41 +266,45 @@ function joinRuns(runs: readonly Block[]): Block[] {
   return joined;
 }
 
-/** Notes have brackets in pairs as well: "[[1]](…)". What stands in code is no link. */
-const LINK = new RegExp(`\`[^\`]*\`|(?<!!)\\[((?:[^\\][]|\\[[^\\][]*\\])+)\\]${ADDRESS}`, 'g');
 const OPENABLE = ['http:', 'https:', 'mailto:', 'tel:'];
 
-/** The text's runs, with its links. One that leads nowhere a page may open stays text, unless it stood there before. */
-function withLinks(text: string, before: string): Block[] {
+/** The runs of a plain text, with its links. One that leads nowhere a page may open stays text, unless it stood there before. */
+function readLinks(text: string, before: string): Block[] {
   const runs: Block[] = [];
   let done = 0;
-  for (const { 0: all, 1: label, 2: href, index } of text.matchAll(LINK)) {
-    if (!label || !href) continue;
+  const addWords = (words: string) => {
+    if (words) runs.push({ type: 'text', text: withoutEscapes(words), styles: {} });
+  };
+  for (const { 0: all, 1: label = '', 2: href = '', index } of text.matchAll(LINK)) {
     const opens = URL.canParse(href) && OPENABLE.includes(new URL(href).protocol);
     if (!opens && !before.includes(`](${href})`)) continue;
-    runs.push(...readRuns(text.slice(done, index)), { type: 'link', href, content: parseInline(label) });
+    addWords(text.slice(done, index));
+    runs.push({ type: 'link', href, content: readRuns(label, '') });
     done = index + all.length;
   }
-  return [...runs, ...readRuns(text.slice(done))];
+  addWords(text.slice(done));
+  return runs;
 }
 
 const STRUCK = /~~(?!\s)([^~]+)(?<!\s)~~/;
 
 /** In the editor's own text, marks stand within each other, and words are struck out. */
-const readRuns = (text: string): Block[] =>
+const readRuns = (text: string, before: string): Block[] =>
   parseInline(text).flatMap((run): Block[] => {
     const { code, ...styles } = run.styles;
-    const within = (inner: string, more: Block) =>
-      readRuns(inner).map((each) => ({ ...each, styles: { ...propsIn(each.styles), ...more } }));
+    const within = (inner: string, more: Block) => readRuns(inner, before).map((each) => styled(each, more));
     if (code) return [{ ...run }];
     if (Object.keys(styles).length > 0) return within(run.text, styles);
     // Every second part is what was struck out.
     return run.text
       .split(STRUCK)
-      .flatMap((part, at) =>
-        at % 2 ? within(part, { strike: true }) : part ? [{ ...run, text: part }] : [],
-      );
+      .flatMap((part, at) => (at % 2 ? within(part, { strike: true }) : readLinks(part, before)));
   });
+
+const styled = (run: Block, more: Block): Block =>
+  Array.isArray(run.content)
+    ? { ...run, content: run.content.map((each) => styled(each, more)) }
+    : { ...run, styles: { ...propsIn(run.styles), ...more } };
 
 /** A line that is moved in belongs to the last one before it that isn't as far. */
 function depthOf(indent: number, placed: readonly (Placed & { indent: number })[]): number {

@@ -1,5 +1,6 @@
 import { anyPattern } from '@/common/text/any-pattern.pure';
 import { BLANKS } from '@/common/text/blanks.pure';
+import { WINDOWS_PATH } from '@/common/text/escaped-signs.pure';
 import { FENCE, splitAtFences } from '@/common/text/fences.pure';
 import { addressOf } from '@/common/text/web-address.pure';
 
@@ -26,7 +27,7 @@ const wholeNames = (text: string) =>
   );
 
 /** Code in a line, or a path of Windows. */
-const CODE_OR_PATH = /`[^`\n]*`|(?<![\w\\])(?:[a-z]:\\|\\\\\w)[^\s`]*/gi;
+const CODE_OR_PATH = anyPattern('g', [/`[^`\n]*`/, WINDOWS_PATH]);
 
 /** In "C:\.ssh\*" no backslash is there to hide what the dot and the star could mean. */
 const wholePaths = (text: string) =>
@@ -45,6 +46,9 @@ const wholeAddresses = (text: string) =>
     return /^[`[]/.test(whole) || !/[^ -~]/.test(rest) ? whole : `<${address}>${rest}`;
   });
 
+/** A space without width. It stands in a text only while that is read: before a space, no mark begins anything. */
+export const NO_WIDTH = '\ufeff';
+
 /** Code, links and addresses, which stay as they are, and characters that are to stand for themselves. */
 const KEPT_OR_PLAIN = anyPattern('gimu', [
   // Lines of code, which are moved in as far as the items of an inner list.
@@ -62,6 +66,8 @@ const KEPT_OR_PLAIN = anyPattern('gimu', [
   // There a letter also stands right before or behind bold words, as in "**価格（税込）**は", whose stars it would leave.
   /[\p{L}\p{N}](?=\*\*[^\p{L}\p{N}\s*][^*\n]*\*\*)/imu,
   /(?<=\*\*[^*\n]*[^\p{L}\p{N}\s*]\*\*)[\p{L}\p{N}]/imu,
+  // Stars between a price and a comma end something or nothing, as in "35 €*, 18 €*".
+  /(?<=[\p{Sc}\p{Pe}%°]\*{1,3})(?=[,.;:!?/\p{Pe}])/imu,
 ]);
 
 /**
@@ -76,7 +82,7 @@ export const plainWords = (text: string) =>
     .replace(KEPT_OR_PLAIN, (whole) =>
       /^(?:[*_~]|[\p{L}\p{N}]$)/u.test(whole)
         ? whole.replace(/[*_~\p{L}\p{N}]/gu, (sign) => `&#${sign.codePointAt(0)};`)
-        : whole,
+        : whole || NO_WIDTH,
     )
     .replace(NO_UNDERLINE, '$1&#45;');
 

@@ -17,8 +17,8 @@ test.each([
   ['You need:\n- ', '<p>You need:<br>-</p>'],
   ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
   [
-    '17. mai\n3. juni\n    - a\n4. juni\n\nx\n1. c\n1. d',
-    '<div class="written-numbers">\n<div>17. mai</div>\n<div>3. juni\n<ul>\n<li>a</li>\n</ul>\n</div>\n<div>4. juni</div>\n</div>\n<p>x</p>\n<ol>\n<li>c</li>\n<li>d</li>\n</ol>',
+    '17. mai\n3. juni\n    - a\n4. juni\n\nx\n1. c\n1. d\n\ny\n\n3. e',
+    '<div class="written-numbers">\n<div>17. mai</div>\n<div>3. juni\n<ul>\n<li>a</li>\n</ul>\n</div>\n<div>4. juni</div>\n</div>\n<p>x</p>\n<ol>\n<li>c</li>\n<li>d</li>\n</ol>\n<p>y</p>\n<ol start="3">\n<li>e</li>\n</ol>',
   ],
   ['a <script>alert(1)</script><b onclick="x()">b</b>', '<p>a <b>b</b></p>'],
   ['[x](javascript:alert(1))', '<p><a>x</a></p>'],
@@ -42,8 +42,8 @@ test.each([
     '<p>Am __.__.2027 um __:__, ____.____.2027, Tel. ____/________, __,__ €, (__) ja (__) nein, __.__</p>\n<p>(*) nötig, (**) frei, <strong>"a"</strong> <em>.env</em> <strong>init</strong> <em><strong>b</strong></em>, <strong>–</strong>/<strong>✓</strong> *.* Ort:____, am:____</p>\n<hr>',
   ],
   [
-    '**Open: the key\n(see settings)**, *two\nmore*. 1)**Save** sub**string** x, (a)**(b)**.\n- A 35 €*, 18 €*, 10 %**, 5 %**\n- *(a)*/*(b)* _(a)_/_(b)_\n\n\\***Plus** VAT',
-    '<p><strong>Open: the key<br>(see settings)</strong>, <em>two<br>more</em>. 1)<strong>Save</strong> sub<strong>string</strong> x, (a)<strong>(b)</strong>.</p>\n<ul>\n<li>A 35 €*, 18 €*, 10 %**, 5 %**</li>\n<li><em>(a)</em>/<em>(b)</em> <em>(a)</em>/<em>(b)</em></li>\n</ul>\n<p>*<strong>Plus</strong> VAT</p>',
+    '**Open: the key\n(see settings)**, *two\nmore*. 1)**Save** sub**string** x, (a)**(b)**.\n- **A** 35 €*, 18 €*, 10 %**, 5 %**, **8 €**, *(c)*\n- *(a)*/*(b)* _(a)_/_(b)_\n\n\\***Plus** VAT',
+    '<p><strong>Open: the key<br>(see settings)</strong>, <em>two<br>more</em>. 1)<strong>Save</strong> sub<strong>string</strong> x, (a)<strong>(b)</strong>.</p>\n<ul>\n<li><strong>A</strong> 35 €*, 18 €*, 10 %**, 5 %**, <strong>8 €</strong>, <em>(c)</em></li>\n<li><em>(a)</em>/<em>(b)</em> <em>(a)</em>/<em>(b)</em></li>\n</ul>\n<p>*<strong>Plus</strong> VAT</p>',
   ],
   ['[x](file:///home/a.pdf) `[x](b c.md)`', '<p><a href="/home/a.pdf">x</a> <code>[x](b c.md)</code></p>'],
   [

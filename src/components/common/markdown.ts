@@ -7,7 +7,7 @@ import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
 import remarkRehype from 'remark-rehype';
 import { unified } from 'unified';
-import { OWN_NAMES, tidyMarkdown } from './markdown-text.pure';
+import { NO_WIDTH, OWN_NAMES, tidyMarkdown } from './markdown-text.pure';
 
 const HIGHLIGHTS = (
   'addition attr attribute built_in bullet char code comment deletion doctag emphasis formula keyword link ' +
@@ -79,31 +79,35 @@ function keepWords() {
 }
 
 /**
- * The page counts the items of a list from 1. Other numbers are written before the words: "17. May" above "3. June" is no 17
- * and 18, and whoever copies them wants the days, too.
+ * The page counts the items of a list from 1, or on from the list before it. Other numbers are written before the words:
+ * "17. May" above "3. June" is no 17 and 18, and whoever copies them wants the days, too.
  */
 function writeNumbers() {
   return (root: Node, file: object) => {
     const text = String(file);
     const numberOf = ({ position }: Node) =>
       /^\d+./.exec(text.slice(position!.start.offset).slice(0, 10))?.[0] ?? '';
-    const visit = (node: Node) => {
+    /** Answers with which number a list behind the node would go on. */
+    const visit = (node: Node, next: number): number => {
       const { ordered, children = [] } = node;
-      const numbers = ordered ? children.map(numberOf) : [];
-      const countUp = numbers.every((number, at) => Number.parseInt(number, 10) === at + 1);
-      if (!countUp && numbers.some((number) => Number.parseInt(number, 10) !== 1)) {
+      children.reduce((after, child) => visit(child, after), 1);
+      if (!ordered) return next;
+      const written = children.map(numberOf);
+      const numbers = written.map((number) => Number.parseInt(number, 10));
+      const countsFrom = (first: number) => numbers.every((number, at) => number === first + at);
+      if (!countsFrom(1) && !countsFrom(next) && numbers.some((number) => number !== 1)) {
         const data = { hName: 'div', hProperties: { className: [WRITTEN_NUMBERS] } };
         Object.assign(node, { ordered: false, start: null, data });
         for (const [at, item] of children.entries()) {
           item.data = { hName: 'div' };
           if (item.children?.[0]?.type !== 'paragraph')
             item.children = [{ type: 'paragraph', children: [] }, ...(item.children ?? [])];
-          item.children[0]!.children!.unshift({ type: 'text', value: `${numbers[at]} ` });
+          item.children[0]!.children!.unshift({ type: 'text', value: `${written[at]} ` });
         }
       }
-      children.forEach(visit);
+      return numbers[0]! + numbers.length;
     };
-    visit(root);
+    visit(root, 1);
   };
 }
 
@@ -191,6 +195,7 @@ const pipeline = unified()
 /** Turns what people and agents write into safe HTML with coloured code. */
 export async function processMarkdown(text: string | null | undefined): Promise<string> {
   if (!text) return '';
+  const html = String(await pipeline.process(tidyMarkdown(text)));
   // Where the spaces of a line are kept, its end would be there twice.
-  return String(await pipeline.process(tidyMarkdown(text))).replaceAll('<br>\n', '<br>');
+  return html.replaceAll(NO_WIDTH, '').replaceAll('<br>\n', '<br>');
 }

@@ -177,8 +177,15 @@ function cellText(cell: Element, texts: readonly string[], formats: readonly For
   const number = Number(value);
   if (type === 'str' || type === 'e' || value === '' || !Number.isFinite(number)) return value;
   const format = formats[Number(cell.getAttribute('s') ?? Number.NaN)] ?? withDigits(1);
-  return format(number) ?? value;
+  return withOwnMarks(format(number) ?? value);
 }
+
+const OWN_MARKS = new Intl.NumberFormat().formatToParts(12_345.6);
+const ownMark = (part: 'decimal' | 'group') => OWN_MARKS.find(({ type }) => type === part)?.value ?? '';
+
+/** "1,250.50 €" as this computer writes it: "1.250,50 €" where it is a German one. */
+const withOwnMarks = (text: string) =>
+  text.replace(/(?<=\d)[.,](?=\d)/g, (mark) => ownMark(mark === '.' ? 'decimal' : 'group'));
 
 /** Days since the end of 1899. */
 function dateOf(days: number): string | undefined {

@@ -16,7 +16,7 @@ import { BLANKS } from '@/common/text/blanks.pure';
 import { splitAtFences } from '@/common/text/fences.pure';
 import { plainNumbers } from '@/common/text/list-numbers.pure';
 import { CELL_PADDING } from '@/src/components/common/copied-text';
-import { plainWords } from '@/src/components/common/markdown-text.pure';
+import { NO_WIDTH, plainWords } from '@/src/components/common/markdown-text.pure';
 import { filesAlone, insertFiles, keepPastedPictures, picturesInText } from './document-files';
 
 type Options = BlockNoteEditorOptions<DefaultBlockSchema, DefaultInlineContentSchema, DefaultStyleSchema>;
@@ -316,8 +316,9 @@ export function keepPastedLines(editor: BlockNoteEditor): void {
     const lines = splitAtFences(plainNumbers(markdown.replaceAll('\r\n', '\n'))).map(({ code, text }) =>
       code ? text : plainWords(text).replace(/(?<!\\)\n/g, '  \n'),
     );
+    const html = markdownToHTML(lines.join('\n')).replaceAll(NO_WIDTH, '');
     // Else the next line would begin with a space.
-    editor.pasteHTML(markdownToHTML(lines.join('\n')).replaceAll('<br>\n', '<br>'));
+    editor.pasteHTML(html.replaceAll('<br>\n', '<br>'));
   };
 }
 

@@ -40,14 +40,16 @@ const cell = ({ cells }: ReportRow, key: string) => cellText(Object.hasOwn(cells
 
 /** One number: with its sign, its currency before it, as in "S/ 5", "kr 5" or "US$5", commas between its thousands and its unit behind it. */
 const FIGURE =
-  /^([-−]?)(\p{L}{0,3}[\p{Sc}/]\s?|\p{L}{2,3}\.?\s)?([-−]?)(\d{1,3}(?:,\d{3})+|\d+)(\.\d+)?(\D*)$/u;
+  /^([-−+]?)(\p{L}{0,3}[\p{Sc}/]\s?|\p{L}{2,3}\.?\s)?([-−+]?)(\d{1,3}(?:,\d{3})+|\d+)(\.\d+)?(\D*)$/u;
 
-/** Only where commas begin the fraction: "49,90" and "1.234,5". */
-const COMMA_FIRST = /\d,\d{1,2}(?!\d)|\d\.\d{3}[.,]/;
+/** As German writes figures: "49,90", "1.250" and "1.234,5". */
+const WITH_COMMA = /\d,\d{1,2}(?!\d)|\d\.\d{3}(?!\d)/;
+/** As English does: "49.90", "0.125" and "1,234.567". */
+const WITH_POINT = /\.(?:\d{1,2}|\d{4,})(?!\d)|(?<!\d)0\.|,\d{3}\./;
 
 /** The figures of a column are all written in one way: here with points before the fraction. */
 const withPoints = (texts: readonly string[]) =>
-  texts.some((text) => COMMA_FIRST.test(text))
+  texts.some((text) => WITH_COMMA.test(text)) && !texts.some((text) => WITH_POINT.test(text))
     ? texts.map((text) => text.replace(/[.,]/g, (mark) => (mark === ',' ? '.' : ',')))
     : texts;
 
@@ -60,7 +62,7 @@ function figuresOf(texts: readonly string[]): number[] | null {
     // Letters may be those of a train or a street, too.
     units.add(currency.replace(/[\p{Sc}\s]/gu, '') + unit.trim());
     const size = Number.parseFloat(whole.replaceAll(',', '') + decimals);
-    return sign || innerSign ? -size : size;
+    return /[-−]/.test(`${sign}${innerSign}`) ? -size : size;
   });
   return units.size > 1 || figures.some(Number.isNaN) ? null : figures;
 }
