@@ -1,8 +1,8 @@
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
 
-// Tests run alike in every terminal, whatever that is set up to build.
-Object.assign(process.env, { NODE_ENV: 'test' });
+// Tests run alike in every terminal, whatever that is set up to build, and in whatever language.
+Object.assign(process.env, { NODE_ENV: 'test', LC_ALL: 'C.UTF-8', LANGUAGE: 'en' });
 delete process.env.SUPABASE_URL;
 
 const alias = { '@': fileURLToPath(new URL('.', import.meta.url)).replace(/\/$/, '') };
