@@ -4,7 +4,7 @@ import { RefreshCw } from 'lucide-react';
 import { use, useState } from 'react';
 import { linkedPath } from '@/common/files/path-text.pure';
 import { LinkedFiles, MarkdownView } from '@/src/components/common/markdown-view';
-import { layGround } from '@/src/components/common/picture-ground';
+import { Picture } from '@/src/components/common/picture';
 import { Button, CopyButton, cn, Spinner } from '@/src/components/kit';
 import { openArtifact } from './artifact-open';
 import { PdfPages } from './pdf-pages';
@@ -21,12 +21,10 @@ export function ImagePreview(props: PreviewProps) {
         address === broken ? (
           <Unshown reason="This picture can’t be shown here. Open it in its own app instead." />
         ) : (
-          // biome-ignore lint/performance/noImgElement: any picture, as it is
-          <img
+          <Picture
             src={address}
             alt={artifact.name}
             referrerPolicy="no-referrer"
-            onLoad={layGround}
             onError={() => setBroken(address)}
             className={cn(
               brief ? 'size-full object-scale-down' : 'mx-auto max-h-[70vh] max-w-full object-contain',
