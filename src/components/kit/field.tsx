@@ -129,6 +129,22 @@ export function NumberInput({ value, onChange, ...rest }: NumberProps<number>) {
   );
 }
 
+/** What is sent by Enter in a field or by its button. The page stays, and `onSubmit` does the work. */
+export function Form({
+  onSubmit,
+  ...rest
+}: Omit<ComponentProps<'form'>, 'onSubmit'> & { onSubmit: () => unknown }) {
+  return (
+    <form
+      {...rest}
+      onSubmit={(event) => {
+        event.preventDefault();
+        onSubmit();
+      }}
+    />
+  );
+}
+
 /**
  * The `onKeyDown` of a text of several lines: there Enter alone begins the next one, and sends the form together with Ctrl
  * or Cmd. As in a field of one line, nothing is sent while the button for it can't be pressed.

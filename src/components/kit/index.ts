@@ -14,6 +14,7 @@ export * from './dialog';
 export { ErrorNote } from './error-note';
 export {
   Field,
+  Form,
   Input,
   NumberInput,
   OptionalNumberInput,
