@@ -25,7 +25,7 @@ export {
   ValueInput,
 } from './field';
 export * from './fields';
-export { FoldMark } from './fold-mark';
+export { FoldArrow, FoldMark } from './fold-mark';
 export * from './folder-status-icons';
 export { IconRenderer } from './icon-renderer';
 export { Modal } from './modal';
