@@ -70,16 +70,7 @@ export function AddWebhookDialog({
       {app ? (
         <Form id="chat-app-secrets" className="space-y-4" onSubmit={create}>
           {app.secretFields.map(({ key, label, required, placeholder, description }, index) => (
-            <Field
-              key={key}
-              hint={description}
-              label={
-                <>
-                  {label}
-                  {required ? <span className="text-danger"> *</span> : null}
-                </>
-              }
-            >
+            <Field key={key} hint={description} label={label} required={required}>
               {(control) => (
                 <ValueInput
                   {...control}

@@ -302,15 +302,7 @@ function ParameterField({
   const choices = type === 'boolean' ? ['true', 'false'] : values?.map(String);
   const placeholder = initial === undefined ? undefined : String(JSON.stringify(initial));
   return (
-    <Field
-      label={
-        <>
-          <Mono>{name}</Mono>
-          {required ? <span className="text-danger"> *</span> : null}
-        </>
-      }
-      hint={description}
-    >
+    <Field label={<Mono>{name}</Mono>} required={required} hint={description}>
       {(control) =>
         choices ? (
           <Select

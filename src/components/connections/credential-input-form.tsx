@@ -27,16 +27,7 @@ export function CredentialInputForm({
       onSubmit={() => complete && !isLoading && onSubmit(typed)}
     >
       {expectedInputFields.map(({ name, displayName, description, type, required }, index) => (
-        <Field
-          key={name}
-          hint={description}
-          label={
-            <>
-              {displayName}
-              {required ? <span className="text-danger"> *</span> : null}
-            </>
-          }
-        >
+        <Field key={name} hint={description} label={displayName} required={required}>
           {(control) => (
             <ValueInput
               {...control}

@@ -265,15 +265,25 @@ export function Label({ className, ...rest }: ComponentProps<'label'>) {
   return <label className={cn('font-medium text-sm', className)} {...rest} />;
 }
 
+/** The name of a control, and whether it has to be filled in. */
+export const FieldName = ({ label, required }: { label: ReactNode; required?: boolean }) => (
+  <>
+    {label}
+    {required ? <span className="text-danger"> *</span> : null}
+  </>
+);
+
 /** A control with its name above and a hint or the reason of its refusal below. */
 export function Field({
   label,
+  required,
   hint,
   error,
   className,
   children,
 }: {
   label: ReactNode;
+  required?: boolean;
   hint?: ReactNode;
   error?: ReactNode;
   className?: string;
@@ -283,7 +293,9 @@ export function Field({
   const note = error || hint ? `${id}-note` : undefined;
   return (
     <div className={cn('flex flex-col gap-1.5', className)}>
-      <Label htmlFor={id}>{label}</Label>
+      <Label htmlFor={id}>
+        <FieldName label={label} required={required} />
+      </Label>
       {children({
         id,
         ...(error ? { 'aria-invalid': true } : {}),

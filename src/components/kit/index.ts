@@ -14,6 +14,7 @@ export * from './dialog';
 export { ErrorNote } from './error-note';
 export {
   Field,
+  FieldName,
   Form,
   Input,
   NumberInput,
