@@ -1,10 +1,11 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { CDPSession, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { type DrivenApp, startApp } from '@/test/app-driver';
 import type { Figure } from './daemon';
 import { firstDay, heavyFolder, heavyProject } from './heavy-project';
+import { costOf, painted, visit } from './page-cost';
 
 const REST_MS = 30_000;
 const WRITING_MS = 10_000;
@@ -133,32 +134,3 @@ async function timeOf(page: Page, path: string, sign: string | RegExp): Promise<
   await page.locator('main').getByText(sign).first().waitFor();
   return performance.now() - start;
 }
-
-async function costOf(session: CDPSession, work: () => Promise<unknown>): Promise<number> {
-  const spent = async () => {
-    const { metrics } = await session.send('Performance.getMetrics');
-    return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000;
-  };
-  const before = await spent();
-  await work();
-  return (await spent()) - before;
-}
-
-/** Presses a link of the sidebar and waits until the page behind it is painted. */
-const visit = (page: Page, path: string) =>
-  page.evaluate(
-    (wanted) =>
-      new Promise<void>((done) => {
-        const changes = new MutationObserver(() => {
-          if (location.pathname !== wanted) return;
-          changes.disconnect();
-          requestAnimationFrame(() => setTimeout(done));
-        });
-        changes.observe(document.querySelector('main')!, { childList: true, subtree: true });
-        document.querySelector<HTMLAnchorElement>(`aside a[href="${wanted}"]`)!.click();
-      }),
-    path,
-  );
-
-const painted = (page: Page) =>
-  page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));

@@ -41,9 +41,9 @@ export function packageManager(cwd: string): PackageManager {
 }
 
 /** The interpreter of the app's own virtual environment; nothing where it has none. */
-export function ownPython(cwd: string, platform = process.platform): string | undefined {
-  const own = platform === 'win32' ? ['Scripts/python.exe'] : ['bin/python3', 'bin/python'];
-  return own.map((name) => join(cwd, '.venv', ...name.split('/'))).find(existsSync);
+export function ownPython(cwd: string, environment = '.venv'): string | undefined {
+  const own = process.platform === 'win32' ? ['Scripts/python.exe'] : ['bin/python3', 'bin/python'];
+  return own.map((name) => join(cwd, environment, name)).find(existsSync);
 }
 
 /** The interpreter that runs an app: its own, else the computer's. */

@@ -1,8 +1,6 @@
-import { existsSync } from 'node:fs';
-import { isAbsolute, join } from 'node:path';
 import { ANALYSIS_MAX_TIMEOUT_MS, type PythonRunResult } from '@/common/apps/analysis';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
-import { appRuntimeEnv, commandExists, systemPython } from '@/quarn/daemon/apps/project-runtime';
+import { appRuntimeEnv, ownPython, systemPython } from '@/quarn/daemon/apps/project-runtime';
 import { runProcess } from '@/system/run-process';
 import { canConfine, confine } from './sandbox/landlock';
 import * as seatbelt from './sandbox/seatbelt';
@@ -20,19 +18,9 @@ function resolveTimeout(requested: unknown): number {
   return Math.min(MAX_TIMEOUT_MS, Math.max(1_000, Math.round(wanted)));
 }
 
-/** Where an app's interpreter may be, its own before the computer's. */
-function pythonCandidates(appDir?: string, platform = process.platform): string[] {
-  const windows = platform === 'win32';
-  const own = windows
-    ? ['.venv/Scripts/python.exe', 'venv/Scripts/python.exe']
-    : ['.venv/bin/python3', '.venv/bin/python', 'venv/bin/python3'];
-  const known = windows ? [systemPython()] : ['python3', 'python'];
-  return [...(appDir ? own.map((name) => join(appDir, name)) : []), ...known];
-}
-
-export const resolvePython = (appDir?: string): string =>
-  pythonCandidates(appDir).find((name) => (isAbsolute(name) ? existsSync(name) : commandExists(name))) ??
-  'python3';
+/** As for an app itself. What an analysis needs may also lie in a `venv` that somebody made by hand. */
+export const resolvePython = (appDir: string): string =>
+  ownPython(appDir) ?? ownPython(appDir, 'venv') ?? systemPython();
 
 /** Whether what runs in the app's folder is kept from writing elsewhere. */
 export async function isConfined(appDir: string): Promise<boolean> {

@@ -15,7 +15,7 @@ import { isSaid } from '@/common/tasks/ai-task-talk.pure';
 import { isLive } from '@/common/tasks/thread-status.pure';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
-import { layGround } from '@/src/components/common/picture-ground';
+import { Picture } from '@/src/components/common/picture';
 import { AtWorkElsewhere } from '@/src/components/composer/composer-notices';
 import { SentPrompt } from '@/src/components/composer/sent-prompt';
 import {
@@ -261,11 +261,9 @@ function GivenFile({
         )}
       >
         {isPicture ? (
-          // biome-ignore lint/performance/noImgElement: a picture that was sent
-          <img
+          <Picture
             src={url}
             alt={title}
-            onLoad={layGround}
             onError={() => setBroken(true)}
             className="h-32 max-w-50 object-cover"
           />

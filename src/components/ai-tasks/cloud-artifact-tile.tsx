@@ -3,7 +3,7 @@
 import { ArrowUpRight, Globe } from 'lucide-react';
 import { useState } from 'react';
 import type { TaskArtifact } from '@/common/records/ai-agent-task';
-import { layGround } from '@/src/components/common/picture-ground';
+import { Picture } from '@/src/components/common/picture';
 import { artifactKindMeta } from '@/src/components/conversation/steps/kind-meta';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import {
@@ -82,11 +82,9 @@ export function CloudArtifactTile({
     >
       {picture ? (
         <span className="block bg-muted">
-          {/* biome-ignore lint/performance/noImgElement: a picture of the task */}
-          <img
+          <Picture
             src={picture}
             alt={name}
-            onLoad={layGround}
             onError={() => setBroken(picture)}
             className="mx-auto max-h-80 min-w-24 max-w-full object-contain"
           />

@@ -1,6 +1,6 @@
 'use client';
 
-import { ChevronDown, MessagesSquare, Trash2 } from 'lucide-react';
+import { MessagesSquare, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import { to } from '@/common/daemon/routes';
@@ -12,8 +12,8 @@ import {
   Button,
   Card,
   ConfirmDialog,
-  cn,
   ErrorNote,
+  FoldArrow,
   IconButton,
   Spinner,
   StatusPill,
@@ -176,10 +176,7 @@ function ChannelCard({
             tone={configured ? 'success' : 'warning'}
             label={configured ? 'Has its keys' : 'Needs its keys'}
           />
-          <ChevronDown
-            aria-hidden="true"
-            className={cn('ml-auto size-4 text-faint transition-transform', open && 'rotate-180')}
-          />
+          <FoldArrow open={open} className="ml-auto size-4 text-faint" />
         </button>
         <IconButton size="xs" title="Remove channel" label={`Remove ${label}`} onClick={onRemove}>
           <Trash2 aria-hidden="true" />

@@ -14,6 +14,7 @@ import {
   cn,
   EmptyState,
   ErrorNote,
+  Form,
   IconButton,
   Input,
   Menu,
@@ -220,13 +221,7 @@ export function AgentTryOut({
         ) : null}
         <li ref={end} aria-hidden="true" />
       </ol>
-      <form
-        className="mx-auto flex w-full max-w-2xl shrink-0 items-center gap-2 px-4 pb-3"
-        onSubmit={(event) => {
-          event.preventDefault();
-          send();
-        }}
-      >
+      <Form className="mx-auto flex w-full max-w-2xl shrink-0 items-center gap-2 px-4 pb-3" onSubmit={send}>
         <Select
           aria-label="Write on"
           className="w-36 shrink-0"
@@ -271,7 +266,7 @@ export function AgentTryOut({
         >
           <ArrowUp aria-hidden="true" />
         </IconButton>
-      </form>
+      </Form>
     </section>
   );
 }

@@ -14,6 +14,7 @@ import {
   CopyButton,
   cn,
   ErrorNote,
+  Form,
   IconButton,
   Input,
   Mono,
@@ -166,13 +167,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
         </Button>
       </header>
       {added ? (
-        <form
-          className="mt-3 flex flex-wrap gap-2 rounded-md border p-3"
-          onSubmit={(event) => {
-            event.preventDefault();
-            void add();
-          }}
-        >
+        <Form className="mt-3 flex flex-wrap gap-2 rounded-md border p-3" onSubmit={add}>
           <Input
             aria-label="Name"
             placeholder="NAME"
@@ -201,7 +196,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
               Add
             </Button>
           </div>
-        </form>
+        </Form>
       ) : null}
       {added ? noticeLine : null}
       {data?.length ? (

@@ -13,6 +13,7 @@ import {
   ConfirmDialog,
   ErrorNote,
   Field,
+  Form,
   Input,
   Modal,
   Mono,
@@ -67,14 +68,7 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
         </>
       }
     >
-      <form
-        id={form}
-        className="space-y-4"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void save();
-        }}
-      >
+      <Form id={form} className="space-y-4" onSubmit={save}>
         <Field label="Name">
           {(control) => (
             <Input
@@ -102,7 +96,7 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
           )}
         </Field>
         {error ? <ErrorNote reason={error} /> : null}
-      </form>
+      </Form>
     </Modal>
   );
 }

@@ -4,7 +4,7 @@ import { ArrowUp, Check, Plus, Sparkles } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { OfferedChannel } from '@/common/records/app-channel';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, Card, cn, Field, IconButton, Input, Select } from '@/src/components/kit';
+import { Button, Card, cn, Field, Form, IconButton, Input, Select } from '@/src/components/kit';
 
 /** What the panels about an agent app are put together from. */
 
@@ -25,10 +25,9 @@ export function AskToBuildInput({ placeholder, onAsk }: { placeholder: string; o
   if (!onAsk) return null;
   const hint = 'Ask your agent to build this';
   return (
-    <form
+    <Form
       className="flex gap-2"
-      onSubmit={(event) => {
-        event.preventDefault();
+      onSubmit={() => {
         if (!text.trim()) return;
         onAsk(text.trim());
         setText('');
@@ -44,7 +43,7 @@ export function AskToBuildInput({ placeholder, onAsk }: { placeholder: string; o
       <IconButton type="submit" size="sm" variant="default" label={hint} disabled={!text.trim()}>
         {sent ? <Check aria-hidden="true" /> : <ArrowUp aria-hidden="true" />}
       </IconButton>
-    </form>
+    </Form>
   );
 }
 
@@ -200,13 +199,7 @@ export function DynamicCapabilitiesCard({ count, onAsk }: { count: number; onAsk
           : "Resolve the model, its tools, subagents, skills or instructions differently depending on who's asking or what's happening — decided in code, not a fixed setting."}
       </p>
       {open ? (
-        <form
-          className="mt-3 grid gap-3 sm:grid-cols-2"
-          onSubmit={(event) => {
-            event.preventDefault();
-            if (when.trim() && to.trim()) ask();
-          }}
-        >
+        <Form className="mt-3 grid gap-3 sm:grid-cols-2" onSubmit={() => when.trim() && to.trim() && ask()}>
           <Field label="When">
             {(control) => (
               <Input
@@ -243,7 +236,7 @@ export function DynamicCapabilitiesCard({ count, onAsk }: { count: number; onAsk
           >
             Ask your agent to build it
           </Button>
-        </form>
+        </Form>
       ) : null}
     </Card>
   );

@@ -10,6 +10,7 @@ import {
   cn,
   ErrorNote,
   Field,
+  Form,
   Mono,
   Spinner,
   useTry,
@@ -97,13 +98,7 @@ function CredentialForm({
     onSaved();
   });
   return (
-    <form
-      className="space-y-3"
-      onSubmit={(event) => {
-        event.preventDefault();
-        if (complete && !saving) void save();
-      }}
-    >
+    <Form className="space-y-3" onSubmit={() => complete && !saving && save()}>
       <div className="grid gap-3 sm:grid-cols-2">
         {fields.map(({ key, label, secret, set }) => (
           <Field key={key} label={label}>
@@ -123,7 +118,7 @@ function CredentialForm({
       <Button type="submit" size="sm" disabled={!complete} loading={saving}>
         Save
       </Button>
-    </form>
+    </Form>
   );
 }
 

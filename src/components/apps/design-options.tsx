@@ -1,13 +1,12 @@
 'use client';
 
-import { Camera, Check, Palette } from 'lucide-react';
+import { Check, Palette } from 'lucide-react';
 import type { RouteShot } from '@/common/apps/walkthrough';
 import { to } from '@/common/daemon/routes';
 import type { DesignOption } from '@/common/design/design-records';
 import {
   Button,
   EmptyState,
-  ErrorNote,
   Mono,
   PanelFailed,
   panelFailure,
@@ -17,7 +16,7 @@ import {
   useFailure,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { PhotographedPage } from './photographed-page';
+import { PhotographedPage, PhotographsHeader } from './photographed-page';
 import { usePhotographs } from './use-photographs';
 import { LOOKS_AGAIN } from './written-files';
 
@@ -58,34 +57,20 @@ export function DesignOptions({ appId }: { appId: string }) {
     if (!reply.ok) setRefusal(reply.error.message || 'Your choice couldn’t be saved. Try again.');
     reload();
   };
-  const { taken, busy } = photographs;
-  const trouble = refusal ?? photographs.error;
   return (
     <div className="space-y-3">
-      <header className="flex items-center gap-3">
-        <h3 className="min-w-0 flex-1 truncate font-medium text-base">Which one feels right?</h3>
-        <Button
-          variant="outline"
-          size="sm"
-          onClick={photographs.capture}
-          loading={busy}
-          icon={<Camera aria-hidden="true" />}
-        >
-          {taken ? 'Capture again' : 'Capture'}
-        </Button>
-      </header>
-      {trouble ? <ErrorNote reason={trouble} /> : null}
-      {notes.map((note) => (
-        <p key={note} className="text-sm text-warning">
-          {note}
-        </p>
-      ))}
+      <PhotographsHeader
+        title="Which one feels right?"
+        photographs={photographs}
+        trouble={refusal ?? photographs.error}
+        notes={notes}
+      />
       <ul className="grid grid-cols-[repeat(auto-fill,minmax(14rem,1fr))] gap-3">
         {options.map((option, i) => (
           <li key={option.id} className="grid">
             <DesignOptionCard
               option={option}
-              shot={taken?.shots[i]}
+              shot={photographs.taken?.shots[i]}
               chosen={option.id === chosen}
               label={option.id === chosen ? 'Picked' : 'Pick this one'}
               busy={picking === option.id}

@@ -15,6 +15,7 @@ import {
   CopyButton,
   cn,
   ErrorNote,
+  Form,
   Input,
   Mono,
   PanelCaption,
@@ -73,13 +74,7 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
           <Globe aria-hidden="true" className="size-4 text-muted-foreground" />
           Your own domain
         </h3>
-        <form
-          className="mt-2 flex max-w-md gap-2"
-          onSubmit={(event) => {
-            event.preventDefault();
-            void add();
-          }}
-        >
+        <Form className="mt-2 flex max-w-md gap-2" onSubmit={add}>
           <Input
             aria-label="Domain"
             placeholder="cakes.example.com"
@@ -95,7 +90,7 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
           >
             Add
           </Button>
-        </form>
+        </Form>
         <NoticeLine notice={notice} />
         {data?.length ? (
           <ul className="mt-3 space-y-2">

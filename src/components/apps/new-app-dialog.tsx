@@ -7,7 +7,16 @@ import { Manifests } from '@/common/records/app-type';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { useEntered } from '@/src/components/common/use-entered';
 import type { CreateAppState } from '@/src/components/conversation/use-create-app';
-import { ErrorNote, Field, Input, Modal, PrimaryAction, QuietAction, Textarea } from '@/src/components/kit';
+import {
+  ErrorNote,
+  Field,
+  Form,
+  Input,
+  Modal,
+  PrimaryAction,
+  QuietAction,
+  Textarea,
+} from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type NewAppChoice, newAppChoices } from './app-catalog.pure';
 import { CreateAppSteps } from './create-app-steps';
@@ -113,12 +122,7 @@ export function NewAppDialog({
         </>
       }
     >
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          confirm();
-        }}
-      >
+      <Form onSubmit={confirm}>
         <Input
           autoFocus
           aria-label="Name"
@@ -147,7 +151,7 @@ export function NewAppDialog({
           </Field>
         ) : null}
         {refused === null ? null : <ErrorNote className="mt-3" reason={refused} />}
-      </form>
+      </Form>
     </Modal>
   );
 }

@@ -1,7 +1,44 @@
-import { ImageOff } from 'lucide-react';
+import { Camera, ImageOff } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { RouteShot } from '@/common/apps/walkthrough';
-import { Card, cn } from '@/src/components/kit';
+import { Button, Card, cn, ErrorNote } from '@/src/components/kit';
+import type { usePhotographs } from './use-photographs';
+
+/** Stands above pages that are photographed when somebody asks for it. */
+export function PhotographsHeader({
+  title,
+  photographs: { taken, busy, capture, error },
+  trouble = error,
+  notes,
+}: {
+  title: string;
+  photographs: ReturnType<typeof usePhotographs>;
+  trouble?: string | null;
+  notes: readonly string[];
+}) {
+  return (
+    <>
+      <header className="flex items-center gap-3">
+        <h3 className="min-w-0 flex-1 truncate font-medium text-base">{title}</h3>
+        <Button
+          variant="outline"
+          size="sm"
+          onClick={capture}
+          loading={busy}
+          icon={<Camera aria-hidden="true" />}
+        >
+          {taken ? 'Capture again' : 'Capture'}
+        </Button>
+      </header>
+      {trouble ? <ErrorNote reason={trouble} /> : null}
+      {notes.map((note) => (
+        <p key={note} className="text-sm text-warning">
+          {note}
+        </p>
+      ))}
+    </>
+  );
+}
 
 /** A page of an app as it looked when it was photographed, with what is said about it. */
 export function PhotographedPage({

@@ -6,7 +6,7 @@ import { isFailedStatus, isReadyStatus } from '@/common/apps/deploy-status.pure'
 import type { ShipEnvironment } from '@/common/apps/ship-status';
 import { to } from '@/common/daemon/routes';
 import { AppAddresses, GivenAddress } from '@/common/records/deployment';
-import { Button, CopyButton, Input, SegmentedChoice, StatusPill, useBusy } from '@/src/components/kit';
+import { Button, CopyButton, Form, Input, SegmentedChoice, StatusPill, useBusy } from '@/src/components/kit';
 import { useDeployments } from '@/src/quarn-client/use-publishing';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { NoticeLine, refusalNotice, useNotice } from './notice-line';
@@ -69,13 +69,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
         {/* What visitors get stays while something newer is built, or has failed. */}
         {hostname && typed === null ? <PublishStateBadge status={(online ?? own[0])?.status} /> : null}
       </h3>
-      <form
-        className="mt-2 flex max-w-xl gap-2"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void publish();
-        }}
-      >
+      <Form className="mt-2 flex max-w-xl gap-2" onSubmit={publish}>
         <SegmentedChoice
           label="Site"
           value={environment}
@@ -94,7 +88,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
         <Button type="submit" size="sm" variant="outline" disabled={!hostname.trim()} loading={busy}>
           Publish
         </Button>
-      </form>
+      </Form>
       {address ? (
         <p className="mt-2 flex items-center gap-1">
           <AddressLink url={address} />

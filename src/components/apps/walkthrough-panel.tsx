@@ -1,19 +1,11 @@
 'use client';
 
-import { Camera, GalleryHorizontalEnd } from 'lucide-react';
+import { GalleryHorizontalEnd } from 'lucide-react';
 import { to } from '@/common/daemon/routes';
-import {
-  Button,
-  EmptyState,
-  ErrorNote,
-  PanelCaption,
-  PanelFailed,
-  panelFailure,
-  Spinner,
-} from '@/src/components/kit';
+import { EmptyState, PanelCaption, PanelFailed, panelFailure, Spinner } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { PhotographedPage } from './photographed-page';
+import { PhotographedPage, PhotographsHeader } from './photographed-page';
 import { usePhotographs } from './use-photographs';
 import { LOOKS_AGAIN } from './written-files';
 
@@ -45,24 +37,7 @@ export function WalkthroughPanel({ appId }: { appId: string }) {
   const { taken, busy } = photographs;
   return (
     <div className="space-y-3">
-      <header className="flex items-center gap-3">
-        <h3 className="min-w-0 flex-1 truncate font-medium text-base">{title}</h3>
-        <Button
-          variant="outline"
-          size="sm"
-          onClick={photographs.capture}
-          loading={busy}
-          icon={<Camera aria-hidden="true" />}
-        >
-          {taken ? 'Capture again' : 'Capture'}
-        </Button>
-      </header>
-      {photographs.error ? <ErrorNote reason={photographs.error} /> : null}
-      {notes.map((note) => (
-        <p key={note} className="text-sm text-warning">
-          {note}
-        </p>
-      ))}
+      <PhotographsHeader title={title} photographs={photographs} notes={notes} />
       <ol className="grid grid-cols-[repeat(auto-fill,minmax(14rem,1fr))] gap-3">
         {steps.map(({ route, caption: words }, i) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a way may come back to a page

@@ -1,10 +1,11 @@
 'use client';
 
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { emailProblem } from '@/common/text/email-address.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { requestPasswordReset, signIn } from '@/src/actions/auth';
+import { Form } from '@/src/components/kit/field';
 import { Spinner } from '@/src/components/kit/spinner';
 import { LEAVING, useBusy } from '@/src/components/kit/use-busy';
 import { enterApp } from './enter-app';
@@ -51,8 +52,7 @@ export function EmailSignIn({
       toast.error(message);
     }
   });
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const submit = () => {
     const refusal =
       checkEmail(email) ??
       (step === 'email' ? null : password ? checkPassword(password) : 'Please enter your password');
@@ -82,7 +82,7 @@ export function EmailSignIn({
   };
 
   return (
-    <form onSubmit={submit} noValidate className="flex flex-col gap-4">
+    <Form onSubmit={submit} noValidate className="flex flex-col gap-4">
       {step === 'email' ? (
         <EmailField email={email} onEmail={onEmail} />
       ) : (
@@ -118,6 +118,6 @@ export function EmailSignIn({
       <SubmitButton busy={signingIn || resetting} busyLabel={resetting ? 'Sign In' : 'Signing in...'}>
         {step === 'email' ? 'Continue' : 'Sign In'}
       </SubmitButton>
-    </form>
+    </Form>
   );
 }

@@ -1,11 +1,11 @@
 'use client';
 
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { signUp } from '@/src/actions/auth';
 import { trackUserSignedUp } from '@/src/analytics/analytics';
-import { useBusy } from '@/src/components/kit';
+import { Form, useBusy } from '@/src/components/kit';
 import {
   AuthField,
   BackToEmail,
@@ -42,8 +42,7 @@ export function EmailSignUp({
     });
   };
 
-  const [busy, submit] = useBusy(async (event: FormEvent) => {
-    event.preventDefault();
+  const [busy, submit] = useBusy(async () => {
     const refusal =
       checkEmail(email) ??
       (step === 'email' ? null : password === again ? checkPassword(password) : "Passwords don't match");
@@ -64,7 +63,7 @@ export function EmailSignUp({
   });
 
   return (
-    <form onSubmit={submit} noValidate className="flex flex-col gap-4">
+    <Form onSubmit={submit} noValidate className="flex flex-col gap-4">
       {step === 'email' ? (
         <EmailField email={email} onEmail={onEmail} />
       ) : (
@@ -109,6 +108,6 @@ export function EmailSignUp({
       <SubmitButton busy={busy} busyLabel="Creating account...">
         {step === 'email' ? 'Continue' : 'Create Account'}
       </SubmitButton>
-    </form>
+    </Form>
   );
 }

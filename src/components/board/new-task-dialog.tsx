@@ -1,7 +1,7 @@
 'use client';
 
 import { Boxes, Plus, Tag } from 'lucide-react';
-import { type FormEvent, useId, useLayoutEffect } from 'react';
+import { useId, useLayoutEffect } from 'react';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
 import type { ProjectTask } from '@/common/records/project-task';
 import { categoryMeta, INFRA_OPTIONS, TASK_CATEGORY_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
@@ -13,6 +13,7 @@ import {
   Button,
   cn,
   ErrorNote,
+  Form,
   IconRenderer,
   Menu,
   MenuCheckboxItem,
@@ -66,8 +67,7 @@ export function NewTaskDialog({
   const targetCount = picked.apps.length + picked.infra.length;
   const own = apps.filter((app) => !app.projectId || app.projectId === projectId);
 
-  const [creating, submit, error] = useTry('New task', async (event: FormEvent) => {
-    event.preventDefault();
+  const [creating, submit, error] = useTry('New task', async () => {
     const wanted = title.trim();
     if (!wanted || creating) return;
     const targets: NewTask['targets'] = [
@@ -119,7 +119,7 @@ export function NewTaskDialog({
         </>
       }
     >
-      <form id={form} onSubmit={submit}>
+      <Form id={form} onSubmit={submit}>
         <p className="sr-only">
           Describe the outcome you want. The manager reads it, proposes how to do it, and waits for you before
           anything starts.
@@ -208,7 +208,7 @@ export function NewTaskDialog({
           </Menu>
           {targetCount === 0 ? <span className="text-faint text-xs">Project-wide work</span> : null}
         </div>
-      </form>
+      </Form>
     </Modal>
   );
 }

@@ -2,7 +2,7 @@
 
 import { ImageIcon } from 'lucide-react';
 import { useState } from 'react';
-import { layGround } from '@/src/components/common/picture-ground';
+import { Picture } from '@/src/components/common/picture';
 
 /** The logo of a business, whole, or what stands in for one. */
 export function BrandLogo({ url }: { url: string }) {
@@ -11,12 +11,10 @@ export function BrandLogo({ url }: { url: string }) {
   return (
     <span className="grid size-16 shrink-0 place-items-center overflow-hidden rounded-md border bg-sunken text-faint">
       {url && url !== broken ? (
-        // biome-ignore lint/performance/noImgElement: the address may be anywhere
-        <img
+        <Picture
           src={url}
           alt="Logo"
           className="size-full object-contain p-1.5"
-          onLoad={layGround}
           onError={() => setBroken(url)}
         />
       ) : (

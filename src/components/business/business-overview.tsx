@@ -3,7 +3,7 @@
 import { type ReactNode, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { type BusinessSettings, brandColors } from '@/common/records/business';
-import { layGround } from '@/src/components/common/picture-ground';
+import { Picture } from '@/src/components/common/picture';
 import { Button, Card, Chip, cn, ErrorNote, Modal, Spinner } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
@@ -165,13 +165,7 @@ function BrandCard({ read, onEdit }: { read: Reading<BusinessSettings>; onEdit: 
           {favicon_url ? (
             <div className="ml-auto space-y-1.5 text-right">
               <p className="text-faint text-xs">Favicon</p>
-              {/* biome-ignore lint/performance/noImgElement: the address may be anywhere */}
-              <img
-                src={textForm(favicon_url)}
-                alt="Favicon"
-                onLoad={layGround}
-                className="ml-auto size-6 object-contain"
-              />
+              <Picture src={textForm(favicon_url)} alt="Favicon" className="ml-auto size-6 object-contain" />
             </div>
           ) : null}
         </div>

@@ -5,7 +5,7 @@ import { type DragEvent, useId, useRef, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { SentFile } from '@/common/records/stored-object';
 import { fileAsDataUrl } from '@/src/components/common/file-upload';
-import { layGround } from '@/src/components/common/picture-ground';
+import { Picture } from '@/src/components/common/picture';
 import { Button, cn, ErrorNote, Input, Spinner } from '@/src/components/kit';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
@@ -88,11 +88,9 @@ export function ImageUploadField({
           )}
         >
           {value && !isBroken ? (
-            // biome-ignore lint/performance/noImgElement: the address may be anywhere
-            <img
+            <Picture
               src={value}
               alt=""
-              onLoad={layGround}
               onError={() => setBroken(value)}
               className={cn(
                 'size-full',

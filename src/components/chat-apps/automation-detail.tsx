@@ -10,6 +10,7 @@ import {
   Button,
   EmptyState,
   ErrorNote,
+  Form,
   Spinner,
   StatusPill,
   Tabs,
@@ -154,13 +155,7 @@ function Instructions({ automation, onSaved }: { automation: AiAutomation; onSav
     }
   };
   return (
-    <form
-      className="space-y-3"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void save();
-      }}
-    >
+    <Form className="space-y-3" onSubmit={save}>
       <p className="text-muted-foreground text-sm">
         Instructions tell the AI agent how to handle incoming webhook messages. These apply to all triggers in
         this automation.
@@ -182,6 +177,6 @@ function Instructions({ automation, onSaved }: { automation: AiAutomation; onSav
           {state === 'saved' ? 'Saved' : 'Save'}
         </Button>
       </div>
-    </form>
+    </Form>
   );
 }

@@ -10,7 +10,7 @@ import {
 } from '@/src/actions/automations';
 import { createNamed } from '@/src/actions/sent-once';
 import { changedTexts } from '@/src/components/common/use-changes';
-import { Button, ErrorNote, Field, Input, Modal, Select, Textarea, useTry } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Form, Input, Modal, Select, Textarea, useTry } from '@/src/components/kit';
 
 const CATEGORIES = [
   ['computer', 'Computer', 'works on your connected computer'],
@@ -145,14 +145,7 @@ function AutomationForm({
         </Button>
       }
     >
-      <form
-        id="automation"
-        className="space-y-4"
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (ready) void submit();
-        }}
-      >
+      <Form id="automation" className="space-y-4" onSubmit={() => ready && submit()}>
         <Field label="Name">
           {(control) => (
             <Input
@@ -181,7 +174,7 @@ function AutomationForm({
           )}
         </Field>
         {children}
-      </form>
+      </Form>
       {error ? <ErrorNote className="mt-3" reason={error} /> : null}
     </Modal>
   );

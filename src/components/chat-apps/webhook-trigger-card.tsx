@@ -11,7 +11,7 @@ import {
   updateAiAutomationTrigger,
 } from '@/src/actions/automations';
 import { type ChatAppSecretField, chatAppOf } from '@/src/components/connections/chat-app-catalogue';
-import { ConfirmDialog, CopyButton, IconButton, useBusy, ValueInput } from '@/src/components/kit';
+import { ConfirmDialog, CopyButton, Form, IconButton, useBusy, ValueInput } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { ChatAppMark } from './chat-app-mark';
 import { hasCredential, withCredential } from './chat-apps.pure';
@@ -147,13 +147,7 @@ function SecretInput({
     }
   });
   return (
-    <form
-      className="flex flex-1 items-center gap-1"
-      onSubmit={(event) => {
-        event.preventDefault();
-        if (value && !busy) void save();
-      }}
-    >
+    <Form className="flex flex-1 items-center gap-1" onSubmit={() => value && !busy && save()}>
       <ValueInput
         masked
         autoFocus
@@ -165,6 +159,6 @@ function SecretInput({
       <IconButton type="submit" size="xs" label="Save" disabled={!value} loading={busy}>
         <Check />
       </IconButton>
-    </form>
+    </Form>
   );
 }

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { createAiAutomationTrigger, getAiAutomationTriggers } from '@/src/actions/automations';
 import { createNamed } from '@/src/actions/sent-once';
 import { CHAT_APPS, type ChatAppDefinition } from '@/src/components/connections/chat-app-catalogue';
-import { Button, ErrorNote, Field, Modal, useTry, ValueInput } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Form, Modal, useTry, ValueInput } from '@/src/components/kit';
 import { ChatAppMark } from './chat-app-mark';
 import { isChatAppComplete, newConfig } from './chat-apps.pure';
 
@@ -68,25 +68,9 @@ export function AddWebhookDialog({
       }
     >
       {app ? (
-        <form
-          id="chat-app-secrets"
-          className="space-y-4"
-          onSubmit={(event) => {
-            event.preventDefault();
-            void create();
-          }}
-        >
+        <Form id="chat-app-secrets" className="space-y-4" onSubmit={create}>
           {app.secretFields.map(({ key, label, required, placeholder, description }, index) => (
-            <Field
-              key={key}
-              hint={description}
-              label={
-                <>
-                  {label}
-                  {required ? <span className="text-danger"> *</span> : null}
-                </>
-              }
-            >
+            <Field key={key} hint={description} label={label} required={required}>
               {(control) => (
                 <ValueInput
                   {...control}
@@ -116,7 +100,7 @@ export function AddWebhookDialog({
             </ol>
           </section>
           {error ? <ErrorNote reason={error} /> : null}
-        </form>
+        </Form>
       ) : (
         <div className="grid grid-cols-2 gap-2">
           {CHAT_APPS.map((one) => (

@@ -14,6 +14,7 @@ import {
   ConfirmDialog,
   cn,
   ErrorNote,
+  Form,
   IconButton,
   Input,
   Mono,
@@ -151,13 +152,7 @@ function NewVariable({
     setValue(withoutSent(value));
   });
   return (
-    <form
-      className="mt-2 flex items-start gap-2"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void add();
-      }}
-    >
+    <Form className="mt-2 flex items-start gap-2" onSubmit={add}>
       <Input
         aria-label="Name"
         placeholder="NAME"
@@ -184,6 +179,6 @@ function NewVariable({
       >
         Add
       </Button>
-    </form>
+    </Form>
   );
 }

@@ -19,6 +19,7 @@ import {
   ErrorNote,
   Field,
   FoldMark,
+  Form,
   Input,
   Modal,
   Mono,
@@ -261,14 +262,7 @@ function TryActionDialog({
         </>
       }
     >
-      <form
-        id={`try-${slug}`}
-        className="space-y-3"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void run();
-        }}
-      >
+      <Form id={`try-${slug}`} className="space-y-3" onSubmit={run}>
         {fields.length === 0 ? <p className="text-muted-foreground text-sm">It needs nothing else.</p> : null}
         {fields.map(([key, parameter]) => (
           <ParameterField
@@ -280,7 +274,7 @@ function TryActionDialog({
             onChange={(value) => setForm({ ...form, [key]: value })}
           />
         ))}
-      </form>
+      </Form>
       {result?.success ? (
         <pre className="mt-4 max-h-60 overflow-auto whitespace-pre-wrap break-words rounded-md bg-muted px-3 py-2 font-mono text-xs">
           {JSON.stringify(result.data, null, 2)}
@@ -308,15 +302,7 @@ function ParameterField({
   const choices = type === 'boolean' ? ['true', 'false'] : values?.map(String);
   const placeholder = initial === undefined ? undefined : String(JSON.stringify(initial));
   return (
-    <Field
-      label={
-        <>
-          <Mono>{name}</Mono>
-          {required ? <span className="text-danger"> *</span> : null}
-        </>
-      }
-      hint={description}
-    >
+    <Field label={<Mono>{name}</Mono>} required={required} hint={description}>
       {(control) =>
         choices ? (
           <Select

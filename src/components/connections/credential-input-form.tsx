@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import type { CredentialField } from '@/common/records/connection';
-import { Button, Field, ValueInput } from '@/src/components/kit';
+import { Button, Field, Form, ValueInput } from '@/src/components/kit';
 
 /** What an app wants to be given before it lets anyone in. */
 export function CredentialInputForm({
@@ -21,25 +21,13 @@ export function CredentialInputForm({
   const [typed, setTyped] = useState<Record<string, string>>({});
   const complete = expectedInputFields.every(({ name, required }) => !required || typed[name]?.trim());
   return (
-    <form
+    <Form
       aria-label={`Credentials of ${toolkit}`}
       className="space-y-4"
-      onSubmit={(event) => {
-        event.preventDefault();
-        if (complete && !isLoading) onSubmit(typed);
-      }}
+      onSubmit={() => complete && !isLoading && onSubmit(typed)}
     >
       {expectedInputFields.map(({ name, displayName, description, type, required }, index) => (
-        <Field
-          key={name}
-          hint={description}
-          label={
-            <>
-              {displayName}
-              {required ? <span className="text-danger"> *</span> : null}
-            </>
-          }
-        >
+        <Field key={name} hint={description} label={displayName} required={required}>
           {(control) => (
             <ValueInput
               {...control}
@@ -61,6 +49,6 @@ export function CredentialInputForm({
           {isLoading ? 'Authorizing...' : 'Authorize'}
         </Button>
       </div>
-    </form>
+    </Form>
   );
 }

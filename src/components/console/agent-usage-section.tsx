@@ -1,6 +1,5 @@
 'use client';
 
-import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import { AGENTS, roleAgentName } from '@/common/agents/agent-catalogue';
 import { isManagedAgent } from '@/common/agents/agent-ids.pure';
@@ -17,7 +16,7 @@ import {
 } from '@/src/components/agents/usage-labels.pure';
 import { UsageBar } from '@/src/components/agents/usage-meters';
 import { useAgentUsage } from '@/src/components/agents/use-agent-usage';
-import { Button, cn, Skeleton } from '@/src/components/kit';
+import { Button, FoldArrow, Skeleton } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { agentRank } from './guidance.pure';
@@ -62,10 +61,7 @@ export function AgentUsageSection({
         className="bm-focus flex h-8 w-full items-center justify-between rounded-sm px-2 font-medium hover:bg-accent"
       >
         {title}
-        <ChevronDown
-          aria-hidden="true"
-          className={cn('size-4 text-faint transition-transform', expanded && 'rotate-180')}
-        />
+        <FoldArrow open={expanded} className="size-4 text-faint" />
       </button>
       <ul className="space-y-2.5 px-2 pt-1 pb-2">
         {readable.map((entry) => (

@@ -1,7 +1,7 @@
 'use client';
 
 import { CircleQuestionMark } from 'lucide-react';
-import { type FormEvent, useEffect, useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import { toAgentAsk } from '@/common/cards/ai-request';
 import type { ConsoleAsk } from '@/common/daemon/console';
@@ -11,7 +11,7 @@ import { questionFromAsk } from '@/src/components/conversation/questions/ask-que
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
 import { AskCreateAppCard } from '@/src/components/conversation/thread/ask-create-app-card';
 import { useCreateAskedApp } from '@/src/components/conversation/use-create-app';
-import { Button, cn, ErrorNote, Input, useBusy, useFailure } from '@/src/components/kit';
+import { Button, cn, ErrorNote, Form, Input, useBusy, useFailure } from '@/src/components/kit';
 
 interface AskAnswerCardProps {
   projectId: string;
@@ -61,8 +61,7 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
     if (outcome.ok) setText('');
     onAnswered();
   });
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const submit = () => {
     if (text.trim()) void answer(text.trim());
   };
   return (
@@ -96,7 +95,7 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
           ))}
         </div>
       ) : (
-        <form onSubmit={submit} className="flex gap-1.5">
+        <Form onSubmit={submit} className="flex gap-1.5">
           <Input
             aria-label="Your answer"
             placeholder="Your answer"
@@ -106,7 +105,7 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
           <Button size="sm" type="submit" disabled={sending || !text.trim()}>
             Send
           </Button>
-        </form>
+        </Form>
       )}
       {error ? <ErrorNote compact reason={error} /> : null}
     </section>

@@ -1,9 +1,9 @@
 'use client';
 
-import { ChevronDown, ListChecks } from 'lucide-react';
+import { ListChecks } from 'lucide-react';
 import { useState } from 'react';
 import { elapsedLabel } from '@/common/text/duration.pure';
-import { cn } from '@/src/components/kit';
+import { cn, FoldArrow } from '@/src/components/kit';
 import { useTaskDetail } from '@/src/components/tasks/use-task-records';
 import { planChart } from './console.pure';
 
@@ -29,10 +29,7 @@ export function PlanSection({ taskId, now }: { taskId: string; now: number }) {
         <span className="shrink-0 text-faint text-xs">
           {running > 0 ? `${running} running` : 'since you approved it'}
         </span>
-        <ChevronDown
-          aria-hidden="true"
-          className={cn('size-4 shrink-0 text-faint transition-transform', open && 'rotate-180')}
-        />
+        <FoldArrow open={open} className="size-4 shrink-0 text-faint" />
       </button>
       {open ? (
         <div className="px-4 pb-4">

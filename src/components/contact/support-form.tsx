@@ -1,18 +1,16 @@
 'use client';
 
-import type { FormEvent } from 'react';
 import { toast } from 'sonner';
 import { emailProblem } from '@/common/text/email-address.pure';
 import { contactSales } from '@/src/actions/contact';
 import { useEntered } from '@/src/components/common/use-entered';
-import { Button, Card, Field, Input, Textarea, useBusy } from '@/src/components/kit';
+import { Button, Card, Field, Form, Input, Textarea, useBusy } from '@/src/components/kit';
 
 export function SupportForm() {
   const [email, setEmail] = useEntered('support email', '');
   const [message, setMessage] = useEntered('support message', '');
 
-  const [sending, send] = useBusy(async (event: FormEvent) => {
-    event.preventDefault();
+  const [sending, send] = useBusy(async () => {
     const problem = emailProblem(email) ?? (message.trim() ? null : 'Please enter your message');
     if (problem) return void toast.error(problem);
     try {
@@ -28,7 +26,7 @@ export function SupportForm() {
 
   return (
     <Card className="p-5">
-      <form noValidate onSubmit={send} className="space-y-4">
+      <Form noValidate onSubmit={send} className="space-y-4">
         <div>
           <h2 className="font-medium">Send us a message</h2>
           <p className="text-muted-foreground">Fill out the form and we’ll get back to you.</p>
@@ -64,7 +62,7 @@ export function SupportForm() {
           label="Send message"
           disabled={!email.trim() || !message.trim()}
         />
-      </form>
+      </Form>
     </Card>
   );
 }

@@ -1,10 +1,10 @@
 'use client';
 
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { contactSales } from '@/src/actions/contact';
 import { useEntered } from '@/src/components/common/use-entered';
-import { Card, Field, Input, Textarea, useBusy } from '@/src/components/kit';
+import { Card, Field, Form, Input, Textarea, useBusy } from '@/src/components/kit';
 import { type Inquiry, inquiryMessage, inquiryProblem } from './inquiry.pure';
 import { SendRequestButton } from './support-form';
 
@@ -27,8 +27,7 @@ export function TrainingInquiryPanel({ shown }: { shown: boolean }) {
       toast.error('Something went wrong. Please try again.');
     }
   });
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const submit = () => {
     const problem = inquiryProblem(inquiry);
     if (problem) toast.error(problem);
     else void send();
@@ -62,7 +61,7 @@ export function TrainingInquiryPanel({ shown }: { shown: boolean }) {
             <p className="mt-1 text-muted-foreground">Someone from our team will follow up at {sentBy}.</p>
           </div>
         ) : (
-          <form noValidate onSubmit={submit} className="space-y-4">
+          <Form noValidate onSubmit={submit} className="space-y-4">
             <div>
               <h2 className="font-medium">Tell us about your team</h2>
               <p className="text-muted-foreground">We’ll get back to you within a couple of business days.</p>
@@ -87,7 +86,7 @@ export function TrainingInquiryPanel({ shown }: { shown: boolean }) {
               )}
             </Field>
             <SendRequestButton sending={sending} label="Submit" />
-          </form>
+          </Form>
         )}
       </Card>
     </div>

@@ -3,7 +3,7 @@
 import { ImageUp, Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import type { ElementPatch, InspectedNode } from '@/common/design/frame-messages';
-import { Button, Mono, Textarea } from '@/src/components/kit';
+import { Button, Form, Mono, Textarea } from '@/src/components/kit';
 import { pictureOf } from './style-fields.pure';
 
 /** Where pictures come from. Each answers the picture's address, or what was done; nothing when it failed. */
@@ -109,13 +109,7 @@ export function PictureSection({
         </Button>
       </div>
       {writing ? (
-        <form
-          className="contents"
-          onSubmit={(event) => {
-            event.preventDefault();
-            void generate();
-          }}
-        >
+        <Form className="contents" onSubmit={generate}>
           <Textarea
             rows={2}
             autoFocus
@@ -128,7 +122,7 @@ export function PictureSection({
           <Button size="xs" type="submit" disabled={!prompt.trim()} loading={busy}>
             Make it
           </Button>
-        </form>
+        </Form>
       ) : null}
       {filed ? (
         <p className="text-success text-xs">{filed}</p>

@@ -4,7 +4,7 @@ import { ChevronLeft, ChevronRight, FileText, MessageSquareText, X } from 'lucid
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { MAX_MENTION_NOTE } from '@/common/mentions/file-mentions.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
-import { layGround } from '@/src/components/common/picture-ground';
+import { Picture } from '@/src/components/common/picture';
 import { cn, Field, IconButton, Modal, Spinner, Textarea } from '@/src/components/kit';
 
 export interface AttachmentPreview {
@@ -95,11 +95,9 @@ function Preview({
           onClick={onOpen}
           className="bm-focus size-full overflow-hidden rounded-md border bg-raised"
         >
-          {/* biome-ignore lint/performance/noImgElement: a file of this computer */}
-          <img
+          <Picture
             src={previewUrl}
             alt=""
-            onLoad={layGround}
             onError={() => onUnseen(previewUrl)}
             className="size-full object-cover"
           />
@@ -223,13 +221,7 @@ function Lightbox({
         ) : null}
         {previewUrl ? (
           <div className="grid max-h-[75vh] place-items-center overflow-hidden rounded-md bg-sunken">
-            {/* biome-ignore lint/performance/noImgElement: a file of this computer */}
-            <img
-              src={previewUrl}
-              alt={name}
-              onLoad={layGround}
-              className="max-h-[70vh] max-w-full object-contain"
-            />
+            <Picture src={previewUrl} alt={name} className="max-h-[70vh] max-w-full object-contain" />
           </div>
         ) : null}
         {onNoteChange ? (

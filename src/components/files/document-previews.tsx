@@ -4,38 +4,30 @@ import { RefreshCw } from 'lucide-react';
 import { use, useState } from 'react';
 import { linkedPath } from '@/common/files/path-text.pure';
 import { LinkedFiles, MarkdownView } from '@/src/components/common/markdown-view';
-import { layGround } from '@/src/components/common/picture-ground';
+import { Picture } from '@/src/components/common/picture';
 import { Button, CopyButton, cn, Spinner } from '@/src/components/kit';
 import { openArtifact } from './artifact-open';
 import { PdfPages } from './pdf-pages';
-import { EMPTY, localPathOf, mediaAddress, readPreviewText, readWhole } from './preview-content';
-import { PreviewNote, type PreviewProps, PreviewRead, Unshown, usePreview } from './preview-state';
+import { EMPTY, localPathOf, readPreviewText, readWhole } from './preview-content';
+import { MediaRead, PreviewNote, type PreviewProps, PreviewRead, usePreview } from './preview-state';
 
 export function ImagePreview(props: PreviewProps) {
-  const { artifact, brief, asked, className } = props;
-  const reading = usePreview(props, () => mediaAddress(artifact, { asked }));
-  const [broken, setBroken] = useState<string | null>(null);
+  const { artifact, brief, className } = props;
   return (
-    <PreviewRead reading={reading}>
-      {(address) =>
-        address === broken ? (
-          <Unshown reason="This picture can’t be shown here. Open it in its own app instead." />
-        ) : (
-          // biome-ignore lint/performance/noImgElement: any picture, as it is
-          <img
-            src={address}
-            alt={artifact.name}
-            referrerPolicy="no-referrer"
-            onLoad={layGround}
-            onError={() => setBroken(address)}
-            className={cn(
-              brief ? 'size-full object-scale-down' : 'mx-auto max-h-[70vh] max-w-full object-contain',
-              className,
-            )}
-          />
-        )
-      }
-    </PreviewRead>
+    <MediaRead of={props} unshown="This picture can’t be shown here. Open it in its own app instead.">
+      {(address, onError) => (
+        <Picture
+          src={address}
+          alt={artifact.name}
+          referrerPolicy="no-referrer"
+          onError={onError}
+          className={cn(
+            brief ? 'size-full object-scale-down' : 'mx-auto max-h-[70vh] max-w-full object-contain',
+            className,
+          )}
+        />
+      )}
+    </MediaRead>
   );
 }
 

@@ -1,7 +1,7 @@
 'use client';
 
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
-import { layGround } from '@/src/components/common/picture-ground';
+import { Picture } from '@/src/components/common/picture';
 import { cn, Skeleton } from '@/src/components/kit';
 import { openArtifact } from './artifact-open';
 import { peekLocalMedia, readLocalMedia, subscribeLocalMedia } from './local-media';
@@ -94,14 +94,7 @@ export function LocalThumbnail({
       onClick={open}
       className={cn('bm-focus size-16 shrink-0 overflow-hidden rounded-md border bg-muted', className)}
     >
-      {/* biome-ignore lint/performance/noImgElement: a data address */}
-      <img
-        src={address}
-        alt={alt}
-        onLoad={layGround}
-        onError={fail}
-        className="size-full object-cover object-top"
-      />
+      <Picture src={address} alt={alt} onError={fail} className="size-full object-cover object-top" />
     </button>
   );
 }

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
 import { Button, cn, Skeleton } from '@/src/components/kit';
 import { subscribeLocalMedia } from './local-media';
-import { localPathOf, type PreviewedFile, type Reading, reasonOf } from './preview-content';
+import { localPathOf, mediaAddress, type PreviewedFile, type Reading, reasonOf } from './preview-content';
 
 export interface PreviewProps {
   artifact: PreviewedFile;
@@ -93,4 +93,27 @@ export function PreviewRead<T>({
   if (reading.state === 'failed') return <Unshown reason={reading.reason} />;
   if (reading.value === null) return <Held />;
   return children(reading.value);
+}
+
+/** What a browser shows or plays from its address. Not every format is known to it, and a file may be damaged. */
+export function MediaRead({
+  of,
+  unshown,
+  children,
+}: {
+  of: PreviewProps;
+  /** Said where it can't. */
+  unshown: string;
+  children: (address: string, onError: () => void) => ReactNode;
+}) {
+  const { artifact, asked } = of;
+  const reading = usePreview(of, () => mediaAddress(artifact, { asked }));
+  const [broken, setBroken] = useState<string | null>(null);
+  return (
+    <PreviewRead reading={reading}>
+      {(address) =>
+        address === broken ? <Unshown reason={unshown} /> : children(address, () => setBroken(address))
+      }
+    </PreviewRead>
+  );
 }

@@ -129,6 +129,22 @@ export function NumberInput({ value, onChange, ...rest }: NumberProps<number>) {
   );
 }
 
+/** What is sent by Enter in a field or by its button. The page stays, and `onSubmit` does the work. */
+export function Form({
+  onSubmit,
+  ...rest
+}: Omit<ComponentProps<'form'>, 'onSubmit'> & { onSubmit: () => unknown }) {
+  return (
+    <form
+      {...rest}
+      onSubmit={(event) => {
+        event.preventDefault();
+        onSubmit();
+      }}
+    />
+  );
+}
+
 /**
  * The `onKeyDown` of a text of several lines: there Enter alone begins the next one, and sends the form together with Ctrl
  * or Cmd. As in a field of one line, nothing is sent while the button for it can't be pressed.
@@ -249,15 +265,25 @@ export function Label({ className, ...rest }: ComponentProps<'label'>) {
   return <label className={cn('font-medium text-sm', className)} {...rest} />;
 }
 
+/** The name of a control, and whether it has to be filled in. */
+export const FieldName = ({ label, required }: { label: ReactNode; required?: boolean }) => (
+  <>
+    {label}
+    {required ? <span className="text-danger"> *</span> : null}
+  </>
+);
+
 /** A control with its name above and a hint or the reason of its refusal below. */
 export function Field({
   label,
+  required,
   hint,
   error,
   className,
   children,
 }: {
   label: ReactNode;
+  required?: boolean;
   hint?: ReactNode;
   error?: ReactNode;
   className?: string;
@@ -267,7 +293,9 @@ export function Field({
   const note = error || hint ? `${id}-note` : undefined;
   return (
     <div className={cn('flex flex-col gap-1.5', className)}>
-      <Label htmlFor={id}>{label}</Label>
+      <Label htmlFor={id}>
+        <FieldName label={label} required={required} />
+      </Label>
       {children({
         id,
         ...(error ? { 'aria-invalid': true } : {}),

@@ -14,6 +14,8 @@ export * from './dialog';
 export { ErrorNote } from './error-note';
 export {
   Field,
+  FieldName,
+  Form,
   Input,
   NumberInput,
   OptionalNumberInput,
@@ -24,7 +26,7 @@ export {
   ValueInput,
 } from './field';
 export * from './fields';
-export { FoldMark } from './fold-mark';
+export { FoldArrow, FoldMark } from './fold-mark';
 export * from './folder-status-icons';
 export { IconRenderer } from './icon-renderer';
 export { Modal } from './modal';

@@ -9,6 +9,7 @@ import { ArtifactPreviewGrid } from '@/src/components/files/artifact-preview-gri
 import {
   Button,
   cn,
+  FoldArrow,
   Menu,
   MenuContent,
   MenuItem,
@@ -175,10 +176,7 @@ function DeliverableList({ artifacts }: { artifacts: readonly LibraryFile[] }) {
               <span className="shrink-0 text-muted-foreground text-xs tabular-nums">
                 {deliverableSize(file.file_size)}
               </span>
-              <ChevronDown
-                aria-hidden="true"
-                className={cn('size-4 shrink-0 text-faint transition-transform', isOpen && 'rotate-180')}
-              />
+              <FoldArrow open={isOpen} className="size-4 shrink-0 text-faint" />
             </button>
             {isOpen ? (
               <div className="max-w-sm px-3.5 pt-1 pb-3.5">

@@ -1,10 +1,9 @@
 'use client';
 
 import { X } from 'lucide-react';
-import type { FormEvent } from 'react';
 import { to } from '@/common/daemon/routes';
 import { useEntered } from '@/src/components/common/use-entered';
-import { Button, ErrorNote, IconButton, Input, Textarea, useTry } from '@/src/components/kit';
+import { Button, ErrorNote, Form, IconButton, Input, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const MAX_TITLE = 140;
@@ -32,8 +31,7 @@ export function DecisionForm({
   const { title, ...texts } = entry;
   const complete = [title, texts.context, texts.decision].every((text) => text.trim());
 
-  const [sending, record, error] = useTry('New decision', async (event: FormEvent) => {
-    event.preventDefault();
+  const [sending, record, error] = useTry('New decision', async () => {
     if (!complete || sending) return;
     const consequences = texts.consequences.trim();
     const reply = await call({
@@ -55,7 +53,7 @@ export function DecisionForm({
     onClose();
   };
   return (
-    <form
+    <Form
       aria-label="Record a decision"
       onSubmit={record}
       className="space-y-2 rounded-lg border bg-raised p-4"
@@ -93,6 +91,6 @@ export function DecisionForm({
           Record
         </Button>
       </div>
-    </form>
+    </Form>
   );
 }

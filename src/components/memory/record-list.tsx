@@ -1,6 +1,6 @@
 'use client';
 
-import { ChevronDown, Cloud, Lock, Plus, Search, Tag, Trash2, TriangleAlert, X } from 'lucide-react';
+import { Cloud, Lock, Plus, Search, Tag, Trash2, TriangleAlert, X } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useState } from 'react';
 import { titleCase } from '@/common/text/title-case.pure';
 import {
@@ -8,6 +8,7 @@ import {
   Chip,
   cn,
   EmptyState,
+  FoldArrow,
   IconButton,
   labelChipStyle,
   PageHeading,
@@ -336,7 +337,7 @@ export function RecordTagFilter({
       {hidden > 0 ? (
         <Button variant="ghost" size="xs" onClick={() => setOpen(!open)}>
           {open ? 'Show less' : `+${hidden} more`}
-          <ChevronDown aria-hidden="true" className={cn('transition-transform', open && 'rotate-180')} />
+          <FoldArrow open={open} />
         </Button>
       ) : null}
     </>

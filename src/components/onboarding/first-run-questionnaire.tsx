@@ -9,7 +9,7 @@ import { getQuestionnaire, saveQuestionnaire, skipQuestionnaire } from '@/src/ac
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { useEntered } from '@/src/components/common/use-entered';
-import { Button, Input, Modal, Textarea, useBusy } from '@/src/components/kit';
+import { Button, Form, Input, Modal, Textarea, useBusy } from '@/src/components/kit';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import {
   type ChoiceStep,
@@ -190,13 +190,7 @@ function Questions({
           onAnswer={(answer) => setProgress({ given: { ...given, [step.key]: answer }, at: at + 1 })}
         />
       ) : (
-        <form
-          id="questionnaire"
-          onSubmit={(event) => {
-            event.preventDefault();
-            void save();
-          }}
-        >
+        <Form id="questionnaire" onSubmit={save}>
           <Textarea
             autoFocus
             aria-label="Anything else we should know?"
@@ -207,7 +201,7 @@ function Questions({
             onChange={({ target }) => setProgress({ at, given: { ...given, description: target.value } })}
           />
           <p className="mt-2 text-faint text-xs">Brimlet will use these answers for product research.</p>
-        </form>
+        </Form>
       )}
     </Modal>
   );
@@ -246,13 +240,7 @@ function Choices({
       ))}
       <Choice {...SOMETHING_ELSE} chosen={writing} onChoose={() => onOwn(own ?? '')} />
       {writing ? (
-        <form
-          className="mt-1 flex gap-2"
-          onSubmit={(event) => {
-            event.preventDefault();
-            if (own.trim()) onAnswer(own.trim());
-          }}
-        >
+        <Form className="mt-1 flex gap-2" onSubmit={() => own.trim() && onAnswer(own.trim())}>
           <Input
             autoFocus
             aria-label="Your answer"
@@ -264,7 +252,7 @@ function Choices({
           <Button type="submit" size="sm" disabled={!own.trim()}>
             Continue
           </Button>
-        </form>
+        </Form>
       ) : null}
     </div>
   );

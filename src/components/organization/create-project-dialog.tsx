@@ -7,7 +7,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { createProject, getProjectsByOrganizationId } from '@/src/actions/projects';
 import { createNamed } from '@/src/actions/sent-once';
 import { projectHref } from '@/src/components/common/page-links.pure';
-import { Input, Modal, PrimaryAction, useBusy } from '@/src/components/kit';
+import { Form, Input, Modal, PrimaryAction, useBusy } from '@/src/components/kit';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { switchActiveProject } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -75,12 +75,7 @@ export function CreateProjectDialog({
         </PrimaryAction>
       }
     >
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (name.trim() && !creating) void create();
-        }}
-      >
+      <Form onSubmit={() => name.trim() && !creating && create()}>
         <Input
           autoFocus
           aria-label="Project name"
@@ -89,7 +84,7 @@ export function CreateProjectDialog({
           value={name}
           onChange={(event) => setName(event.target.value)}
         />
-      </form>
+      </Form>
     </Modal>
   );
 }

@@ -14,6 +14,7 @@ import {
   Button,
   ErrorNote,
   Field,
+  Form,
   IconButton,
   Input,
   Modal,
@@ -137,12 +138,7 @@ function OrganizationDialog({ editing, onClose }: { editing: Editing; onClose: (
             : 'Only an organization without projects can be deleted.'}
         </p>
       ) : (
-        <form
-          onSubmit={(event) => {
-            event.preventDefault();
-            if (name.trim() && !busy) void run();
-          }}
-        >
+        <Form onSubmit={() => name.trim() && !busy && run()}>
           <Field label="Name">
             {(control) => (
               <Input
@@ -154,7 +150,7 @@ function OrganizationDialog({ editing, onClose }: { editing: Editing; onClose: (
               />
             )}
           </Field>
-        </form>
+        </Form>
       )}
       {error ? <ErrorNote reason={error} className="mt-3" /> : null}
     </Modal>

@@ -1,14 +1,14 @@
 'use client';
 
 import Link from 'next/link';
-import { type FormEvent, useEffect, useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import type { ApprovalSurface, DeckConfig } from '@/common/channels/shell';
 import { messageOf } from '@/common/text/error-message.pure';
 import { updateUser } from '@/src/actions/account';
 import { useReadAloud } from '@/src/components/common/terminal-view/use-read-aloud';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
-import { Button, Input, SegmentedChoice, Switch, useBusy } from '@/src/components/kit';
+import { Button, Form, Input, SegmentedChoice, Switch, useBusy } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
 import { isFocusFree } from '@/src/components/kit/use-return-focus';
@@ -60,8 +60,7 @@ function Account() {
   const field = useRef<HTMLInputElement>(null);
   const changed = name.trim() !== '' && name.trim() !== (full_name ?? '');
 
-  const [saving, save] = useBusy(async (event: FormEvent) => {
-    event.preventDefault();
+  const [saving, save] = useBusy(async () => {
     if (!changed || saving) return;
     try {
       const user = await updateUser({ full_name: name.trim() });
@@ -78,7 +77,7 @@ function Account() {
   return (
     <SettingsGroup title="Account">
       <SettingsRow label="Name" htmlFor="account-name">
-        <form className="contents" onSubmit={save}>
+        <Form className="contents" onSubmit={save}>
           {changed ? (
             <Button size="sm" type="submit" disabled={saving}>
               Save
@@ -92,7 +91,7 @@ function Account() {
             value={name}
             onChange={({ target }) => setTyped(target.value === full_name ? null : target.value)}
           />
-        </form>
+        </Form>
       </SettingsRow>
       <SettingsRow label="Email">
         <span className="text-muted-foreground">{email}</span>

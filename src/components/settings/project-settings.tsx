@@ -11,7 +11,17 @@ import { NoProject } from '@/src/components/common/no-project';
 import { changedTexts, changesTo } from '@/src/components/common/use-changes';
 import { forgetEdits, useUnsavedEdits } from '@/src/components/common/use-entered';
 import { forgetMessages, holdMessages } from '@/src/components/composer/message-queue';
-import { Button, ConfirmDialog, ErrorNote, Field, Input, Mono, Textarea, useTry } from '@/src/components/kit';
+import {
+  Button,
+  ConfirmDialog,
+  ErrorNote,
+  Field,
+  Form,
+  Input,
+  Mono,
+  Textarea,
+  useTry,
+} from '@/src/components/kit';
 import { followUpGoals } from '@/src/components/workspace/standing-work';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { clearSharedReads } from '@/src/quarn-client/reads';
@@ -53,13 +63,7 @@ function Details({ project }: { project: ProjectState }) {
   });
 
   return (
-    <form
-      className="space-y-4"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void save();
-      }}
-    >
+    <Form className="space-y-4" onSubmit={save}>
       <Field label="Name">
         {(control) => (
           <Input
@@ -84,7 +88,7 @@ function Details({ project }: { project: ProjectState }) {
       <Button type="submit" size="sm" disabled={Object.keys(changes).length === 0 || !name.trim() || saving}>
         Save
       </Button>
-    </form>
+    </Form>
   );
 }
 

@@ -6,6 +6,7 @@ import {
   ConfirmDialog,
   cn,
   ErrorNote,
+  Form,
   Input,
   Modal,
   PrimaryAction,
@@ -117,13 +118,7 @@ export function ChannelDialog({
         </>
       }
     >
-      <form
-        className="space-y-3"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void save();
-        }}
-      >
+      <Form className="space-y-3" onSubmit={save}>
         <Input
           autoFocus
           aria-label="Channel name"
@@ -133,7 +128,7 @@ export function ChannelDialog({
           onChange={(event) => setName(event.target.value)}
         />
         {error ? <ErrorNote reason={error} /> : null}
-      </form>
+      </Form>
     </Modal>
   );
 }

@@ -1,6 +1,6 @@
 'use client';
 
-import { ChevronDown, LoaderCircle } from 'lucide-react';
+import { LoaderCircle } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import type { ConsolePayload } from '@/common/daemon/console';
@@ -23,7 +23,7 @@ import {
   sessionWorkLabel,
 } from '@/src/components/console/guidance.pure';
 import { DeckDot, type DeckTone, SessionMarks } from '@/src/components/console/rows/marks';
-import { cn } from '@/src/components/kit';
+import { cn, FoldArrow } from '@/src/components/kit';
 import { Popover, PopoverContent, PopoverTrigger } from '@/src/components/kit/popover';
 import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
@@ -201,10 +201,7 @@ function StripButton({
               {summary.attention}
             </span>
           ) : null}
-          <ChevronDown
-            aria-hidden="true"
-            className={cn('size-3.5 shrink-0 text-faint transition-transform', open && 'rotate-180')}
-          />
+          <FoldArrow open={open} className="size-3.5 shrink-0 text-faint" />
         </>
       )}
     </button>

@@ -1,6 +1,5 @@
 'use client';
 
-import { ChevronDown } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { agentProductName } from '@/common/agents/agent-catalogue';
@@ -12,7 +11,7 @@ import { activityAge } from '@/common/text/relative-time.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { Ago } from '@/src/components/common/ago';
-import { cn, ErrorNote, useBusy } from '@/src/components/kit';
+import { ErrorNote, FoldArrow, useBusy } from '@/src/components/kit';
 import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 import { type Log, useLog } from '@/src/quarn-client/use-log';
 
@@ -93,10 +92,7 @@ export function TeamActivity({
         className="bm-focus flex h-8 w-full items-center justify-between rounded-sm px-2 font-medium hover:bg-accent"
       >
         What the team did
-        <ChevronDown
-          aria-hidden="true"
-          className={cn('size-4 text-faint transition-transform', expanded && 'rotate-180')}
-        />
+        <FoldArrow open={expanded} className="size-4 text-faint" />
       </button>
       {expanded ? (
         <div className="pb-2">

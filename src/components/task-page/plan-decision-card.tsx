@@ -1,6 +1,5 @@
 'use client';
 
-import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import type { ProjectTask, TaskRunner } from '@/common/records/project-task';
 import { roleLabel } from '@/common/tasks/roles.pure';
@@ -8,7 +7,7 @@ import { categoryMeta } from '@/common/tasks/task-vocabulary.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { stepRunsOn } from '@/src/components/conversation/thread/runner-line';
-import { Button, cn, ErrorNote, IconRenderer, useBusyWith, useFailure } from '@/src/components/kit';
+import { Button, ErrorNote, FoldArrow, IconRenderer, useBusyWith, useFailure } from '@/src/components/kit';
 import { StepRunOn } from '@/src/components/tasks/step-run-on';
 
 const SHOWN = 6;
@@ -71,10 +70,7 @@ export function TaskDecisionCard({
             {[...new Set(subtasks.map(({ role }) => roleLabel(role)))].join(', ')}
           </span>
         )}
-        <ChevronDown
-          aria-hidden="true"
-          className={cn('ml-auto size-4 shrink-0 text-faint transition-transform', open && 'rotate-180')}
-        />
+        <FoldArrow open={open} className="ml-auto size-4 shrink-0 text-faint" />
       </button>
       <p className="px-4 pb-2 text-muted-foreground">
         Nothing has started, and nothing will until you say so. This is how the team would do it.

@@ -6,7 +6,7 @@ import type { ConversationStep } from '@/common/records/conversation';
 import type { TaskDetail } from '@/common/records/project-task';
 import { plural } from '@/common/text/title-case.pure';
 import { useEntered } from '@/src/components/common/use-entered';
-import { Button, ErrorNote, Textarea, useTry } from '@/src/components/kit';
+import { Button, ErrorNote, Form, Textarea, useTry } from '@/src/components/kit';
 import { speak } from '@/src/components/kit/speak';
 import {
   changeRequestMessage,
@@ -100,13 +100,7 @@ export function ReviewBox({
       </div>
       <SeeItActions projectId={projectId} targets={task.targets} onOpenInApp={onOpenApp} />
       {text !== null ? (
-        <form
-          className="space-y-2"
-          onSubmit={(event) => {
-            event.preventDefault();
-            void requestChanges();
-          }}
-        >
+        <Form className="space-y-2" onSubmit={requestChanges}>
           <Textarea
             autoFocus
             aria-label="What should change?"
@@ -126,7 +120,7 @@ export function ReviewBox({
               Send back
             </Button>
           </div>
-        </form>
+        </Form>
       ) : null}
       {error ? <ErrorNote reason={error} /> : null}
     </section>

@@ -1,7 +1,7 @@
 'use client';
 
 import { Eye } from 'lucide-react';
-import { type FormEvent, useId, useState } from 'react';
+import { useId, useState } from 'react';
 import { searchText } from '@/common/text/search-text.pure';
 import { parseSkillInstallInput, type SkillSource } from '@/common/workspace/skill-source.pure';
 import { RegistrySkills } from '@/src/components/agents/registry-skills';
@@ -13,6 +13,7 @@ import {
   EmptyState,
   ErrorNote,
   Field,
+  Form,
   IconButton,
   Input,
   LEAVING,
@@ -179,8 +180,7 @@ export function InstallSkillDialog({
     await onInstalled(source.skill);
     return LEAVING;
   });
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const submit = () => {
     const source = parseSkillInstallInput(repo, skill);
     if (source) void install(source);
   };
@@ -197,7 +197,7 @@ export function InstallSkillDialog({
         </Button>
       }
     >
-      <form id={form} onSubmit={submit} className="space-y-4">
+      <Form id={form} onSubmit={submit} className="space-y-4">
         <Field label="Repository" hint="Or the whole install command, as a web page shows it.">
           {(control) => (
             <Input
@@ -215,7 +215,7 @@ export function InstallSkillDialog({
           )}
         </Field>
         {error ? <ErrorNote reason={error} /> : null}
-      </form>
+      </Form>
       <RegistrySkills
         onChoose={(source) => {
           setRepo(source.repo);

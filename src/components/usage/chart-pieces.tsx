@@ -1,13 +1,13 @@
 'use client';
 
-import { ChevronDown, ChevronLeft, ChevronRight } from 'lucide-react';
+import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { type ReactNode, useId, useState } from 'react';
 import {
   formatModelName,
   GENERIC_PROVIDER_IMAGE,
   getProviderImageFromGatewayModelId,
 } from '@/common/agents/model-names.pure';
-import { Button, cn, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, cn, EmptyState, ErrorNote, FoldArrow, Spinner } from '@/src/components/kit';
 import { bucketLabel } from './usage-words.pure';
 
 /** Told apart in light and dark, also by people who see few colours: neighbours differ in lightness too. */
@@ -325,10 +325,7 @@ export function FoldedPanel({
           <span className="block font-medium text-base">{title}</span>
           <span className="block text-muted-foreground">{description}</span>
         </span>
-        <ChevronDown
-          aria-hidden="true"
-          className={cn('size-4 shrink-0 text-faint transition-transform', open && 'rotate-180')}
-        />
+        <FoldArrow open={open} className="size-4 shrink-0 text-faint" />
       </button>
       {open ? <div className="space-y-5 border-t px-5 py-4">{children}</div> : null}
     </section>

@@ -33,12 +33,8 @@ export function EventFields({
         key={name}
         error={errors[name]}
         hint={type === 'boolean' ? undefined : description}
-        label={
-          <>
-            {label}
-            {nullable === false ? <span className="text-danger"> *</span> : null}
-          </>
-        }
+        label={label}
+        required={nullable === false}
       >
         {(control) => {
           if (options)

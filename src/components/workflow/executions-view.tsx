@@ -1,11 +1,11 @@
 'use client';
 
-import { ChevronDown, History, RefreshCw } from 'lucide-react';
+import { History, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import type { WorkflowExecution } from '@/common/records/workflow';
 import { formatDuration } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
-import { Button, cn, EmptyState, SegmentedChoice, Skeleton, StatusPill } from '@/src/components/kit';
+import { Button, EmptyState, FoldArrow, SegmentedChoice, Skeleton, StatusPill } from '@/src/components/kit';
 import { EarlierTasks } from '@/src/components/tasks/earlier-tasks';
 import { ExecutionDetail } from './executions';
 import { executionStatusBadge } from './workflow-badges.pure';
@@ -90,10 +90,7 @@ export function ExecutionsView({
                 <span className="w-40 shrink-0 text-right text-faint text-xs tabular-nums">
                   {startOf(execution)}
                 </span>
-                <ChevronDown
-                  aria-hidden="true"
-                  className={cn('size-4 shrink-0 text-faint transition-transform', open && 'rotate-180')}
-                />
+                <FoldArrow open={open} className="size-4 shrink-0 text-faint" />
               </button>
               {open ? (
                 <div className="border-t p-4">

@@ -1,15 +1,6 @@
 'use client';
 
-import {
-  ChevronDown,
-  Circle,
-  CircleCheck,
-  CircleX,
-  Clock,
-  LoaderCircle,
-  type LucideIcon,
-  X,
-} from 'lucide-react';
+import { Circle, CircleCheck, CircleX, Clock, LoaderCircle, type LucideIcon, X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
 import { useEffect, useState } from 'react';
 import { to } from '@/common/daemon/routes';
@@ -23,6 +14,7 @@ import {
   cn,
   EmptyState,
   ErrorNote,
+  FoldArrow,
   IconButton,
   Spinner,
   StatusDot,
@@ -276,10 +268,7 @@ function NodeRunCard({ run }: { run: NodeRun }) {
         <span className="text-muted-foreground text-xs tabular-nums">
           {typeof run.duration_ms === 'number' ? formatDuration(run.duration_ms) : ''}
         </span>
-        <ChevronDown
-          aria-hidden="true"
-          className={cn('size-4 text-faint transition-transform', open && 'rotate-180')}
-        />
+        <FoldArrow open={open} className="size-4 text-faint" />
       </button>
       {open ? (
         <div className="space-y-3 border-t px-3 py-3">

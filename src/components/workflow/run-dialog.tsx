@@ -6,7 +6,7 @@ import { toast } from 'sonner';
 import { parseExactly } from '@/common/daemon/json.pure';
 import type { Workflow } from '@/common/records/workflow';
 import { isUnheardSince, sendOnce } from '@/src/actions/sent-once';
-import { Button, ErrorNote, Field, Modal, Textarea, useBusy, useIsHere } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Form, Modal, Textarea, useBusy, useIsHere } from '@/src/components/kit';
 import { allSaved, RUNS_WITHOUT_CHANGES } from './unsaved-work';
 import { getWorkflowExecutions, triggerWorkflowExecution } from './workflow-daemon-client';
 
@@ -104,13 +104,7 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
             ? 'Executes in the cloud'
             : 'Executes in the cloud (sync)'}
       </p>
-      <form
-        id="run-workflow"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void run();
-        }}
-      >
+      <Form id="run-workflow" onSubmit={run}>
         <Field label="Input Data (JSON)">
           {(control) => (
             <Textarea
@@ -128,7 +122,7 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
             />
           )}
         </Field>
-      </form>
+      </Form>
       {error ? <ErrorNote className="mt-3" reason={error} /> : null}
     </Modal>
   );

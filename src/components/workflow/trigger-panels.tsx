@@ -18,6 +18,7 @@ import {
   EmptyState,
   ErrorNote,
   Field,
+  Form,
   IconButton,
   IconRenderer,
   Input,
@@ -242,13 +243,10 @@ function AddForm({
   });
 
   return (
-    <form
+    <Form
       aria-label="New trigger"
       className="space-y-3 rounded-lg border bg-surface p-3"
-      onSubmit={(event) => {
-        event.preventDefault();
-        if (ready && !busy) void add();
-      }}
+      onSubmit={() => ready && !busy && add()}
     >
       <SegmentedTabs
         label="Kind of trigger"
@@ -311,7 +309,7 @@ function AddForm({
           Add
         </Button>
       </div>
-    </form>
+    </Form>
   );
 }
 

@@ -8,7 +8,16 @@ import { checkComposioCredentialForToolkit, getToolkitEvents } from '@/src/actio
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { AppPicker } from '@/src/components/connections/app-picker';
 import { ConnectAppDialog } from '@/src/components/connections/connect-app-dialog';
-import { Button, ErrorNote, IconButton, Modal, Spinner, useBusy, useBusyWith } from '@/src/components/kit';
+import {
+  Button,
+  ErrorNote,
+  Form,
+  IconButton,
+  Modal,
+  Spinner,
+  useBusy,
+  useBusyWith,
+} from '@/src/components/kit';
 import { addTrigger } from './add-trigger';
 import { EventFields } from './event-fields';
 import {
@@ -210,17 +219,14 @@ function ScheduleStep({
   const [zone, setZone] = useState(ownTimeZone);
   const cron = scheduleCron(choice);
   return (
-    <form
+    <Form
       className="space-y-4"
-      onSubmit={(event) => {
-        event.preventDefault();
-        if (!scheduleProblem(cron, zone)) onCreate(cron, zone.trim() || ownTimeZone());
-      }}
+      onSubmit={() => !scheduleProblem(cron, zone) && onCreate(cron, zone.trim() || ownTimeZone())}
     >
       <ScheduleFields choice={choice} onChange={setChoice} />
       <TimezoneField value={zone} onChange={setZone} />
       <Create saving={saving} disabled={scheduleProblem(cron, zone) !== null} />
-    </form>
+    </Form>
   );
 }
 
@@ -259,11 +265,10 @@ function EventSettings({
   const [values, setValues] = useState<EventValues>({});
   const [errors, setErrors] = useState<Record<string, string>>({});
   return (
-    <form
+    <Form
       noValidate
       className="space-y-4"
-      onSubmit={(submitted) => {
-        submitted.preventDefault();
+      onSubmit={() => {
         const answers = answered(event, values);
         const missing = missingSettings(event, answers);
         setErrors(missing);
@@ -272,6 +277,6 @@ function EventSettings({
     >
       <EventFields event={event} values={values} errors={errors} onChange={setValues} />
       <Create saving={saving} />
-    </form>
+    </Form>
   );
 }

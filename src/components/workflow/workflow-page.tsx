@@ -27,6 +27,7 @@ import {
   EmptyState,
   ErrorNote,
   Field,
+  Form,
   IconButton,
   Input,
   LEAVING,
@@ -381,14 +382,7 @@ function NewWorkflow({
         </Button>
       }
     >
-      <form
-        id="new-workflow"
-        className="space-y-4"
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (name.trim() && !busy) void create();
-        }}
-      >
+      <Form id="new-workflow" className="space-y-4" onSubmit={() => name.trim() && !busy && create()}>
         <Field label="Name">
           {(control) => (
             <Input
@@ -407,7 +401,7 @@ function NewWorkflow({
             />
           )}
         </Field>
-      </form>
+      </Form>
       {refusal ? (
         <ErrorNote className="mt-3" reason={`The workflow couldn’t be created. ${refusal}`} />
       ) : null}

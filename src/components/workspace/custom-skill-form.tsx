@@ -1,13 +1,13 @@
 'use client';
 
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import {
   isUnreadCommand,
   parseSkillInstallInput,
   readInstallCommand,
 } from '@/common/workspace/skill-source.pure';
 import { withoutSent } from '@/src/components/common/drafts';
-import { Button, ErrorNote, Field, Input, Mono, useBusy, useFailure } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Form, Input, Mono, useBusy, useFailure } from '@/src/components/kit';
 import { installTargetSkill, type SkillTarget } from './skill-target';
 
 /**
@@ -31,8 +31,7 @@ export function CustomSkillForm({
   // A command may ask for all skills of its repository.
   const ready = Boolean(source?.skill || isUnread || readInstallCommand(repository));
 
-  const [busy, install] = useBusy(async (event: FormEvent) => {
-    event.preventDefault();
+  const [busy, install] = useBusy(async () => {
     if (busy || !source || !ready) return;
     setInstalled(false);
     setError(null);
@@ -51,7 +50,7 @@ export function CustomSkillForm({
   });
 
   return (
-    <form aria-label="Install a skill" onSubmit={install} className="space-y-4">
+    <Form aria-label="Install a skill" onSubmit={install} className="space-y-4">
       <div className="grid grid-cols-2 gap-3">
         <Field label="Repository" hint="Or the whole command that a skill site tells you">
           {(control) => (
@@ -88,7 +87,7 @@ export function CustomSkillForm({
       <Button type="submit" size="sm" variant="outline" disabled={!ready} loading={busy}>
         {busy ? 'Installing...' : 'Install Skill'}
       </Button>
-    </form>
+    </Form>
   );
 }
 

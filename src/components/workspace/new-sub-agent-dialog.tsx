@@ -1,12 +1,12 @@
 'use client';
 
-import { type FormEvent, useId, useState } from 'react';
+import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { WorkspaceSubAgent } from '@/common/records/workspace-agent';
 import { messageOf } from '@/common/text/error-message.pure';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { useEntered } from '@/src/components/common/use-entered';
-import { Button, ErrorNote, Modal, useTry } from '@/src/components/kit';
+import { Button, ErrorNote, Form, Modal, useTry } from '@/src/components/kit';
 import { ImageButton, SubAgentFields } from './sub-agent-fields';
 import { createSubAgent, type SubAgentDraft } from './sub-agents';
 
@@ -30,8 +30,7 @@ export function NewSubAgentDialog({
   const [image, setImage] = useState<File | null>(null);
   const draft: SubAgentDraft = { ...BLANK, model: usual ?? '', ...typed };
 
-  const [busy, create, error] = useTry('New agent', async (event: FormEvent) => {
-    event.preventDefault();
+  const [busy, create, error] = useTry('New agent', async () => {
     if (!draft.name.trim() || busy) return;
     try {
       const { agent, imageFailed } = await createSubAgent(projectId, draft, image);
@@ -59,7 +58,7 @@ export function NewSubAgentDialog({
         </Button>
       }
     >
-      <form id={formId} onSubmit={create} className="space-y-4">
+      <Form id={formId} onSubmit={create} className="space-y-4">
         <SubAgentFields
           value={draft}
           onChange={(changes) => setTyped((current) => ({ ...current, ...changes }))}
@@ -71,7 +70,7 @@ export function NewSubAgentDialog({
           </span>
         </div>
         {error ? <ErrorNote reason={error} /> : null}
-      </form>
+      </Form>
     </Modal>
   );
 }

@@ -1,6 +1,6 @@
 'use client';
 
-import { Button, Field, Modal, ValueInput } from '@/src/components/kit';
+import { Button, Field, Form, Modal, ValueInput } from '@/src/components/kit';
 import { isSecretName } from './skill-registry.pure';
 
 /** Asks for what a skill has to know before it is installed. */
@@ -32,14 +32,7 @@ export function SkillConfigurationDialog({
         </Button>
       }
     >
-      <form
-        id="skill-configuration"
-        className="space-y-4"
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (complete) onConfirm();
-        }}
-      >
+      <Form id="skill-configuration" className="space-y-4" onSubmit={() => complete && onConfirm()}>
         {Object.entries(variables).map(([name, description]) => (
           <Field key={name} label={name} hint={description}>
             {(control) => (
@@ -53,7 +46,7 @@ export function SkillConfigurationDialog({
             )}
           </Field>
         ))}
-      </form>
+      </Form>
     </Modal>
   );
 }

@@ -1,7 +1,7 @@
 'use client';
 
 import { Check, FolderOpen } from 'lucide-react';
-import { type FormEvent, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { WorkspaceSubAgent } from '@/common/records/workspace-agent';
 import { messageOf } from '@/common/text/error-message.pure';
 import { changesTo } from '@/src/components/common/use-changes';
@@ -10,6 +10,7 @@ import {
   Button,
   ErrorNote,
   Field,
+  Form,
   IconButton,
   Input,
   Switch,
@@ -69,8 +70,7 @@ export function SubAgentForm({
     setEdits((current) => changesTo(edits, current));
     setSaved(true);
   };
-  const save = (event: FormEvent) => {
-    event.preventDefault();
+  const save = () => {
     if (!changed || busy || !shown.name.trim()) return;
     void attempt('saving', saveEdits(), 'The agent couldn’t be saved.');
   };
@@ -88,7 +88,7 @@ export function SubAgentForm({
   };
 
   return (
-    <form aria-label={agent.name} onSubmit={save} className="mx-auto max-w-xl space-y-4 px-6 py-5">
+    <Form aria-label={agent.name} onSubmit={save} className="mx-auto max-w-xl space-y-4 px-6 py-5">
       <div className="flex items-center gap-3">
         <SubAgentAvatar agent={shown} size={48} />
         <div className="min-w-0 flex-1">
@@ -143,6 +143,6 @@ export function SubAgentForm({
           ) : null}
         </span>
       </div>
-    </form>
+    </Form>
   );
 }

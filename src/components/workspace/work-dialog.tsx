@@ -1,6 +1,6 @@
-import { type FormEvent, type ReactNode, useId } from 'react';
+import { type ReactNode, useId } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
-import { Button, ErrorNote, Modal, useTry } from '@/src/components/kit';
+import { Button, ErrorNote, Form, Modal, useTry } from '@/src/components/kit';
 
 /** A form for a piece of standing work. What was typed stays when it can't be saved. */
 export function WorkDialog({
@@ -24,8 +24,7 @@ export function WorkDialog({
   children: ReactNode;
 }) {
   const form = useId();
-  const [busy, submit, error] = useTry(title, async (event: FormEvent) => {
-    event.preventDefault();
+  const [busy, submit, error] = useTry(title, async () => {
     if (!ready || busy) return;
     try {
       await onSubmit();
@@ -50,10 +49,10 @@ export function WorkDialog({
         </Button>
       }
     >
-      <form id={form} onSubmit={submit} className="space-y-4">
+      <Form id={form} onSubmit={submit} className="space-y-4">
         {children}
         {error ? <ErrorNote reason={error} /> : null}
-      </form>
+      </Form>
     </Modal>
   );
 }

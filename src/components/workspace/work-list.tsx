@@ -1,11 +1,20 @@
-import { ChevronDown, CircleCheck, CircleDashed, CircleSlash, CircleX, Plus } from 'lucide-react';
+import { CircleCheck, CircleDashed, CircleSlash, CircleX, Plus } from 'lucide-react';
 import Link from 'next/link';
 import type { ReactNode } from 'react';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { aiTaskHref } from '@/src/components/common/page-links.pure';
-import { Button, Card, cn, EmptyState, ErrorNote, IconButton, Skeleton } from '@/src/components/kit';
+import {
+  Button,
+  Card,
+  cn,
+  EmptyState,
+  ErrorNote,
+  FoldArrow,
+  IconButton,
+  Skeleton,
+} from '@/src/components/kit';
 
 export interface WorkListProps {
   projectId: string;
@@ -97,7 +106,7 @@ export function WorkCard({
               title="Details"
               onClick={onOpen}
             >
-              <ChevronDown aria-hidden="true" className={cn('transition-transform', open && 'rotate-180')} />
+              <FoldArrow open={open} />
             </IconButton>
           </div>
         </div>

@@ -1,3 +1,4 @@
+import { HOSTED_PARTS } from '@/common/agents/hosted-parts';
 import { HostedAgent as HostedAgentRecord } from '@/common/records/hosted-agent';
 import { anyRecord, numeric, text } from '@/common/records/schema';
 import type { CloudCall } from '@/stand-ins/cloud/call';
@@ -154,18 +155,6 @@ function duplicate(call: CloudCall) {
   );
 }
 
-const COLLECTIONS = [
-  'skills',
-  'tools',
-  'mcp-servers',
-  'api-tools',
-  'resources',
-  'secrets',
-  'subagents',
-  'workflows',
-  'triggers',
-];
-
 /** Values of secrets go in and never come out. */
 function itemView(kind: string, item: Row): Row {
   if (kind !== 'secrets') return item;
@@ -173,7 +162,7 @@ function itemView(kind: string, item: Row): Row {
   return { ...shown, set: true };
 }
 
-const items: CloudRoutes[] = COLLECTIONS.map((name) => {
+const items: CloudRoutes[] = HOSTED_PARTS.map((name) => {
   const path = `/agent-cloud/:agent/${name}`;
   const kind = `agent_${name.replace('-', '_')}`;
   const item = (call: CloudCall) => call.needBelow(kind, agent(call).id, call.param('item'));

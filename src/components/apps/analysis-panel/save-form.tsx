@@ -1,4 +1,4 @@
-import { Button, Card, Field, Input, Textarea } from '@/src/components/kit';
+import { Button, Card, Field, Form, Input, Textarea } from '@/src/components/kit';
 import type { Analysis } from './use-analysis';
 
 export function SaveForm({ analysis }: { analysis: Analysis }) {
@@ -6,14 +6,7 @@ export function SaveForm({ analysis }: { analysis: Analysis }) {
   const disabled = busy === 'saving' || !draft.name.trim();
   return (
     <Card className="p-3">
-      <form
-        aria-label="Save workflow"
-        className="space-y-3"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void save();
-        }}
-      >
+      <Form aria-label="Save workflow" className="space-y-3" onSubmit={save}>
         <Field label="Workflow name">
           {(control) => (
             <Input
@@ -49,7 +42,7 @@ export function SaveForm({ analysis }: { analysis: Analysis }) {
             Cancel
           </Button>
         </div>
-      </form>
+      </Form>
     </Card>
   );
 }

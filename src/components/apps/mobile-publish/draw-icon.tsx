@@ -4,7 +4,7 @@ import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { type GeneratedImage, GeneratedImages } from '@/common/records/generated-images';
-import { Button, ErrorNote, Field, Modal, Textarea, useTry } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Form, Modal, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** The owner says what the app is; what a store wants of an icon is added to it. */
@@ -60,13 +60,7 @@ export function DrawIcon({
             </>
           }
         >
-          <form
-            id="draw-icon"
-            onSubmit={(event) => {
-              event.preventDefault();
-              void draw();
-            }}
-          >
+          <Form id="draw-icon" onSubmit={draw}>
             <Field label="What should it show?" hint="Say what the app is about. One clear thing works best.">
               {(control) => (
                 <Textarea
@@ -77,7 +71,7 @@ export function DrawIcon({
                 />
               )}
             </Field>
-          </form>
+          </Form>
           {error ? <ErrorNote className="mt-3" reason={error} /> : null}
         </Modal>
       ) : null}

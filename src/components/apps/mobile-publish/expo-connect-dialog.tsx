@@ -6,7 +6,7 @@ import { to } from '@/common/daemon/routes';
 import { envEntries } from '@/src/components/apps/app-env.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { useWindowState } from '@/src/components/common/use-entered';
-import { Button, ErrorNote, Field, Input, Modal, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Form, Input, Modal, useBusy } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const TOKENS_PAGE = 'https://expo.dev/settings/access-tokens';
@@ -83,13 +83,7 @@ export function ExpoConnectDialog({
         </>
       }
     >
-      <form
-        className="space-y-4"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void connect();
-        }}
-      >
+      <Form className="space-y-4" onSubmit={connect}>
         <Button size="sm" variant="outline" onClick={() => openExternalUrl(TOKENS_PAGE)}>
           <ExternalLink aria-hidden="true" />
           Create an access token on Expo’s website
@@ -113,7 +107,7 @@ export function ExpoConnectDialog({
           Stored as a secret on this app — masked everywhere it's shown, same as any other key in Keys &
           secrets.
         </p>
-      </form>
+      </Form>
     </Modal>
   );
 }

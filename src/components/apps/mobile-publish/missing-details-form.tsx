@@ -3,7 +3,7 @@
 import { useState } from 'react';
 import type { Platform } from '@/common/apps/builds';
 import { isNewBundleId, NOT_A_BUNDLE_ID } from '@/common/apps/mobile-identifier.pure';
-import { Button, ErrorNote, useTry } from '@/src/components/kit';
+import { Button, ErrorNote, Form, useTry } from '@/src/components/kit';
 import { LabelledField } from './publish-rows';
 
 export interface Details {
@@ -81,13 +81,7 @@ export function MissingDetailsForm({
     return answer.ok ? null : answer.error || "Couldn't save that.";
   });
   return (
-    <form
-      className="max-w-md space-y-3"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void save();
-      }}
-    >
+    <Form className="max-w-md space-y-3" onSubmit={save}>
       <div>
         <h4 className="font-medium">{title}</h4>
         <p className="mt-1 text-muted-foreground text-sm">
@@ -113,6 +107,6 @@ export function MissingDetailsForm({
           Save
         </Button>
       ) : null}
-    </form>
+    </Form>
   );
 }

@@ -13,7 +13,7 @@ import {
 import type { AppRecord } from '@/common/records/app';
 import { plural } from '@/common/text/title-case.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, Card, ErrorNote, PanelCaption, StatusDot } from '@/src/components/kit';
+import { Button, Card, ErrorNote, Form, PanelCaption, StatusDot } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { CopyLinkRow, LabelledField, PlatformToggle } from './publish-rows';
 import {
@@ -147,13 +147,7 @@ export function StoreDetailsStep({
   const isComplete = isUsable && isAppVersion(version) && Boolean(name.trim());
   const outgrown = testAppRuntime && version && version !== testAppRuntime;
   return (
-    <form
-      className="space-y-4"
-      onSubmit={(event) => {
-        event.preventDefault();
-        onNext();
-      }}
-    >
+    <Form className="space-y-4" onSubmit={onNext}>
       <PlatformToggle platform={platform} onChange={onPlatform} />
       {icon}
       <div className="grid gap-4 @lg:grid-cols-[2fr_1fr_2fr]">
@@ -193,7 +187,7 @@ export function StoreDetailsStep({
           {saving ? 'Saving' : 'Continue'}
         </Button>
       </StepButtons>
-    </form>
+    </Form>
   );
 }
 

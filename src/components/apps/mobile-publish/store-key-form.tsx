@@ -3,7 +3,7 @@
 import type { CredentialStatus, Platform } from '@/common/apps/builds';
 import { to } from '@/common/daemon/routes';
 import { useEntered } from '@/src/components/common/use-entered';
-import { Button, ErrorNote, Field, PanelCaption, Select } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Form, PanelCaption, Select } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { KeyFilePicker, LabelledField } from './publish-rows';
@@ -75,13 +75,7 @@ export function StoreKeyForm({
     />
   );
   return (
-    <form
-      className="space-y-3"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void save();
-      }}
-    >
+    <Form className="space-y-3" onSubmit={save}>
       {known?.path && !known.present ? (
         <p className="text-sm text-warning">The key is no longer at {known.path}. Choose it again.</p>
       ) : null}
@@ -118,6 +112,6 @@ export function StoreKeyForm({
         </Button>
         <PanelCaption>It stays on this computer. Brimlet only notes where it lies.</PanelCaption>
       </div>
-    </form>
+    </Form>
   );
 }

@@ -1,6 +1,6 @@
 'use client';
 
-import { type FormEvent, useId, useLayoutEffect, useState } from 'react';
+import { useId, useLayoutEffect, useState } from 'react';
 import { withChanges } from '@/common/daemon/json-changes.pure';
 import { to } from '@/common/daemon/routes';
 import type { WorkItemRow } from '@/common/records/work-item';
@@ -18,6 +18,7 @@ import {
   ConfirmDialog,
   ErrorNote,
   Field,
+  Form,
   Input,
   Modal,
   Select,
@@ -142,10 +143,6 @@ export function WorkItemDialog({
     const otherwise = item ? "Couldn't change this work item." : "Couldn't create this work item.";
     return reply.error.message || (saved.ok ? "Couldn't start an agent on this." : otherwise);
   });
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    void save();
-  };
   const remove = async ({ id: cardId }: WorkItemRow) => {
     const path = to('/projects/:projectId/work-items/:cardId', { projectId, cardId });
     const reply = await call({ path, method: 'DELETE' });
@@ -210,7 +207,7 @@ export function WorkItemDialog({
         </>
       }
     >
-      <form id={form} onSubmit={submit} className="space-y-3">
+      <Form id={form} onSubmit={save} className="space-y-3">
         <Input
           autoFocus
           aria-label="Title"
@@ -264,7 +261,7 @@ export function WorkItemDialog({
           )}
         </Field>
         {error ? <ErrorNote compact reason={error} /> : null}
-      </form>
+      </Form>
       {names ? <CardFiles {...names} /> : null}
       {item && dispatches ? <CardReport projectId={item.projectId} item={item} /> : null}
     </Modal>

@@ -4,7 +4,7 @@ import { ImageIcon } from 'lucide-react';
 import { useState } from 'react';
 import { Product } from '@/common/records/commerce';
 import { useBusinessConfig } from '@/src/components/business/use-business-config';
-import { layGround } from '@/src/components/common/picture-ground';
+import { Picture } from '@/src/components/common/picture';
 import { formatMoney } from '@/src/components/records/money.pure';
 import { type BusinessRecordKind, RecordTab } from '@/src/components/records/record-tab';
 import { statusColumn } from '@/src/components/records/status-badge';
@@ -49,14 +49,7 @@ function Thumbnail({ src }: { src: string | null }) {
   return (
     <span className="grid size-8 place-items-center overflow-hidden rounded-sm border bg-sunken text-faint">
       {src && src !== broken ? (
-        // biome-ignore lint/performance/noImgElement: the address may be anywhere
-        <img
-          src={src}
-          alt=""
-          onLoad={layGround}
-          onError={() => setBroken(src)}
-          className="size-full object-cover"
-        />
+        <Picture src={src} alt="" onError={() => setBroken(src)} className="size-full object-cover" />
       ) : (
         <ImageIcon aria-hidden="true" className="size-3.5" />
       )}

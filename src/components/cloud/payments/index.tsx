@@ -23,6 +23,7 @@ import {
   cn,
   ErrorNote,
   Field,
+  Form,
   Input,
   SegmentedChoice,
   Select,
@@ -264,13 +265,10 @@ function EnableForm({
       <p className="mt-1 text-muted-foreground text-sm">
         It begins with test payments, in which no money moves.
       </p>
-      <form
+      <Form
         noValidate
         className="mt-4 flex flex-wrap items-end gap-3"
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (email.trim() && !isBusy) onEnable(email.trim(), country);
-        }}
+        onSubmit={() => email.trim() && !isBusy && onEnable(email.trim(), country)}
       >
         <Field label="Email" className="min-w-48 flex-1">
           {(control) => (
@@ -289,7 +287,7 @@ function EnableForm({
         <Button type="submit" size="sm" disabled={!email.trim()} loading={isBusy}>
           Enable
         </Button>
-      </form>
+      </Form>
     </Card>
   );
 }

@@ -15,7 +15,7 @@ import type { TableViewMode } from '@/src/components/cloud/table-schema.pure';
 import { Ago } from '@/src/components/common/ago';
 import { fileAsDataUrl } from '@/src/components/common/file-upload';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { layGround } from '@/src/components/common/picture-ground';
+import { Picture } from '@/src/components/common/picture';
 import { FolderGlyph, getFileIcon } from '@/src/components/files/file-icons';
 import { selectFileName } from '@/src/components/files/select-file-name';
 import {
@@ -272,12 +272,10 @@ function ObjectLine({
     <li className="flex items-center gap-3 px-3 py-2 text-sm hover:bg-accent/60">
       <Mark>
         {type.startsWith('image/') && !isUnseen ? (
-          // biome-ignore lint/performance/noImgElement: it lies at an address of the cloud
-          <img
+          <Picture
             src={url}
             alt=""
             loading="lazy"
-            onLoad={layGround}
             onError={() => setUnseen(true)}
             className="size-full object-cover"
           />

@@ -1,15 +1,7 @@
 'use client';
 
 import { ArrowUp, ArrowUpRight, Square } from 'lucide-react';
-import {
-  type Dispatch,
-  type FormEvent,
-  type KeyboardEvent,
-  type SetStateAction,
-  useEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { agentTextInBrief, readAgentText } from '@/common/cards/agent-text.pure';
@@ -31,6 +23,7 @@ import {
   cn,
   EmptyState,
   ErrorNote,
+  Form,
   IconButton,
   Select,
   Spinner,
@@ -124,8 +117,7 @@ function Channel({
     }
   };
   const { question } = useAsks({ place: { channelId }, live: running, steps, projectId, onSend: say });
-  const submit = (event: FormEvent | KeyboardEvent) => {
-    event.preventDefault();
+  const submit = () => {
     const text = draft.trim();
     if (!text) return;
     onDraft('');
@@ -158,7 +150,7 @@ function Channel({
         {askAgain ? <TryAgainOffer onTry={askAgain} /> : null}
         <div ref={end} className="scroll-mb-24" />
       </div>
-      <form onSubmit={submit} className="-mx-4 -mb-4 sticky bottom-0 border-t bg-raised px-4 py-3">
+      <Form onSubmit={submit} className="-mx-4 -mb-4 sticky bottom-0 border-t bg-raised px-4 py-3">
         <AtWorkElsewhere how={channel.elsewhere} steps={steps} />
         <WaitingMessages messages={waiting} onTakeBack={putBack} textOnly />
         {question ? (
@@ -175,7 +167,8 @@ function Channel({
             onChange={({ target }) => onDraft(target.value)}
             onKeyDown={(event) => {
               if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
-              submit(event);
+              event.preventDefault();
+              submit();
             }}
           />
           {running ? (
@@ -187,7 +180,7 @@ function Channel({
             <ArrowUp />
           </IconButton>
         </div>
-      </form>
+      </Form>
     </>
   );
 }

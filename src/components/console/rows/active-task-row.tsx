@@ -1,10 +1,10 @@
 'use client';
 
-import { ArrowUpRight, ChevronDown, CircleDashed, Play } from 'lucide-react';
+import { ArrowUpRight, CircleDashed, Play } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import type { ConsoleActiveTask } from '@/common/daemon/console';
 import type { ConsoleSession } from '@/src/components/console/guidance.pure';
-import { Button, cn, IconButton } from '@/src/components/kit';
+import { Button, cn, FoldArrow, IconButton } from '@/src/components/kit';
 import { presentTask } from '@/src/components/tasks/task-presentation.pure';
 import { STARTING_TIMEOUT_MS, useStartTask } from '@/src/components/tasks/use-task-dispatch';
 import { ROW_BUTTON, RowFrame, type Variant } from './marks';
@@ -76,10 +76,7 @@ export function ActiveTaskRow({
             {[statusText, steps, key].filter(Boolean).join(' · ')}
           </span>
         </span>
-        <ChevronDown
-          aria-hidden="true"
-          className={cn('mt-0.5 size-4 shrink-0 text-faint transition-transform', open && 'rotate-180')}
-        />
+        <FoldArrow open={open} className="mt-0.5 size-4 shrink-0 text-faint" />
       </button>
       {canContinue && projectId && !live ? (
         <ContinueTask taskId={taskId} projectId={projectId} onChanged={onChanged} />

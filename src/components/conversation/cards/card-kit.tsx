@@ -5,7 +5,7 @@ import { type ComponentProps, createContext, Fragment, type ReactNode, useContex
 import { recordOf } from '@/common/daemon/json.pure';
 import { forgetDrafts } from '@/src/components/common/drafts';
 import { isOpenableUrl, openExternalUrl } from '@/src/components/common/open-links';
-import { layGround } from '@/src/components/common/picture-ground';
+import { Picture } from '@/src/components/common/picture';
 import { useEntered, useWindowState } from '@/src/components/common/use-entered';
 import { Button, CopyButton, cn, StatusPill, type Tone, useBusy } from '@/src/components/kit';
 import { cardRecords, cardText } from './card-data.pure';
@@ -253,12 +253,10 @@ export function CardPicture({
   if (!own && !/^https?:$/.test(address?.protocol ?? '')) return null;
   if (own || allowed) {
     return frame(
-      // biome-ignore lint/performance/noImgElement: a picture of the agent
-      <img
+      <Picture
         src={url}
         alt={alt}
         referrerPolicy="no-referrer"
-        onLoad={layGround}
         className={cn('max-w-full rounded-md object-contain', className)}
       />,
     );

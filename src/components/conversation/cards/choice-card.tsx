@@ -4,7 +4,7 @@ import { ChevronRight, ListChecks } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
 import { CHOICE } from '@/src/components/conversation/questions/questionnaire';
-import { Button, cn, Input } from '@/src/components/kit';
+import { Button, cn, Form, Input } from '@/src/components/kit';
 import {
   cardFlag,
   cardMaybe,
@@ -110,12 +110,9 @@ export function GenUIChoiceCard({ data, state, stepStatus, onAction }: GenUICard
         </div>
       ) : null}
       {interactive ? (
-        <form
+        <Form
           className="space-y-3"
-          onSubmit={(event) => {
-            event.preventDefault();
-            void answer('select', { selected_ids: picked, ...(custom && { custom_value: custom }) });
-          }}
+          onSubmit={() => answer('select', { selected_ids: picked, ...(custom && { custom_value: custom }) })}
         >
           {card.allow_custom ? (
             <Input
@@ -138,7 +135,7 @@ export function GenUIChoiceCard({ data, state, stepStatus, onAction }: GenUICard
               </span>
             ) : null}
           </GenUIActions>
-        </form>
+        </Form>
       ) : null}
     </GenUICard>
   );

@@ -6,6 +6,7 @@ import {
   cn,
   ErrorNote,
   Field,
+  FieldName,
   Input,
   OptionalNumberInput,
   Select,
@@ -32,7 +33,8 @@ export function GenUIFormField(props: FieldProps) {
   }
   return (
     <Field
-      label={<Caption label={label} required={required} />}
+      label={label}
+      required={required}
       // Both stay: what went wrong is often explained by the help.
       hint={hint}
       error={
@@ -48,13 +50,6 @@ export function GenUIFormField(props: FieldProps) {
     </Field>
   );
 }
-
-const Caption = ({ label, required }: { label: string; required: boolean }) => (
-  <>
-    {label}
-    {required ? <span className="text-danger"> *</span> : null}
-  </>
-);
 
 /** The entry that takes a choice back; a list can't hold an empty value. */
 const NONE = '\0none';
@@ -164,7 +159,7 @@ function Choices({ field, value, onChange, error }: FieldProps) {
       ) : (
         <>
           <legend className="mb-1.5 font-medium">
-            <Caption label={label} required={required} />
+            <FieldName label={label} required={required} />
           </legend>
           {options.map((option) => (
             <Ticked key={option.at} label={option.label}>

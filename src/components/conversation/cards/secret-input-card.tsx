@@ -1,9 +1,9 @@
 'use client';
 
 import { Eye, EyeOff, KeyRound, ShieldCheck } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
-import { Button, Field, IconButton, Mono, StatusPill, ValueInput } from '@/src/components/kit';
+import { Button, Field, Form, IconButton, Mono, StatusPill, ValueInput } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { cardFlag, cardMaybe, cardRecord, cardRecords, cardText } from './card-data.pure';
 import {
@@ -121,8 +121,7 @@ function SecretForm({
   const [error, setError] = useState('');
   const { pending, answer } = useAnswer(onAction);
 
-  const save = async (event: FormEvent) => {
-    event.preventDefault();
+  const save = async () => {
     if (!value.trim() || pending) return;
     const { pattern, error_message: message } = validation ?? {};
     const problem = await patternProblem(testPattern, pattern, value, message);
@@ -132,7 +131,7 @@ function SecretForm({
     await answer('submit', { secret_value: value, saved: true, key_name, saved_to: place });
   };
   return (
-    <form onSubmit={save} className="space-y-3">
+    <Form onSubmit={save} className="space-y-3">
       <Field
         label={key_name || 'Secret'}
         error={error}
@@ -180,6 +179,6 @@ function SecretForm({
           </Button>
         ) : null}
       </GenUIActions>
-    </form>
+    </Form>
   );
 }

@@ -12,7 +12,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { Button, cn, Kbd, ValueBox } from '@/src/components/kit';
+import { Button, cn, Form, Kbd, ValueBox } from '@/src/components/kit';
 import { shortcutKey } from '@/src/components/kit/shortcut';
 import {
   type Answers,
@@ -194,14 +194,11 @@ export function QuestionnaireForm({
   };
   return (
     <Context value={value}>
-      <form
+      <Form
         ref={form}
         noValidate
         onKeyDown={onKeyDown}
-        onSubmit={(event) => {
-          event.preventDefault();
-          submit(answers);
-        }}
+        onSubmit={() => submit(answers)}
         onReset={(event) => {
           rest.onReset?.(event);
           if (event.defaultPrevented) return;
@@ -213,7 +210,7 @@ export function QuestionnaireForm({
         {...rest}
       >
         {children}
-      </form>
+      </Form>
     </Context>
   );
 }

@@ -5,7 +5,7 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { fileAddressOf, fileNameOf, parentPathOf } from '@/common/files/path-text.pure';
 import type { ConversationStep } from '@/common/records/conversation';
 import { MarkdownView } from '@/src/components/common/markdown-view';
-import { layGround } from '@/src/components/common/picture-ground';
+import { Picture } from '@/src/components/common/picture';
 import { openArtifact, revealArtifact } from '@/src/components/files/artifact-open';
 import { CodeText } from '@/src/components/files/code-preview';
 import { FileReferenceIcon } from '@/src/components/files/file-reference-icon';
@@ -151,11 +151,9 @@ function PictureView({ path, fallback, onOpen }: { path: string; fallback: React
       className="bm-focus block max-w-full overflow-hidden rounded-lg border bg-sunken"
     >
       {/* A drawing without a size of its own would take no room at all. */}
-      {/* biome-ignore lint/performance/noImgElement: a data address */}
-      <img
+      <Picture
         src={address}
         alt={name}
-        onLoad={layGround}
         onError={() => setBroken(address)}
         className="max-h-[340px] min-w-24 max-w-full object-scale-down"
       />

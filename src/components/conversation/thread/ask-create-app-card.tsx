@@ -5,7 +5,7 @@ import { appTypeMeta } from '@/common/apps/app-types.pure';
 import { type AgentAsk, askWords } from '@/common/cards/agent-blocks.pure';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { useKeptState } from '@/src/components/common/kept-state';
-import { Button, ErrorNote, Input, useFailure } from '@/src/components/kit';
+import { Button, ErrorNote, Form, Input, useFailure } from '@/src/components/kit';
 import type { ProposedApp } from './types';
 
 /** What the agent hears, by which a page finds the app again. */
@@ -66,13 +66,7 @@ export function AskCreateAppCard({
           <p className="text-muted-foreground">{text ?? label}</p>
         </div>
       </div>
-      <form
-        className="mt-3 flex flex-wrap items-center gap-1.5"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void create();
-        }}
-      >
+      <Form className="mt-3 flex flex-wrap items-center gap-1.5" onSubmit={create}>
         <label htmlFor={id} className="sr-only">
           Name of the app
         </label>
@@ -90,7 +84,7 @@ export function AskCreateAppCard({
         <Button size="sm" variant="ghost" disabled={locked} onClick={decline}>
           Not now
         </Button>
-      </form>
+      </Form>
       {error ? <ErrorNote compact reason={error} className="mt-2" /> : null}
     </section>
   );

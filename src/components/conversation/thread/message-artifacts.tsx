@@ -10,7 +10,7 @@ import { ConnectionList } from '@/common/records/connection';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { plural } from '@/common/text/title-case.pure';
 import { useKeptState } from '@/src/components/common/kept-state';
-import { layGround } from '@/src/components/common/picture-ground';
+import { Picture } from '@/src/components/common/picture';
 import { slugOf } from '@/src/components/connections/connections.pure';
 import { useActiveScope } from '@/src/components/desktop-window/use-active-scope';
 import {
@@ -202,12 +202,10 @@ function PictureTile({
       className="bm-focus overflow-hidden rounded-lg border bg-muted hover:border-input"
     >
       {/* A drawing without a size of its own would take no room at all. */}
-      {/* biome-ignore lint/performance/noImgElement: a picture as it was made */}
-      <img
+      <Picture
         src={address}
         alt={headline}
         referrerPolicy="no-referrer"
-        onLoad={layGround}
         onError={() => setBroken(address)}
         className="max-h-56 min-w-24 max-w-[260px] object-scale-down"
       />

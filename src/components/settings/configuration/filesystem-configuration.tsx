@@ -1,13 +1,20 @@
 'use client';
 
 import { CircleAlert, CircleCheck, Eye, Folder, FolderOpen, Pencil, X } from 'lucide-react';
-import type { FormEvent } from 'react';
 import type { FolderCheck } from '@/common/records/desktop-configuration';
 import { addAllowedFolder, checkFolders, saveFilesystemConfig } from '@/src/actions/desktop-configuration';
 import { withoutSent } from '@/src/components/common/drafts';
 import { useKeptChanges } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
-import { Button, IconButton, Input, OptionalNumberInput, PathText, StatusPill } from '@/src/components/kit';
+import {
+  Button,
+  Form,
+  IconButton,
+  Input,
+  OptionalNumberInput,
+  PathText,
+  StatusPill,
+} from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
@@ -88,13 +95,7 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
   return (
     <>
       <SettingsGroup title="Folders that agents may use">
-        <form
-          onSubmit={(event: FormEvent) => {
-            event.preventDefault();
-            void add(path);
-          }}
-          className="flex items-center gap-2 px-4 py-3"
-        >
+        <Form onSubmit={() => add(path)} className="flex items-center gap-2 px-4 py-3">
           <Input
             aria-label="Folder to allow"
             className="font-mono text-xs"
@@ -113,7 +114,7 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
             <FolderOpen aria-hidden="true" />
             Choose…
           </Button>
-        </form>
+        </Form>
         {folders.length > 0 ? (
           <ul aria-label="Allowed folders" className="divide-y">
             {folders.map((folder) => {

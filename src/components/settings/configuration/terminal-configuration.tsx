@@ -1,7 +1,6 @@
 'use client';
 
 import { Plus, X } from 'lucide-react';
-import type { FormEvent } from 'react';
 import {
   addBlockedCommand,
   checkShell,
@@ -11,7 +10,7 @@ import {
 import { withoutSent } from '@/src/components/common/drafts';
 import { useKeptChanges } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
-import { Button, IconButton, Input, Mono, OptionalNumberInput, Switch } from '@/src/components/kit';
+import { Button, Form, IconButton, Input, Mono, OptionalNumberInput, Switch } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { useSecurityPolicy } from '@/src/quarn-client/use-desktop-read';
 import {
@@ -87,8 +86,7 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
       return undefined;
     });
 
-  const add = async (event: FormEvent) => {
-    event.preventDefault();
+  const add = async () => {
     saving.setError(null);
     try {
       await block();
@@ -132,7 +130,7 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
   return (
     <>
       <SettingsGroup title="Blocked commands">
-        <form onSubmit={add} className="flex items-center gap-2 px-4 py-3">
+        <Form onSubmit={add} className="flex items-center gap-2 px-4 py-3">
           <Input
             aria-label="Command to block"
             className="font-mono text-xs"
@@ -144,7 +142,7 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
             <Plus aria-hidden="true" />
             Block
           </Button>
-        </form>
+        </Form>
         {blocked.length > 0 ? (
           <ul aria-label="Blocked commands" className="divide-y">
             {blocked.map((entry) => (
