@@ -172,9 +172,9 @@ function valuesOf({ field, operator }: Comparison, incoming: unknown, data: Work
   if (/^\s*\$(input|env|node)\b/.test(field)) return [lookUp(field.trim(), data)];
   const names = steps(field);
   const isList = Array.isArray(incoming) && follow(incoming, names) === undefined;
-  // Whether something was found is asked of the step that looked for it, not of what it looked for. Only `body.email` means that.
-  const isSought = incoming !== STORED && follow(data.input, names) === undefined;
-  if (isList && incoming.length === 0 && BY_PRESENCE.includes(operator) && isSought) return [undefined];
+  const hasFoundNothing = isList && incoming.length === 0 && incoming !== STORED;
+  // Whether there is one is asked of the step that looked for it, not of what it looked for. Only `body.email` means that.
+  if (hasFoundNothing && BY_PRESENCE.includes(operator)) return [follow(data.input, names)];
   const rows = isList && incoming.length > 0 ? incoming : [incoming];
   return rows.map((row) => fieldIn([row, data.input], names));
 }
