@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { timeLimit } from '@/common/time-limit';
 import type { Site } from './rows';
 
@@ -26,6 +26,13 @@ export function appEnvironment(variables: Record<string, string>): NodeJS.Proces
 
 /** npm is a batch file on Windows, which only a shell starts. Of a path with a blank in it, that would start half. */
 export const needsShell = (command: string): boolean => process.platform === 'win32' && command === 'npm';
+
+/** On Windows it is called "py", or "python" where it came from the store. */
+export function installedPython(): string {
+  if (process.platform !== 'win32') return 'python3';
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  return folders.some((folder) => existsSync(join(folder, 'py.exe'))) ? 'py' : 'python';
+}
 
 /** Ends a program together with everything it started. */
 export function endTree(pid: number | undefined): void {
@@ -108,10 +115,7 @@ async function buildNode(context: BuildContext): Promise<Site> {
 async function buildPython(context: BuildContext): Promise<Site> {
   const { folder } = context;
   const bin = join(folder, '.venv', process.platform === 'win32' ? 'Scripts' : 'bin');
-  const makeOwn = (python: string) => run(context, python, '-m', 'venv', '.venv');
-  // There it is called "py", or "python" where it came from the store.
-  if (process.platform === 'win32') await makeOwn('py').catch(() => makeOwn('python'));
-  else await makeOwn('python3');
+  await run(context, installedPython(), '-m', 'venv', '.venv');
   const needs = existsSync(join(folder, 'requirements.txt')) ? ['-r', 'requirements.txt'] : ['.'];
   await run(context, join(bin, 'python'), '-m', 'pip', 'install', '--quiet', ...needs, 'uvicorn');
   const entry = ['api.index', 'main', 'app', 'app.main', 'src.main'].find((name) =>

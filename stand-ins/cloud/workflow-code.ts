@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { appEnvironment, endTree } from './builder';
+import { appEnvironment, endTree, installedPython } from './builder';
 
 /** Runs the code that a person wrote into a workflow, in a program of its own. */
 
@@ -27,10 +27,10 @@ export function runCode(
   timeoutMs: number,
 ): Promise<unknown> {
   const [command, args] =
-    language === 'python' ? ['python3', ['-c', PYTHON]] : [process.execPath, ['-e', JAVASCRIPT]];
+    language === 'python' ? [installedPython(), ['-c', PYTHON]] : [process.execPath, ['-e', JAVASCRIPT]];
   return new Promise((done, fail) => {
     const child = spawn(command, args, {
-      env: appEnvironment({ ELECTRON_RUN_AS_NODE: '1' }),
+      env: appEnvironment({ ELECTRON_RUN_AS_NODE: '1', PYTHONIOENCODING: 'utf-8' }),
       stdio: 'pipe',
       detached: process.platform !== 'win32',
     });
@@ -48,9 +48,11 @@ export function runCode(
       errors = (errors + text).slice(-4000);
     });
     child.stdin.on('error', () => {});
-    child.once('error', (error) => {
+    child.once('error', (error: NodeJS.ErrnoException) => {
       clearTimeout(timer);
-      fail(error);
+      fail(
+        error.code === 'ENOENT' ? new Error('This step needs Python, which isn’t installed here.') : error,
+      );
     });
     child.once('close', (code) => {
       clearTimeout(timer);

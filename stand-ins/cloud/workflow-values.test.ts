@@ -61,6 +61,10 @@ test('the values of a statement are sent beside it', () => {
     sql: `/* Ada's */ INSERT INTO "Ada's" VALUES ($1, $2, '$5')`,
     params: [JSON.stringify({ by: data.input.body.name }), 7],
   });
+  expect(bindSql("SELECT now() + INTERVAL '{{$input.body.id}} days'", null, data)).toEqual({
+    sql: 'SELECT now() + CAST($1 AS INTERVAL)',
+    params: ['7 days'],
+  });
 });
 
 test.each([

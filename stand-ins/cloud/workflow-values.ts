@@ -90,12 +90,12 @@ export function resolveUrl(url: string, data: WorkflowData): string {
   });
 }
 
-const COMMENT_NAME_TEXT_OR_REFERENCE = anyPattern('g', [
+const COMMENT_NAME_TEXT_OR_REFERENCE = anyPattern('gi', [
   /--.*/,
   /\/\*[\s\S]*?\*\//,
   /"[^"]*"/,
-  // A text is one value with all that is put into it, such as '%{{$input.body.name}}%'.
-  /'((?:\{\{[^{}]*\}\}|''|(?!\{\{[^{}]*\}\})[^'])*)'/,
+  // A text is one value with all that is put into it, such as '%{{$input.body.name}}%' or interval '{{$input.body.days}} days'.
+  /(?:\b(interval|date|time|timestamp|timestamptz)\s*)?'((?:\{\{[^{}]*\}\}|''|(?!\{\{[^{}]*\}\})[^'])*)'/,
   /\{\{\s*\$[^{}]*\}\}/,
 ]);
 
@@ -115,12 +115,12 @@ export function bindSql(
     throw new Error(
       `$${taken} has no value. Let the step before put out a list of values, or write a reference such as {{$input.body.id}}.`,
     );
-  const text = sql.replace(COMMENT_NAME_TEXT_OR_REFERENCE, (part, quoted?: string) => {
-    if (!/^['{]/.test(part) || !part.includes('{{')) return part;
+  const text = sql.replace(COMMENT_NAME_TEXT_OR_REFERENCE, (part, type?: string, quoted?: string) => {
+    if (/^["/-]/.test(part) || !part.includes('{{')) return part;
     const written = quoted?.replaceAll("''", "'") ?? part;
     const json = /^\s*(\[|\{(?!\{))/.test(written) ? resolveJson(written, data) : undefined;
     params.push((json === undefined ? resolve(written, data) : JSON.stringify(json)) ?? null);
-    return `$${params.length}`;
+    return type ? `CAST($${params.length} AS ${type})` : `$${params.length}`;
   });
   return { sql: text, params };
 }
@@ -172,9 +172,9 @@ function valuesOf({ field, operator }: Comparison, incoming: unknown, data: Work
   if (/^\s*\$(input|env|node)\b/.test(field)) return [lookUp(field.trim(), data)];
   const names = steps(field);
   const isList = Array.isArray(incoming) && follow(incoming, names) === undefined;
-  // Whether something was found is asked of the step that looked for it, not of what it looked for. Only `body.email` means that.
-  const isSought = incoming !== STORED && follow(data.input, names) === undefined;
-  if (isList && incoming.length === 0 && BY_PRESENCE.includes(operator) && isSought) return [undefined];
+  const hasFoundNothing = isList && incoming.length === 0 && incoming !== STORED;
+  // Whether there is one is asked of the step that looked for it, not of what it looked for. Only `body.email` means that.
+  if (hasFoundNothing && BY_PRESENCE.includes(operator)) return [follow(data.input, names)];
   const rows = isList && incoming.length > 0 ? incoming : [incoming];
   return rows.map((row) => fieldIn([row, data.input], names));
 }

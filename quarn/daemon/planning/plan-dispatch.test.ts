@@ -416,7 +416,8 @@ it('starts nothing more once the owner has accepted the task', async () => {
 });
 
 it('sends what a check found back to whoever wrote the code, once', async () => {
-  const plan = backend(['a:web:ready', 'b:qa < a']);
+  const records: { attempts?: object[] } = {};
+  const plan = backend(['a:web:ready', 'b:qa < a'], records);
   await plan.look();
   const checked = { gateFailed: true, summary: 'build failed: 2 type errors' };
   await plan.end('b', { checked });
@@ -426,6 +427,12 @@ it('sends what a check found back to whoever wrote the code, once', async () => 
   expect(plan.runs.map(({ subtaskId }) => subtaskId)).toEqual(['b', 'a']);
   expect(plan.runs[1]?.prompt).toContain('CAME BACK. What was said about it: The checks did not pass');
   expect(plan.runs[1]?.request).toMatch(/^The checks did not pass/);
+
+  await plan.end('a', { outcome: 'failed' });
+  records.attempts?.push({ id: 'failed', status: 'failed' });
+  plan.rows.get('a')!.status = 'todo';
+  await plan.look();
+  expect(plan.runs[2]?.prompt).toMatch(/CAME BACK\. What was said about it: The checks .*BROKEN OFF/s);
 });
 
 it('reports a step whose agent is gone, and never restarts it', async () => {

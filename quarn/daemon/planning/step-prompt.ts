@@ -33,10 +33,11 @@ export async function buildStepPrompt(
   { daemon: { upstream }, projectId, cwd: projectFolder }: DispatchContext,
   { cwd, webAppId, continues }: StepPlace,
 ): Promise<{ prompt: string; request: string }> {
-  const [handover, last] = await Promise.all([
+  const [handover, attempts] = await Promise.all([
     handoverBlock({ upstream, projectId, taskId: task.id, cwd, webAppId }),
-    lastAttempt(upstream, step.id),
+    attemptsAt(upstream, step.id),
   ]);
+  const asked = changesAsked(attempts);
   const team = teamMemoryBlock({
     steps: task.subtasks,
     currentStepId: step.id,
@@ -46,7 +47,10 @@ export async function buildStepPrompt(
     step.title,
     step.summary,
     `This is one step of the task "${task.title}". Do this step, and leave the others to whoever has them.`,
-    lastAttemptBlock(last),
+    asked &&
+      `THIS STEP WAS DONE BEFORE AND CAME BACK. What was said about it: ${asked.reason || 'nothing more'}\nPut that right in what is there, and leave the rest as it is. When it is not about your step, say so and change nothing.`,
+    BROKEN_OFF.includes(attempts.at(-1)?.status ?? '') &&
+      'THIS STEP WAS BEGUN BEFORE AND BROKEN OFF. Part of it may be there already: look first, and go on from that.',
     step.role && capabilityFor(step.role).why,
     step.scopePaths.length > 0 &&
       `The files of this step are ${step.scopePaths.join(', ')}. Other steps are running at the same time: keep to your files, or you overwrite their work.`,
@@ -64,24 +68,23 @@ export async function buildStepPrompt(
   ]
     .filter(Boolean)
     .join('\n\n');
-  return { prompt, request: (last?.status === 'changes_requested' && last.reason) || step.title };
+  return { prompt, request: asked?.reason || step.title };
 }
 
 const joined = (lines: readonly string[]) => lines.join('\n').trim();
 
-async function lastAttempt(upstream: UpstreamLike, stepId: string): Promise<StepAttempt | undefined> {
+async function attemptsAt(upstream: UpstreamLike, stepId: string): Promise<readonly StepAttempt[]> {
   const { data: attempts } = await upstream.call({
     path: upstreamPath('project-subtasks', stepId, 'runs'),
     reads: listOf(StepAttempt),
   });
-  return attempts?.at(-1);
+  return attempts ?? [];
 }
 
-/** Whoever does a step again has to know what was wrong with it, or how far it got. */
-function lastAttemptBlock(last: StepAttempt | undefined): string | undefined {
-  if (last?.status === 'changes_requested')
-    return `THIS STEP WAS DONE BEFORE AND CAME BACK. What was said about it: ${last.reason || 'nothing more'}\nPut that right in what is there, and leave the rest as it is. When it is not about your step, say so and change nothing.`;
-  if (last?.status === 'failed' || last?.status === 'interrupted')
-    return 'THIS STEP WAS BEGUN BEFORE AND BROKEN OFF. Part of it may be there already: look first, and go on from that.';
-  return undefined;
+const BROKEN_OFF = ['failed', 'interrupted'];
+
+/** The try that its owner or a check has sent back: what was said about it holds until the step is done again. */
+function changesAsked(attempts: readonly StepAttempt[]): StepAttempt | undefined {
+  const done = attempts.findLast(({ status }) => status === 'passed' || status === 'changes_requested');
+  return done?.status === 'changes_requested' ? done : undefined;
 }

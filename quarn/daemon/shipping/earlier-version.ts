@@ -1,6 +1,6 @@
 import { constants } from 'node:fs';
-import { cp, mkdir, mkdtemp, readdir, realpath, rm, stat, symlink, writeFile } from 'node:fs/promises';
-import { dirname, join, relative, resolve, sep } from 'node:path';
+import { cp, link, mkdir, mkdtemp, readdir, realpath, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { brimletFile } from '@/system/home-paths';
 import { runProcess } from '@/system/run-process';
 import { git, gitDo, namesIn } from './repository';
@@ -81,9 +81,16 @@ async function bringIgnored(top: string, copy: string): Promise<void> {
     // Resolved: with a slash at its end, some systems copy what is in a folder in place of the folder.
     if (folders.includes(name)) await copyFolder(resolve(top, name), resolve(copy, name));
     // Most of them are secrets, of which there is to be no second copy.
-    else await symlink(join(top, name), join(copy, name)).catch(() => {});
+    else await linkFile(join(top, name), join(copy, name)).catch(() => {});
   }
 }
+
+/**
+ * Windows lets few make a link to a file, and anybody give it a second name. Settings get one; under two names, a database would
+ * be written to by two programs that don't know of each other.
+ */
+const linkFile = (from: string, to: string) =>
+  symlink(from, to).catch(() => (basename(from).startsWith('.env') ? link(from, to) : undefined));
 
 async function sizeOf(top: string, folders: readonly string[]): Promise<number> {
   if (folders.length === 0 || process.platform === 'win32') return 0;
