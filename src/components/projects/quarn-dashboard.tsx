@@ -184,7 +184,7 @@ function NoApps({ projectId, onNewApp }: ProjectSectionProps) {
       title="No apps in this project yet"
       action={<NewAppButton onClick={onNewApp} />}
     >
-      Once there is one, you publish it here.
+      Once there is one, you look after it here.
     </EmptyState>
   );
 }

@@ -18,7 +18,7 @@ const BLANK: CronJobDraft = {
 const UNITS = ['minutes', 'hours', 'days'];
 const HOURS = Array.from({ length: 24 }, (_, hour) => ({
   value: String(hour),
-  label: `${hour % 12 || 12}:00 ${hour < 12 ? 'AM' : 'PM'}`,
+  label: new Date(2027, 0, 1, hour).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' }),
 }));
 
 /** The hour says something only of a job of days. */

@@ -47,14 +47,14 @@ export const nextTurnOf = ({
 }: Pick<WorkspaceCronJob, 'intervalValue' | 'intervalUnit' | 'hour'> & { createdAt?: string }) =>
   nextTurn({ value, unit, hour, since: Date.parse(createdAt ?? '') || Date.now() });
 
-const turnTime = new Intl.DateTimeFormat('en-US', {
+const turnTime = new Intl.DateTimeFormat(undefined, {
   weekday: 'short',
   month: 'short',
   day: 'numeric',
   hour: 'numeric',
   minute: '2-digit',
 });
-/** "Mon, Jan 4, 12:00 AM". */
+/** "Mon, Jan 4, 12:00 AM", or "Mon 4 Jan, 00:00" where people write it so. */
 export const turnLabel = (time: Date) => turnTime.format(time);
 
 export const SHORTEST_HEARTBEAT = 30;

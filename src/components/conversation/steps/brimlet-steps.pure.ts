@@ -95,6 +95,8 @@ export function stepBusinessAction({
   const [program = '', group = '', verb = '', resource = '', , actionVerb] = words.slice(Math.max(0, start));
   if (program.toLowerCase() !== 'brimlet' || group.toLowerCase() !== 'business') return null;
   if (!VERBS.includes(verb.toLowerCase()) || !resource || resource.startsWith('-')) return null;
+  // It only asked how that is done.
+  if (words.includes('--help') || words.includes('-h')) return null;
   const action = { verb: verb.toLowerCase() as BusinessAction['verb'], resource: resource.toLowerCase() };
   return action.verb === 'action' && actionVerb ? { ...action, actionVerb } : action;
 }

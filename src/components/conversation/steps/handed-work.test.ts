@@ -65,6 +65,7 @@ test.each([
   ['brimlet business update sales/deals d1', 'Updated a deal'],
   ['brimlet business list products', null],
   ['brimlet business create --help', null],
+  ['brimlet business delete customers --help', null],
   ['echo brimlet business create products', null],
 ])('%s', (text, sentence) => {
   const action = stepBusinessAction({ ...command(text), status: 'completed' });
