@@ -14,6 +14,8 @@ const TEXT_PROPS = { ...QUOTE_PROPS, textAlignment: 'left' };
 
 /** Its language is any word, such as "c++"; backticks further on make it code within a line. */
 const FENCE = /^(`{3,})[ \t]*([^\s`]+)?[^`]*$/;
+/** The sign of an item that is nothing but code. */
+const CODE_ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])\s+(?=`{3,}[^`]*$)/;
 /** A shorter one belongs to the code, which can be markdown itself. */
 const isFenceEnd = (line: string, fence: string) => line.startsWith(fence) && /^`+$/.test(line);
 const HEADING = /^(#{1,6})\s+(.*)$/;
@@ -59,7 +61,7 @@ export function readMarkdown(markdown: string, isItem?: KnowsItem): WrittenBlock
   };
 
   for (let at = 0; at < lines.length; at++) {
-    const whole = lines[at]!;
+    const whole = lines[at]!.replace(CODE_ITEM, (sign) => ' '.repeat(sign.length));
     const line = whole.trim();
     const [, fence, language = 'text'] = FENCE.exec(line) ?? [];
     if (fence) {
