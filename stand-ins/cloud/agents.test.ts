@@ -426,6 +426,11 @@ test('a workflow runs along its connections, and data from outside stays data', 
     [await knock('{"amount": 80}', 'application/x-www-form-urlencoded'), { total: 160 }],
   ] as const)
     expect(await sent.json()).toEqual(result);
+  // What a visitor typed is no part of the page that answers.
+  await set('answer', { contentType: 'text/html', body: '<b>Free, {{$input.body.text}}: £0</b>' });
+  const thanks = await knock('{"amount": 50, "text": "<i>Zoë</i>"}');
+  expect(thanks.headers.get('content-type')).toBe('text/html; charset=utf-8');
+  expect(await thanks.text()).toBe('<b>Free, &lt;i&gt;Zoë&lt;/i&gt;: £0</b>');
   await set('sum', { code: 'throw new Error("No stock")' });
   expect(await page(`POST /workflow/${id}/execute?wait=true`, { amount: 21 })).toMatchObject({
     status: 'error',

@@ -14,6 +14,7 @@ import {
   readJson,
   resolve,
   resolveBody,
+  resolveHtml,
   resolveUrl,
   STORED,
   valueAsText,
@@ -124,11 +125,14 @@ const code =
   };
 
 function respond({ node, data }: NodeContext, parameters: Record<string, unknown>): NodeResult {
+  const contentType = String(parameters.contentType ?? 'application/json');
+  const { body } = node.parameters;
+  const isPage = contentType.includes('html') && typeof body === 'string';
   const response = {
     status: Number(parameters.statusCode) || 200,
-    contentType: String(parameters.contentType ?? 'application/json'),
+    contentType,
     headers: (parameters.headers ?? {}) as Record<string, string>,
-    body: resolveBody(node.parameters.body, data) ?? '',
+    body: isPage ? resolveHtml(body, data) : (resolveBody(body, data) ?? ''),
   };
   return { output: response, response };
 }

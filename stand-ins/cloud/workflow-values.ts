@@ -1,6 +1,7 @@
 import { parseExactly } from '@/common/daemon/json.pure';
 import { anyPattern } from '@/common/text/any-pattern.pure';
 import { toNumberText } from '@/common/text/number-text.pure';
+import { escapeHtml } from './pages/frame';
 
 /** References to data of a running workflow, and the comparisons that decide its way. */
 
@@ -69,6 +70,13 @@ export function resolveBody(text: unknown, data: WorkflowData): unknown {
   const json = typeof text === 'string' && /^\s*[[{]/.test(text) ? resolveJson(text, data) : undefined;
   return json ?? resolve(text, data);
 }
+
+/** A page, in which what its visitor sent stays words. */
+export const resolveHtml = (html: string, data: WorkflowData): string =>
+  html.replace(REFERENCE, (_, reference: string) => {
+    const text = valueAsText(lookUp(reference, data));
+    return reference.startsWith('$input') ? escapeHtml(text) : text;
+  });
 
 /**
  * An address in which a value from outside stays one part of the path or one value of the query, and leads to no other

@@ -13,10 +13,11 @@ import {
 } from '@/common/records/schema';
 import { VideoWorkspace } from '@/common/records/video-workspace';
 import type { CloudCall } from '@/stand-ins/cloud/call';
-import { badRequest, notFound } from '@/stand-ins/cloud/failure';
+import { badRequest } from '@/stand-ins/cloud/failure';
 import { type Body, fieldsOf, initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { type MediaKind, type Understanding, understand } from '@/stand-ins/cloud/media';
 import { canvasPage } from '@/stand-ins/cloud/pages/canvas';
+import { frame } from '@/stand-ins/cloud/pages/frame';
 import { drawPicture, quota } from '@/stand-ins/cloud/pictures';
 import { created, page } from '@/stand-ins/cloud/reply';
 import type { CloudRoutes } from '@/stand-ins/cloud/router';
@@ -111,9 +112,11 @@ function published(call: CloudCall) {
   return { ...shared, ...(row.manifest as object) };
 }
 
+const GONE = '<h1>This board isn’t shared any more</h1><p>Whoever sent you the link can share it again.</p>';
+
 function share(call: CloudCall) {
   const row = call.store.get('design_canvas', call.param('share'));
-  if (!row) throw notFound('canvas');
+  if (!row) return page(frame('Not shared', GONE), 404);
   const project = call.store.get('project', call.store.place(row.id)!.parent)!;
   const { pages, annotations } = row.manifest as { pages: Body[]; annotations?: unknown };
   const boards = pages.map(({ id, title, shot, x, y, width, height }) => {

@@ -286,7 +286,9 @@ async function hook(call: CloudCall) {
     throw new Failure(500, 'workflow_failed', 'The workflow failed before it had an answer.');
   if (!response) return { execution_id: run.execution.id };
   const body = typeof response.body === 'string' ? response.body : JSON.stringify(response.body);
-  return new CloudReply(response.status, body, { ...response.headers, 'content-type': response.contentType });
+  // Browsers take a text without this for one in an old alphabet.
+  const type = response.contentType.replace(/^text\/[^;]+$/, '$&; charset=utf-8');
+  return new CloudReply(response.status, body, { ...response.headers, 'content-type': type });
 }
 
 function appEvent(call: CloudCall) {
