@@ -74,6 +74,7 @@ export function DocumentLoader({
   }
   return (
     <div className="mx-auto max-w-md space-y-3 py-8">
+      <h1 className="sr-only">Document</h1>
       {answer.status === 404 ? (
         <p className="text-muted-foreground">This document was deleted.</p>
       ) : (
