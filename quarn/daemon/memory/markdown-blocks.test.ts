@@ -35,6 +35,7 @@ test.each<[markdown: string, ...blocks: string[]]>([
   ['> 17. mai\n> 3. juni', 'quote: 17. mai', 'quote: 3. juni'],
   ['```ts\n  a ** `b`\n```\nafter', 'codeBlock: ts:   a ** `b`', 'paragraph: after'],
   ['1. a\n   ```\n   x\n\n     y\n   ```', 'numberedListItem: a', 'codeBlock: text: x\n\n  y'],
+  ['Yours,\\\nAnna', 'paragraph: Yours, Anna'],
   ['- ```js\n  x\n  ```\nafter', 'codeBlock: js: x', 'paragraph: after'],
   ['```\nnever closed', 'codeBlock: text: never closed'],
   ['``` c++\nx\n```\nafter', 'codeBlock: c++: x', 'paragraph: after'],

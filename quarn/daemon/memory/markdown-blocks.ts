@@ -49,8 +49,10 @@ export function readMarkdown(markdown: string, isItem?: KnowsItem): WrittenBlock
   let indent = 0;
   const flush = () => {
     const lines = paragraph.join('\n');
-    const block = textBlock('paragraph', TEXT_PROPS, paragraph.join(' '));
-    if (paragraph.length > 0) blocks.push({ block, indent, lines, words: lines });
+    // A backslash at its end breaks the line, as two spaces do.
+    const words = lines.replace(/(?<!\\)\\\n/g, '\n');
+    const block = textBlock('paragraph', TEXT_PROPS, words.replaceAll('\n', ' '));
+    if (paragraph.length > 0) blocks.push({ block, indent, lines, words });
     paragraph = [];
   };
   const add = (block: EditorBlock, line: string, words?: string) => {
