@@ -12,6 +12,7 @@ import {
   option,
   present,
   recordOf,
+  refusalText,
   returnedText,
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedUsage } from './adapter-types';
@@ -83,14 +84,19 @@ function parseEvent(line: unknown): ParsedEvent {
   const type = anyText(line.type) ?? '';
   if (type === 'thread.started') return present({ sessionId: anyText(line.thread_id) });
   if (type === 'turn.failed') {
-    const message = recordOf(line.error).message ?? line.error;
-    // What the provider answered stands there as it came.
-    return { done: true, errorText: asErrorText(parseRecord(anyText(message) ?? '') ?? message) };
+    return { done: true, errorText: failureText(recordOf(line.error).message ?? line.error) };
   }
   if (type === 'turn.completed') return present({ done: true as const, usage: codexUsage(line.usage) });
   if (!type.startsWith('item.')) return {};
   const item = recordOf(line.item);
   return type === 'item.completed' ? finishedItem(item) : startedItem(item);
+}
+
+function failureText(message: unknown): string {
+  // The provider's answer to a bad request stands there as it came, without its status.
+  const refusal = parseRecord(anyText(message) ?? '');
+  const isBadRequest = recordOf(refusal?.error).type === 'invalid_request_error';
+  return refusal ? refusalText(isBadRequest ? 400 : undefined, refusal) : asErrorText(message);
 }
 
 function startedItem(item: JsonRecord): ParsedEvent {

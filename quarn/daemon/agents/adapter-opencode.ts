@@ -1,7 +1,6 @@
 import type { ToolStepType } from '@/common/steps/run-records';
 import {
   anyText,
-  asErrorText,
   asText,
   COMMON_COMMANDS,
   filesNamed,
@@ -15,6 +14,7 @@ import {
   present,
   proseIn,
   recordOf,
+  refusalText,
   SEARCH_TITLE,
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedUsage } from './adapter-types';
@@ -68,7 +68,10 @@ function parseEvent(line: unknown): ParsedEvent {
     return event(part.synthetic === true ? {} : { assistantText: proseIn(part.text) });
   if (line.type === 'error' || part.type === 'error') {
     const message = part.error ?? part.message ?? part.text ?? line.error ?? line.message ?? line.detail;
-    return event({ errorText: (message ?? undefined) === undefined ? undefined : asErrorText(message) });
+    const status = numberIn(recordOf(recordOf(message).data).statusCode);
+    return event({
+      errorText: (message ?? undefined) === undefined ? undefined : refusalText(status, message),
+    });
   }
   if (line.type === 'tool_use' || part.type === 'tool') return event(toolEvent(part));
   if (line.type === 'step_finish') {

@@ -310,6 +310,14 @@ describe('single lines', () => {
       { type: 'turn.failed', error: { message: '{"detail":"The model is not supported."}' } },
       { done: true, errorText: 'The model is not supported.' },
     ],
+    [
+      'codex',
+      {
+        type: 'turn.failed',
+        error: { message: '{"error":{"type":"invalid_request_error","message":"No tool output found."}}' },
+      },
+      { done: true, errorText: '400 No tool output found.' },
+    ],
     ['codex', { type: 'turn.completed' }, { done: true }],
     [
       'codex',
@@ -432,6 +440,11 @@ describe('single lines', () => {
       'opencode',
       { type: 'error', error: { name: 'APIError', data: { message: 'Overloaded' } } },
       { errorText: 'Overloaded' },
+    ],
+    [
+      'opencode',
+      { type: 'error', error: { name: 'APIError', data: { message: 'User not found.', statusCode: 401 } } },
+      { errorText: '401 User not found.' },
     ],
     [
       'opencode',

@@ -143,7 +143,7 @@ const RULES: readonly Rule[] = [
   [
     // Waiting doesn't help against this limit.
     says(
-      /\bcontext (window|length|limit)|maximum context|(prompt|input|conversation|request) (is|was|as) too long/i,
+      /\bcontext (window|length|limit)|maximum context|(prompt|input|conversation|request) (is |was |as )?too (long|large)/i,
     ),
     (_id, name) => ({
       code: 'too_long',

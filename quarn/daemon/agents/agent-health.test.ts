@@ -125,6 +125,7 @@ describe('the words of a failure', () => {
     ['Context limit reached', 'too_long'],
     ['Prompt is too long', 'too_long'],
     ['The provider rejected the prompt as too long, but automatic recovery could not reduce it.', 'too_long'],
+    ['Request too large (max 32MB). Accumulated images pushed the request over the limit.', 'too_long'],
     ['IneligibleTierError: this client is no longer supported for individuals', 'not_entitled'],
     ['usage limit exceeded for this month', 'rate_limited'],
     ['429 rate limit exceeded', 'rate_limited'],

@@ -241,7 +241,10 @@ describe('an agent that fails', () => {
     {
       name: 'starts afresh when its session can no longer be read',
       claude: [
-        [[{ type: 'result', is_error: true, result: 'API Error: 400 {"type":"invalid_request_error"}' }], 1],
+        [
+          [{ type: 'result', is_error: true, result: 'API Error: 400 due to tool use concurrency issues.' }],
+          1,
+        ],
         [[say('Hello again.')]],
       ],
       opts: { resumeSessionId: 'old' },

@@ -18,7 +18,7 @@ const BROKE_OFF =
  * whatever is asked in it.
  */
 const isSessionRefused = (error?: RunError): boolean =>
-  error?.code === 'too_long' || /invalid_request/.test(error?.detail ?? '');
+  error?.code === 'too_long' || (error?.code === 'failed' && /\b400\b/.test(error.detail ?? ''));
 
 /**
  * The agent of one turn, whichever it turns out to be. An agent that can't start, or that ends without having done
