@@ -92,11 +92,16 @@ function parseEvent(line: unknown): ParsedEvent {
   return type === 'item.completed' ? finishedItem(item) : startedItem(item);
 }
 
+/** What it asked for, and where. An address in a failure is offered to the owner, and this one is no page. */
+const ASKED = /, url: http.*$/s;
+
 function failureText(message: unknown): string {
   // The provider's answer to a bad request stands there as it came, without its status.
   const refusal = parseRecord(anyText(message) ?? '');
   const isBadRequest = recordOf(refusal?.error).type === 'invalid_request_error';
-  return refusal ? refusalText(isBadRequest ? 400 : undefined, refusal) : asErrorText(message);
+  return refusal
+    ? refusalText(isBadRequest ? 400 : undefined, refusal)
+    : asErrorText(message).replace(ASKED, '');
 }
 
 function startedItem(item: JsonRecord): ParsedEvent {

@@ -318,6 +318,17 @@ describe('single lines', () => {
       },
       { done: true, errorText: '400 No tool output found.' },
     ],
+    [
+      'codex',
+      {
+        type: 'turn.failed',
+        error: {
+          message:
+            'unexpected status 403 Forbidden: See https://a.io/x, url: https://api.io/v1, request id: r',
+        },
+      },
+      { done: true, errorText: 'unexpected status 403 Forbidden: See https://a.io/x' },
+    ],
     ['codex', { type: 'turn.completed' }, { done: true }],
     [
       'codex',
