@@ -62,7 +62,8 @@ function buildArgs(prompt: string, options: BuildArgsOptions): string[] {
     ...(autonomy !== 'plan' && cliSupportsFlag('copilot', '--mode') ? BUILDING : []),
     // Always as a file: the document can hold keys, and other programs can read an argument list.
     ...option('--additional-mcp-config', mcpConfigPath && `@${mcpConfigPath}`),
-    ...option('--session-id', resumeSessionId ?? sessionId),
+    // Under "--session-id" it begins a new one, without a word, where the old one is gone.
+    ...(resumeSessionId ? ['--resume', resumeSessionId] : option('--session-id', sessionId)),
     ...option('--model', model),
   ];
 }

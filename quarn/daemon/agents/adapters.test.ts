@@ -116,7 +116,7 @@ describe('command lines', () => {
   it('has Copilot build again in a session that it planned in', () => {
     flags.add('copilot --mode');
     const resumed = { resumeSessionId: 'u1' };
-    expect(line('copilot', { autonomy: 'ask', ...resumed })).toContain('--mode interactive --session-id u1');
+    expect(line('copilot', { autonomy: 'ask', ...resumed })).toContain('--mode interactive --resume u1');
     expect(line('copilot', { autonomy: 'plan', ...resumed })).not.toContain('--mode');
   });
 
