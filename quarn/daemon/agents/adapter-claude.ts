@@ -38,6 +38,12 @@ const PERMISSION_MODES: Readonly<Record<Autonomy, string>> = {
   auto: 'bypassPermissions',
 };
 
+/**
+ * The daemon asks the owner itself, operation by operation, so the product's own tool needs no prompt. What the owner attaches
+ * or points at may lie anywhere, and nobody could allow that it is read.
+ */
+const ALLOWED = ['Bash(brimlet:*)', 'Read'];
+
 /** Claude Code, headless: it reads the prompt from its input and prints one JSON message a line. */
 export const claudeAdapter: AgentAdapter = {
   id: 'claude_code',
@@ -69,8 +75,9 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
     '--permission-mode',
     PERMISSION_MODES[autonomy],
     ...(autonomy === 'plan' ? planSettings(cliSupportsFlag) : []),
-    // The daemon asks the owner itself, operation by operation, so the product's own tool needs no prompt.
-    ...(cliSupportsFlag('claude', '--allowedTools') ? ['--allowedTools', 'Bash(brimlet:*)'] : []),
+    ...(cliSupportsFlag('claude', '--allowedTools')
+      ? ALLOWED.flatMap((rule) => ['--allowedTools', rule])
+      : []),
     ...(resumeSessionId ? ['--resume', resumeSessionId] : option('--session-id', sessionId)),
     ...option('--model', model),
     ...(cliSupportsFlag('claude', '--effort') ? option('--effort', effort) : []),

@@ -99,6 +99,8 @@ describe('command lines', () => {
       'acceptEdits',
       '--allowedTools',
       'Bash(brimlet:*)',
+      '--allowedTools',
+      'Read',
       '--resume',
       's1',
       '--model',
