@@ -1,4 +1,7 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { parseRecord } from '@/common/daemon/json.pure';
+import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
 import {
   anyText,
   asErrorText,
@@ -69,15 +72,28 @@ const LOOKING = [
   ['default_permissions', '"look"'],
 ].flatMap(([key, value]) => ['-c', `${key}=${value}`]);
 
+/** Where npm keeps what it fetches. Wherever it can't write there, it installs nothing. */
+const NPM_CACHE =
+  process.platform === 'win32'
+    ? join(process.env.LOCALAPPDATA ?? homedir(), 'npm-cache')
+    : join(homedir(), '.npm');
+
 const writingIn = (otherFolders: readonly string[]) => [
   '--sandbox',
   'workspace-write',
   '-c',
   'sandbox_workspace_write.network_access=true',
-  ...(otherFolders.length > 0
-    ? ['-c', `sandbox_workspace_write.writable_roots=${JSON.stringify(otherFolders)}`]
-    : []),
+  ...alsoIn(otherFolders),
 ];
+
+/** The setting takes the place of what the user has allowed in theirs; the option adds to it. */
+function alsoIn(folders: readonly string[]): string[] {
+  if (cliSupportsFlag('codex', '--add-dir'))
+    return [NPM_CACHE, ...folders].flatMap((folder) => ['--add-dir', folder]);
+  return folders.length > 0
+    ? ['-c', `sandbox_workspace_write.writable_roots=${JSON.stringify(folders)}`]
+    : [];
+}
 
 function parseEvent(line: unknown): ParsedEvent {
   if (!isRecord(line)) return {};

@@ -126,6 +126,10 @@ describe('command lines', () => {
     expect(line('codex', { autonomy: 'ask', resumeSessionId: 't_9', model: 'm', effort: 'low' })).toBe(
       'exec --json --skip-git-repo-check --sandbox workspace-write -c sandbox_workspace_write.network_access=true -m m -c model_reasoning_effort=low resume t_9 -',
     );
+    flags.add('codex --add-dir');
+    expect(line('codex', { otherFolders: ['/a'], resumeSessionId: 't_9' })).toMatch(
+      / --add-dir \S+npm\S* --add-dir \/a resume t_9 -$/,
+    );
     const looking = line('codex', { autonomy: 'plan', resumeSessionId: 't_9' });
     expect(looking).toMatch(/ -c default_permissions="look" resume t_9 -$/);
     expect(looking).not.toContain('--sandbox');
