@@ -14,8 +14,8 @@ import {
   numberIn,
   option,
   present,
+  providerRefusal,
   recordOf,
-  refusalText,
   returnedText,
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedUsage } from './adapter-types';
@@ -116,7 +116,7 @@ function failureText(message: unknown): string {
   const refusal = parseRecord(anyText(message) ?? '');
   const isBadRequest = recordOf(refusal?.error).type === 'invalid_request_error';
   return refusal
-    ? refusalText(isBadRequest ? 400 : undefined, refusal)
+    ? providerRefusal(isBadRequest ? 400 : undefined, refusal)
     : asErrorText(message).replace(ASKED, '');
 }
 

@@ -13,8 +13,8 @@ import {
   patchedFiles,
   present,
   proseIn,
+  providerRefusal,
   recordOf,
-  refusalText,
   SEARCH_TITLE,
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedUsage } from './adapter-types';
@@ -70,7 +70,7 @@ function parseEvent(line: unknown): ParsedEvent {
     const message = part.error ?? part.message ?? part.text ?? line.error ?? line.message ?? line.detail;
     const status = numberIn(recordOf(recordOf(message).data).statusCode);
     return event({
-      errorText: (message ?? undefined) === undefined ? undefined : refusalText(status, message),
+      errorText: (message ?? undefined) === undefined ? undefined : providerRefusal(status, message),
     });
   }
   if (line.type === 'tool_use' || part.type === 'tool') return event(toolEvent(part));

@@ -50,7 +50,7 @@ export function asErrorText(value: unknown): string {
 }
 
 /** A provider's refusal behind its status, which says why where the words don't, as in "User not found." */
-export const refusalText = (status: number | undefined, refusal: unknown): string =>
+export const providerRefusal = (status: number | undefined, refusal: unknown): string =>
   [status, asErrorText(refusal)].filter(Boolean).join(' ');
 
 export function trunc(value: unknown, n: number): string {
