@@ -45,7 +45,9 @@ describe('runRole', () => {
     expect(call?.cwd).toBe(cwd);
     expect(call?.prompt.startsWith('You test.')).toBe(true);
     expect(call?.prompt.endsWith(request)).toBe(true);
-    expect(call?.args.join(' ')).toMatch(/--model opus --mcp-config \S+ --permission-mode plan$/);
+    expect(call?.args.join(' ')).toMatch(
+      / --allowedTools Read -p .*--model opus --mcp-config \S+ --permission-mode plan$/,
+    );
     expect(call?.env.PATH).toContain('/.brimlet/bin:');
   });
 

@@ -30,6 +30,10 @@ const given = (flag: string, value: string | undefined) => (value ? [flag, value
 export const planSettings = (supports: RoleSpawnOptions['supports']) =>
   supports?.('claude', '--settings') ? ['--settings', '{"useAutoModeDuringPlan":false}'] : [];
 
+/** What the owner attaches or points at may lie anywhere, and nobody is there to let Claude Code read it. */
+export const readingAnywhere = (supports: RoleSpawnOptions['supports']) =>
+  supports?.('claude', '--allowedTools') ? ['--allowedTools', 'Read'] : [];
+
 interface RoleCommand {
   /** The prompt goes to standard input, clear of the limits of a command line. */
   fromStdin?: true;
@@ -42,6 +46,7 @@ const COMMANDS: Readonly<Record<RoleAgent, RoleCommand | null>> = {
     fromStdin: true,
     args: (_, { model, effort, mcpConfigPath, mcpArgs = [], supports }, readOnly) => [
       ...mcpArgs,
+      ...readingAnywhere(supports),
       '-p',
       '--output-format',
       'json',

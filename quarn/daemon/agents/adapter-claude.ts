@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ToolStepType } from '@/common/steps/run-records';
 import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
-import { planSettings } from '@/quarn/cli/role-spawn.pure';
+import { planSettings, readingAnywhere } from '@/quarn/cli/role-spawn.pure';
 import type { Autonomy } from '@/quarn/daemon/server/approval-rules.pure';
 import {
   anyText,
@@ -38,12 +38,6 @@ const PERMISSION_MODES: Readonly<Record<Autonomy, string>> = {
   auto: 'bypassPermissions',
 };
 
-/**
- * The daemon asks the owner itself, operation by operation, so the product's own tool needs no prompt. What the owner attaches
- * or points at may lie anywhere, and nobody could allow that it is read.
- */
-const ALLOWED = ['Bash(brimlet:*)', 'Read'];
-
 /** Claude Code, headless: it reads the prompt from its input and prints one JSON message a line. */
 export const claudeAdapter: AgentAdapter = {
   id: 'claude_code',
@@ -75,9 +69,9 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
     '--permission-mode',
     PERMISSION_MODES[autonomy],
     ...(autonomy === 'plan' ? planSettings(cliSupportsFlag) : []),
-    ...(cliSupportsFlag('claude', '--allowedTools')
-      ? ALLOWED.flatMap((rule) => ['--allowedTools', rule])
-      : []),
+    // The daemon asks the owner itself, operation by operation, so the product's own tool needs no prompt.
+    ...(cliSupportsFlag('claude', '--allowedTools') ? ['--allowedTools', 'Bash(brimlet:*)'] : []),
+    ...readingAnywhere(cliSupportsFlag),
     ...(resumeSessionId ? ['--resume', resumeSessionId] : option('--session-id', sessionId)),
     ...option('--model', model),
     ...(cliSupportsFlag('claude', '--effort') ? option('--effort', effort) : []),
