@@ -111,12 +111,19 @@ function parseEvent(line: unknown): ParsedEvent {
   }
 }
 
+/** Tells the agent how its command ended. */
+const END_NOTE = /\n?<shellId: \S+ completed with exit code \d+>$/;
+
 function toolResult(data: JsonRecord) {
   const succeeded = data.success !== false;
   // A command that ran counts as a success there, whatever it ended with.
   const exitCode = numberIn(recordOf(data.shellExecution).exitCode) ?? 0;
   const output = asText(succeeded ? recordOf(data.result).content : recordOf(data.error).message);
-  return present({ id: anyText(data.toolCallId), output, isError: !succeeded || exitCode !== 0 });
+  return present({
+    id: anyText(data.toolCallId),
+    output: output.replace(END_NOTE, ''),
+    isError: !succeeded || exitCode !== 0,
+  });
 }
 
 function copilotToolCall(toolName: string, call: JsonRecord, title?: unknown): ParsedToolCall {

@@ -599,6 +599,14 @@ describe('single lines', () => {
       },
       { toolResult: { id: 't', output: 'nope', isError: true } },
     ],
+    [
+      'copilot',
+      {
+        type: 'tool.execution_complete',
+        data: { toolCallId: 't', result: { content: 'soup.md\n<shellId: 0 completed with exit code 0>' } },
+      },
+      { toolResult: { id: 't', output: 'soup.md', isError: false } },
+    ],
   ];
 
   it.each(cases)('%s: %j', (id, line, event) => {
