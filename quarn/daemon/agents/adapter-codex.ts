@@ -32,6 +32,7 @@ export const codexAdapter: AgentAdapter = {
   setsSessionIdUpFront: false,
   promptTransport: 'stdin',
   sumsUpSession: true,
+  staysInFolder: true,
   buildArgs,
   parseEvent,
   commands: [

@@ -34,6 +34,7 @@ export const copilotAdapter: AgentAdapter = {
   binary: 'copilot',
   setsSessionIdUpFront: true,
   promptTransport: 'argument',
+  staysInFolder: true,
   lookingOnly: async (env) => ({ env, args: await lookingArgs() }),
   newSessionId: randomUUID,
   buildArgs,

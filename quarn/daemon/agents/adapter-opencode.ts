@@ -32,6 +32,7 @@ export const opencodeAdapter: AgentAdapter = {
   binary: 'opencode',
   setsSessionIdUpFront: false,
   promptTransport: 'stdin',
+  staysInFolder: true,
   requiresModel: true,
   findProgram: findOpencode,
   lookingOnly: async (env, reports) => ({
