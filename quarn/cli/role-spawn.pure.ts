@@ -34,6 +34,9 @@ export const planSettings = (supports: RoleSpawnOptions['supports']) =>
 export const readingAnywhere = (supports: RoleSpawnOptions['supports']) =>
   supports?.('claude', '--allowedTools') ? ['--allowedTools', 'Read'] : [];
 
+/** Otherwise Codex is taught to ask for what its sandbox refuses, which nobody is there to allow, and tells the owner to. */
+export const ASKING_NOBODY = ['-c', 'approval_policy="never"'];
+
 interface RoleCommand {
   /** The prompt goes to standard input, clear of the limits of a command line. */
   fromStdin?: true;
@@ -62,6 +65,7 @@ const COMMANDS: Readonly<Record<RoleAgent, RoleCommand | null>> = {
     args: (_, { model, mcpArgs = [] }, readOnly) => [
       'exec',
       '--skip-git-repo-check',
+      ...ASKING_NOBODY,
       ...given('-m', model),
       ...mcpArgs,
       ...readOnly,

@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { parseRecord } from '@/common/daemon/json.pure';
 import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
+import { ASKING_NOBODY } from '@/quarn/cli/role-spawn.pure';
 import {
   anyText,
   asErrorText,
@@ -53,6 +54,7 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
     'exec',
     '--json',
     '--skip-git-repo-check',
+    ...ASKING_NOBODY,
     ...(autonomy === 'plan' ? LOOKING : writingIn(otherFolders)),
     ...option('-m', model),
     ...(effort ? ['-c', `model_reasoning_effort=${effort}`] : []),

@@ -124,7 +124,7 @@ describe('command lines', () => {
 
   it('keeps the options of Codex in front of its subcommand', () => {
     expect(line('codex', { autonomy: 'ask', resumeSessionId: 't_9', model: 'm', effort: 'low' })).toBe(
-      'exec --json --skip-git-repo-check --sandbox workspace-write -c sandbox_workspace_write.network_access=true -m m -c model_reasoning_effort=low resume t_9 -',
+      'exec --json --skip-git-repo-check -c approval_policy="never" --sandbox workspace-write -c sandbox_workspace_write.network_access=true -m m -c model_reasoning_effort=low resume t_9 -',
     );
     flags.add('codex --add-dir');
     expect(line('codex', { otherFolders: ['/a'], resumeSessionId: 't_9' })).toMatch(
