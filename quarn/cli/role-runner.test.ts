@@ -45,7 +45,9 @@ describe('runRole', () => {
     expect(call?.cwd).toBe(cwd);
     expect(call?.prompt.startsWith('You test.')).toBe(true);
     expect(call?.prompt.endsWith(request)).toBe(true);
-    expect(call?.args.join(' ')).toMatch(/--model opus --mcp-config \S+ --permission-mode plan$/);
+    expect(call?.args.join(' ')).toMatch(
+      / --allowedTools Read -p .*--model opus --mcp-config \S+ --permission-mode plan$/,
+    );
     expect(call?.env.PATH).toContain('/.brimlet/bin:');
   });
 
@@ -75,7 +77,7 @@ it('builds the command line each tool takes', () => {
   expect(line('claude_code')).toBe('-p --output-format json --model m --permission-mode plan');
   expect(line('claude_code', { supports: () => true })).toContain('--effort high');
   expect(line('codex', { mcpArgs: ['-c', 'a=1'] })).toBe(
-    'exec --skip-git-repo-check -m m -c a=1 --sandbox read-only -',
+    'exec --skip-git-repo-check -c approval_policy="never" -m m -c a=1 --sandbox read-only -',
   );
   expect(line('opencode')).toBe('run --model m --variant high --agent plan');
   expect(line('cursor')).toBe('-p PROMPT --trust --model m --mode plan');

@@ -30,6 +30,13 @@ const given = (flag: string, value: string | undefined) => (value ? [flag, value
 export const planSettings = (supports: RoleSpawnOptions['supports']) =>
   supports?.('claude', '--settings') ? ['--settings', '{"useAutoModeDuringPlan":false}'] : [];
 
+/** What the owner attaches or points at may lie anywhere, and nobody is there to let Claude Code read it. */
+export const readingAnywhere = (supports: RoleSpawnOptions['supports']) =>
+  supports?.('claude', '--allowedTools') ? ['--allowedTools', 'Read'] : [];
+
+/** Otherwise Codex is taught to ask for what its sandbox refuses, which nobody is there to allow, and tells the owner to. */
+export const ASKING_NOBODY = ['-c', 'approval_policy="never"'];
+
 interface RoleCommand {
   /** The prompt goes to standard input, clear of the limits of a command line. */
   fromStdin?: true;
@@ -42,6 +49,7 @@ const COMMANDS: Readonly<Record<RoleAgent, RoleCommand | null>> = {
     fromStdin: true,
     args: (_, { model, effort, mcpConfigPath, mcpArgs = [], supports }, readOnly) => [
       ...mcpArgs,
+      ...readingAnywhere(supports),
       '-p',
       '--output-format',
       'json',
@@ -57,6 +65,7 @@ const COMMANDS: Readonly<Record<RoleAgent, RoleCommand | null>> = {
     args: (_, { model, mcpArgs = [] }, readOnly) => [
       'exec',
       '--skip-git-repo-check',
+      ...ASKING_NOBODY,
       ...given('-m', model),
       ...mcpArgs,
       ...readOnly,

@@ -30,8 +30,13 @@ export const messages = {
     type: 'error',
     error: {
       type:
-        { 401: 'authentication_error', 429: 'rate_limit_error', 529: 'overloaded_error' }[status] ??
-        'api_error',
+        {
+          400: 'invalid_request_error',
+          401: 'authentication_error',
+          404: 'not_found_error',
+          429: 'rate_limit_error',
+          529: 'overloaded_error',
+        }[status] ?? 'api_error',
       message,
     },
   }),
@@ -87,7 +92,8 @@ export const messages = {
 const openAiFailure = (status, message) => ({
   error: {
     message,
-    type: status === 429 ? 'rate_limit_exceeded' : 'server_error',
+    // OpenCode asks again, for ever, after what it takes for the server's own trouble.
+    type: status === 429 ? 'rate_limit_exceeded' : status < 500 ? 'invalid_request_error' : 'server_error',
     code: status === 429 ? 'rate_limit_exceeded' : null,
   },
 });

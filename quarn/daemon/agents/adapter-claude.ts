@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ToolStepType } from '@/common/steps/run-records';
 import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
-import { planSettings } from '@/quarn/cli/role-spawn.pure';
+import { planSettings, readingAnywhere } from '@/quarn/cli/role-spawn.pure';
 import type { Autonomy } from '@/quarn/daemon/server/approval-rules.pure';
 import {
   anyText,
@@ -71,6 +71,7 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
     ...(autonomy === 'plan' ? planSettings(cliSupportsFlag) : []),
     // The daemon asks the owner itself, operation by operation, so the product's own tool needs no prompt.
     ...(cliSupportsFlag('claude', '--allowedTools') ? ['--allowedTools', 'Bash(brimlet:*)'] : []),
+    ...readingAnywhere(cliSupportsFlag),
     ...(resumeSessionId ? ['--resume', resumeSessionId] : option('--session-id', sessionId)),
     ...option('--model', model),
     ...(cliSupportsFlag('claude', '--effort') ? option('--effort', effort) : []),

@@ -1,4 +1,8 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { parseRecord } from '@/common/daemon/json.pure';
+import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
+import { ASKING_NOBODY } from '@/quarn/cli/role-spawn.pure';
 import {
   anyText,
   asErrorText,
@@ -11,6 +15,7 @@ import {
   numberIn,
   option,
   present,
+  providerRefusal,
   recordOf,
   returnedText,
 } from './adapter-shared.pure';
@@ -28,6 +33,7 @@ export const codexAdapter: AgentAdapter = {
   setsSessionIdUpFront: false,
   promptTransport: 'stdin',
   sumsUpSession: true,
+  staysInFolder: true,
   buildArgs,
   parseEvent,
   commands: [
@@ -48,6 +54,7 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
     'exec',
     '--json',
     '--skip-git-repo-check',
+    ...ASKING_NOBODY,
     ...(autonomy === 'plan' ? LOOKING : writingIn(otherFolders)),
     ...option('-m', model),
     ...(effort ? ['-c', `model_reasoning_effort=${effort}`] : []),
@@ -68,29 +75,52 @@ const LOOKING = [
   ['default_permissions', '"look"'],
 ].flatMap(([key, value]) => ['-c', `${key}=${value}`]);
 
+/** Where npm keeps what it fetches. Wherever it can't write there, it installs nothing. */
+const NPM_CACHE =
+  process.platform === 'win32'
+    ? join(process.env.LOCALAPPDATA ?? homedir(), 'npm-cache')
+    : join(homedir(), '.npm');
+
 const writingIn = (otherFolders: readonly string[]) => [
   '--sandbox',
   'workspace-write',
   '-c',
   'sandbox_workspace_write.network_access=true',
-  ...(otherFolders.length > 0
-    ? ['-c', `sandbox_workspace_write.writable_roots=${JSON.stringify(otherFolders)}`]
-    : []),
+  ...alsoIn(otherFolders),
 ];
+
+/** The setting takes the place of what the user has allowed in theirs; the option adds to it. */
+function alsoIn(folders: readonly string[]): string[] {
+  if (cliSupportsFlag('codex', '--add-dir'))
+    return [NPM_CACHE, ...folders].flatMap((folder) => ['--add-dir', folder]);
+  return folders.length > 0
+    ? ['-c', `sandbox_workspace_write.writable_roots=${JSON.stringify(folders)}`]
+    : [];
+}
 
 function parseEvent(line: unknown): ParsedEvent {
   if (!isRecord(line)) return {};
   const type = anyText(line.type) ?? '';
   if (type === 'thread.started') return present({ sessionId: anyText(line.thread_id) });
   if (type === 'turn.failed') {
-    const message = recordOf(line.error).message ?? line.error;
-    // What the provider answered stands there as it came.
-    return { done: true, errorText: asErrorText(parseRecord(anyText(message) ?? '') ?? message) };
+    return { done: true, errorText: failureText(recordOf(line.error).message ?? line.error) };
   }
   if (type === 'turn.completed') return present({ done: true as const, usage: codexUsage(line.usage) });
   if (!type.startsWith('item.')) return {};
   const item = recordOf(line.item);
   return type === 'item.completed' ? finishedItem(item) : startedItem(item);
+}
+
+/** What it asked for, and where. An address in a failure is offered to the owner, and this one is no page. */
+const ASKED = /, url: http.*$/s;
+
+function failureText(message: unknown): string {
+  // The provider's answer to a bad request stands there as it came, without its status.
+  const refusal = parseRecord(anyText(message) ?? '');
+  const isBadRequest = recordOf(refusal?.error).type === 'invalid_request_error';
+  return refusal
+    ? providerRefusal(isBadRequest ? 400 : undefined, refusal)
+    : asErrorText(message).replace(ASKED, '');
 }
 
 function startedItem(item: JsonRecord): ParsedEvent {

@@ -34,6 +34,7 @@ export const copilotAdapter: AgentAdapter = {
   binary: 'copilot',
   setsSessionIdUpFront: true,
   promptTransport: 'argument',
+  staysInFolder: true,
   lookingOnly: async (env) => ({ env, args: await lookingArgs() }),
   newSessionId: randomUUID,
   buildArgs,
@@ -62,7 +63,8 @@ function buildArgs(prompt: string, options: BuildArgsOptions): string[] {
     ...(autonomy !== 'plan' && cliSupportsFlag('copilot', '--mode') ? BUILDING : []),
     // Always as a file: the document can hold keys, and other programs can read an argument list.
     ...option('--additional-mcp-config', mcpConfigPath && `@${mcpConfigPath}`),
-    ...option('--session-id', resumeSessionId ?? sessionId),
+    // Under "--session-id" it begins a new one, without a word, where the old one is gone.
+    ...(resumeSessionId ? ['--resume', resumeSessionId] : option('--session-id', sessionId)),
     ...option('--model', model),
   ];
 }
@@ -110,12 +112,19 @@ function parseEvent(line: unknown): ParsedEvent {
   }
 }
 
+/** Tells the agent how its command ended. */
+const END_NOTE = /\n?<shellId: \S+ completed with exit code \d+>$/;
+
 function toolResult(data: JsonRecord) {
   const succeeded = data.success !== false;
   // A command that ran counts as a success there, whatever it ended with.
   const exitCode = numberIn(recordOf(data.shellExecution).exitCode) ?? 0;
   const output = asText(succeeded ? recordOf(data.result).content : recordOf(data.error).message);
-  return present({ id: anyText(data.toolCallId), output, isError: !succeeded || exitCode !== 0 });
+  return present({
+    id: anyText(data.toolCallId),
+    output: output.replace(END_NOTE, ''),
+    isError: !succeeded || exitCode !== 0,
+  });
 }
 
 function copilotToolCall(toolName: string, call: JsonRecord, title?: unknown): ParsedToolCall {

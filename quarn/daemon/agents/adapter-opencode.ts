@@ -1,7 +1,6 @@
 import type { ToolStepType } from '@/common/steps/run-records';
 import {
   anyText,
-  asErrorText,
   asText,
   COMMON_COMMANDS,
   filesNamed,
@@ -14,6 +13,7 @@ import {
   patchedFiles,
   present,
   proseIn,
+  providerRefusal,
   recordOf,
   SEARCH_TITLE,
 } from './adapter-shared.pure';
@@ -32,6 +32,7 @@ export const opencodeAdapter: AgentAdapter = {
   binary: 'opencode',
   setsSessionIdUpFront: false,
   promptTransport: 'stdin',
+  staysInFolder: true,
   requiresModel: true,
   findProgram: findOpencode,
   lookingOnly: async (env, reports) => ({
@@ -68,7 +69,10 @@ function parseEvent(line: unknown): ParsedEvent {
     return event(part.synthetic === true ? {} : { assistantText: proseIn(part.text) });
   if (line.type === 'error' || part.type === 'error') {
     const message = part.error ?? part.message ?? part.text ?? line.error ?? line.message ?? line.detail;
-    return event({ errorText: (message ?? undefined) === undefined ? undefined : asErrorText(message) });
+    const status = numberIn(recordOf(recordOf(message).data).statusCode);
+    return event({
+      errorText: (message ?? undefined) === undefined ? undefined : providerRefusal(status, message),
+    });
   }
   if (line.type === 'tool_use' || part.type === 'tool') return event(toolEvent(part));
   if (line.type === 'step_finish') {

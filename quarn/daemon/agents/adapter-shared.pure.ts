@@ -49,6 +49,10 @@ export function asErrorText(value: unknown): string {
   return asText(value);
 }
 
+/** A provider's refusal behind its status, which says why where the words don't, as in "User not found." */
+export const providerRefusal = (status: number | undefined, refusal: unknown): string =>
+  [status, asErrorText(refusal)].filter(Boolean).join(' ');
+
 export function trunc(value: unknown, n: number): string {
   return cutText(asText(value ?? ''), n);
 }

@@ -24,6 +24,8 @@ export interface AgentAdapter {
   readonly speaksInPieces?: true;
   /** What it states as used is the sum of all turns of its session. */
   readonly sumsUpSession?: true;
+  /** A session goes on in the folder in which it was begun, wherever the tool is started. */
+  readonly staysInFolder?: true;
   /** Without a model the tool waits for ever instead of failing. */
   readonly requiresModel?: true;
   /** Where the program lies, for a tool that the app may bring along. */

@@ -99,6 +99,8 @@ describe('command lines', () => {
       'acceptEdits',
       '--allowedTools',
       'Bash(brimlet:*)',
+      '--allowedTools',
+      'Read',
       '--resume',
       's1',
       '--model',
@@ -116,13 +118,17 @@ describe('command lines', () => {
   it('has Copilot build again in a session that it planned in', () => {
     flags.add('copilot --mode');
     const resumed = { resumeSessionId: 'u1' };
-    expect(line('copilot', { autonomy: 'ask', ...resumed })).toContain('--mode interactive --session-id u1');
+    expect(line('copilot', { autonomy: 'ask', ...resumed })).toContain('--mode interactive --resume u1');
     expect(line('copilot', { autonomy: 'plan', ...resumed })).not.toContain('--mode');
   });
 
   it('keeps the options of Codex in front of its subcommand', () => {
     expect(line('codex', { autonomy: 'ask', resumeSessionId: 't_9', model: 'm', effort: 'low' })).toBe(
-      'exec --json --skip-git-repo-check --sandbox workspace-write -c sandbox_workspace_write.network_access=true -m m -c model_reasoning_effort=low resume t_9 -',
+      'exec --json --skip-git-repo-check -c approval_policy="never" --sandbox workspace-write -c sandbox_workspace_write.network_access=true -m m -c model_reasoning_effort=low resume t_9 -',
+    );
+    flags.add('codex --add-dir');
+    expect(line('codex', { otherFolders: ['/a'], resumeSessionId: 't_9' })).toMatch(
+      / --add-dir \S+npm\S* --add-dir \/a resume t_9 -$/,
     );
     const looking = line('codex', { autonomy: 'plan', resumeSessionId: 't_9' });
     expect(looking).toMatch(/ -c default_permissions="look" resume t_9 -$/);
@@ -310,6 +316,25 @@ describe('single lines', () => {
       { type: 'turn.failed', error: { message: '{"detail":"The model is not supported."}' } },
       { done: true, errorText: 'The model is not supported.' },
     ],
+    [
+      'codex',
+      {
+        type: 'turn.failed',
+        error: { message: '{"error":{"type":"invalid_request_error","message":"No tool output found."}}' },
+      },
+      { done: true, errorText: '400 No tool output found.' },
+    ],
+    [
+      'codex',
+      {
+        type: 'turn.failed',
+        error: {
+          message:
+            'unexpected status 403 Forbidden: See https://a.io/x, url: https://api.io/v1, request id: r',
+        },
+      },
+      { done: true, errorText: 'unexpected status 403 Forbidden: See https://a.io/x' },
+    ],
     ['codex', { type: 'turn.completed' }, { done: true }],
     [
       'codex',
@@ -432,6 +457,11 @@ describe('single lines', () => {
       'opencode',
       { type: 'error', error: { name: 'APIError', data: { message: 'Overloaded' } } },
       { errorText: 'Overloaded' },
+    ],
+    [
+      'opencode',
+      { type: 'error', error: { name: 'APIError', data: { message: 'User not found.', statusCode: 401 } } },
+      { errorText: '401 User not found.' },
     ],
     [
       'opencode',
@@ -568,6 +598,14 @@ describe('single lines', () => {
         data: { toolCallId: 't', success: false, error: { message: 'nope' } },
       },
       { toolResult: { id: 't', output: 'nope', isError: true } },
+    ],
+    [
+      'copilot',
+      {
+        type: 'tool.execution_complete',
+        data: { toolCallId: 't', result: { content: 'soup.md\n<shellId: 0 completed with exit code 0>' } },
+      },
+      { toolResult: { id: 't', output: 'soup.md', isError: false } },
     ],
   ];
 

@@ -143,7 +143,7 @@ const RULES: readonly Rule[] = [
   [
     // Waiting doesn't help against this limit.
     says(
-      /\bcontext (window|length|limit)|maximum context|(prompt|input|conversation|request) (is|was|as) too long/i,
+      /\bcontext (window|length|limit)|maximum context|(prompt|input|conversation|request) (is |was |as )?too (long|large)/i,
     ),
     (_id, name) => ({
       code: 'too_long',
@@ -153,7 +153,7 @@ const RULES: readonly Rule[] = [
   ],
   [
     says(
-      /rate[ _-]?limit|\b429\b|too many requests|quota|\b(usage|spend(ing)?|session|hourly|daily|weekly|monthly|credit) limit|limit (was |has been )?(reached|exceeded)|hit your .{0,20}limit|out of (credits|extra usage)|insufficient.{0,12}(credits|balance|funds)|credit balance|\b402\b|payment required/i,
+      /rate[ _-]?limit|\b429\b|too many requests|quota|\b(usage|spend(ing)?|session|hourly|daily|weekly|monthly|credit) limit|limit (was |has been )?(reached|exceeded)|hit your .{0,20}(limit|cap)\b|out of (\w+ )?(credits|usage)\b|insufficient.{0,12}(credits|balance|funds)|credit balance|\b402\b|payment required/i,
     ),
     (_id, name) => ({
       code: 'rate_limited',
@@ -181,7 +181,7 @@ const RULES: readonly Rule[] = [
   ],
   [
     says(
-      /\b401\b|unauthori[sz]ed|not (logged|signed)[ -]?in|(invalid|incorrect|missing|expired|no).{0,20}(api[ _-]?key|credentials?|token)\b|api[ _-]?key.{0,30}(invalid|incorrect|missing|expired|required|not (set|found|valid))|authenticat(ion|e)[ _](is )?(failed|error|required|token)|(requires?|no) authentication|(please|must|need to).{0,20}(log|sign)[ -]?in|session (has )?expired/i,
+      /\b401\b|unauthori[sz]ed|not (logged|signed)[ -]?in|(invalid|incorrect|missing|expired|no).{0,20}(api[ _-]?key|credentials?|token)\b|api[ _-]?key.{0,30}(invalid|incorrect|missing|expired|required|not (set|found|valid))|authenticat(ion|e)[ _](is )?(failed|error|required|token)|(requires?|no) authentication|(please|must|need to).{0,20}(log|sign)[ -]?in|\b(session|sign-?in|token|credentials)\b.{0,40}\bexpired/i,
     ),
     (id, name) => ({ code: 'not_signed_in', summary: `${name} isn't signed in.`, fix: signInFix(id, name) }),
   ],

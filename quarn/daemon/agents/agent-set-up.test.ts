@@ -219,6 +219,7 @@ it("leaves an OpenCode that only looks no way to write, whatever the user's own 
   const theirs = { provider: { p: 1 }, agent: { plan: { permission: 'allow' } } };
   const { shell, provider, agent } = JSON.parse(await lookingOnly(JSON.stringify(theirs), true));
   expect(provider).toEqual(theirs.provider);
+  expect(agent.plan.permission).toMatchObject({ edit: 'deny', external_directory: 'allow' });
   expect(Object.entries(agent.plan.permission.bash).at(0)).toEqual(['**', 'deny']);
   expect(Object.entries(agent.plan.permission.bash).at(-1)).toEqual(['brimlet *', 'allow']);
   const { stdout } = spawnSync(shell, ['-c', 'echo Here; (ls) > made; ls | cat > made'], { cwd: home, env });

@@ -32,7 +32,8 @@ export async function lookingOnly(config: string | undefined, reports: boolean):
   return JSON.stringify({
     ...parseRecord(config ?? ''),
     ...(shell && { shell }),
-    agent: { plan: { permission: { edit: 'deny', task: 'deny', bash } } },
+    // What the owner attaches or points at may lie anywhere.
+    agent: { plan: { permission: { edit: 'deny', task: 'deny', external_directory: 'allow', bash } } },
   });
 }
 

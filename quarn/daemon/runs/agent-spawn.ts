@@ -2,6 +2,7 @@ import { OWN_CHOICE_OF_MODEL } from '@/common/agents/model-names.pure';
 import { roleEnv } from '@/common/agents/role-capabilities';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
 import { ensureCliFlags } from '@/quarn/cli/cli-flags';
+import { opencodeAdapter } from '@/quarn/daemon/agents/adapter-opencode';
 import type { AgentAdapter } from '@/quarn/daemon/agents/adapter-types';
 import { type McpWiring, mergeOpencodeConfig } from '@/quarn/daemon/agents/mcp-wiring';
 import { turnGitEnv } from '@/quarn/daemon/shipping/git-bin';
@@ -33,6 +34,9 @@ export async function baseEnvironment(ownFolders?: readonly string[]): Promise<N
 export async function warmUp({ binary, findProgram }: AgentAdapter): Promise<void> {
   await Promise.all([ensureCliFlags(binary, await baseEnvironment()), findProgram?.()]);
 }
+
+/** OpenCode refuses by itself what it would have to ask, and would end its turn there without a word. */
+const GOES_ON = { experimental: { continue_loop_on_deny: true } };
 
 /** The whole environment of one agent; what comes later wins. */
 export function agentEnvironment(
@@ -66,7 +70,8 @@ export function agentEnvironment(
     BRIMLET_AGENT_MODEL: identity.model?.trim() || OWN_CHOICE_OF_MODEL,
     ...(appPort && { PORT: String(appPort), BRIMLET_APP_PORT: String(appPort) }),
   };
-  const config = mergeOpencodeConfig(credential ?? env.OPENCODE_CONFIG_CONTENT, wiring?.configJson);
+  const own = identity.agentType === opencodeAdapter.id ? { ...GOES_ON, ...wiring?.configJson } : undefined;
+  const config = mergeOpencodeConfig(credential ?? env.OPENCODE_CONFIG_CONTENT, own);
   return config ? { ...env, OPENCODE_CONFIG_CONTENT: config } : env;
 }
 

@@ -20,6 +20,7 @@ import { markOf } from '@/quarn/daemon/shipping/moved-files';
 import { readVerifyToolResult } from '@/quarn/daemon/workbench/verify-tool-result';
 import { liesInPassing } from './artifact-location';
 import type { LiveTurn } from './live-turn';
+import { noteSessionFolder } from './session-folders';
 import { addUsage } from './spend-ledger';
 import { parseSubagentActions } from './subagent-trace';
 
@@ -255,6 +256,7 @@ export class EventPump {
     this.queue(async () => {
       await turn.sink.setSession(agentId, sessionId);
       await turn.opts.onSession?.(agentId, sessionId);
+      await noteSessionFolder(sessionId, turn.run.cwd);
     });
   }
 

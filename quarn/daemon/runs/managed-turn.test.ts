@@ -78,6 +78,7 @@ it('lends the key to the agent alone and charges the whole turn once', async () 
   expect([end?.outcome, texts]).toEqual(['completed', ['Half.']]);
   const [call] = agents.calls('opencode').filter(({ input }) => input !== '');
   expect(call?.env.OPENCODE_CONFIG_CONTENT).toContain('lent-key-123456');
+  expect(call?.env.OPENCODE_CONFIG_CONTENT).toContain('continue_loop_on_deny');
   expect(process.env.OPENCODE_CONFIG_CONTENT).toBeUndefined();
   await vi.waitFor(() => expect(sent('settle')).toHaveLength(1));
   expect(sent('settle')[0]?.body).toMatchObject({

@@ -174,6 +174,22 @@ it.each([
   ]);
 });
 
+it('begins anew where its folder has changed, if its tool would go on in the old one', async () => {
+  const moved = join(home, 'moved');
+  mkdirSync(moved);
+  const ask = async (cwd: string, resumeSessionId?: string) => {
+    agents.turn('codex', [say('Done.')]);
+    const { sessions, sink } = recordingSink();
+    const opts = { conversationId: 'c1', agentType: 'codex', prompt: 'Bake', taskHistory: 'We bake bread.' };
+    await runTurn({ ...opts, cwd, resumeSessionId, sink });
+    const { args, prompt } = turnsOf('codex').at(-1)!;
+    return { session: sessions[0]?.[1], resumed: args.includes('resume'), told: prompt?.includes('bread') };
+  };
+  const { session } = await ask(home);
+  expect(await ask(home, session)).toMatchObject({ resumed: true, told: false });
+  expect(await ask(moved, session)).toMatchObject({ resumed: false, told: true });
+});
+
 it('ends although the cloud has stopped answering', async () => {
   daemon = partsWith({ call: (request: UpstreamRequest) => new Promise(() => calls.push(request)) } as never);
   agents.turn('claude', [say('On it.'), run('echo a'), run('echo b'), say('Done.')]);
@@ -241,7 +257,10 @@ describe('an agent that fails', () => {
     {
       name: 'starts afresh when its session can no longer be read',
       claude: [
-        [[{ type: 'result', is_error: true, result: 'API Error: 400 {"type":"invalid_request_error"}' }], 1],
+        [
+          [{ type: 'result', is_error: true, result: 'API Error: 400 due to tool use concurrency issues.' }],
+          1,
+        ],
         [[say('Hello again.')]],
       ],
       opts: { resumeSessionId: 'old' },

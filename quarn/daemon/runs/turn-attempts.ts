@@ -8,6 +8,7 @@ import { isHalted } from './active-runs';
 import { type AttemptResult, asStoppedHalfway, runOnce } from './agent-attempt';
 import { changedFiles } from './change-summary';
 import { type LiveTurn, tell } from './live-turn';
+import { wasBegunElsewhere } from './session-folders';
 import { type AgentSlot, type Briefing, slotFor } from './turn-briefing';
 
 const BROKE_OFF =
@@ -18,7 +19,7 @@ const BROKE_OFF =
  * whatever is asked in it.
  */
 const isSessionRefused = (error?: RunError): boolean =>
-  error?.code === 'too_long' || /invalid_request/.test(error?.detail ?? '');
+  error?.code === 'too_long' || (error?.code === 'failed' && /\b400\b/.test(error.detail ?? ''));
 
 /**
  * The agent of one turn, whichever it turns out to be. An agent that can't start, or that ends without having done
@@ -43,6 +44,9 @@ export class TurnAgent {
   static async choose(turn: LiveTurn, main: AgentSlot, briefing: Briefing): Promise<TurnAgent> {
     const backup = slotFor(turn.opts, 'backup');
     const agent = new TurnAgent(turn, briefing, main, backup?.agentId === main.agentId ? undefined : backup);
+    // It would change what lies in the other folder.
+    if (agent.session && main.adapter.staysInFolder && (await wasBegunElsewhere(agent.session, turn.run.cwd)))
+      agent.session = undefined;
     if (agent.backup && !(await detectAgent(toDetectorId(main.agentId)))?.installed) {
       const summary = "The chosen agent isn't installed on this computer.";
       await agent.failOver({ code: 'not_installed', summary });
