@@ -62,18 +62,23 @@ const OLD_LOCK_MS = 10 * 60_000;
 const LEFT_LOCK_MS = 20_000;
 
 const INDEX_LOCK = 'index.lock';
-const LOCKS = [INDEX_LOCK, 'HEAD.lock', 'config.lock', 'packed-refs.lock'];
 
 /**
  * A git that was killed leaves its locks behind, which would keep every later one out for ever, and half a pack that may be as
  * large as all it was to keep.
  */
 export async function removeOldLocks(folder: string, patienceMs?: number): Promise<void> {
-  const packs = gitFile(folder, 'objects/pack');
-  const halves = (await readdir(packs).catch((): string[] => [])).filter((name) => name.startsWith('tmp_'));
+  const find = async (place: string, isSought: (name: string) => boolean, recursive = false) => {
+    const names = await readdir(gitFile(folder, place), { recursive }).catch((): string[] => []);
+    return names.filter(isSought).map((name) => gitFile(folder, join(place, name)));
+  };
+  // Git gives no branch a name that ends like this.
+  const isLock = (name: string) => name.endsWith('.lock');
+  const locks = await Promise.all([find('', isLock), find('refs', isLock, true)]);
+  const halves = await find('objects/pack', (name) => name.startsWith('tmp_'));
   await Promise.all([
-    ...LOCKS.map((name) => removeOld(gitFile(folder, name), patienceMs)),
-    ...halves.map((name) => removeOld(join(packs, name))),
+    ...locks.flat().map((path) => removeOld(path, patienceMs)),
+    ...halves.map((path) => removeOld(path)),
   ]);
 }
 

@@ -88,9 +88,13 @@ test('the last change can be taken back also when all before it was committed al
   writeFileSync(join(app, 'page.txt'), 'two');
   execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qam', 'Sent'], { cwd: app });
   // The app was killed while it saved, and started again.
-  writeFileSync(join(app, '.git/index.lock'), '');
+  const branch = execFileSync('git', ['symbolic-ref', 'HEAD'], { cwd: app, encoding: 'utf8' }).trim();
   const before = Date.now() / 1000 - process.uptime() - 30;
-  utimesSync(join(app, '.git/index.lock'), before, before);
+  for (const locked of ['index', branch]) {
+    const lock = join(app, `.git/${locked}.lock`);
+    writeFileSync(lock, '');
+    utimesSync(lock, before, before);
+  }
   const second = await markRestorePoint(app, 'x'.repeat(80));
   expect(second!.label).toHaveLength(80);
   writeFileSync(join(app, 'page.txt'), 'three');
