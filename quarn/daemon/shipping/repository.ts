@@ -83,9 +83,11 @@ export async function removeOldLocks(folder: string, patienceMs?: number): Promi
 }
 
 async function removeOld(path: string, patienceMs?: number): Promise<void> {
-  const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: Number.POSITIVE_INFINITY }));
-  const patience = patienceMs ?? (mtimeMs < STARTED_AT ? LEFT_LOCK_MS : OLD_LOCK_MS);
-  if (Date.now() - mtimeMs >= patience) await rm(path, { force: true });
+  const found = await stat(path).catch(() => undefined);
+  if (!found) return;
+  const patience = patienceMs ?? (found.mtimeMs < STARTED_AT ? LEFT_LOCK_MS : OLD_LOCK_MS);
+  // Where the clock was set back since, it seems to come from the future.
+  if (Math.abs(Date.now() - found.mtimeMs) >= patience) await rm(path, { force: true });
 }
 
 /** Whether another program is changing what is staged in the folder, or has left its lock there. */

@@ -90,10 +90,12 @@ test('the last change can be taken back also when all before it was committed al
   // The app was killed while it saved, and started again.
   const branch = execFileSync('git', ['symbolic-ref', 'HEAD'], { cwd: app, encoding: 'utf8' }).trim();
   const before = Date.now() / 1000 - process.uptime() - 30;
-  for (const locked of ['index', branch]) {
+  // The clock went ahead then.
+  const tomorrow = Date.now() / 1000 + 24 * 3600;
+  for (const [locked, at] of Object.entries({ index: before, [branch]: tomorrow })) {
     const lock = join(app, `.git/${locked}.lock`);
     writeFileSync(lock, '');
-    utimesSync(lock, before, before);
+    utimesSync(lock, at, at);
   }
   const second = await markRestorePoint(app, 'x'.repeat(80));
   expect(second!.label).toHaveLength(80);
