@@ -2,9 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createClient } from '@supabase/supabase-js';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { type RunningCloud, startCloud } from './index';
+import { Store } from './store';
 import { sender, signUpComputer } from './test-account';
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'cloud-'));
@@ -181,6 +182,15 @@ test('everything is there after a restart', async () => {
     device: null,
   });
   expect(await computer('GET /quarn/whoami')).toMatchObject({ device: { name: 'Test computer' } });
+});
+
+test('what a full disk doesn’t take may be sent again later', async () => {
+  const page = sender(cloud.url, (await signUpComputer(cloud.url, 'full@example.com')).accessToken);
+  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+  vi.spyOn(Store.prototype, 'insert').mockImplementationOnce(() => {
+    throw full;
+  });
+  await expect(page('POST /quarn/conversations', { title: 'Menu' })).rejects.toThrow(/503.*disk is full/s);
 });
 
 test('what it does not know is refused, and what it saw can be read without its secrets', async () => {

@@ -72,11 +72,14 @@ function send(response: ServerResponse, reply: CloudReply): void {
   response.end(written ? body : JSON.stringify(body ?? null));
 }
 
+/** Whatever goes wrong here by itself. What can't be written now is sent again later, and nobody gives it up until then. */
+const ownFailure = (error: unknown): Failure =>
+  ['SQLITE_FULL', 'ENOSPC'].includes((error as NodeJS.ErrnoException | null)?.code ?? '')
+    ? new Failure(503, 'disk_full', 'This computer’s disk is full. Make room, then try again.')
+    : new Failure(500, 'internal', 'Something went wrong in the local cloud. Its log says what.');
+
 function refusal(error: unknown, path: string, route?: CloudRoute): CloudReply {
-  const failure =
-    error instanceof Failure
-      ? error
-      : new Failure(500, 'internal', 'Something went wrong in the local cloud. Its log says what.');
+  const failure = error instanceof Failure ? error : ownFailure(error);
   if (failure !== error) console.error(`[cloud] ${path} failed:`, error);
   const { status, code, message } = failure;
   if (route?.plainRefusals)

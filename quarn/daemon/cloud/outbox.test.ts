@@ -106,6 +106,24 @@ test('what the cloud takes slowly is done once, also when nobody can wait for it
   expect(rows).toHaveLength(1);
 });
 
+test('a cloud that fails at everything gets it once it has recovered, and one that fails at a single record goes on without that', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const recovers = Date.now() + 60_000;
+  const call = async ({ method, body }: UpstreamRequest) => {
+    const fails = Date.now() < recovers || JSON.stringify(body)?.includes('Bad.');
+    if (fails) return { ok: false, status: 500, errorCode: 'internal', errorMessage: 'Stumbled.' } as const;
+    return { ok: true, status: 200, data: method === 'POST' ? { id: 'r' } : [] } as const;
+  };
+  const outbox = new Outbox({ call: call as UpstreamLike['call'], account: () => 'jane' });
+  const said = ['First.', 'Bad.', 'Last.'].map((content) =>
+    outbox.handOver('write', 'talk', { path: '/talk', method: 'POST', body: { content } }),
+  );
+  await vi.advanceTimersByTimeAsync(180_000);
+  const results = await Promise.all(said.map(({ taken }) => taken));
+  expect(results.map(({ ok }) => ok)).toEqual([true, false, true]);
+});
+
 test('the next start goes on with what was left, in the name of its owner alone', async () => {
   const first = await start();
   await first.say('Same.').taken;

@@ -256,7 +256,9 @@ export class Outbox {
       const delivery = deliveries.get(errand.kind);
       const result = (await delivery?.(errand.data as never, road).catch(failed)) ?? UNKNOWN;
       if (result.status === 500) faults++;
-      lane.isStuck = mustWait(result) || (result.status === 500 && faults < TRIES_AFTER_FAULT);
+      lane.isStuck =
+        mustWait(result) ||
+        (result.status === 500 && (faults < TRIES_AFTER_FAULT || (await this.isDown(errand.account))));
       if (!lane.isStuck) return result;
       for (const one of lane.waiting) one.waitNoLonger();
       await sleep((!result.ok && result.retryAfterMs) || pause, undefined, { ref: false });
@@ -265,6 +267,13 @@ export class Outbox {
       const longest = isOutOfReach ? LONGEST_PAUSE_OUT_OF_REACH_MS : LONGEST_PAUSE_MS;
       pause = this.account() === errand.account ? Math.min(pause * 2, longest) : FIRST_PAUSE_MS;
     }
+  }
+
+  /** Whether the cloud fails at a simple question as well, and not only at what it was sent. */
+  private async isDown(account: string): Promise<boolean> {
+    const signal = AbortSignal.timeout(QUESTION_MS);
+    const answer = await this.upstream.call({ path: '/whoami', account, signal });
+    return mustWait(answer) || answer.status === 500;
   }
 
   private roadOf({ account, at, after }: Errand, waiting: Waiting, lane: Lane): Road {

@@ -2,7 +2,6 @@ import { statSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
 import type { TurnStart } from '@/common/daemon/routes/conversations';
-import { id, listOf, readAs } from '@/common/records/schema';
 import { resolveAppFolder, resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { runStructuredTurn, stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
@@ -12,8 +11,7 @@ import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import type { Fields, TypedRequest, TypedResponse } from '@/quarn/daemon/server/terms';
 import type { Call, DaemonParts } from '@/quarn/daemon/server/types';
-import { brimletFile } from '@/system/home-paths';
-import { readJsonFile, updateJsonFile } from '@/system/json-file';
+import { stateList } from '@/system/state-list';
 
 /** What the routes that start a turn have in common. */
 
@@ -117,20 +115,8 @@ export type TurnFields<C> = C extends Starting<infer T> ? Fields<T> : never;
  * What pages have sent from their lists of waiting messages. One that was left before it heard so sends it again, and so
  * does one whose browser was killed before it had written down that it did.
  */
-const sentFile = () => brimletFile('sent-messages.json');
+const sent = stateList('sent-messages.json', (value): value is string => typeof value === 'string');
 const SENT_KEPT = 200;
-const idsIn = (stored: unknown) => readAs(listOf(id()), stored) ?? [];
-/** Read once: of two requests the one that came first goes on first. */
-let sent: Promise<Set<string>> | undefined;
-const readSent = () => {
-  sent ??= readJsonFile(sentFile()).then((stored) => new Set(idsIn(stored)));
-  return sent;
-};
-
-async function noteSent(waitingId: string): Promise<void> {
-  (await readSent()).add(waitingId);
-  await updateJsonFile(sentFile(), (stored) => [...idsIn(stored), waitingId].slice(-SENT_KEPT));
-}
 
 type Started = Awaited<ReturnType<typeof startOnce>>;
 
@@ -139,13 +125,13 @@ const starting = new Map<string, Promise<Started>>();
 
 /** Starts what a page has sent once, also when another window sends it at the same moment: both hear that it has begun. */
 async function startSent(waitingId: string, start: () => Promise<Started>): Promise<Started> {
-  if ((await readSent()).has(waitingId)) return 'started';
+  if (sent.get().includes(waitingId)) return 'started';
   const twin = starting.get(waitingId);
   if (twin && (await twin) === 'started') return 'started';
   const own = start();
   starting.set(waitingId, own);
   try {
-    if ((await own) === 'started') await noteSent(waitingId);
+    if ((await own) === 'started') sent.set([...sent.get(), waitingId].slice(-SENT_KEPT));
     return await own;
   } finally {
     starting.delete(waitingId);

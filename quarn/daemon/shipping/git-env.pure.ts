@@ -69,6 +69,8 @@ const CONFIG_OVERRIDES: readonly [key: string, value: string][] = [
   ['filter.lfs.required', 'false'],
   ['credential.helper', ''],
   ['core.fsmonitor', 'false'],
+  // Else a power cut within half a minute leaves empty files in place of the newest commits, and git refuses all that was before.
+  ['core.fsync', 'added'],
 ];
 
 /** They would have git work in one certain repository, wherever it is called. */

@@ -77,6 +77,20 @@ it('commits what is on disk, under the product’s name, whatever the user’s g
   expect(readFileSync(join(home, '.gitconfig'), 'utf8')).toContain('Someone');
 });
 
+it('works with apps that came over from another installation, and with nobody else’s folders', async () => {
+  vi.stubEnv('HOME', folder);
+  const place = (name: string) => {
+    mkdirSync(join(folder, name), { recursive: true });
+    return join(folder, name);
+  };
+  const places = [place('brimlet/work/shop'), place('shared/shop')];
+  for (const cwd of places) await runGit(cwd, ['init', '-q']);
+  // Git’s own way to have it seem so.
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+  const answers = await Promise.all(places.map((cwd) => runGit(cwd, ['status'])));
+  expect(answers.map(({ ok }) => ok)).toEqual([true, false]);
+});
+
 it('leaves nobody a place for hooks of their own', () => {
   const env = gitEnv({});
   const key = Object.keys(env).find((name) => env[name] === 'core.hooksPath')!;

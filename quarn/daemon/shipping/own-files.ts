@@ -76,7 +76,8 @@ export async function stageAll(
   const own = changed.filter((path) => !isRepository(path));
   if (!(await stageInPortions(folder, { nested, own }, options, until)))
     return { ...NOT_RUN, timedOut: true };
-  const add = (...how: string[]) => git(folder, [...UNPACKED, 'add', '-A', ...how, ...files], options);
+  const add = (...how: string[]) =>
+    git(folder, [...UNPACKED, ...WRITTEN_AT_ONCE, 'add', '-A', ...how, ...files], options);
   let added = await add();
   // Programs write a file beside the one they mean and rename it. One that is gone when git reads it ends everything.
   for (let tries = 0; tries < 5 && added.code === FATAL; tries++) added = await add();
@@ -91,6 +92,9 @@ export async function stageAll(
 
 /** A film would be packed for longer than anybody waits, and be no smaller. */
 const UNPACKED = ['-c', 'pack.compression=0'];
+
+/** Waits for the disk once, and not for each file. Git fails at this where it makes a pack, as it does of the largest ones. */
+const WRITTEN_AT_ONCE = ['-c', 'core.fsyncMethod=batch'];
 
 /** Thousands of small files become one: each takes long to make, and longer where something looks through all that is new. */
 const TOGETHER = ['-c', 'core.bigFileThreshold=1', '-c', 'pack.compression=1'];

@@ -3,7 +3,9 @@ import { existsSync, readFileSync, statSync } from 'node:fs';
 import { copyFile, lstat, readdir, readFile, realpath, rm, stat, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { appsRoot } from '@/system/home-paths';
 import type { RunResult } from '@/system/run-process';
+import { isInside } from '@/system/safe-path';
 import { gitBin, NO_GIT_MESSAGE } from './git-bin';
 import { type GitOptions, runGit } from './run-git';
 
@@ -62,25 +64,64 @@ const OLD_LOCK_MS = 10 * 60_000;
 const LEFT_LOCK_MS = 20_000;
 
 const INDEX_LOCK = 'index.lock';
-const LOCKS = [INDEX_LOCK, 'HEAD.lock', 'config.lock', 'packed-refs.lock'];
 
 /**
  * A git that was killed leaves its locks behind, which would keep every later one out for ever, and half a pack that may be as
  * large as all it was to keep.
  */
 export async function removeOldLocks(folder: string, patienceMs?: number): Promise<void> {
-  const packs = gitFile(folder, 'objects/pack');
-  const halves = (await readdir(packs).catch((): string[] => [])).filter((name) => name.startsWith('tmp_'));
+  const find = async (place: string, isSought: (name: string) => boolean, recursive = false) => {
+    const names = await readdir(gitFile(folder, place), { recursive }).catch((): string[] => []);
+    return names.filter(isSought).map((name) => gitFile(folder, join(place, name)));
+  };
+  // Git gives no branch a name that ends like this.
+  const isLock = (name: string) => name.endsWith('.lock');
+  const locks = await Promise.all([find('', isLock), find('refs', isLock, true)]);
+  const halves = await find('objects/pack', (name) => name.startsWith('tmp_'));
   await Promise.all([
-    ...LOCKS.map((name) => removeOld(gitFile(folder, name), patienceMs)),
-    ...halves.map((name) => removeOld(join(packs, name))),
+    ...locks.flat().map((path) => removeOld(path, patienceMs)),
+    ...halves.map((path) => removeOld(path)),
   ]);
 }
 
 async function removeOld(path: string, patienceMs?: number): Promise<void> {
-  const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: Number.POSITIVE_INFINITY }));
-  const patience = patienceMs ?? (mtimeMs < STARTED_AT ? LEFT_LOCK_MS : OLD_LOCK_MS);
-  if (Date.now() - mtimeMs >= patience) await rm(path, { force: true });
+  const found = await stat(path).catch(() => undefined);
+  if (!found) return;
+  const patience = patienceMs ?? (found.mtimeMs < STARTED_AT ? LEFT_LOCK_MS : OLD_LOCK_MS);
+  // Where the clock was set back since, it seems to come from the future.
+  if (Math.abs(Date.now() - found.mtimeMs) >= patience) await rm(path, { force: true });
+}
+
+/**
+ * A power cut can leave empty files in place of the newest commits, and git then refuses all others as well. Goes on from the
+ * latest that is whole. The folder's files stay as they are, as changes since.
+ */
+export async function leaveBrokenCommits(folder: string): Promise<void> {
+  const head = async (back = 0) =>
+    (await git(folder, ['rev-parse', '--verify', '--quiet', `HEAD@{${back}}`])).stdout.trim();
+  // What becomes of somebody's own repository is theirs to say.
+  if (!isInside(appsRoot(), folder) || (await headSha(folder)) || !(await head())) return;
+  const objects = await readdir(gitFile(folder, 'objects'), { recursive: true, withFileTypes: true });
+  // What another git begins to write just now is empty as well, under a name of its own.
+  const files = objects.filter((entry) => entry.isFile() && !entry.name.startsWith('tmp_'));
+  const paths = files.map(({ parentPath, name }) => join(parentPath, name));
+  const empty = paths.filter((path) => statSync(path).size === 0);
+  if (empty.length === 0) return;
+  // Git would take one for the content that it was to have, and not write that again.
+  for (const path of empty) await rm(path, { force: true });
+  const own = ['refs/brimlet', 'refs/remotes/brimlet'];
+  const refs = (await gitDo(folder, ['for-each-ref', '--format=%(refname)', ...own])).split('\n');
+  for (const ref of refs.filter(Boolean)) {
+    if (!(await commitAt(folder, ref))) await gitDo(folder, ['update-ref', '-d', ref]);
+  }
+  for (let back = 0; ; back++) {
+    const commit = await head(back);
+    if (!commit) return;
+    if (!(await git(folder, ['rev-list', '--objects', '--no-walk', '--quiet', commit])).ok) continue;
+    await gitDo(folder, ['read-tree', commit]);
+    await gitDo(folder, ['update-ref', 'HEAD', commit]);
+    return;
+  }
 }
 
 /** Whether another program is changing what is staged in the folder, or has left its lock there. */
@@ -92,7 +133,7 @@ const FALLBACK_IDENTITY = { name: 'Brimlet Quarn', email: 'brimlet@localhost' };
 export async function ensureRepository(folder: string): Promise<void> {
   requireGit();
   await removeOldLocks(folder);
-  if (await isGitRepo(folder)) return;
+  if (await isGitRepo(folder)) return leaveBrokenCommits(folder);
   const made = await git(folder, ['init', '--quiet']);
   if (!made.ok) throw new GitSourceError(`git init failed: ${gitWords(made)}`);
   const { stdout: known } = await git(folder, ['config', '--name-only', '--get-regexp', '^user\\.']);

@@ -1,4 +1,6 @@
+import { appsRoot } from '@/system/home-paths';
 import { type RunOptions, type RunResult, runProcess } from '@/system/run-process';
+import { isInside } from '@/system/safe-path';
 import { gitEnv, gitPath } from './git-bin';
 
 const GIT_TIMEOUT_MS = 60_000;
@@ -14,10 +16,16 @@ export interface GitOptions extends Omit<RunOptions, 'cwd' | 'env'> {
  */
 const MEMORY = { MALLOC_TRIM_THRESHOLD_: '100000000' };
 
+/**
+ * Git refuses a repository whose files belong to another user of the computer, as all do that came over from an earlier
+ * installation. In our own folder nobody else can have put one.
+ */
+const trust = (cwd: string) => (isInside(appsRoot(), cwd) ? ['-c', 'safe.directory=*'] : []);
+
 /** Runs git in a folder. Never rejects; writers of a repository also hold its folder lock. */
 export function runGit(cwd: string, args: readonly string[], options: GitOptions = {}): Promise<RunResult> {
   const { env, ...run } = options;
-  return runProcess(gitPath(), args, {
+  return runProcess(gitPath(), [...trust(cwd), ...args], {
     timeoutMs: GIT_TIMEOUT_MS,
     ...run,
     cwd,

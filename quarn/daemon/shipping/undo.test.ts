@@ -12,7 +12,7 @@ import { statfs } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { RestorePoint } from '@/common/apps/restore-point';
 import { stageAll } from './own-files';
 import { filesNow, recordTurn } from './turn-record';
@@ -88,9 +88,15 @@ test('the last change can be taken back also when all before it was committed al
   writeFileSync(join(app, 'page.txt'), 'two');
   execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qam', 'Sent'], { cwd: app });
   // The app was killed while it saved, and started again.
-  writeFileSync(join(app, '.git/index.lock'), '');
+  const branch = execFileSync('git', ['symbolic-ref', 'HEAD'], { cwd: app, encoding: 'utf8' }).trim();
   const before = Date.now() / 1000 - process.uptime() - 30;
-  utimesSync(join(app, '.git/index.lock'), before, before);
+  // The clock went ahead then.
+  const tomorrow = Date.now() / 1000 + 24 * 3600;
+  for (const [locked, at] of Object.entries({ index: before, [branch]: tomorrow })) {
+    const lock = join(app, `.git/${locked}.lock`);
+    writeFileSync(lock, '');
+    utimesSync(lock, at, at);
+  }
   const second = await markRestorePoint(app, 'x'.repeat(80));
   expect(second!.label).toHaveLength(80);
   writeFileSync(join(app, 'page.txt'), 'three');
@@ -105,6 +111,28 @@ test('the last change can be taken back also when all before it was committed al
   expect(readFileSync(join(app, 'page.txt'), 'utf8')).toBe('three');
   expect(await listRestorePoints(app)).toHaveLength(3);
   expect(await listRestorePoints(app, 0)).toHaveLength(1);
+});
+
+test('after a power cut that left empty commits, an app goes on from the one before', async () => {
+  vi.stubEnv('HOME', root);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  mkdirSync(join(root, 'brimlet'));
+  const app = appFolder('brimlet/cut-off');
+  const first = await markRestorePoint(app, 'First');
+  writeFileSync(join(app, 'page.txt'), 'two');
+  const { ref } = (await markRestorePoint(app, 'Second'))!;
+  const written = execFileSync('git', ['rev-parse', ref, `${ref}:page.txt`], { cwd: app, encoding: 'utf8' });
+  for (const id of written.trim().split('\n')) {
+    const object = join(app, '.git/objects', id.slice(0, 2), id.slice(2));
+    rmSync(object);
+    writeFileSync(object, '');
+  }
+  const third = await markRestorePoint(app, 'Third');
+  writeFileSync(join(app, 'page.txt'), 'three');
+  for (const [point, text] of [[third, 'two'] as const, [first, 'one'] as const]) {
+    expect(await undoTo(app, point!.ref)).toMatchObject({ ok: true });
+    expect(readFileSync(join(app, 'page.txt'), 'utf8')).toBe(text);
+  }
 });
 
 test('requests that work side by side each have one point in the list', async () => {

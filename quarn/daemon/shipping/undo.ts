@@ -21,6 +21,7 @@ import {
   ignoredInTheWay,
   isGitRepo,
   isInUse,
+  leaveBrokenCommits,
   namesIn,
   removeOldLocks,
   unfinishedWork,
@@ -388,6 +389,7 @@ async function keepAll(root: string, message: string): Promise<Kept | Unkept> {
   const isOurs = isInside(appsRoot(), root);
   // A folder `.git` may have been left half made.
   let isOwn = await isGitRepo(root);
+  if (isOwn) await leaveBrokenCommits(root);
   // An app that somebody keeps inside a repository of their own stays there; ours never joins one around it.
   if (!isOwn && (isOurs || !(await git('rev-parse', '--git-dir')).ok)) {
     if (!(await git('init', '-q')).ok) return 'failed';
