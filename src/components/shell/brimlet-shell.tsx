@@ -19,7 +19,7 @@ import { projectHref } from '@/src/components/common/page-links.pure';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import { RecentWorkProvider } from '@/src/components/common/recent-work';
 import { cn, SkipLink } from '@/src/components/kit';
-import { isApple, shortcutKey, shortcutLabel } from '@/src/components/kit/shortcut';
+import { isApple, isShortcut, shortcutKey, shortcutLabel } from '@/src/components/kit/shortcut';
 import { SpeakRegion } from '@/src/components/kit/speak';
 import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { FirstRunQuestionnaire } from '@/src/components/onboarding/first-run-questionnaire';
@@ -208,7 +208,7 @@ function useShellKeys(setPalette: Dispatch<SetStateAction<PaletteTab | null>>): 
     const onKey = (event: KeyboardEvent) => {
       // Whoever has the keyboard may know the key, as documents do that make a link of what is selected.
       if (event.defaultPrevented) return;
-      if (!(event.metaKey || event.ctrlKey) || event.altKey || event.shiftKey) return;
+      if (!isShortcut(event) || event.altKey || event.shiftKey) return;
       const toggle = (tab: PaletteTab) => setPalette((shown) => (shown === tab ? null : tab));
       const go = (href: string) => {
         setPalette(null);
