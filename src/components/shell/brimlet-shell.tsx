@@ -41,6 +41,8 @@ import { useRenewedProject } from './use-renewed-project';
 
 const OPEN_WIDTH = 204;
 const COLLAPSED_WIDTH = 60;
+/** On either side: there the window's own buttons take more than that. */
+const COLLAPSED_PADDING = isApple() ? 11 : 0;
 
 export function BrimletShell({
   children,
@@ -56,7 +58,8 @@ export function BrimletShell({
   const projectId = useProjectStore(({ id }) => id);
   const [palette, setPalette] = useState<PaletteTab | null>(null);
   const project = sidebarProject(path, projectId);
-  const width = collapsed ? COLLAPSED_WIDTH : OPEN_WIDTH;
+  const padding = collapsed ? COLLAPSED_PADDING : 0;
+  const width = (collapsed ? COLLAPSED_WIDTH : OPEN_WIDTH) + 2 * padding;
 
   useRenewedProject();
   usePinnedProject();
@@ -71,7 +74,7 @@ export function BrimletShell({
         <aside
           aria-label="Sidebar"
           className="flex h-full shrink-0 flex-col overflow-hidden border-r transition-[width] duration-200 ease-(--bm-ease)"
-          style={{ width }}
+          style={{ width, paddingInline: padding }}
         >
           <WindowButtonsRoom />
           <FramePart name="The sidebar">
@@ -81,7 +84,7 @@ export function BrimletShell({
               <GlobalSidebar collapsed={collapsed} />
             )}
           </FramePart>
-          <div className={cn(collapsed && 'fixed bottom-1 left-15 z-30 w-64')}>
+          <div className={cn(collapsed && 'fixed bottom-1 left-(--shell-inset) z-30 w-64')}>
             <UpdateBanner />
           </div>
         </aside>
