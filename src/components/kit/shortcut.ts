@@ -17,5 +17,6 @@ export function shortcutKey({ key, code = '' }: { key: string; code?: string }):
 export const isShortcut = ({ metaKey, ctrlKey }: { metaKey: boolean; ctrlKey: boolean }) =>
   metaKey || (ctrlKey && !isApple());
 
-/** The keys of a shortcut as this computer writes them: "⌘N" on a Mac, "Ctrl+N" elsewhere. */
-export const shortcutLabel = (key: string) => (isApple() ? `⌘${key}` : `Ctrl+${key}`);
+/** The keys of a shortcut as this computer writes them: "⌘N" and "⇧⌘Z" on a Mac, "Ctrl+N" and "Ctrl+Shift+Z" elsewhere. */
+export const shortcutLabel = (key: string) =>
+  isApple() ? key.replace(/^(Shift\+)?/, (shift) => (shift ? '⇧⌘' : '⌘')) : `Ctrl+${key}`;
