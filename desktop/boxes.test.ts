@@ -7,9 +7,11 @@ const showMessageBox = vi.hoisted(() => vi.fn(async (..._args: object[]) => ({ r
 vi.mock('./runtime', () => ({
   BrowserWindow: class {
     static getFocusedWindow = () => desktop.focused;
-    constructor() {
-      desktop.windows.push(this);
+    // One that shows as it is made takes the keyboard.
+    constructor({ show = true }) {
+      if (show) throw new Error('Enter, pressed in another application, would answer.');
     }
+    showInactive = () => desktop.windows.push(this);
     destroy = () => desktop.windows.splice(desktop.windows.indexOf(this), 1);
   },
   dialog: { showMessageBox },

@@ -6,6 +6,8 @@ export const showBox = (options: MessageBoxOptions): Promise<number> =>
   withHandsOff(async () => {
     const focused = BrowserWindow.getFocusedWindow();
     const holder = !focused && process.platform === 'darwin' ? new BrowserWindow(UNSEEN) : undefined;
+    // Its owner writes elsewhere at this moment: an Enter that is meant for that answers nothing here.
+    holder?.showInactive();
     const window = focused ?? holder;
     try {
       const { response } = await (window
@@ -21,4 +23,12 @@ export const showBox = (options: MessageBoxOptions): Promise<number> =>
  * A Mac stands still until a box without a window is answered, with all agents and pages. So one that comes while its owner is
  * in another application gets a window of which nothing is seen.
  */
-const UNSEEN = { width: 1, height: 1, frame: false, transparent: true, hasShadow: false, alwaysOnTop: true };
+const UNSEEN = {
+  width: 1,
+  height: 1,
+  show: false,
+  frame: false,
+  transparent: true,
+  hasShadow: false,
+  alwaysOnTop: true,
+};

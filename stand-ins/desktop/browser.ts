@@ -81,7 +81,6 @@ const AS_ROOT = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
 /** Without a display there is nothing to draw on, so drawing needs no process of its own. */
 const HEADLESS = [
   '--headless',
-  '--hide-scrollbars',
   '--mute-audio',
   '--disable-gpu',
   '--in-process-gpu',

@@ -308,6 +308,10 @@ test('windows keep their size, and quitting asks everyone in order', async () =>
   for (const name of ['before-quit', 'will-quit', 'quit', 'window-all-closed'])
     app.on(name, () => order.push(name));
   window.on('close', () => order.push('close'));
+  window.on('closed', () => {
+    expect(() => window.webContents).toThrow('Object has been destroyed');
+    order.push('closed');
+  });
   app.once('before-quit', (event) => event.preventDefault());
   app.quit();
   expect(order.splice(0)).toEqual(['before-quit']);
@@ -322,5 +326,5 @@ test('windows keep their size, and quitting asks everyone in order', async () =>
   window.webContents.once('will-prevent-unload', (event) => event.preventDefault());
   app.quit();
   await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0));
-  expect(order).toEqual(['before-quit', 'close', 'will-quit', 'quit']);
+  expect(order).toEqual(['before-quit', 'close', 'closed', 'will-quit', 'quit']);
 });

@@ -154,7 +154,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
       return;
     }
     const child = new BrowserWindow(answer.overrideBrowserWindowOptions, target);
-    if (!answer.outlivesOpener) this.once('closed', () => child.destroy());
+    if (!answer.outlivesOpener) this.once('closed', () => child.isDestroyed() || child.destroy());
     page.emit('did-create-window', child, { url, frameName: windowName, options: child.options });
   }
 
@@ -162,24 +162,38 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
     if (this.#destroyed) return;
     this.#destroyed = true;
     openWindows.delete(this.id);
+    for (const [targetId, window] of pages) if (window === this) pages.delete(targetId);
     for (const child of this.getChildWindows()) child.destroy();
     if (focused === this) focused = undefined;
     this.webContents.gone();
+    this.#refuseAll();
     this.emit('closed');
     if (openWindows.size === 0) BrowserWindow.onAllClosed();
   };
 
+  /** Nothing may be asked of a window that has closed, also not by whoever is just told that it did. */
+  #refuseAll(): void {
+    const refuse = () => {
+      throw new TypeError('Object has been destroyed');
+    };
+    for (const name of [...Object.getOwnPropertyNames(BrowserWindow.prototype), ...Object.keys(this)]) {
+      if (/^(?:_.*|constructor|isDestroyed)$/.test(name)) continue;
+      Object.defineProperty(this, name, { get: refuse });
+    }
+  }
+
   close(): void {
-    if (this.#destroyed) return;
     const event = preventable({});
     this.emit('close', event);
     // Its page goes first, which takes a moment, and can stay.
     const goes = event.defaultPrevented ? Promise.resolve(false) : this.webContents.letsGo();
-    void goes.then((gone) => (gone ? this.destroy() : BrowserWindow.onCloseRefused()));
+    void goes.then((gone) => {
+      if (!gone) BrowserWindow.onCloseRefused();
+      else if (!this.#destroyed) this.destroy();
+    });
   }
 
   destroy(): void {
-    if (this.#destroyed) return;
     this.webContents.close();
     this.#gone();
   }
@@ -195,7 +209,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   }
 
   showInactive(): void {
-    if (this.#visible || this.#destroyed) return;
+    if (this.#visible) return;
     this.#visible = true;
     this.webContents.wasOnScreen = true;
     this.#place();
@@ -203,7 +217,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   }
 
   hide(): void {
-    if (!this.#visible || this.#destroyed) return;
+    if (!this.#visible) return;
     this.#visible = false;
     this.#place();
     this.blur();
@@ -211,7 +225,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   }
 
   focus(): void {
-    if (this.#destroyed || !this.#visible || this.options.focusable === false || focused === this) return;
+    if (!this.#visible || this.options.focusable === false || focused === this) return;
     const before = focused;
     focused = this;
     before?.emit('blur');
@@ -230,7 +244,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
 
   #enter(state: State): void {
     const before = this.#state;
-    if (before === state || this.#destroyed) return;
+    if (before === state) return;
     this.#state = state;
     this.#place();
     if (before === 'fullscreen') this.emit('leave-full-screen');
@@ -350,7 +364,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   setTitle(title: string): void {
     this.#title = title;
   }
-  isVisible = () => this.#visible && !this.#destroyed && this.#state !== 'minimized';
+  isVisible = () => this.#visible && this.#state !== 'minimized';
   isFocused = () => focused === this;
   isMinimized = () => this.#state === 'minimized';
   isMaximized = () => this.#state === 'maximized';
@@ -418,7 +432,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
 
   /** Takes over the place and size that a person gave the window. */
   async #follow(): Promise<void> {
-    if (runtime.headless || !this.#visible || this.#state !== 'normal') return;
+    if (runtime.headless || this.#destroyed || !this.#visible || this.#state !== 'normal') return;
     const { info } = await this.webContents.target;
     const { cdp } = await startedBrowser;
     const { bounds } = await cdp.send('Browser.getWindowForTarget', { targetId: info.targetId });
@@ -467,8 +481,7 @@ export async function watchPages(): Promise<void> {
   const started = await startedBrowser;
   started.onTargetGone = (targetId) => {
     const window = pages.get(targetId);
-    pages.delete(targetId);
-    if (!window || window.isDestroyed()) return;
+    if (!window) return;
     // The person closed it: the page is gone, so nobody can object any more.
     window.emit('close', preventable({}));
     window.destroy();

@@ -4,7 +4,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { fnv1a } from '@/common/text/hash.pure';
 import { brimletFile } from '@/system/home-paths';
 import { writeJsonFile } from '@/system/json-file';
-import { freePort } from '@/system/loopback';
+import { freePort, portOpen } from '@/system/loopback';
 import { serialQueue } from '@/system/serial-queue';
 import { isOthersServer } from './port-listeners';
 
@@ -45,7 +45,8 @@ async function assign(webAppId: string, lost?: number): Promise<number> {
   const known = givenAppPort(webAppId);
   if (known !== undefined && known !== lost) return known;
   for (const port of unpromisedPorts(webAppId)) {
-    if (!(await canBind(port))) continue;
+    // A Mac and Windows let all addresses be taken together while somebody's server has one of them.
+    if ((await portOpen(port)) || !(await canBind(port))) continue;
     assigned().set(webAppId, port);
     // A list that can't be kept is worked out again.
     await writeJsonFile(brimletFile('ports.json'), Object.fromEntries(assigned()), {

@@ -10,7 +10,7 @@ import { type CollabTab, useCollabStore } from '@/src/components/folders/collab-
 import { closeCollabFolder, switchFolder, unsavedIn } from '@/src/components/folders/folders';
 import { ToolButton } from '@/src/components/folders/tool-button';
 import { ConfirmDialog, cn, SegmentedTabs, scrollSideways } from '@/src/components/kit';
-import { shortcutLabel } from '@/src/components/kit/shortcut';
+import { isApple } from '@/src/components/kit/shortcut';
 
 export function CollabToolbar({ onNewFolder }: { onNewFolder: () => void }) {
   const { collabTabs, showSidebar, showTerminal, rightPanelContent } = useCollabStore();
@@ -44,7 +44,8 @@ export function CollabToolbar({ onNewFolder }: { onNewFolder: () => void }) {
       <span className="flex-1" />
       <Divider />
       <ToolButton
-        label={`Terminal (${shortcutLabel('`')})`}
+        // With Cmd the key changes windows on a Mac.
+        label={`Terminal (${isApple() ? '⌃' : 'Ctrl+'}\`)`}
         pressed={showTerminal}
         onClick={() => setShowTerminal(!showTerminal)}
       >

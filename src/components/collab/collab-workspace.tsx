@@ -8,7 +8,7 @@ import { hasUnsavedFiles } from '@/src/components/folders/folders';
 import { NewProjectFolderDialog } from '@/src/components/folders/new-project-folder-dialog';
 import { detectProjectType } from '@/src/components/folders/project-type.pure';
 import { QuickOpenDialog } from '@/src/components/folders/quick-open';
-import { shortcutKey } from '@/src/components/kit/shortcut';
+import { isShortcut, shortcutKey } from '@/src/components/kit/shortcut';
 import { useWindowKeys } from '@/src/components/kit/use-window-keys';
 import { unsavedHolder } from '@/src/quarn-client/unsaved';
 import { CollabChatPanel } from './collab-chat-panel';
@@ -141,7 +141,7 @@ function useWorkspaceKeys(toggleQuickOpen: () => void): void {
     if (event.code === 'Backquote') {
       event.preventDefault();
       setShowTerminal(!showTerminal);
-    } else if (shortcutKey(event) === 'p') {
+    } else if (isShortcut(event) && shortcutKey(event) === 'p') {
       // Nobody wants to print the workspace.
       event.preventDefault();
       if (rootPath) toggleQuickOpen();

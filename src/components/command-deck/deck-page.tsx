@@ -43,7 +43,7 @@ export function CommandDeckPage() {
     };
     return (
       // A new card each time: the window shows once the page has measured it.
-      <FloatingCard key={turn} onHeight={onHeight}>
+      <FloatingCard key={turn} hasMaterial onHeight={onHeight}>
         <div
           onPointerEnter={() => void desktopApi()?.deckEngaged(true)}
           onPointerLeave={() => void desktopApi()?.deckEngaged(false)}

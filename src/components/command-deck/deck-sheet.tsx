@@ -62,6 +62,7 @@ export function DeckSheet({
   return (
     <FloatingCard
       fill={fill}
+      hasMaterial
       className="flex max-h-[calc(100vh-1.5rem)] min-h-[min(33.5rem,calc(100vh-1.5rem))] flex-col"
     >
       {header}

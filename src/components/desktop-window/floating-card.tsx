@@ -1,7 +1,8 @@
 'use client';
 
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useRef, useSyncExternalStore } from 'react';
 import { cn } from '@/src/components/kit/cn';
+import { isApple } from '@/src/components/kit/shortcut';
 
 /**
  * The content of a frameless window: one card on see-through ground, with its own shadow, because
@@ -10,6 +11,7 @@ import { cn } from '@/src/components/kit/cn';
 export function FloatingCard({
   onHeight,
   fill = false,
+  hasMaterial = false,
   title,
   className,
   children,
@@ -17,12 +19,16 @@ export function FloatingCard({
   onHeight?: (height: number) => void;
   /** The card takes the window's size in place of its content's. */
   fill?: boolean;
+  /** A Mac gives the whole window a ground of frosted glass, which would frame the card: there the window is the card. */
+  hasMaterial?: boolean;
   /** What the window is, for those who don't see it, where nothing in it says so. */
   title?: string;
   className?: string;
   children: ReactNode;
 }) {
   const ground = useRef<HTMLElement>(null);
+  const isOnMac = useSyncExternalStore(neverChanges, isApple, () => false);
+  const isWhole = hasMaterial && isOnMac;
   const report = useRef(onHeight);
   report.current = onHeight;
 
@@ -42,10 +48,12 @@ export function FloatingCard({
         {'html,body{background:transparent;overflow:hidden}'}
       </style>
       <main ref={ground} className={cn('p-3', fill && 'h-screen')}>
+        {isWhole ? <div className="-z-10 fixed inset-0 rounded-xl border bg-raised" /> : null}
         {title ? <h1 className="sr-only">{title}</h1> : null}
         <div
           className={cn(
-            'overflow-hidden rounded-xl border bg-raised shadow-[0_3px_10px_rgb(0_0_0/0.18)]',
+            'overflow-hidden',
+            !isWhole && 'rounded-xl border bg-raised shadow-[0_3px_10px_rgb(0_0_0/0.18)]',
             fill && 'h-full',
             className,
           )}
@@ -56,3 +64,5 @@ export function FloatingCard({
     </>
   );
 }
+
+const neverChanges = () => () => {};

@@ -10,7 +10,7 @@ const Chat = lazy(() => import('./chat'));
 export function FloatingChat({ taskId }: { taskId?: string }) {
   const [card, setCard] = useState<HTMLDivElement | null>(null);
   return (
-    <FloatingCard fill>
+    <FloatingCard fill hasMaterial>
       <div ref={setCard} className="relative flex h-full flex-col overflow-hidden">
         <Suspense fallback={<ChatHeader title="Task" />}>
           <Chat openedTaskId={taskId} card={card} />

@@ -14,7 +14,7 @@ import { IconRenderer } from './icon-renderer';
 import { Modal } from './modal';
 import { OverlayDrawer } from './overlay-drawer';
 import { Menu, MenuCheckboxItem, MenuContent, MenuItem, MenuTrigger } from './popover';
-import { shortcutKey } from './shortcut';
+import { isShortcut, shortcutKey } from './shortcut';
 import { SpeakRegion, speak } from './speak';
 import { SegmentedChoice, SegmentedTabs } from './tabs';
 import { LEAVING, useBusyWith } from './use-busy';
@@ -46,6 +46,16 @@ test('a shortcut is the same key on keyboards of other alphabets', () => {
     { key: 'ArrowUp', code: 'ArrowUp' },
   ];
   expect(pressed.map(shortcutKey)).toEqual(['k', ',', 'z', 'ö', 'arrowup']);
+});
+
+test.each([
+  ['MacIntel', false],
+  ['Win32', true],
+])('Ctrl is the key of shortcuts only where texts have no use for it: %s', (platform, expected) => {
+  const own = vi.spyOn(navigator, 'platform', 'get').mockReturnValue(platform);
+  expect(isShortcut({ ctrlKey: true, metaKey: false })).toBe(expected);
+  expect(isShortcut({ ctrlKey: false, metaKey: true })).toBe(true);
+  own.mockRestore();
 });
 
 test('Escape closes what lies in front of a drawer before the drawer', async () => {

@@ -10,5 +10,13 @@ export function shortcutKey({ key, code = '' }: { key: string; code?: string }):
   return (/[^ -~]/.test(key) && place ? place : key).toLowerCase();
 }
 
-/** The keys of a shortcut as this computer writes them: "⌘N" on a Mac, "Ctrl+N" elsewhere. */
-export const shortcutLabel = (key: string) => (isApple() ? `⌘${key}` : `Ctrl+${key}`);
+/**
+ * Whether the key of shortcuts is held. With Ctrl a Mac moves and deletes in every text: Ctrl+N leads to the next line, Ctrl+K
+ * deletes the rest of this one.
+ */
+export const isShortcut = ({ metaKey, ctrlKey }: { metaKey: boolean; ctrlKey: boolean }) =>
+  metaKey || (ctrlKey && !isApple());
+
+/** The keys of a shortcut as this computer writes them: "⌘N" and "⇧⌘Z" on a Mac, "Ctrl+N" and "Ctrl+Shift+Z" elsewhere. */
+export const shortcutLabel = (key: string) =>
+  isApple() ? key.replace(/^(Shift\+)?/, (shift) => (shift ? '⇧⌘' : '⌘')) : `Ctrl+${key}`;

@@ -19,7 +19,7 @@ import { projectHref } from '@/src/components/common/page-links.pure';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import { RecentWorkProvider } from '@/src/components/common/recent-work';
 import { cn, SkipLink } from '@/src/components/kit';
-import { isApple, shortcutKey, shortcutLabel } from '@/src/components/kit/shortcut';
+import { isApple, isShortcut, shortcutKey, shortcutLabel } from '@/src/components/kit/shortcut';
 import { SpeakRegion } from '@/src/components/kit/speak';
 import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { FirstRunQuestionnaire } from '@/src/components/onboarding/first-run-questionnaire';
@@ -41,6 +41,8 @@ import { useRenewedProject } from './use-renewed-project';
 
 const OPEN_WIDTH = 204;
 const COLLAPSED_WIDTH = 60;
+/** On either side: there the window's own buttons take more than that. */
+const COLLAPSED_PADDING = isApple() ? 11 : 0;
 
 export function BrimletShell({
   children,
@@ -56,7 +58,8 @@ export function BrimletShell({
   const projectId = useProjectStore(({ id }) => id);
   const [palette, setPalette] = useState<PaletteTab | null>(null);
   const project = sidebarProject(path, projectId);
-  const width = collapsed ? COLLAPSED_WIDTH : OPEN_WIDTH;
+  const padding = collapsed ? COLLAPSED_PADDING : 0;
+  const width = (collapsed ? COLLAPSED_WIDTH : OPEN_WIDTH) + 2 * padding;
 
   useRenewedProject();
   usePinnedProject();
@@ -71,7 +74,7 @@ export function BrimletShell({
         <aside
           aria-label="Sidebar"
           className="flex h-full shrink-0 flex-col overflow-hidden border-r transition-[width] duration-200 ease-(--bm-ease)"
-          style={{ width }}
+          style={{ width, paddingInline: padding }}
         >
           <WindowButtonsRoom />
           <FramePart name="The sidebar">
@@ -81,7 +84,7 @@ export function BrimletShell({
               <GlobalSidebar collapsed={collapsed} />
             )}
           </FramePart>
-          <div className={cn(collapsed && 'fixed bottom-1 left-15 z-30 w-64')}>
+          <div className={cn(collapsed && 'fixed bottom-1 left-(--shell-inset) z-30 w-64')}>
             <UpdateBanner />
           </div>
         </aside>
@@ -208,7 +211,7 @@ function useShellKeys(setPalette: Dispatch<SetStateAction<PaletteTab | null>>): 
     const onKey = (event: KeyboardEvent) => {
       // Whoever has the keyboard may know the key, as documents do that make a link of what is selected.
       if (event.defaultPrevented) return;
-      if (!(event.metaKey || event.ctrlKey) || event.altKey || event.shiftKey) return;
+      if (!isShortcut(event) || event.altKey || event.shiftKey) return;
       const toggle = (tab: PaletteTab) => setPalette((shown) => (shown === tab ? null : tab));
       const go = (href: string) => {
         setPalette(null);

@@ -18,7 +18,7 @@ import { FolderTree } from '@/src/components/folders/folder-tree';
 import { QuickOpenDialog } from '@/src/components/folders/quick-open';
 import { ToolButton } from '@/src/components/folders/tool-button';
 import { cn, EmptyState } from '@/src/components/kit';
-import { shortcutKey } from '@/src/components/kit/shortcut';
+import { isShortcut, shortcutKey } from '@/src/components/kit/shortcut';
 import { useWindowKeys } from '@/src/components/kit/use-window-keys';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { moveDrafts, useUnsavedIn } from './code-drafts';
@@ -44,7 +44,7 @@ function useFinderKeys(goToFile: () => void, searchFolder: () => void) {
   const panel = useRef<HTMLDivElement>(null);
   // Before the editor takes them for its own search.
   useWindowKeys((event) => {
-    const key = event.metaKey || event.ctrlKey ? shortcutKey(event) : '';
+    const key = isShortcut(event) ? shortcutKey(event) : '';
     const find = key === 'p' ? goToFile : key === 'f' && event.shiftKey ? searchFolder : null;
     const target = event.target as Element;
     if (!find || (!panel.current?.contains(target) && target.closest(OTHERS))) return;

@@ -5,7 +5,7 @@ import { FitAddon } from '@xterm/addon-fit';
 import { Terminal } from '@xterm/xterm';
 import { useEffect, useRef } from 'react';
 import { cn } from '@/src/components/kit';
-import { isWindows } from '@/src/components/kit/shortcut';
+import { isWindows, shortcutKey } from '@/src/components/kit/shortcut';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { watchTerminal } from './terminal-sessions';
 import { useReadAloud } from './use-read-aloud';
@@ -47,15 +47,16 @@ export function Screen({
       // Hides and shows the terminals, also from within.
       if (event.code === 'Backquote') return false;
       if (!event.ctrlKey || event.altKey) return true;
+      const key = shortcutKey(event);
       // Ctrl + C interrupts; with Shift it copies, as in other terminals. On Windows it copies whatever is selected, and Ctrl + V
       // pastes.
-      if (event.code === 'KeyC' && (event.shiftKey || (isWindows() && screen.hasSelection()))) {
+      if (key === 'c' && (event.shiftKey || (isWindows() && screen.hasSelection()))) {
         if (event.type === 'keydown') void navigator.clipboard.writeText(screen.getSelection());
         if (isWindows()) screen.clearSelection();
         event.preventDefault();
         return false;
       }
-      return !(isWindows() && event.code === 'KeyV');
+      return !(isWindows() && key === 'v');
     });
 
     // Programs ask the screen questions. What is only shown again was answered the first time.
