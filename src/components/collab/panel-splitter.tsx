@@ -1,7 +1,7 @@
 'use client';
 
 import type { PointerEvent } from 'react';
-import { cn, splitterProps } from '@/src/components/kit';
+import { cn, followDrag, splitterProps } from '@/src/components/kit';
 
 /** The line between two areas, to be dragged or moved by arrows. `onDrag` hears how far it has gone since the drag began. */
 export function PanelSplitter({
@@ -22,23 +22,9 @@ export function PanelSplitter({
   const place = (event: { clientX: number; clientY: number }) =>
     direction === 'col' ? event.clientX : event.clientY;
   const begin = (event: PointerEvent<HTMLDivElement>) => {
-    event.preventDefault();
     onDragStart();
     const from = place(event);
-    const bar = event.currentTarget;
-    // The bar gets every move, also those over frames of other pages.
-    bar.setPointerCapture(event.pointerId);
-    const { cursor, userSelect } = document.body.style;
-    document.body.style.cursor = `${direction}-resize`;
-    document.body.style.userSelect = 'none';
-    const move = (moved: globalThis.PointerEvent) => onDrag(place(moved) - from);
-    const end = () => {
-      bar.removeEventListener('pointermove', move);
-      document.body.style.cursor = cursor;
-      document.body.style.userSelect = userSelect;
-    };
-    bar.addEventListener('pointermove', move);
-    bar.addEventListener('lostpointercapture', end, { once: true });
+    followDrag(event, direction, (moved) => onDrag(place(moved) - from));
   };
   const move = (by: number) => {
     onDragStart();

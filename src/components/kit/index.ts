@@ -38,7 +38,7 @@ export { SearchField } from './search-field';
 export { PaneEdge, SidePane } from './side-pane';
 export { SkipLink } from './skip-link';
 export { Spinner } from './spinner';
-export { splitterProps } from './splitter';
+export { followDrag, splitterProps } from './splitter';
 export * from './status';
 export * from './surface';
 export * from './tabs';

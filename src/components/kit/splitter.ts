@@ -1,4 +1,4 @@
-import type { KeyboardEvent } from 'react';
+import type { KeyboardEvent, PointerEvent } from 'react';
 
 const STEP = 24;
 const KEYS = {
@@ -29,3 +29,27 @@ export const splitterProps = (
     onMove(by);
   },
 });
+
+/** Follows the pointer from a press on such a line until it lets go. */
+export function followDrag(
+  event: PointerEvent<HTMLElement>,
+  direction: keyof typeof KEYS,
+  onMove: (moved: globalThis.PointerEvent) => void,
+  onEnd?: () => void,
+): void {
+  event.preventDefault();
+  const { style } = document.body;
+  const { userSelect } = style;
+  style.userSelect = 'none';
+  // It lies over everything: frames of other pages would keep the moves over them to themselves.
+  const glass = document.createElement('div');
+  glass.style.cssText = `position: fixed; inset: 0; z-index: 100; cursor: ${direction}-resize`;
+  document.body.append(glass);
+  glass.setPointerCapture(event.pointerId);
+  glass.onpointermove = onMove;
+  glass.onlostpointercapture = () => {
+    glass.remove();
+    style.userSelect = userSelect;
+    onEnd?.();
+  };
+}

@@ -1,15 +1,8 @@
 'use client';
 
-import {
-  type PointerEvent,
-  type RefObject,
-  useCallback,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type PointerEvent, type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react';
 import { keepInBrowser, recall } from '@/src/quarn-client/remembered';
+import { followDrag } from './splitter';
 
 const MIN_PANE = 320;
 const MIN_REST = 480;
@@ -54,7 +47,6 @@ export function useResizablePane(
   const [ratio, setRatio] = useState(initialRatio);
   const ratioNow = useRef(ratio);
   const restored = useRef(false);
-  const endDrag = useRef<(() => void) | null>(null);
 
   const changeRatio = useCallback((next: number) => {
     ratioNow.current = next;
@@ -79,41 +71,20 @@ export function useResizablePane(
     return () => observer.disconnect();
   }, [containerRef, storageKey, changeRatio]);
 
-  useEffect(() => () => endDrag.current?.(), []);
-
-  const onPointerDown = (event: PointerEvent) => {
-    event.preventDefault();
+  const keep = () => keepInBrowser(storageKey, ratioNow.current);
+  const onPointerDown = (event: PointerEvent<HTMLElement>) => {
     const startX = event.clientX;
     const width = containerRef.current?.getBoundingClientRect().width || container || 1200;
     const startWidth = clampPane(ratioNow.current * width, width);
-    const { cursor, userSelect } = document.body.style;
-    document.body.style.cursor = 'col-resize';
-    document.body.style.userSelect = 'none';
-
-    const onMove = (move: globalThis.PointerEvent) =>
-      changeRatio(toRatio(clampPane(startWidth - (move.clientX - startX), width), width));
-    const stop = () => {
-      window.removeEventListener('pointermove', onMove);
-      window.removeEventListener('pointerup', onUp);
-      window.removeEventListener('pointercancel', onUp);
-      document.body.style.cursor = cursor;
-      document.body.style.userSelect = userSelect;
-      endDrag.current = null;
-    };
-    const onUp = () => {
-      stop();
-      keepInBrowser(storageKey, ratioNow.current);
-    };
-    window.addEventListener('pointermove', onMove);
-    window.addEventListener('pointerup', onUp);
-    window.addEventListener('pointercancel', onUp);
-    endDrag.current = stop;
+    const move = ({ clientX }: { clientX: number }) =>
+      changeRatio(toRatio(clampPane(startWidth - (clientX - startX), width), width));
+    followDrag(event, 'col', move, keep);
   };
 
   const resizeBy = (by: number) => {
     const width = container || 1200;
     changeRatio(toRatio(clampPane(ratioNow.current * width + by, width), width));
-    keepInBrowser(storageKey, ratioNow.current);
+    keep();
   };
 
   const shown = container > 0 ? container : 1200;
