@@ -1,5 +1,5 @@
-/** Between a number and its fraction, as this computer writes it. */
-export const decimalMark = () => (0.5).toLocaleString().charAt(1);
+/** Between a number and its fraction, as this computer writes it beside the digits 0 to 9. */
+export const decimalMark = () => (0.5).toLocaleString(undefined, { numberingSystem: 'latn' }).charAt(1);
 
 /** "20 000" and "20'000" in one: before three digits a space or an apostrophe can only part thousands. */
 export const withoutGaps = (typed: string) => typed.trim().replace(/(?<=\d)[\s'’](?=\d{3}(?!\d))/g, '');

@@ -1,4 +1,4 @@
-import { toNumberText, withoutGaps } from '@/common/text/number-text.pure';
+import { decimalMark, toNumberText, withoutGaps } from '@/common/text/number-text.pure';
 
 /**
  * Amounts are whole hundredths of their currency wherever they are kept, sent or added up. Only here do they become
@@ -71,8 +71,10 @@ export function toCount(typed: string): number | null | undefined {
 export const currencyProblem = (typed = ''): string | null =>
   /^([a-z]{3})?$/i.test(typed.trim()) ? null : `“${typed}” is no currency. Write its code, like EUR.`;
 
-/** The amount as it is typed: "12.50", and nothing for a missing one. */
-export function amountText(amount: unknown): string {
+/** The amount as it is typed here: "12.50" or "12,50", and nothing for a missing one. */
+export const amountText = (amount: unknown): string => decimalText(amount).replace('.', decimalMark());
+
+function decimalText(amount: unknown): string {
   const cents = wholeAmount(amount);
   if (cents === null) return '';
   const digits = String(Math.abs(cents)).padStart(3, '0');
@@ -81,7 +83,7 @@ export function amountText(amount: unknown): string {
 
 /** An amount as people read it; a dash for a missing one. */
 export function formatMoney(amount: unknown, currency: string, locale?: string): string {
-  const text = amountText(amount);
+  const text = decimalText(amount);
   if (!text) return '—';
   try {
     const format = new Intl.NumberFormat(locale, {

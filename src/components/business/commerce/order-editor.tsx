@@ -61,7 +61,7 @@ const MORE: FieldSpec[] = [
 const AMOUNTS: FieldSpec[] = Object.entries(ADJUSTMENTS).map(([key, label]) => ({
   key,
   label,
-  placeholder: '0.00',
+  placeholder: amountText(0),
 }));
 
 export function OrderEditor({
@@ -275,7 +275,7 @@ function LineItems({
     if (products.length > 0 && lines.some(isLate))
       onChange(lines.map((line) => (isLate(line) ? named(line, line.name) : line)));
   }, [products]);
-  const cell = (line: LineForm, field: keyof LineForm, label: string, placeholder = '0.00') => (
+  const cell = (line: LineForm, field: keyof LineForm, label: string, placeholder = amountText(0)) => (
     <Input
       aria-label={label}
       placeholder={placeholder}

@@ -10,6 +10,7 @@ import { ImageUploadField } from '@/src/components/business/image-upload-field';
 import { useDialogChanges } from '@/src/components/common/use-changes';
 import { Button, ErrorNote, IconButton, Input, Spinner } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
+import { amountText } from '@/src/components/records/money.pure';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
 import { RecordFields } from '@/src/components/records/record-fields';
 import { useWrite } from '@/src/components/records/use-write';
@@ -32,7 +33,7 @@ const choices = (...values: string[]) =>
 const FIELDS: FieldSpec[] = [
   { key: 'name', wide: true, placeholder: 'Ceramic cup' },
   { key: 'description', type: 'textarea', placeholder: 'What makes it worth having?' },
-  { key: 'price', placeholder: '12.50' },
+  { key: 'price', placeholder: amountText(1250) },
   { key: 'currency', type: 'currency', placeholder: 'usd' },
   { key: 'status', type: 'select', required: true, options: choices('draft', 'active', 'archived') },
   {
@@ -258,7 +259,7 @@ function Variants({
             <div key={row.key} className={COLUMNS}>
               {cell(row, 'name', 'Variant name', 'Large')}
               {cell(row, 'options', 'Options', 'size=L, colour=Red')}
-              {cell(row, 'price', 'Variant price', price || '12.50')}
+              {cell(row, 'price', 'Variant price', price || amountText(1250))}
               {cell(row, 'sku', 'Variant SKU')}
               {cell(row, 'quantity', 'Variant stock', '0')}
               <IconButton size="xs" label={`Remove variant ${row.name}`.trim()} onClick={() => remove(row)}>
