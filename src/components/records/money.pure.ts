@@ -36,11 +36,14 @@ const withoutMarks = (text: string) => text.replace(/\p{Cf}/gu, '');
 /** Some are shortened, as in "12 kr." */
 const plainSign = (sign: string) => withoutMarks(sign).trim().replace(/\.$/, '').toUpperCase();
 
+/** What stands before an amount, the amount, and what stands behind it. */
+const SIGNED = /^(\D*?)([+-]?[.,]?\d.*?[.,]?)(\D*)$/s;
+
 /** The amount in "1.249,90 €" or "eur 12". The sign of another currency stays: what it says isn't so. */
 function withoutSign(typed: string, currency: string, locale?: string): string {
   const code = currency.trim().toUpperCase();
   if (!/^[A-Z]{3}$/.test(code)) return typed;
-  const [, before = '', amount = '', after = ''] = /^(\D*?)([+-]?[.,]?\d.*?[.,]?)(\D*)$/s.exec(typed) ?? [];
+  const [, before = '', amount = '', after = ''] = SIGNED.exec(typed) ?? [];
   const said = plainSign(before + after);
   return said && signsOf(code, locale).some((sign) => plainSign(sign) === said) ? amount : typed;
 }
@@ -58,6 +61,18 @@ export function toMinorUnits(typed: string, currency = '', locale?: string): num
   const cents = Number(whole + fraction.padEnd(2, '0'));
   if (!Number.isSafeInteger(cents)) return null;
   return sign === '-' && cents > 0 ? -cents : cents;
+}
+
+/** Why what was typed is no amount of the currency. */
+export function amountProblem(typed: string, currency: string, called = 'amount'): string {
+  const [, before = '', amount = '', after = ''] = SIGNED.exec(typed.trim()) ?? [];
+  const isOther =
+    /^(?:\p{Sc}|[a-z]{3})$/iu.test((before + after).trim()) &&
+    toMinorUnits(amount) !== null &&
+    toMinorUnits(typed, currency) === null;
+  return isOther
+    ? `“${typed}” is not in ${currency.toUpperCase()}. Choose its currency, or write the ${called} alone.`
+    : `“${typed}” is no ${called}. Write it like 1250 or ${amountText(1250)}.`;
 }
 
 /** How many things are meant: nothing where nobody says, null for "1.5", for words, and for "1,000", which is 1 to some. */

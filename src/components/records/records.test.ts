@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { formatCellValue, inWords } from './cell-format.pure';
-import { amountText, formatMoney, toMinorUnits } from './money.pure';
+import { amountProblem, amountText, formatMoney, toMinorUnits } from './money.pure';
 import {
   type FieldSpec,
   fromLocalTime,
@@ -32,6 +32,14 @@ test.each<[string, number | null, string?]>([
 ])('the amount %s is %s hundredths', (typed, cents, again = '') => {
   expect(toMinorUnits(typed)).toBe(cents);
   expect(amountText(cents)).toBe(again);
+});
+
+test.each([
+  ['6,50 €', '“6,50 €” is not in USD. Choose its currency, or write the price alone.'],
+  ['-5 usd', '“-5 usd” is no price. Write it like 1250 or 12.50.'],
+  ['1,250', '“1,250” is no price. Write it like 1250 or 12.50.'],
+])('why %s is no price in dollars', (typed, problem) => {
+  expect(amountProblem(typed, 'usd', 'price')).toBe(problem);
 });
 
 test('the sign of its own currency may stand beside an amount', () => {

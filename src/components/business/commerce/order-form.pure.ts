@@ -2,6 +2,7 @@ import { isSameJson } from '@/common/daemon/json-changes.pure';
 import type { LineItem, Order, OrderMode } from '@/common/records/commerce';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import {
+  amountProblem,
   amountText,
   currencyProblem,
   toCount,
@@ -148,10 +149,9 @@ export function orderProblem(form: OrderForm, order: Order | null): string | nul
     ...Object.keys(ADJUSTMENTS).map((key) => values[key] ?? ''),
     ...named(lines).flatMap(({ price, discount, tax }) => [price, discount, tax]),
   ];
-  const wrong = typed.find(
-    (text) => text.trim() && (toMinorUnits(text, currencyOf(values.currency)) ?? -1) < 0,
-  );
-  if (wrong !== undefined) return `“${wrong}” is no amount. Write it like 1250 or 12.50.`;
+  const currency = currencyOf(values.currency);
+  const wrong = typed.find((text) => text.trim() && (toMinorUnits(text, currency) ?? -1) < 0);
+  if (wrong !== undefined) return amountProblem(wrong, currency);
   const unclear = named(lines).find(({ quantity }) => toCount(quantity) === null);
   if (unclear) return `“${unclear.quantity}” is no whole number. Write it like 1000.`;
   // What an agent has stored below nothing can still be edited.

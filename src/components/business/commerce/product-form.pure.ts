@@ -1,6 +1,12 @@
 import type { Product, ProductVariant } from '@/common/records/commerce';
 import { textForm } from '@/src/components/records/cell-format.pure';
-import { amountText, currencyProblem, toCount, toMinorUnits } from '@/src/components/records/money.pure';
+import {
+  amountProblem,
+  amountText,
+  currencyProblem,
+  toCount,
+  toMinorUnits,
+} from '@/src/components/records/money.pure';
 import type { BusinessRecord } from '@/src/components/records/record-body.pure';
 import { currencyOf } from './commerce-records';
 
@@ -73,8 +79,9 @@ export function parseOptions(text: string): Record<string, string> | null {
 export function productProblem(form: ProductForm, variants: readonly VariantForm[]): string | null {
   if (!form.name.trim()) return 'Name is required.';
   for (const { price, quantity } of [form, ...variants]) {
-    const cents = toMinorUnits(price, currencyOf(form.currency));
-    if (price.trim() && cents === null) return `“${price}” is no price. Write it like 1250 or 12.50.`;
+    const currency = currencyOf(form.currency);
+    const cents = toMinorUnits(price, currency);
+    if (price.trim() && cents === null) return amountProblem(price, currency, 'price');
     if (cents !== null && cents < 0) return 'Price cannot be negative.';
     if (toCount(quantity) === null) return `“${quantity}” is no whole number. Write it like 1000.`;
   }
