@@ -18,6 +18,13 @@ const MAX_OUTPUT_CHARS = 64 * 1024 * 1024;
 export const git = (folder: string, args: readonly string[], options: GitOptions = {}) =>
   runGit(folder, args, { timeoutMs: GIT_TIMEOUT_MS, maxChars: MAX_OUTPUT_CHARS, ...options });
 
+/** Has git wait for the disk once, and not for each file and folder. It fails at this where it makes a pack, as of large files. */
+export const WRITTEN_AT_ONCE = ['-c', 'core.fsyncMethod=batch'];
+
+/** Writes down the files and folders that are staged, and answers under which name. */
+export const writeTree = (folder: string, options?: GitOptions): Promise<string> =>
+  gitDo(folder, [...WRITTEN_AT_ONCE, 'write-tree'], options);
+
 /** Why a command failed, for the person who has to do something about it. */
 export function gitWords({ stderr, stdout, timedOut, error }: RunResult): string {
   if (error?.code === 'ENOENT') return NO_GIT_MESSAGE;
