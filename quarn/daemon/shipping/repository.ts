@@ -109,8 +109,8 @@ export async function leaveBrokenCommits(folder: string): Promise<void> {
   // What becomes of somebody's own repository is theirs to say.
   if (!isInside(appsRoot(), folder) || (await headSha(folder)) || !(await head())) return;
   const objects = await readdir(gitFile(folder, 'objects'), { recursive: true, withFileTypes: true });
-  // What another git begins to write just now is empty as well, under a name of its own.
-  const files = objects.filter((entry) => entry.isFile() && !entry.name.startsWith('tmp_'));
+  // Beside them lie files that are to be empty: marks of packs, and what another git begins to write just now.
+  const files = objects.filter((entry) => entry.isFile() && /^[0-9a-f]+$/.test(entry.name));
   const paths = files.map(({ parentPath, name }) => join(parentPath, name));
   const empty = paths.filter((path) => statSync(path).size === 0);
   if (empty.length === 0) return;
