@@ -99,6 +99,9 @@ async function removeOld(path: string, patienceMs?: number): Promise<void> {
   if (Math.abs(Date.now() - found.mtimeMs) >= patience) await rm(path, { force: true });
 }
 
+/** What Brimlet notes down beside the branches. */
+const OWN_REFS = ['refs/brimlet', 'refs/remotes/brimlet'];
+
 /**
  * A power cut can leave empty files in place of the newest commits, and git then refuses all others as well. Goes on from the
  * latest that is whole. The folder's files stay as they are, as changes since.
@@ -107,7 +110,9 @@ export async function leaveBrokenCommits(folder: string): Promise<void> {
   const head = async (back = 0) =>
     (await git(folder, ['rev-parse', '--verify', '--quiet', `HEAD@{${back}}`])).stdout.trim();
   // What becomes of somebody's own repository is theirs to say.
-  if (!isInside(appsRoot(), folder) || (await headSha(folder)) || !(await head())) return;
+  if (!isInside(appsRoot(), folder)) return;
+  const all = [...OWN_REFS.map((refs) => `--glob=${refs}`), 'HEAD'];
+  if ((await git(folder, ['rev-list', '--no-walk', '--quiet', ...all])).ok || !(await head())) return;
   const objects = await readdir(gitFile(folder, 'objects'), { recursive: true, withFileTypes: true });
   // Beside them lie files that are to be empty: marks of packs, and what another git begins to write just now.
   const files = objects.filter((entry) => entry.isFile() && /^[0-9a-f]+$/.test(entry.name));
@@ -116,11 +121,11 @@ export async function leaveBrokenCommits(folder: string): Promise<void> {
   if (empty.length === 0) return;
   // Git would take one for the content that it was to have, and not write that again.
   for (const path of empty) await rm(path, { force: true });
-  const own = ['refs/brimlet', 'refs/remotes/brimlet'];
-  const refs = (await gitDo(folder, ['for-each-ref', '--format=%(refname)', ...own])).split('\n');
+  const refs = (await gitDo(folder, ['for-each-ref', '--format=%(refname)', ...OWN_REFS])).split('\n');
   for (const ref of refs.filter(Boolean)) {
     if (!(await commitAt(folder, ref))) await gitDo(folder, ['update-ref', '-d', ref]);
   }
+  if (await headSha(folder)) return;
   for (let back = 0; ; back++) {
     const commit = await head(back);
     if (!commit) return;
