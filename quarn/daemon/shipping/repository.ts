@@ -93,7 +93,7 @@ export async function removeOldLocks(folder: string, patienceMs?: number): Promi
 
 async function removeOld(path: string, patienceMs?: number): Promise<void> {
   const found = await stat(path).catch(() => undefined);
-  if (!found) return;
+  if (!found?.isFile()) return;
   const patience = patienceMs ?? (found.mtimeMs < STARTED_AT ? LEFT_LOCK_MS : OLD_LOCK_MS);
   // Where the clock was set back since, it seems to come from the future.
   if (Math.abs(Date.now() - found.mtimeMs) >= patience) await rm(path, { force: true });
