@@ -102,17 +102,22 @@ async function removeOld(path: string, patienceMs?: number): Promise<void> {
 /** What Brimlet notes down beside the branches. */
 const OWN_REFS = ['refs/brimlet', 'refs/remotes/brimlet'];
 
-/**
- * A power cut can leave empty files in place of the newest commits, and git then refuses all others as well. Goes on from the
- * latest that is whole. The folder's files stay as they are, as changes since.
- */
-export async function leaveBrokenCommits(folder: string): Promise<void> {
-  const head = async (back = 0) =>
-    (await git(folder, ['rev-parse', '--verify', '--quiet', `HEAD@{${back}}`])).stdout.trim();
+/** Where the folder was so many steps ago, whether or not that commit can be read. */
+const headBefore = async (folder: string, steps: number) =>
+  (await git(folder, ['rev-parse', '--verify', '--quiet', `HEAD@{${steps}}`])).stdout.trim();
+
+/** A power cut can leave empty files in place of the newest commits, and git then refuses all others as well. */
+export async function hasBrokenCommits(folder: string): Promise<boolean> {
   // What becomes of somebody's own repository is theirs to say.
-  if (!isInside(appsRoot(), folder)) return;
+  if (!isInside(appsRoot(), folder)) return false;
   const all = [...OWN_REFS.map((refs) => `--glob=${refs}`), 'HEAD'];
-  if ((await git(folder, ['rev-list', '--no-walk', '--quiet', ...all])).ok || !(await head())) return;
+  const { ok } = await git(folder, ['rev-list', '--no-walk', '--quiet', ...all]);
+  return !ok && (await headBefore(folder, 0)) !== '';
+}
+
+/** Goes on from the latest commit that is whole. The folder's files stay as they are, as changes since. */
+export async function leaveBrokenCommits(folder: string): Promise<void> {
+  if (!(await hasBrokenCommits(folder))) return;
   const objects = await readdir(gitFile(folder, 'objects'), { recursive: true, withFileTypes: true });
   // Beside them lie files that are to be empty: marks of packs, and what another git begins to write just now.
   const files = objects.filter((entry) => entry.isFile() && /^[0-9a-f]+$/.test(entry.name));
@@ -127,7 +132,7 @@ export async function leaveBrokenCommits(folder: string): Promise<void> {
   }
   if (await headSha(folder)) return;
   for (let back = 0; ; back++) {
-    const commit = await head(back);
+    const commit = await headBefore(folder, back);
     if (!commit) return;
     if (!(await git(folder, ['rev-list', '--objects', '--no-walk', '--quiet', commit])).ok) continue;
     await gitDo(folder, ['read-tree', commit]);

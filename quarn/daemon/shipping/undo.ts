@@ -17,6 +17,7 @@ import {
   gitDo,
   gitFile,
   gitWords,
+  hasBrokenCommits,
   headSha,
   ignoredInTheWay,
   isGitRepo,
@@ -254,6 +255,7 @@ async function readPoints(
 ): Promise<RestorePoint[]> {
   const root = managedFolder(folder);
   if (!root || !(await hasOwnHistory(root))) return [];
+  if (await hasBrokenCommits(root)) await withFolderLock(root, () => leaveBrokenCommits(root));
   const count = Math.min(MOST_LISTED, Math.max(1, Math.trunc(limit) || 1));
   const read = present ? MOST_LISTED : count;
   const lines = await logPoints(root, read, besideBranch, '%H%x00%aI%x00%T%x00%s');
