@@ -8,6 +8,8 @@ const AROUND_LINES = [
   /^[ \t]*\|?[ \t]*:?-{2,}:?[ \t]*(?:\|[ \t]*:?-*:?[ \t]*)*$/gm,
   /^[ \t>]*(?:#{1,6}[ \t]+|[-*+][ \t]+(?:\[[ x]\][ \t]+)?)?/gm,
   /^\|[ \t]*|[ \t]*\|[ \t]*$/gm,
+  // It breaks the line.
+  /(?<!\\)\\(?=\n)/g,
 ];
 
 /** Marks stand close to their text: "5 * 3" has none. */
@@ -16,7 +18,7 @@ const AROUND_WORDS = anyPattern('gsu', [
   BLANKS,
   // A single star stands around whole words: "5*3*2" has none. Neither behind a price nor before a comma do stars begin
   // anything: "35 €*, 18 €*".
-  /(?<![\p{Sc}%]\*{0,2})(?<stars>\*{2,3}|~~|(?<![\p{LC}\p{N}])\*)(?![\s*,;])(.+?)(?<![\s\\])\k<stars>(?!(?<=[^*]\*)[\p{LC}\p{N}])/su,
+  /(?<![\p{Sc}%]\*{0,2})(?<stars>\*{2,3}|~~|(?<![\p{LC}\p{N}])\*)(?![\s,;]|(?<=\*)\*)(.+?)(?<![\s\\])\k<stars>(?!(?<=[^*]\*)[\p{LC}\p{N}])/su,
   // So do underscores: "MAX_SIZE" has none.
   /(?<![\p{L}\p{N}_])(?<lines>_{1,3})(?![\s_])(.+?)(?<!\s)\k<lines>(?![\p{L}\p{N}_])/su,
   // Links may have brackets in pairs, as notes and the addresses of encyclopedias do.

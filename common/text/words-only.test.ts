@@ -3,7 +3,7 @@ import { wordsOnly } from './words-only.pure';
 
 it.each([
   ['## Done\n\nThe **shop _is_ open**, see `a*b*c`.', 'Done The shop is open, see a*b*c.'],
-  ['- [x] Two *cakes*\n* [the menu](out/menu.md)\n> ~~old~~', 'Two cakes the menu old'],
+  ['- [x] Two *cakes*\n* [the menu](out/menu.md)\\\n> ~~**old**~~', 'Two cakes the menu old'],
   ['5 * 3 = 15 * 1 with MAX_UPLOAD_SIZE and __init__', '5 * 3 = 15 * 1 with MAX_UPLOAD_SIZE and init'],
   [
     '12*20*3 cm for Kund*innen, Partner*innen and *all* of **us**, 重点*是*这',

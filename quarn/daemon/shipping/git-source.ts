@@ -4,7 +4,15 @@ import { SENT_VERSION } from '@/common/apps/source-sync';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { isProjectWorkspace } from '@/quarn/daemon/server/folder-markers';
 import { keepLocalFilesOut, stageAll } from './own-files';
-import { ensureRepository, GitSourceError, git, gitWords, headSha, unfinishedWork } from './repository';
+import {
+  ensureRepository,
+  GitSourceError,
+  git,
+  gitWords,
+  headSha,
+  unfinishedWork,
+  WRITTEN_AT_ONCE,
+} from './repository';
 
 /** An app's folder as one commit. */
 export interface SourceSnapshot {
@@ -41,7 +49,8 @@ export async function materializeLocalGit(cwd: string): Promise<SourceSnapshot> 
   const added = await stageAll(repoPath);
   if (!added.ok) throw new GitSourceError(`git add failed: ${gitWords(added)}`);
   const message = `${SENT_VERSION} ${new Date().toISOString()}`;
-  const committed = await git(repoPath, ['commit', '--quiet', '--allow-empty', '-m', message]);
+  const commit = [...WRITTEN_AT_ONCE, 'commit', '--quiet', '--allow-empty', '-m', message];
+  const committed = await git(repoPath, commit);
   const ref = await headSha(repoPath);
   // An older commit in place of a refused one would be taken for the present state.
   if (!committed.ok || !ref) {

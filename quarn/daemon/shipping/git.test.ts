@@ -83,12 +83,13 @@ it('works with apps that came over from another installation, and with nobody el
     mkdirSync(join(folder, name), { recursive: true });
     return join(folder, name);
   };
-  const places = [place('brimlet/work/shop'), place('shared/shop')];
-  for (const cwd of places) await runGit(cwd, ['init', '-q']);
+  const places = [place('brimlet/work/shop'), place('shared/shop'), place('brimlet/work/new')];
+  // The last one has none yet, and somebody has put theirs above all of them.
+  for (const cwd of [...places.slice(0, 2), folder]) await runGit(cwd, ['init', '-q']);
   // Git’s own way to have it seem so.
   vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
   const answers = await Promise.all(places.map((cwd) => runGit(cwd, ['status'])));
-  expect(answers.map(({ ok }) => ok)).toEqual([true, false]);
+  expect(answers.map(({ ok }) => ok)).toEqual([true, false, false]);
 });
 
 it('leaves nobody a place for hooks of their own', () => {

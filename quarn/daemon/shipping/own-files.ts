@@ -12,7 +12,7 @@ import {
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { NOT_RUN, type RunResult } from '@/system/run-process';
 import { isInside } from '@/system/safe-path';
-import { git, gitFile, namesIn } from './repository';
+import { git, gitFile, namesIn, WRITTEN_AT_ONCE } from './repository';
 import type { GitOptions } from './run-git';
 
 /** It finds the block again that an earlier version wrote, so it never changes. */
@@ -92,9 +92,6 @@ export async function stageAll(
 
 /** A film would be packed for longer than anybody waits, and be no smaller. */
 const UNPACKED = ['-c', 'pack.compression=0'];
-
-/** Waits for the disk once, and not for each file. Git fails at this where it makes a pack, as it does of the largest ones. */
-const WRITTEN_AT_ONCE = ['-c', 'core.fsyncMethod=batch'];
 
 /** Thousands of small files become one: each takes long to make, and longer where something looks through all that is new. */
 const TOGETHER = ['-c', 'core.bigFileThreshold=1', '-c', 'pack.compression=1'];

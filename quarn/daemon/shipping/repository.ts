@@ -18,6 +18,13 @@ const MAX_OUTPUT_CHARS = 64 * 1024 * 1024;
 export const git = (folder: string, args: readonly string[], options: GitOptions = {}) =>
   runGit(folder, args, { timeoutMs: GIT_TIMEOUT_MS, maxChars: MAX_OUTPUT_CHARS, ...options });
 
+/** Has git wait for the disk once, and not for each file and folder. It fails at this where it makes a pack, as of large files. */
+export const WRITTEN_AT_ONCE = ['-c', 'core.fsyncMethod=batch'];
+
+/** Writes down the files and folders that are staged, and answers under which name. */
+export const writeTree = (folder: string, options?: GitOptions): Promise<string> =>
+  gitDo(folder, [...WRITTEN_AT_ONCE, 'write-tree'], options);
+
 /** Why a command failed, for the person who has to do something about it. */
 export function gitWords({ stderr, stdout, timedOut, error }: RunResult): string {
   if (error?.code === 'ENOENT') return NO_GIT_MESSAGE;
@@ -86,36 +93,46 @@ export async function removeOldLocks(folder: string, patienceMs?: number): Promi
 
 async function removeOld(path: string, patienceMs?: number): Promise<void> {
   const found = await stat(path).catch(() => undefined);
-  if (!found) return;
+  if (!found?.isFile()) return;
   const patience = patienceMs ?? (found.mtimeMs < STARTED_AT ? LEFT_LOCK_MS : OLD_LOCK_MS);
   // Where the clock was set back since, it seems to come from the future.
   if (Math.abs(Date.now() - found.mtimeMs) >= patience) await rm(path, { force: true });
 }
 
-/**
- * A power cut can leave empty files in place of the newest commits, and git then refuses all others as well. Goes on from the
- * latest that is whole. The folder's files stay as they are, as changes since.
- */
-export async function leaveBrokenCommits(folder: string): Promise<void> {
-  const head = async (back = 0) =>
-    (await git(folder, ['rev-parse', '--verify', '--quiet', `HEAD@{${back}}`])).stdout.trim();
+/** What Brimlet notes down beside the branches. */
+const OWN_REFS = ['refs/brimlet', 'refs/remotes/brimlet'];
+
+/** Where the folder was so many steps ago, whether or not that commit can be read. */
+const headBefore = async (folder: string, steps: number) =>
+  (await git(folder, ['rev-parse', '--verify', '--quiet', `HEAD@{${steps}}`])).stdout.trim();
+
+/** A power cut can leave empty files in place of the newest commits, and git then refuses all others as well. */
+export async function hasBrokenCommits(folder: string): Promise<boolean> {
   // What becomes of somebody's own repository is theirs to say.
-  if (!isInside(appsRoot(), folder) || (await headSha(folder)) || !(await head())) return;
+  if (!isInside(appsRoot(), folder)) return false;
+  const all = [...OWN_REFS.map((refs) => `--glob=${refs}`), 'HEAD'];
+  const { ok } = await git(folder, ['rev-list', '--no-walk', '--quiet', ...all]);
+  return !ok && (await headBefore(folder, 0)) !== '';
+}
+
+/** Goes on from the latest commit that is whole. The folder's files stay as they are, as changes since. */
+export async function leaveBrokenCommits(folder: string): Promise<void> {
+  if (!(await hasBrokenCommits(folder))) return;
   const objects = await readdir(gitFile(folder, 'objects'), { recursive: true, withFileTypes: true });
-  // What another git begins to write just now is empty as well, under a name of its own.
-  const files = objects.filter((entry) => entry.isFile() && !entry.name.startsWith('tmp_'));
+  // Beside them lie files that are to be empty: marks of packs, and what another git begins to write just now.
+  const files = objects.filter((entry) => entry.isFile() && /^[0-9a-f]+$/.test(entry.name));
   const paths = files.map(({ parentPath, name }) => join(parentPath, name));
   const empty = paths.filter((path) => statSync(path).size === 0);
   if (empty.length === 0) return;
   // Git would take one for the content that it was to have, and not write that again.
   for (const path of empty) await rm(path, { force: true });
-  const own = ['refs/brimlet', 'refs/remotes/brimlet'];
-  const refs = (await gitDo(folder, ['for-each-ref', '--format=%(refname)', ...own])).split('\n');
+  const refs = (await gitDo(folder, ['for-each-ref', '--format=%(refname)', ...OWN_REFS])).split('\n');
   for (const ref of refs.filter(Boolean)) {
     if (!(await commitAt(folder, ref))) await gitDo(folder, ['update-ref', '-d', ref]);
   }
+  if (await headSha(folder)) return;
   for (let back = 0; ; back++) {
-    const commit = await head(back);
+    const commit = await headBefore(folder, back);
     if (!commit) return;
     if (!(await git(folder, ['rev-list', '--objects', '--no-walk', '--quiet', commit])).ok) continue;
     await gitDo(folder, ['read-tree', commit]);

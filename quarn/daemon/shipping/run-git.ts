@@ -1,3 +1,4 @@
+import { dirname } from 'node:path';
 import { appsRoot } from '@/system/home-paths';
 import { type RunOptions, type RunResult, runProcess } from '@/system/run-process';
 import { isInside } from '@/system/safe-path';
@@ -18,17 +19,19 @@ const MEMORY = { MALLOC_TRIM_THRESHOLD_: '100000000' };
 
 /**
  * Git refuses a repository whose files belong to another user of the computer, as all do that came over from an earlier
- * installation. In our own folder nobody else can have put one.
+ * installation. In our own folder nobody else can have put one; further up, where git would look next, they can.
  */
-const trust = (cwd: string) => (isInside(appsRoot(), cwd) ? ['-c', 'safe.directory=*'] : []);
+const TRUST = ['-c', 'safe.directory=*'];
+const nothingAbove = () => ({ GIT_CEILING_DIRECTORIES: dirname(appsRoot()) });
 
 /** Runs git in a folder. Never rejects; writers of a repository also hold its folder lock. */
 export function runGit(cwd: string, args: readonly string[], options: GitOptions = {}): Promise<RunResult> {
   const { env, ...run } = options;
-  return runProcess(gitPath(), [...trust(cwd), ...args], {
+  const isOurs = isInside(appsRoot(), cwd);
+  return runProcess(gitPath(), [...(isOurs ? TRUST : []), ...args], {
     timeoutMs: GIT_TIMEOUT_MS,
     ...run,
     cwd,
-    env: { ...MEMORY, ...gitEnv(), ...env },
+    env: { ...MEMORY, ...gitEnv(), ...(isOurs && nothingAbove()), ...env },
   });
 }

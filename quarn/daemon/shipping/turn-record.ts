@@ -1,6 +1,15 @@
 import { isAppSource } from '@/quarn/daemon/apps/app-source';
 import { codeFiles, stageAll } from './own-files';
-import { copyIndex, GitSourceError, git, gitDo, gitWords, namesIn, withOwnIndex } from './repository';
+import {
+  copyIndex,
+  GitSourceError,
+  git,
+  gitDo,
+  gitWords,
+  namesIn,
+  withOwnIndex,
+  writeTree,
+} from './repository';
 import { untilCommitted, untilTouched } from './untouched';
 
 /** What agents changed in a folder, turn by turn. All else that has changed there is the work of people. */
@@ -23,8 +32,7 @@ const readFiles = (folder: string) =>
   withOwnIndex(async (env) => {
     await copyIndex(folder, env.GIT_INDEX_FILE);
     if (!(await stageAll(folder, { env })).ok) return undefined;
-    const { ok, stdout } = await git(folder, ['write-tree'], { env });
-    return ok ? stdout.trim() : undefined;
+    return writeTree(folder, { env }).catch(() => undefined);
   });
 
 /** Remembers what came of one commit's files without the work of people. Of turns that changed nothing one is enough. */

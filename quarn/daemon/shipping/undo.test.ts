@@ -118,16 +118,23 @@ test('after a power cut that left empty commits, an app goes on from the one bef
   onTestFinished(() => void vi.unstubAllEnvs());
   mkdirSync(join(root, 'brimlet'));
   const app = appFolder('brimlet/cut-off');
+  const leaveEmpty = (...names: string[]) => {
+    const written = execFileSync('git', ['rev-parse', ...names], { cwd: app, encoding: 'utf8' });
+    for (const id of written.trim().split('\n')) {
+      const object = join(app, '.git/objects', id.slice(0, 2), id.slice(2));
+      rmSync(object);
+      writeFileSync(object, '');
+    }
+  };
   const first = await markRestorePoint(app, 'First');
   writeFileSync(join(app, 'page.txt'), 'two');
   const { ref } = (await markRestorePoint(app, 'Second'))!;
-  const written = execFileSync('git', ['rev-parse', ref, `${ref}:page.txt`], { cwd: app, encoding: 'utf8' });
-  for (const id of written.trim().split('\n')) {
-    const object = join(app, '.git/objects', id.slice(0, 2), id.slice(2));
-    rmSync(object);
-    writeFileSync(object, '');
-  }
+  leaveEmpty(ref, `${ref}:page.txt`);
   const third = await markRestorePoint(app, 'Third');
+  // Nothing has changed since, so this one stands beside the branch.
+  await markRestorePoint(app, 'Fourth');
+  leaveEmpty(`refs/brimlet/points/${third!.ref}`);
+  expect((await listRestorePoints(app)).map(({ label }) => label)).toEqual(['Third', 'First']);
   writeFileSync(join(app, 'page.txt'), 'three');
   for (const [point, text] of [[third, 'two'] as const, [first, 'one'] as const]) {
     expect(await undoTo(app, point!.ref)).toMatchObject({ ok: true });

@@ -17,6 +17,7 @@ import {
   gitDo,
   gitFile,
   gitWords,
+  hasBrokenCommits,
   headSha,
   ignoredInTheWay,
   isGitRepo,
@@ -25,7 +26,9 @@ import {
   namesIn,
   removeOldLocks,
   unfinishedWork,
+  WRITTEN_AT_ONCE,
   withOwnIndex,
+  writeTree,
 } from './repository';
 import { type GitOptions, runGit } from './run-git';
 import { changedByHand, filesOf, recordTurn } from './turn-record';
@@ -125,7 +128,7 @@ async function keepUncommitted(folder: string, label: string): Promise<void> {
   const files = await withOwnIndex(async (env) => {
     await copyIndex(folder, env.GIT_INDEX_FILE);
     await gitDo(folder, ['add', '--update'], { env });
-    return gitDo(folder, ['write-tree'], { env });
+    return writeTree(folder, { env });
   });
   if (files === (await filesOf(folder, 'HEAD'))) return;
   const commit = await gitDo(folder, ['commit-tree', files, '-p', 'HEAD', '-m', subjectFor(label)]);
@@ -252,6 +255,7 @@ async function readPoints(
 ): Promise<RestorePoint[]> {
   const root = managedFolder(folder);
   if (!root || !(await hasOwnHistory(root))) return [];
+  if (await hasBrokenCommits(root)) await withFolderLock(root, () => leaveBrokenCommits(root));
   const count = Math.min(MOST_LISTED, Math.max(1, Math.trunc(limit) || 1));
   const read = present ? MOST_LISTED : count;
   const lines = await logPoints(root, read, besideBranch, '%H%x00%aI%x00%T%x00%s');
@@ -409,7 +413,7 @@ async function keepAll(root: string, message: string): Promise<Kept | Unkept> {
   }
   // For chosen files git reads each of them once more, which takes longer than anybody waits where there are many.
   const isAll = isMerging || (isOwn && (await git('diff', '--cached', '--quiet', ...foreignFiles(root))).ok);
-  if ((await git('commit', '-q', '-m', message, ...(isAll ? [] : files))).ok) {
+  if ((await git(...WRITTEN_AT_ONCE, 'commit', '-q', '-m', message, ...(isAll ? [] : files))).ok) {
     const ref = await headSha(root);
     return ref ? { ref, isNew: true } : 'failed';
   }
@@ -432,7 +436,7 @@ async function ended(root: string, result: RunResult): Promise<RunResult> {
 async function saveBeside(root: string, message: string): Promise<Kept> {
   const tree = await withIndexOf(root, 'HEAD', async (options) => {
     await stageAll(root, options);
-    return gitDo(root, ['write-tree'], options);
+    return writeTree(root, options);
   });
   const ref = await gitDo(root, ['commit-tree', tree, '-p', 'HEAD', '-m', message]);
   await gitDo(root, ['update-ref', `${OWN_POINTS}/${ref}`, ref]);

@@ -17,8 +17,8 @@ test.each([
   ['You need:\n- ', '<p>You need:<br>-</p>'],
   ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
   [
-    '17. mai\n3. juni\n    - a\n4. juni\n\nx\n1. c\n1. d\n\ny\n\n3. e',
-    '<div class="written-numbers">\n<div>17. mai</div>\n<div>3. juni\n<ul>\n<li>a</li>\n</ul>\n</div>\n<div>4. juni</div>\n</div>\n<p>x</p>\n<ol>\n<li>c</li>\n<li>d</li>\n</ol>\n<p>y</p>\n<ol start="3">\n<li>e</li>\n</ol>',
+    '17. mai\n3. juni\n    - a\n4. juni\n\nx\n\n20. juni\n\nx\n1. c\n1. d\n\ny\n\n3. e',
+    '<div class="written-numbers">\n<div>17. mai</div>\n<div>3. juni\n<ul>\n<li>a</li>\n</ul>\n</div>\n<div>4. juni</div>\n</div>\n<p>x</p>\n<div class="written-numbers">\n<div>20. juni</div>\n</div>\n<p>x</p>\n<ol>\n<li>c</li>\n<li>d</li>\n</ol>\n<p>y</p>\n<ol start="3">\n<li>e</li>\n</ol>',
   ],
   ['a <script>alert(1)</script><b onclick="x()">b</b>', '<p>a <b>b</b></p>'],
   ['[x](javascript:alert(1))', '<p><a>x</a></p>'],

@@ -104,6 +104,8 @@ function writeNumbers() {
             item.children = [{ type: 'paragraph', children: [] }, ...(item.children ?? [])];
           item.children[0]!.children!.unshift({ type: 'text', value: `${written[at]} ` });
         }
+        // What goes on from days are days, too.
+        return 1;
       }
       return numbers[0]! + numbers.length;
     };
