@@ -51,11 +51,12 @@ test('the menu writes references to inputs, variables and earlier nodes at the e
   );
 });
 
-test('a line break at the end stays where it was typed, and not where an address from a spreadsheet brought it', async () => {
+test('a line break at the end stays where something can go on below it, and not behind an address', async () => {
   render(<Field text="" grows />);
   const field = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Text' });
   await userEvent.click(field);
   await userEvent.paste('anna@example.com\n');
+  await userEvent.tab();
   expect(field.value).toBe('anna@example.com');
   await userEvent.type(field, ' owes:{Enter}');
   await userEvent.tab();

@@ -42,11 +42,8 @@ export function VariableTextInput({
         <Textarea
           rows={1}
           {...field}
-          onChange={({ target, nativeEvent }) => {
-            const isPasted = (nativeEvent as InputEvent).inputType === 'insertFromPaste';
-            // An address from a spreadsheet brings a line break along.
-            onChange(isPasted ? target.value.replace(/^(.*)\n$/, '$1') : target.value);
-          }}
+          // Behind an address, a line break came with Enter or from a spreadsheet. Other texts may go on below.
+          onBlur={() => /^\S*[@/]\S*\n+$/.test(value) && onChange(value.trimEnd())}
           className={cn('block max-h-60 min-h-8 py-1.75', look)}
         />
       ) : (
