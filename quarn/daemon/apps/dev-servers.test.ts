@@ -514,6 +514,12 @@ test('the files of a folder say how it is served', () => {
       'npm run dev -- --port 8081',
     ],
     [plan(scripts({ ship: 'deploy --dev', serve: 'wrangler dev' }), 'api'), 'npm run serve -- --port 8081'],
+    [
+      plan(scripts({ dev: 'npm run css && npm run page', css: 'tailwindcss', page: 'vite' }), 'web'),
+      'npm run dev -- -- --port 8081',
+    ],
+    [plan(scripts({ dev: 'npm run page -- --open', page: 'vite' }), 'web'), 'npm run dev -- --port 8081'],
+    [plan(scripts({ dev: 'npm run dev --workspace page' }), 'web'), 'npm run dev -- -- --port 8081'],
     [plan(scripts({ 'db:migrate': 'prisma migrate dev' }), 'api'), null],
     [
       plan({ 'api/index.py': '', 'requirements.txt': '' }, 'api'),
