@@ -159,7 +159,11 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   writeFileSync(join(watching.cwd, 'server.js'), says("' + process.env.HOURS + '"));
   await expect.poll(watching.answer).toBe('undefined');
   noteChangedSettings(watching.cwd);
+  noteChangedCode(watching.cwd);
   expect(getDevServer(other)?.startedAt).toBe(startedAt);
+  // It may have its database open, which is another file by now.
+  noteChangedCode(watching.cwd, { withData: true });
+  expect((await serverAfterChange(other, 0)).server?.startedAt).toBeGreaterThan(startedAt);
   // Also one that notices its changes has the settings that it was started with.
   for (const folder of [watching.cwd, cwd]) writeFileSync(join(folder, '.env.local'), 'HOURS=late');
   noteChangedSettings(watching.cwd);
