@@ -78,7 +78,7 @@ export function planFor(
   cwd: string,
   kind: string,
   port: number,
-  { tunnel = false }: { tunnel?: boolean } = {},
+  { tunnel = false, refusesPort = false }: { tunnel?: boolean; refusesPort?: boolean } = {},
 ): DevServerPlan | null {
   const scripts = scriptsIn(cwd);
   const script = chooseScript(scripts, kind);
@@ -87,7 +87,7 @@ export function planFor(
     const flavor = /\bexpo\b/.test(scripts[script]!) ? 'expo' : 'web';
     const command = packageManager(cwd);
     const dashes = dashesFor([command, 'run', script], scripts);
-    const args = ['run', script, ...dashes, '--port', String(port)];
+    const args = ['run', script, ...(refusesPort ? [] : [...dashes, '--port', String(port)])];
     if (flavor === 'expo') args.push('--go', ...(tunnel ? ['--tunnel'] : []));
     const runs = scripts[script]!;
     const noticesChanges = programsOf(runs, scripts).every(

@@ -342,6 +342,17 @@ test('an app that is up at a port of its own is not said to have failed', async 
   expect([listDevServers(), await listRecords()]).toEqual([[], []]);
 });
 
+test('an app whose script takes no options is told its port all the same', async () => {
+  const webAppId = await appWithOwnPort();
+  const refuses = `if (process.argv[2]) throw Error('Invalid option: ' + process.argv[2]);`;
+  const cwd = appFolder({
+    'package.json': { scripts: { dev: 'node server.js' } },
+    'server.js': refuses + SERVER,
+  });
+  expect(await startDevServer({ webAppId, kind: 'web', cwd })).toMatchObject({ ok: true });
+  await stopDevServer(webAppId);
+});
+
 test('a start that is given up leaves nothing behind', async () => {
   const webAppId = await appWithOwnPort();
   const dev = `node -e "console.log('building'); setTimeout(() => {}, 1e6)" --`;

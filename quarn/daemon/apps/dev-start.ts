@@ -313,6 +313,11 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   }
 
   if (!isStarting(entry)) return STOPPED;
+  if (!entry.refusesPort && isOver(proc) && NAMES_OPTION.test(entry.output)) {
+    entry.refusesPort = true;
+    await proc.kill();
+    return launch(entry, plan);
+  }
   // Many have a port of their own written in their code, and say that they are up.
   const elsewhere = isOver(proc)
     ? undefined
@@ -321,6 +326,9 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   const problem = lackedNetwork(installed) ? notDownloaded('The packages of this app') : elsewhere;
   return { ok: false, error: notStarted(entry, problem) };
 }
+
+/** A complaint about the option. Package managers repeat the command, with the number behind it. */
+const NAMES_OPTION = /--port\b(?! \d)/;
 
 function notStarted(entry: DevServerEntry, problem = 'This app did not start.'): string {
   const said = lastWords(entry).split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
