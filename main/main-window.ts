@@ -1,3 +1,4 @@
+import { unframedAddress } from '@/common/apps/preview-address.pure';
 import type { MainWindowRequests } from '@/common/channels/shell';
 import { SESSION_COOKIE } from '@/common/session-cookie';
 import type { BrowserWindow, Session } from '@/desktop/runtime';
@@ -156,7 +157,7 @@ function decideOpenedWindows(window: BrowserWindow, localhostUrl: string): void 
   });
   window.webContents.setWindowOpenHandler(({ url, features, referrer }) => {
     const rule = windowOpenRule(url, features, localhostUrl);
-    if (rule.open === 'browser') void shell.openExternal(url);
+    if (rule.open === 'browser') void shell.openExternal(unframedAddress(url));
     // A link that was pressed with Ctrl or the middle button leads on as ever. Pages inside this one have no say in that.
     if (rule.open === 'page' && URL.parse(referrer.url)?.origin === localhostUrl)
       push(window, 'shell:navigate', rule.path);

@@ -12,10 +12,13 @@ export function framedAddress(address: string, appId: string): string {
   return url.href;
 }
 
-/** The origin that an app has in a browser tab, by which other servers of this computer know it. */
-export function ownOrigin(framed: string): string {
+/** The address that a framed page has in a browser tab, where its person is signed in, and which every browser finds. */
+export function unframedAddress(framed: string): string {
   const url = URL.parse(framed);
-  return url && /^app-[a-z0-9]*\.localhost$/.test(url.hostname)
-    ? `${url.protocol}//localhost${url.port && `:${url.port}`}`
-    : framed;
+  if (!url || !/^app-[a-z0-9]*\.localhost$/.test(url.hostname)) return framed;
+  url.hostname = 'localhost';
+  return url.href;
 }
+
+/** The origin that an app has there, by which other servers of this computer know it. */
+export const ownOrigin = (framed: string): string => unframedAddress(framed).replace(/\/$/, '');

@@ -1,3 +1,4 @@
+import { stripAnsi } from '@/common/text/terminal-text.pure';
 import {
   either,
   flag,
@@ -16,6 +17,9 @@ import {
   wordOf,
 } from './schema';
 
+/** What a program has printed, without its colours. */
+const printed = () => optional(shaped(text(), (said) => said && stripAnsi(said)));
+
 /** One build of an app for the test site or the live one. */
 export const Deployment = record(
   {
@@ -26,7 +30,7 @@ export const Deployment = record(
     url: optional(text()),
     git_sha: optional(text()),
     /** What there is to say about it, such as why it failed. */
-    message: optional(text()),
+    message: printed(),
     created_at: optionalText(),
     updated_at: optionalText(),
     web_app_id: optional(text()),
@@ -67,14 +71,14 @@ export const PublishRecord = record({
 /** What one build printed so far. */
 export const BuildLog = record({
   status: textOr('unknown'),
-  events: listIn(record({ type: textOr(''), text: textOr('') })),
+  events: listIn(record({ type: textOr(''), text: shaped(textOr(''), stripAnsi) })),
 });
 
 const BuildLogLine = record({
   ts: numberOrText(),
   /** "stderr" and "error" tell what went wrong. */
   level: optionalText(),
-  message: optionalText(),
+  message: printed(),
 });
 
 /** What an app's builds and the published app itself print. */

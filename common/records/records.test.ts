@@ -42,7 +42,10 @@ test('a record is read in either spelling, with what nobody knows and without wh
 });
 
 test.each([
-  [{ id: 'd', commit_sha: 'abc', error_message: 'No space', environment: 'elsewhere' }, Deployment],
+  [
+    { id: 'd', commit_sha: 'abc', error_message: '\x1b[31mNo space\x1b[0m', environment: 'elsewhere' },
+    Deployment,
+  ],
   [{ id: 'd', gitSha: 'abc', message: 'No space', environment: 'preview' }, Deployment],
 ])('%o is a deployment under its own names', (row, schema) => {
   expect(readAs(schema, row)).toEqual({

@@ -6,10 +6,12 @@ import { build } from './builder';
 
 const START = '{"scripts": {"start": "node server.js"}}';
 const DEV = '{"scripts": {"dev": "node server.js"}}';
+const PREVIEW = '{"scripts": {"dev": "vite", "preview": "vite preview"}}';
 const NOTHING = 'There is nothing to show';
 
 test.each([
-  [{ 'package.json': START }, { kind: 'program' }],
+  [{ 'package.json': START }, { kind: 'program', args: ['run', 'start'] }],
+  [{ 'package.json': PREVIEW }, { kind: 'program', args: ['run', 'preview', '--', '--port', '$PORT'] }],
   [
     { 'package.json': DEV, 'index.html': '' },
     { kind: 'files', isCode: true },

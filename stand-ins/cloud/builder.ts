@@ -104,7 +104,11 @@ async function buildNode(context: BuildContext): Promise<Site> {
   );
   if (scripts.build) await run(context, 'npm', 'run', 'build');
   const start = ['start', 'preview'].find((name) => scripts[name]);
-  if (start) return { kind: 'program', folder, command: 'npm', args: ['run', start] };
+  if (start) {
+    // What shows a finished build takes its port from nowhere else.
+    const port = /\bpreview\b/.test(`${start} ${scripts[start]}`) ? ['--', '--port', '$PORT'] : [];
+    return { kind: 'program', folder, command: 'npm', args: ['run', start, ...port] };
+  }
   const built = ['dist', 'build', 'out'].map((name) => join(folder, name)).find((path) => existsSync(path));
   const site = built ?? folder;
   if (!readdirSync(site, { recursive: Boolean(built) }).some((name) => /\.(html|pdf)$/i.test(String(name))))

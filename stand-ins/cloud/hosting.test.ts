@@ -35,3 +35,19 @@ test('an app of documents alone leads to them from its address', async () => {
   expect(await get('/Men%C3%BC%20%26%20Karte.pdf')).toEqual({ status: 200, text: 'Menü & Karte.pdf' });
   expect(await get('/other')).toMatchObject({ status: 404 });
 });
+
+test('a program is reached at the port that its arguments name', async () => {
+  const log = () => {};
+  const hosting = new Hosting(() => ({}), log);
+  onTestFinished(() => hosting.close());
+  const code = `require('http').createServer((_, answer) => answer.end('Built')).listen(process.argv.at(-1), 'localhost')`;
+  const args = ['-e', code, '--', '--port', '$PORT'];
+  const site = { kind: 'program', folder: tmpdir(), command: process.execPath, args };
+  const deployment = { id: 'bakery', site } as DeploymentRow;
+  const port = await hosting.open(
+    'bakery',
+    (request, response) => hosting.serve(deployment, request, response),
+    null,
+  );
+  expect(await (await fetch(`http://127.0.0.1:${port}`)).text()).toBe('Built');
+});

@@ -20,6 +20,8 @@ const FIRST_PORT = 20_000;
 const PORTS = 12_000;
 const IDLE_MS = 10 * 60_000;
 const START_MS = 60_000;
+/** Some programs listen at one of its two addresses alone. */
+const HERE = 'localhost';
 
 interface Running {
   child: ChildProcess;
@@ -60,7 +62,7 @@ async function untilOpen(port: number, child: ChildProcess): Promise<void> {
   const until = Date.now() + START_MS;
   while (Date.now() < until && child.exitCode === null) {
     const open = await new Promise<boolean>((done) => {
-      const socket = connect(port, '127.0.0.1', () => done(true));
+      const socket = connect(port, HERE, () => done(true));
       socket.on('error', () => done(false)).on('connect', () => socket.destroy());
     });
     if (open) return;
@@ -148,7 +150,7 @@ export class Hosting {
   private forward(port: number, incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     return new Promise((done, fail) => {
       const { method, url: path, headers } = incoming;
-      const onward = request({ host: '127.0.0.1', port, method, path, headers }, (answer) => {
+      const onward = request({ host: HERE, port, method, path, headers }, (answer) => {
         response.writeHead(answer.statusCode ?? 502, answer.headers);
         answer.pipe(response).on('close', done);
       });
@@ -170,7 +172,8 @@ export class Hosting {
     await new Promise((done) => probe.close(done));
     const again = this.programs.get(deployment.id);
     if (again) return again;
-    const child = spawn(site.command, site.args, {
+    const args = site.args.map((arg) => (arg === '$PORT' ? String(port) : arg));
+    const child = spawn(site.command, args, {
       cwd: site.folder,
       env: appEnvironment({
         NODE_ENV: 'production',

@@ -200,6 +200,14 @@ test('the process reaches a frame of another site as soon as its page can use it
     expect(frames().map((frame) => frame.url)).toEqual([url]);
     expect(await frames()[0]!.executeJavaScript('location.href')).toBe(url);
   }
+  // What it opens is asked for as well, in its own name.
+  const asked: string[] = [];
+  window.webContents.setWindowOpenHandler(({ url, referrer }) => {
+    asked.push(`${referrer.url} ${url}`);
+    return { action: 'deny' };
+  });
+  await frames()[0]!.executeJavaScript(`void open('/help')`, true);
+  await vi.waitFor(() => expect(asked).toEqual(['http://one.localhost/d http://one.localhost/help']));
   // Another page has none of them.
   await window.loadURL(`${origin}/next`);
   expect(frames()).toEqual([]);

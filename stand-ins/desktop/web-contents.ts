@@ -188,9 +188,6 @@ export class WebContents extends EventEmitter {
       this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 });
     });
     session.on('Page.frameResized', () => this.emit('resized'));
-    session.on('Page.windowOpen', (event) => {
-      this.lastOpen = event;
-    });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') {
         // The page stays without a word, unless the process has it go.
@@ -206,6 +203,9 @@ export class WebContents extends EventEmitter {
 
   /** Frames of other sites run in processes of their own, which are followed like the page's. */
   #follow(session: CdpSession, main: Frame): void {
+    session.on('Page.windowOpen', (event) => {
+      this.lastOpen = event;
+    });
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
       this.#learn(frameId, parentFrameId, session);
     });

@@ -142,12 +142,13 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
     for (let i = 0; i < 20 && !page.lastOpen; i++) await new Promise((done) => setTimeout(done, 10));
     const { url = target.info.url, windowName = '', windowFeatures = [] } = page.lastOpen ?? {};
     page.lastOpen = undefined;
+    const opener = page.mainFrame.framesInSubtree.find(({ id }) => id === target.info.openerFrameId);
     const answer = page.openHandler({
       url,
       frameName: windowName,
       features: windowFeatures.join(','),
       disposition: windowFeatures.length > 0 ? 'new-window' : 'foreground-tab',
-      referrer: { url: page.getURL(), policy: 'strict-origin-when-cross-origin' },
+      referrer: { url: opener?.url ?? page.getURL(), policy: 'strict-origin-when-cross-origin' },
     });
     if (answer.action === 'deny') {
       (await startedBrowser).refuse(target);

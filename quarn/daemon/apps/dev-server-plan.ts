@@ -52,6 +52,25 @@ function programsOf(
 }
 
 /**
+ * What has to stand before an option that is meant for the program which a package manager starts in the end, maybe by way of other
+ * scripts. Each npm takes options for its own up to two dashes. The others hand the dashes on as well, and a program takes what
+ * follows them for files.
+ */
+function dashesFor(
+  words: readonly string[],
+  scripts: Record<string, string>,
+  passed: readonly string[] = [],
+): string[] {
+  const manager = words[0] ?? '';
+  if (!/^(?:npm|pnpm|yarn|bun)$/.test(manager)) return [];
+  const own = /^(?:npm|bun)$/.test(manager) && !words.includes('--') ? ['--'] : [];
+  const named = words.find((word) => scripts[word]);
+  if (!named || passed.includes(named)) return own;
+  const last = splitCommands(scripts[named]!, ['&&', '||', ';', '&']).at(-1) ?? '';
+  return [...own, ...dashesFor(commandWords(last), scripts, [...passed, named])];
+}
+
+/**
  * What serves the folder on the port, from its own files; nothing when it has nothing to run. The app's kind only says
  * which of two fitting scripts is meant.
  */
@@ -59,7 +78,7 @@ export function planFor(
   cwd: string,
   kind: string,
   port: number,
-  { tunnel = false }: { tunnel?: boolean } = {},
+  { tunnel = false, refusesPort = false }: { tunnel?: boolean; refusesPort?: boolean } = {},
 ): DevServerPlan | null {
   const scripts = scriptsIn(cwd);
   const script = chooseScript(scripts, kind);
@@ -67,9 +86,8 @@ export function planFor(
   if (script) {
     const flavor = /\bexpo\b/.test(scripts[script]!) ? 'expo' : 'web';
     const command = packageManager(cwd);
-    // These two hand the dashes on to the script, which then takes what follows for files.
-    const dashes = command === 'pnpm' || command === 'yarn' ? [] : ['--'];
-    const args = ['run', script, ...dashes, '--port', String(port)];
+    const dashes = dashesFor([command, 'run', script], scripts);
+    const args = ['run', script, ...(refusesPort ? [] : [...dashes, '--port', String(port)])];
     if (flavor === 'expo') args.push('--go', ...(tunnel ? ['--tunnel'] : []));
     const runs = scripts[script]!;
     const noticesChanges = programsOf(runs, scripts).every(

@@ -20,6 +20,8 @@ import { listenerPids } from './port-listeners';
 export interface DevServerEntry extends Omit<DevServer, 'adopted' | 'tunnel'> {
   tunnel: boolean;
   adopted: boolean;
+  /** It is told its port by PORT alone: it ends when it gets an option that it doesn't know. */
+  refusesPort?: boolean;
   /** An agent has started it, and not the owner in a terminal. */
   isOfAgent?: boolean;
   /** The command that it was started with. */

@@ -159,7 +159,11 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   writeFileSync(join(watching.cwd, 'server.js'), says("' + process.env.HOURS + '"));
   await expect.poll(watching.answer).toBe('undefined');
   noteChangedSettings(watching.cwd);
+  noteChangedCode(watching.cwd);
   expect(getDevServer(other)?.startedAt).toBe(startedAt);
+  // It may have its database open, which is another file by now.
+  noteChangedCode(watching.cwd, { withData: true });
+  expect((await serverAfterChange(other, 0)).server?.startedAt).toBeGreaterThan(startedAt);
   // Also one that notices its changes has the settings that it was started with.
   for (const folder of [watching.cwd, cwd]) writeFileSync(join(folder, '.env.local'), 'HOURS=late');
   noteChangedSettings(watching.cwd);
@@ -338,6 +342,17 @@ test('an app that is up at a port of its own is not said to have failed', async 
   expect([listDevServers(), await listRecords()]).toEqual([[], []]);
 });
 
+test('an app whose script takes no options is told its port all the same', async () => {
+  const webAppId = await appWithOwnPort();
+  const refuses = `if (process.argv[2]) throw Error('Invalid option: ' + process.argv[2]);`;
+  const cwd = appFolder({
+    'package.json': { scripts: { dev: 'node server.js' } },
+    'server.js': refuses + SERVER,
+  });
+  expect(await startDevServer({ webAppId, kind: 'web', cwd })).toMatchObject({ ok: true });
+  await stopDevServer(webAppId);
+});
+
 test('a start that is given up leaves nothing behind', async () => {
   const webAppId = await appWithOwnPort();
   const dev = `node -e "console.log('building'); setTimeout(() => {}, 1e6)" --`;
@@ -514,6 +529,12 @@ test('the files of a folder say how it is served', () => {
       'npm run dev -- --port 8081',
     ],
     [plan(scripts({ ship: 'deploy --dev', serve: 'wrangler dev' }), 'api'), 'npm run serve -- --port 8081'],
+    [
+      plan(scripts({ dev: 'npm run css && npm run page', css: 'tailwindcss', page: 'vite' }), 'web'),
+      'npm run dev -- -- --port 8081',
+    ],
+    [plan(scripts({ dev: 'npm run page -- --open', page: 'vite' }), 'web'), 'npm run dev -- --port 8081'],
+    [plan(scripts({ dev: 'npm run dev --workspace page' }), 'web'), 'npm run dev -- -- --port 8081'],
     [plan(scripts({ 'db:migrate': 'prisma migrate dev' }), 'api'), null],
     [
       plan({ 'api/index.py': '', 'requirements.txt': '' }, 'api'),

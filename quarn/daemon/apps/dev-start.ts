@@ -168,16 +168,18 @@ export async function findAgentServer(
 
 /**
  * Has whoever looks at an app see it as it is after a change: its pages are loaded again, and its server begins anew where it doesn't
- * notice changes, or is run in another way by now.
+ * notice changes, or is run in another way by now. So does any that may have open what was replaced, such as its database.
  */
-export function noteChangedCode(path: string): void {
+export function noteChangedCode(path: string, { withData = false } = {}): void {
   noteChangedSinceEnd(path);
   for (const entry of devServersAt(path)) {
-    const { webAppId, kind, cwd, port, tunnel, proc } = entry;
+    const { webAppId, kind, cwd, port, tunnel, proc, adopted, isOfAgent } = entry;
     const plan = planFor(cwd, kind, port);
-    if (isOutdated(entry) || (entry.isOfAgent && plan?.noticesChanges === false)) {
+    const isOld = isOutdated(entry);
+    const isHeld = withData && !adopted;
+    if (proc instanceof RestartingProcess && !isOld) updating(webAppId, proc.restart());
+    else if (isOld || isHeld || (isOfAgent && (withData || plan?.noticesChanges === false)))
       updating(webAppId, startAnew({ webAppId, kind, cwd, tunnel }));
-    } else if (proc instanceof RestartingProcess) updating(webAppId, proc.restart());
     else if (!plan || !refreshesPages(plan)) entry.codeAt = Date.now();
   }
 }
@@ -311,6 +313,11 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   }
 
   if (!isStarting(entry)) return STOPPED;
+  if (!entry.refusesPort && isOver(proc) && NAMES_OPTION.test(entry.output)) {
+    entry.refusesPort = true;
+    await proc.kill();
+    return launch(entry, plan);
+  }
   // Many have a port of their own written in their code, and say that they are up.
   const elsewhere = isOver(proc)
     ? undefined
@@ -319,6 +326,9 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   const problem = lackedNetwork(installed) ? notDownloaded('The packages of this app') : elsewhere;
   return { ok: false, error: notStarted(entry, problem) };
 }
+
+/** A complaint about the option. Package managers repeat the command, with the number behind it. */
+const NAMES_OPTION = /--port\b(?! \d)/;
 
 function notStarted(entry: DevServerEntry, problem = 'This app did not start.'): string {
   const said = lastWords(entry).split(/\r?\n/).slice(-SHOWN_LINES).join('\n');

@@ -9,6 +9,7 @@ import type { Call } from '@/quarn/daemon/server/types';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
 import {
   DISK_FULL,
+  differInData,
   keepPresent,
   lastRestorePoint,
   listPoint,
@@ -68,7 +69,7 @@ async function goBack(call: Call<'POST /undo'>): Promise<void> {
   if (!ref) throw new Refusal("There's nothing to undo yet for this app.", 409);
   const result = await undoTo(cwd, ref);
   if (!result.ok) throw new Refusal(result.error, 409);
-  noteChangedCode(cwd);
+  noteChangedCode(cwd, { withData: await differInData(cwd, result.savedAs, result.restoredTo) });
   sendData(response, result);
 }
 

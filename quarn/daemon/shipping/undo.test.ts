@@ -17,11 +17,13 @@ import type { RestorePoint } from '@/common/apps/restore-point';
 import { stageAll } from './own-files';
 import { filesNow, recordTurn } from './turn-record';
 import {
+  differInData,
   keepPresent,
   lastRestorePoint,
   listPoint,
   listRestorePoints,
   markRestorePoint,
+  type UndoResult,
   undoTo,
 } from './undo';
 
@@ -64,8 +66,12 @@ test('a change is taken back as a whole, and so is taking it back', async () => 
     'Brimlet: before "Add a cart"',
   ]);
 
-  await undoTo(app, undone.ok ? undone.savedAs : '');
+  const { savedAs, restoredTo } = undone as UndoResult & { ok: true };
+  expect(await differInData(app, savedAs, restoredTo)).toBe(false);
+  writeFileSync(join(app, 'orders.db'), Buffer.alloc(9));
+  await undoTo(app, savedAs);
   expect([read(), readFileSync(join(app, 'cart.txt'), 'utf8')]).toEqual(['two', 'new']);
+  expect(await differInData(app, savedAs, 'HEAD^')).toBe(true);
   expect(await undoTo(app, 'f'.repeat(40))).toEqual({
     ok: false,
     error: "That earlier version isn't in this folder any more.",

@@ -343,6 +343,13 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
   });
 }
 
+/** Whether two states differ in more than texts. */
+export async function differInData(folder: string, from: string, to = 'HEAD'): Promise<boolean> {
+  const { stdout } = await git(folder, ['diff', '--numstat', '--no-renames', from, to]);
+  // Git counts no lines in them.
+  return /^-\t-\t/m.test(stdout);
+}
+
 /** A state can be older than the folder's marker, or come from elsewhere. The folder stays whose it is. */
 const filesToRestore = (root: string): string[] => [
   ...ownFiles(root),

@@ -45,6 +45,11 @@ test.each<[string, Files, string[]]>([
     { ...scripts({ test: 'echo "Error: no test specified" && exit 1' }), 'tsconfig.json': '{}' },
     ['npx tsc --noEmit'],
   ],
+  [
+    'no compiler among installed packages that lack it',
+    { ...scripts({ build: 'astro build' }), 'tsconfig.json': '{}', 'node_modules/astro/index.js': '' },
+    ['npm run build'],
+  ],
   ['both languages of a folder', { ...scripts({ lint: 'x' }), ...RUFF }, ['npm run lint', 'ruff check .']],
   [
     "the owner's own list and nothing else",

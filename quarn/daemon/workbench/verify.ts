@@ -1,4 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { basename, join } from 'node:path';
 import type { CheckSpec, VerifyCheck, VerifyResult } from '@/common/apps/verify-result';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
@@ -50,12 +51,24 @@ function declaredChecks(folder: string): CheckSpec[] | undefined {
 
 const TYPECHECK = 'npx tsc --noEmit';
 
+/**
+ * Some frameworks have settings for it that only they and editors read. A check would then fail whatever is changed. Where nothing is
+ * installed yet, nobody can tell.
+ */
+function lacksCompiler(folder: string): boolean {
+  if (!existsSync(join(folder, 'node_modules'))) return false;
+  const { dependencies, devDependencies } = packageIn(folder) ?? {};
+  if (Object.hasOwn({ ...recordOf(dependencies), ...recordOf(devDependencies) }, 'typescript')) return false;
+  const places = createRequire(join(folder, 'package.json')).resolve.paths('typescript') ?? [];
+  return !places.some((place) => existsSync(join(place, 'typescript')));
+}
+
 function foundChecks(folder: string): CheckSpec[] {
   const { typecheck, lint, build, test } = scriptsIn(folder);
   const has = (name: string) => existsSync(join(folder, name));
   const checks: CheckSpec[] = [];
   if (typecheck) checks.push({ name: 'typecheck', command: 'npm run typecheck' });
-  else if (has('tsconfig.json') && has('package.json'))
+  else if (has('tsconfig.json') && has('package.json') && !lacksCompiler(folder))
     checks.push({ name: 'typecheck', command: TYPECHECK });
   if (lint) checks.push({ name: 'lint', command: 'npm run lint' });
   if (build) checks.push({ name: 'build', command: 'npm run build' });

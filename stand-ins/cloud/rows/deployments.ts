@@ -4,6 +4,7 @@ import type { Stamped } from './row';
 export type Site =
   /** `isCode`: nothing was built, and the app's own folder is what visitors see. */
   | { kind: 'files'; folder: string; isCode?: boolean }
+  /** The word "$PORT" among its arguments stands for the port that it gets. */
   | { kind: 'program'; folder: string; command: string; args: string[] }
   | { kind: 'page'; html: string }
   /** Something without an address, such as a mobile app. */
