@@ -16,8 +16,9 @@ export const orList = (words: readonly string[]) =>
 /** "web, mobile and desktop" */
 export const allOf = (words: readonly string[]) => new Intl.ListFormat('en-GB').format(words);
 
-/** "Dr. Amelie Brandt" without what stands before the name. "J. K. Rowling" has nothing there. */
-const withoutTitles = (name: string) => name.trim().replace(/^(?:(?:\p{L}{2,}\.-?)+\s+)+(?=\p{L})/u, '');
+/** "Dr. Amelie Brandt" without what stands before the name. Some write it without a full stop. */
+const withoutTitles = (name: string) =>
+  name.trim().replace(/^(?:(?:(?:\p{L}{2,}\.-?)+|Dr|Mrs?|Ms|Mme|Mlle|Prof)\s+)+(?=\p{L})/u, '');
 
 /** How somebody is greeted. */
 export const firstName = (name: string) => withoutTitles(name).split(/\s+/)[0]!;

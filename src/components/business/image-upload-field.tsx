@@ -12,7 +12,17 @@ import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const MAX_BYTES = 8 * 1024 * 1024;
+const KINDS = 'Please choose a JPEG, PNG, GIF, or WebP image.';
 const APPROVAL = 'Approval requested to write to storage — approve the prompt, then upload again.';
+
+function canBeShown(address: string): Promise<boolean> {
+  const picture = new Image();
+  picture.src = address;
+  return picture.decode().then(
+    () => true,
+    () => false,
+  );
+}
 
 /** A picture by its address: uploaded to the project's storage, or named. */
 export function ImageUploadField({
@@ -49,12 +59,14 @@ export function ImageUploadField({
 
   const upload = async (file: File | undefined) => {
     if (!file || locked) return;
-    if (!file.type.startsWith('image/')) return refuse('Please choose a JPEG, PNG, GIF, or WebP image.');
+    if (!file.type.startsWith('image/')) return refuse(KINDS);
     if (file.size > MAX_BYTES) return refuse('Image must be smaller than 8MB.');
     onUploads?.(1);
     await write(async () => {
       const address = await fileAsDataUrl(file).catch(() => null);
       if (!address) return { ok: false, error: { message: 'Couldn’t read the selected file.' } };
+      // Telephones take pictures that no browser shows.
+      if (!(await canBeShown(address))) return { ok: false, error: { message: KINDS } };
       const dataBase64 = address.slice(address.indexOf(',') + 1);
       const sent = await call({
         reads: SentFile,
