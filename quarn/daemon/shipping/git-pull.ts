@@ -70,8 +70,16 @@ export async function readSource(copy: ServerCopy, branch?: string) {
   }
 }
 
-/** Brings the server's branch into the folder. */
-export async function syncPullRaw(copy: ServerCopy, cwd: string, branch?: string): Promise<SyncResult> {
+/**
+ * Brings the server's branch into the folder. Where both were changed, the folder goes on with its own version and may replace
+ * the other, unless it `onlyJoins`.
+ */
+export async function syncPullRaw(
+  copy: ServerCopy,
+  cwd: string,
+  branch?: string,
+  onlyJoins = false,
+): Promise<SyncResult> {
   try {
     const source = await readBranch(copy, branch);
     if (!source) return EMPTY;
@@ -80,6 +88,9 @@ export async function syncPullRaw(copy: ServerCopy, cwd: string, branch?: string
       if (!fetched) return EMPTY;
       return withFolderLock(cwd, async () => {
         const result = await bringIn(cwd, fetched);
+        const isParted = result.state === 'diverged';
+        if (isParted && onlyJoins) return result;
+        if (isParted) await keepReplaced(cwd, fetched.commit);
         await noteMet(cwd, fetched.commit);
         return result;
       });
@@ -197,7 +208,6 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
       await layUnder(folder, theirs, branch);
       return SYNCED;
     }
-    await keepReplaced(folder, theirs);
     return diverged(UNRELATED);
   }
   if (ours === theirs) return SYNCED;
@@ -212,7 +222,6 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
   const next = base === ours ? theirs : await joinUnchanged(folder, ours, theirs, base);
   if (next && (await fastForward(folder, ours, next))) return SYNCED;
   if (!next && !hasAppSource(folder) && (await recoverCachedBaseline(folder, branch))) return SYNCED;
-  await keepReplaced(folder, theirs);
   return diverged(base ? BOTH_CHANGED : UNRELATED);
 }
 
