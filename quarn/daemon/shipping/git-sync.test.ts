@@ -155,13 +155,22 @@ test('work on two computers at once: neither is overwritten, and either can be t
 
 test('what two computers change at the same time is sent together, unless it is the same file', async () => {
   const { laptop, desktop } = await onTwoComputers();
+  // What both know is kept before an agent begins.
+  for (const { cwd, write } of [laptop, desktop]) {
+    write('AGENTS.md', 'Renewed');
+    git(cwd, 'add', '-A');
+    git(cwd, ...AS_ADA, 'commit', '-qm', 'Before');
+  }
+  const notes = '.brimlet/memory/project.json';
+  for (const computer of [laptop, desktop]) computer.write(notes, computer.cwd);
   laptop.write('menu.txt', 'laptop');
   desktop.write('hours.txt', 'desktop');
   await laptop.sendChanges();
   await desktop.sendChanges();
-  expect(desktop.read('menu.txt')).toBe('laptop');
+  expect([desktop.read('menu.txt'), desktop.read(notes)]).toEqual(['laptop', desktop.cwd]);
   expect(await laptop.pull()).toEqual({ ok: true, state: 'synced' });
   expect(laptop.read('hours.txt')).toBe('desktop');
+  expect(await laptop.sendChanges()).toBeUndefined();
 
   laptop.write('menu.txt', 'Monday');
   desktop.write('menu.txt', 'Tuesday');
