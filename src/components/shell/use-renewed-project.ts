@@ -25,7 +25,8 @@ export function useRenewedProject(): void {
 
   const isGone = error?.status === 404;
   const leave = useEffectEvent(() => {
-    toast.info(`${useProjectStore.getState().name} was deleted`);
+    // Whoever has left its organization gets the same answer.
+    toast.info(`${useProjectStore.getState().name} was deleted, or is no longer shared with you`);
     void leaveDeletedProject(userId);
     if (sidebarProject(path, id)) router.replace('/projects');
   });
