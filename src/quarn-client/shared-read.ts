@@ -2,7 +2,7 @@
 
 import { QueryObserver, useQuery } from '@tanstack/react-query';
 import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
-import { isOldAfter, type Subject } from '@/common/daemon/kinds';
+import { isOldAfter, isOnlyHere, type Subject } from '@/common/daemon/kinds';
 import { isUnanswered } from '@/src/actions/cloud-error';
 import { type ReadMeta, readAgain, readOf, reads } from './reads';
 import type { ToldKind } from './told-kinds';
@@ -27,7 +27,7 @@ type RefreshMs<T> = number | ((data: T | null) => number | undefined);
 export interface SharedReadOptions<T> {
   /** What the answer tells of: a change of that reads again. Null where nobody can tell. */
   about: Subject<ToldKind> | null;
-  /** Only for what nobody announces: others change it, or things that change by themselves. */
+  /** Only for what changes by itself, or has to be followed closely: what others change is looked at anyway. */
   refreshMs?: RefreshMs<T>;
   /** Goes on while nobody sees the window. */
   refetchIntervalInBackground?: boolean;
@@ -40,8 +40,8 @@ export interface SharedReadOptions<T> {
   isGrown?: boolean;
 }
 
-/** How often to look at what stays on screen all day and is seldom changed on another computer, such as names. */
-export const OTHERS_MS = 30_000;
+/** How often to look at what may be changed on another computer, which tells nobody here. */
+const OTHERS_MS = 30_000;
 const RETRY_MS = 15_000;
 const KEEP_GROWN_MS = 10 * 60_000;
 
@@ -75,6 +75,7 @@ function queryOf<T, E = Error>(
   { about, refreshMs, refetchIntervalInBackground, isGrown }: SharedReadOptions<T>,
 ) {
   const meta: ReadMeta = { isOldAfter: (change) => about !== null && isOldAfter(change, about) };
+  const restMs = about && !isOnlyHere(about) ? OTHERS_MS : false;
   return {
     queryKey: [key],
     enabled: key !== null,
@@ -85,7 +86,8 @@ function queryOf<T, E = Error>(
     initialDataUpdatedAt: 0,
     refetchInterval: ({ state }: { state: { data?: T | null; error: E | null } }) => {
       const period = typeof refreshMs === 'function' ? refreshMs(state.data ?? null) : refreshMs;
-      if (!state.error || !isUnanswered(state.error)) return period || false;
+      if (!state.error) return period || restMs;
+      if (!isUnanswered(state.error)) return period || false;
       return Math.min(period || RETRY_MS, RETRY_MS);
     },
     refetchIntervalInBackground,

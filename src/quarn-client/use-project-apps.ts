@@ -5,7 +5,6 @@ import { sortApps } from '@/common/apps/app-types.pure';
 import { AppRecord } from '@/common/records/app';
 import { listOf } from '@/common/records/schema';
 import { recallApps, rememberLastApps } from './last-apps';
-import { OTHERS_MS } from './shared-read';
 import { useDeployProgress } from './use-progress';
 import { useQuarnAvailable, useQuarnFetch } from './use-quarn';
 
@@ -14,7 +13,6 @@ export function useProjectApps(projectId: string | null | undefined) {
   const { data, ...state } = useQuarnFetch('/apps', {
     reads: listOf(AppRecord),
     query: projectId ? { project: projectId } : undefined,
-    refreshMs: projectId ? OTHERS_MS : undefined,
   });
   const { reload } = state;
   const deploy = useDeployProgress(projectId ?? null);

@@ -56,6 +56,24 @@ test('a hidden window rests, but for what is followed from elsewhere', async () 
   visibility.mockRestore();
 });
 
+test('what may have changed on another computer is read again, what lies here or was refused is not', async () => {
+  const asked = async (path: string, answer: ApiFetchResult) => {
+    fetch.mockReset().mockImplementation(async () => answer);
+    const { unmount } = renderHook(() => useQuarnFetch(at(path)));
+    await settle(35_000);
+    unmount();
+    return fetch.mock.calls.length;
+  };
+  const refused: ApiFetchResult = {
+    ok: false,
+    status: 423,
+    error: { code: 'awaiting_approval', message: 'Ask.' },
+  };
+  expect(await asked('/projects/p1/documents', ok([]))).toBe(2);
+  expect(await asked('/skills', ok([]))).toBe(1);
+  expect(await asked('/projects/p2/documents', refused)).toBe(1);
+});
+
 test('after a sign-in, what was refused before is read again, also when the refusal comes later', async () => {
   const refusal = { code: 'unauthorized', message: 'Not signed in.' } as const;
   const refused: ApiFetchResult = { ok: false, status: 401, error: refusal };

@@ -1,9 +1,11 @@
-import type { StepAttempt } from '@/common/records/step-attempt';
+import { listOf } from '@/common/records/schema';
+import { StepAttempt } from '@/common/records/step-attempt';
 import { readTime } from '@/common/text/relative-time.pure';
 import { cloudCache } from '@/quarn/daemon/cloud/cloud-cache';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { activeRuns, isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { LOST_AFTER_MS, untilEnded, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { readAttempts } from './abandoned-steps';
 
 /**
@@ -37,6 +39,13 @@ export async function stepsElsewhere(upstream: UpstreamLike, taskId: string): Pr
     agent: attempt.agent_type ?? undefined,
     startedAt: readTime(attempt.started_at),
   }));
+}
+
+/** Whether another computer may be at a step, as it is now. */
+export async function mayBeElsewhere(upstream: UpstreamLike, stepId: string): Promise<boolean> {
+  const path = upstreamPath('project-subtasks', stepId, 'runs');
+  const attempts = await upstream.call({ path, reads: listOf(StepAttempt) });
+  return !attempts.ok || attempts.data.some(isElsewhere);
 }
 
 /** Waits for the end of a step that was stopped here. Gives whether another computer was at it. */

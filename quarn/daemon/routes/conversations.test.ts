@@ -89,6 +89,21 @@ test('steps that a dead daemon left open are closed, but none that is still work
   later.stop();
 });
 
+test('a step of a plan that a colleague’s computer does is left alone', async () => {
+  const task = await account.computer('POST /quarn/project-tasks', { title: 'Bread' });
+  const step = await account.computer('POST /quarn/project-tasks', { title: 'Knead', parentTaskId: task.id });
+  const { id: conversationId } = await account.page('POST /conversations', {});
+  const runs = '/quarn/project-subtasks';
+  const attempt = await account.computer(`POST ${runs}/${step.id}/runs`, { conversationId });
+  const work = { type: 'command', title: 'Mix', status: 'in_progress' };
+  await account.computer(`POST ${runs}/runs/${attempt.id}/steps`, work);
+  const status = async () =>
+    (await daemon.get(`/v1/conversations/${conversationId}/steps`)).body.data.data[0].status;
+  expect(await status()).toBe('in_progress');
+  await account.computer(`PATCH ${runs}/runs/${attempt.id}`, { status: 'failed', resultSummary: null });
+  expect(await status()).toBe('completed');
+});
+
 describe('the session a turn goes on in', () => {
   const sessions = { codex: { sessionId: 'c' }, 'role:designer:codex': { sessionId: 'd' } };
   it.each([

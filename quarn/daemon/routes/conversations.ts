@@ -9,6 +9,7 @@ import { listOf } from '@/common/records/schema';
 import { AI_TASK_REF } from '@/common/steps/conversation-records';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
+import { mayBeElsewhere } from '@/quarn/daemon/planning/steps-elsewhere';
 import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { artifactsNow } from '@/quarn/daemon/runs/artifacts-now';
@@ -112,13 +113,18 @@ async function settleOrphanSteps(
   steps: readonly ConversationStep[],
 ): Promise<void> {
   // The cloud itself closes the steps of its agents.
-  const open = steps.filter(({ status, ref_type }) => isOpenStatus(status) && ref_type !== AI_TASK_REF);
+  let open = steps.filter(({ status, ref_type }) => isOpenStatus(status) && ref_type !== AI_TASK_REF);
   if (open.length === 0 || conversationHasActiveRun(conversationId)) return;
   const isIdle = async (runs: Promise<WorkingRun[]>) =>
     runs.then(
       (found) => !found.some((run) => run.conversationId === conversationId),
       () => false,
     );
+  // Steps of a plan are also done by colleagues.
+  for (const id of new Set(open.flatMap(({ subtask_id }) => subtask_id ?? []))) {
+    if (await mayBeElsewhere(upstream, id)) open = open.filter(({ subtask_id }) => subtask_id !== id);
+  }
+  if (open.length === 0) return;
   // Known for a while, or begun a moment ago: a step that is closed under its agent's hands stays so.
   if (!(await isIdle(runsElsewhere.get(upstream, conversationId)))) return;
   if (!(await isIdle(readRunsElsewhere(upstream, [conversationId])))) return;

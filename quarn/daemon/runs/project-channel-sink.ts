@@ -38,6 +38,7 @@ export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptio
 
   const handedOver = new Set<string>();
   let hasSpoken = false;
+  let lastSaid: string | null = null;
   const sink: RunSink = {
     async createMessage({ content, sender, context, messageType }) {
       const words = redact(content).trim();
@@ -48,7 +49,7 @@ export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptio
       // Another tool that took over doesn't run on the model that was chosen for this one.
       const own = agentType === agentId ? model : undefined;
       const named = isRecord(context) && typeof context.model === 'string' ? context.model : undefined;
-      await send({
+      const said = send({
         path: upstreamPath('project-channels', channelId, 'messages'),
         method: 'POST',
         body: {
@@ -57,11 +58,15 @@ export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptio
           agentType,
           agentModel: named || own || OWN_CHOICE_OF_MODEL,
         },
-      }).answer;
+      });
+      await said.answer;
+      lastSaid = said.id();
     },
 
     async createStep({ type, title, status, agent, refType, refId, input, output }) {
-      const step = { type, title, status, agent, refType, refId, input, output };
+      // Others may have asked meanwhile: the record of what came of a request also names its answer.
+      const about = refType === 'change_summary' ? lastSaid : refId;
+      const step = { type, title, status, agent, refType, refId: about, input, output };
       const body = { messageId, ...(redactValue(step) as object) };
       const path = upstreamPath('project-channels', channelId, 'steps');
       return idOf(send({ path, method: 'POST', body }));

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { SENT_VERSION, type SyncResult } from '@/common/apps/source-sync';
 import { AppSource } from '@/common/records/app-source';
@@ -18,7 +18,7 @@ import {
   stageShallowBoundaries,
   wentFromHere,
 } from './git-adopt';
-import { keepLocalFilesOut, teachGit } from './own-files';
+import { keepLocalFilesOut, OWN_NOTES, teachGit } from './own-files';
 import {
   commitAt,
   ensureRepository,
@@ -70,8 +70,16 @@ export async function readSource(copy: ServerCopy, branch?: string) {
   }
 }
 
-/** Brings the server's branch into the folder. */
-export async function syncPullRaw(copy: ServerCopy, cwd: string, branch?: string): Promise<SyncResult> {
+/**
+ * Brings the server's branch into the folder. Where both were changed, the folder goes on with its own version and may replace
+ * the other, unless it `onlyJoins`.
+ */
+export async function syncPullRaw(
+  copy: ServerCopy,
+  cwd: string,
+  branch?: string,
+  onlyJoins = false,
+): Promise<SyncResult> {
   try {
     const source = await readBranch(copy, branch);
     if (!source) return EMPTY;
@@ -80,6 +88,9 @@ export async function syncPullRaw(copy: ServerCopy, cwd: string, branch?: string
       if (!fetched) return EMPTY;
       return withFolderLock(cwd, async () => {
         const result = await bringIn(cwd, fetched);
+        const isParted = result.state === 'diverged';
+        if (isParted && onlyJoins) return result;
+        if (isParted) await keepReplaced(cwd, fetched.commit);
         await noteMet(cwd, fetched.commit);
         return result;
       });
@@ -197,7 +208,6 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
       await layUnder(folder, theirs, branch);
       return SYNCED;
     }
-    await keepReplaced(folder, theirs);
     return diverged(UNRELATED);
   }
   if (ours === theirs) return SYNCED;
@@ -212,16 +222,22 @@ async function bringIn(folder: string, { branch, commit: theirs }: FetchedBranch
   const next = base === ours ? theirs : await joinUnchanged(folder, ours, theirs, base);
   if (next && (await fastForward(folder, ours, next))) return SYNCED;
   if (!next && !hasAppSource(folder) && (await recoverCachedBaseline(folder, branch))) return SYNCED;
-  await keepReplaced(folder, theirs);
   return diverged(base ? BOTH_CHANGED : UNRELATED);
 }
 
-/** Histories can part although only one side has changed any file: every upload is a commit of its own. */
+/**
+ * Histories can part although one side has changed nothing that the other hasn't, too: every upload is a commit of its own, and
+ * Brimlet renews its notes for agents on every computer.
+ */
 async function joinUnchanged(folder: string, ours: string, theirs: string, base: string) {
-  const treeOf = async (commit: string) => commit && gitDo(folder, ['rev-parse', `${commit}^{tree}`]);
-  const [mine, other, before] = await Promise.all([treeOf(ours), treeOf(theirs), treeOf(base)]);
-  if (mine === other || other === before) return joinCommits(folder, ours, ours, theirs);
-  return mine === before ? joinCommits(folder, theirs, ours, theirs) : undefined;
+  const changed = async (from: string, to: string) =>
+    namesIn(await gitDo(folder, ['diff', '--name-only', '--no-renames', '-z', from, to]));
+  const differing = new Set(await changed(ours, theirs));
+  differing.delete(OWN_NOTES);
+  const isInBoth = async (side: string) =>
+    differing.size === 0 || (base !== '' && !(await changed(base, side)).some((path) => differing.has(path)));
+  if (await isInBoth(theirs)) return joinCommits(folder, ours, ours, theirs);
+  return (await isInBoth(ours)) ? joinCommits(folder, theirs, ours, theirs) : undefined;
 }
 
 /** Refused where it would overwrite what isn't committed yet, or never will be. */
@@ -230,14 +246,35 @@ async function fastForward(folder: string, from: string, to: string): Promise<bo
   if ((await ignoredInTheWay(folder, from, to)).length > 0) return false;
   const deleted = ['diff', '--name-only', '--no-renames', '--diff-filter=D', '-z', from, to];
   const present = await presentAmong(folder, namesIn(await gitDo(folder, deleted)));
-  const merge = async () =>
-    (await git(folder, ['-c', 'merge.autoStash=false', 'merge', '--ff-only', '--quiet', to])).ok;
+  const merge = () =>
+    besideNotes(
+      folder,
+      async () =>
+        (await git(folder, ['-c', 'merge.autoStash=false', 'merge', '--ff-only', '--quiet', to])).ok,
+    );
   if (!(await merge())) {
     await stageSameFiles(folder, from, to);
     if (!(await merge())) return false;
   }
   await bringBackIgnored(folder, from, present);
   return true;
+}
+
+/** What this computer has noted down since is in nobody's way, and stays. */
+async function besideNotes<T>(folder: string, work: () => Promise<T>): Promise<T> {
+  const file = join(folder, OWN_NOTES);
+  const isChanged = (await git(folder, ['status', '--porcelain', '--', OWN_NOTES])).stdout !== '';
+  const notes = isChanged && (await readFile(file).catch(() => undefined));
+  if (!notes) return work();
+  await rm(file);
+  // Where git knows none yet, there is nothing to lay in their place.
+  await git(folder, ['checkout', '--quiet', 'HEAD', '--', OWN_NOTES]);
+  try {
+    return await work();
+  } finally {
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(file, notes);
+  }
 }
 
 /** Git deletes what another computer took out of the code to keep it for itself. Here it stays beside the code, too. */

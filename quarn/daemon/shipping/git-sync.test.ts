@@ -153,6 +153,35 @@ test('work on two computers at once: neither is overwritten, and either can be t
   expect(await desktop.pull()).toEqual({ ok: true, state: 'synced' });
 });
 
+test('what two computers change at the same time is sent together, unless it is the same file', async () => {
+  const { laptop, desktop } = await onTwoComputers();
+  // What both know is kept before an agent begins.
+  for (const { cwd, write } of [laptop, desktop]) {
+    write('AGENTS.md', 'Renewed');
+    git(cwd, 'add', '-A');
+    git(cwd, ...AS_ADA, 'commit', '-qm', 'Before');
+  }
+  const notes = '.brimlet/memory/project.json';
+  for (const computer of [laptop, desktop]) computer.write(notes, computer.cwd);
+  laptop.write('menu.txt', 'laptop');
+  desktop.write('hours.txt', 'desktop');
+  await laptop.sendChanges();
+  await desktop.sendChanges();
+  expect([desktop.read('menu.txt'), desktop.read(notes)]).toEqual(['laptop', desktop.cwd]);
+  expect(await laptop.pull()).toEqual({ ok: true, state: 'synced' });
+  expect(laptop.read('hours.txt')).toBe('desktop');
+  expect(await laptop.sendChanges()).toBeUndefined();
+
+  laptop.write('menu.txt', 'Monday');
+  desktop.write('menu.txt', 'Tuesday');
+  await laptop.sendChanges();
+  // However often it is tried.
+  for (const _ of [1, 2])
+    await expect(desktop.sendChanges()).rejects.toThrow(/changes that this folder doesn't know/);
+  expect(await laptop.pull()).toEqual({ ok: true, state: 'synced' });
+  expect([laptop.read('menu.txt'), desktop.read('menu.txt')]).toEqual(['Monday', 'Tuesday']);
+});
+
 test('two versions that an agent has brought together stay together', async () => {
   const { laptop, desktop } = await onTwoComputers();
   laptop.write('a.txt', 'laptop');

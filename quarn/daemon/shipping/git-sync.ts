@@ -60,9 +60,24 @@ const pulls = sharedQueue();
 export const syncPush = (request: SyncRequest): Promise<{ ref: string }> =>
   exchange(request, 'publish', (copy, branch) => syncPushRaw(copy, request.cwd, branch));
 
-/** Sends what has changed. A folder that nobody touched may be behind another computer's by now, so it is left alone. */
-export const syncChanges = async (request: SyncRequest): Promise<{ ref: string } | undefined> =>
-  (await isAsSent(request.cwd)) ? undefined : syncPush(request);
+/**
+ * Sends what has changed, together with what other computers have sent meanwhile. A folder that nobody touched may be behind
+ * theirs by now, so it is left alone.
+ */
+export async function syncChanges(request: SyncRequest): Promise<{ ref: string } | undefined> {
+  const { cwd } = request;
+  if (await isAsSent(cwd)) return undefined;
+  return exchange(request, 'publish', async (copy, branch) => {
+    try {
+      return await syncPushRaw(copy, cwd, branch);
+    } catch (error) {
+      const joined = await syncPullRaw(copy, cwd, branch, true);
+      // Which of two versions of one file stays is for their owner to say.
+      if (joined.state !== 'synced') throw error;
+      return syncPushRaw(copy, cwd, branch);
+    }
+  });
+}
 
 export const syncBoth = (request: SyncRequest): Promise<SyncResult> =>
   exchange(request, 'sync', async (copy, branch) => {

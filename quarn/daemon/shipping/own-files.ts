@@ -240,10 +240,11 @@ const KEEPS_OURS = 'brimlet-notes';
  * What Brimlet notes down after every turn, on each computer and branch for itself. Whoever merges keeps what is there: nobody
  * could settle it line by line, and it isn't worth it.
  */
-const OWN_NOTES = `/.brimlet/memory/project.json merge=${KEEPS_OURS}`;
+export const OWN_NOTES = '.brimlet/memory/project.json';
+const MERGE_NOTES = `/${OWN_NOTES} merge=${KEEPS_OURS}`;
 
 const withOurMerging = (text: string): string =>
-  text.split('\n').includes(OWN_NOTES) ? text : `${text && `${text.trimEnd()}\n`}${OWN_NOTES}\n`;
+  text.split('\n').includes(MERGE_NOTES) ? text : `${text && `${text.trimEnd()}\n`}${MERGE_NOTES}\n`;
 
 /** What the block held in earlier versions and is said otherwise by now. */
 const FORMER = [

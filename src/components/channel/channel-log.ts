@@ -17,11 +17,16 @@ export interface ChannelEntry extends ConversationMessage {
   taskIds: readonly string[];
 }
 
+interface ChannelStep extends ConversationStep {
+  /** The message that was being answered. */
+  request: ConversationStep['message_id'];
+}
+
 /** What is known of a channel. */
 export interface ChannelRecords {
   messages: readonly ChannelEntry[];
   /** Each under the answer that it was done for. */
-  steps: readonly ConversationStep[];
+  steps: readonly ChannelStep[];
   /** Up to where steps were read. */
   lastStep: string;
   hasEarlier: boolean;
@@ -55,23 +60,48 @@ const bySeq = (a: ChannelEntry, b: ChannelEntry) => a.seq - b.seq;
 const byTime = (a: ConversationStep, b: ConversationStep) => a.created_at.localeCompare(b.created_at);
 
 /**
+ * The messages in the order in which they are read: an answer stands under its request, also when a colleague has asked
+ * something else meanwhile.
+ */
+export function underRequests(
+  messages: readonly ChannelEntry[],
+  steps: readonly ChannelStep[],
+): readonly ChannelEntry[] {
+  const requests = new Map(
+    steps.flatMap(({ ref_type, ref_id, request }) =>
+      ref_type === 'change_summary' && ref_id && request ? [[ref_id, request] as const] : [],
+    ),
+  );
+  const parts = new Map<string, ChannelEntry[]>();
+  let part: ChannelEntry[] = [];
+  const first = part;
+  for (const message of messages) {
+    if (message.role === 'user') {
+      part = [message];
+      parts.set(message.id, part);
+    } else (parts.get(requests.get(message.id) ?? '') ?? part).push(message);
+  }
+  return [first, ...parts.values()].flat();
+}
+
+/**
  * The daemon files a step under the message that is being answered; readers find it under the answer. What an agent
  * records after its last word belongs there too, not to the next answer.
  */
 function underReplies(
-  steps: readonly ConversationStep[],
+  steps: readonly ChannelStep[],
   messages: readonly ChannelEntry[],
-): readonly ConversationStep[] {
+): readonly ChannelStep[] {
   const replyTo = new Map<string, string>();
   let turn: string[] = [];
-  for (const { id, role } of messages) {
+  for (const { id, role } of underRequests(messages, steps)) {
     if (role === 'user') turn = [];
     turn.push(id);
     if (role !== 'user') for (const said of turn) replyTo.set(said, id);
   }
   let moved = false;
   const placed = steps.map((step) => {
-    const reply = step.message_id && replyTo.get(step.message_id);
+    const reply = step.request && replyTo.get(step.request);
     if (!reply || reply === step.message_id) return step;
     moved = true;
     return { ...step, message_id: reply };
@@ -107,10 +137,15 @@ export function stepsOnPage({
 /** The records with some more; those that say nothing new stay the same objects. */
 function withMore(
   known: ChannelRecords,
-  { messages = [], steps = [], ...rest }: Partial<ChannelRecords>,
+  {
+    messages = [],
+    steps = [],
+    ...rest
+  }: Partial<Omit<ChannelRecords, 'steps'>> & { steps?: readonly ConversationStep[] },
 ): ChannelRecords {
   const all = merge(known.messages, messages, bySeq);
-  return { ...known, ...rest, messages: all, steps: underReplies(merge(known.steps, steps, byTime), all) };
+  const done = steps.map((step) => ({ ...step, request: step.message_id }));
+  return { ...known, ...rest, messages: all, steps: underReplies(merge(known.steps, done, byTime), all) };
 }
 
 /** A message that a request has just answered. */

@@ -12,7 +12,6 @@ import {
 import { sendOnce } from '@/src/actions/sent-once';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
-import { OTHERS_MS } from '@/src/quarn-client/shared-read';
 import { stopPathOf } from '@/src/quarn-client/talk-place.pure';
 
 /** No two channels of a project have one name. */
@@ -35,7 +34,7 @@ export function useProjectChannels(projectId: string | null) {
       if (answer.error !== null) throw new CloudError(answer.error, answer.status);
       return answer.data;
     },
-    { about: { kind: 'channels', of: { projectId } }, refreshMs: OTHERS_MS },
+    { about: { kind: 'channels', of: { projectId } } },
   );
   const settle = useCallback(
     <T extends { error: string | null }>(outcome: T): T => {

@@ -6,7 +6,6 @@ import { toast } from 'sonner';
 import { getProject } from '@/src/actions/projects';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { sidebarProject } from '@/src/components/common/navigation.pure';
-import { OTHERS_MS } from '@/src/quarn-client/shared-read';
 import { leaveDeletedProject, renewProject, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 
@@ -18,7 +17,6 @@ export function useRenewedProject(): void {
   const userId = useBrimletUserStore((user) => user.id);
   const { data, error } = useCloudRead(id ? `project?id=${id}` : null, () => getProject(id), {
     about: { kind: 'projects', of: { projectId: id } },
-    refreshMs: OTHERS_MS,
   });
 
   useEffect(() => {
@@ -27,7 +25,8 @@ export function useRenewedProject(): void {
 
   const isGone = error?.status === 404;
   const leave = useEffectEvent(() => {
-    toast.info(`${useProjectStore.getState().name} was deleted`);
+    // Whoever has left its organization gets the same answer.
+    toast.info(`${useProjectStore.getState().name} was deleted, or is no longer shared with you`);
     void leaveDeletedProject(userId);
     if (sidebarProject(path, id)) router.replace('/projects');
   });
