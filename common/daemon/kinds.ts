@@ -85,22 +85,17 @@ const IN_FILES: ReadonlySet<Kind> = new Set<Kind>([
   'videos',
 ]);
 
-/** They lie on this computer. All else is in the cloud, where colleagues and the owner's other computers change it, too. */
 const ONLY_HERE: ReadonlySet<Kind> = new Set<Kind>([
   'agent-tools',
-  'app-files',
   'app-folders',
   'bridge',
-  'builds',
   'configuration',
   'dev-servers',
-  'skills',
-  'versions',
-  'videos',
   'workspace',
 ]);
 
-export const isOnlyHere = ({ kind }: Subject): boolean => ONLY_HERE.has(kind);
+/** Whether it lies on this computer. All else is in the cloud, where colleagues and the owner's other computers change it, too. */
+export const isOnlyHere = ({ kind }: Subject): boolean => ONLY_HERE.has(kind) || IN_FILES.has(kind);
 
 /** Something was written. Windows are told no more than that; whoever shows it reads it again. */
 export type Change = Subject;

@@ -45,7 +45,10 @@ export function RefreshButton({
   children,
   ...rest
 }: RefreshButtonProps) {
-  const arrow = <RotateCw aria-hidden="true" className={cn(refreshing && 'animate-spin')} />;
+  // Pages also read by themselves. What is there at once is no reason to turn.
+  const arrow = (
+    <RotateCw aria-hidden="true" className={cn(refreshing && 'animate-spin [animation-delay:150ms]')} />
+  );
   return children ? (
     <Button size={size} variant="ghost" icon={arrow} {...rest}>
       {children}
