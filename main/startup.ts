@@ -77,12 +77,12 @@ export class Services {
    */
   async start(): Promise<void> {
     const { daemon, extensions } = this;
-    const { quit, main, config, deck, updater, tray } = this.desktop;
+    const { quit, main, config, deck, updater, tray, voiceHud } = this.desktop;
     const { outbox } = daemon.parts;
     const approvals = new BridgeApprovals(daemon.parts.approvals);
     await step('Own channels', () => this.registerOwnChannels(approvals));
     await step('Talks with the voice agent', () => {
-      this.talks = new HeldTalks(daemon.ask);
+      this.talks = new HeldTalks(daemon.ask, voiceHud);
     });
     await step('Configuration', () => config.loadConfig());
     await step('Cloud bridge', () => this.startBridge(approvals));

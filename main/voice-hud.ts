@@ -47,10 +47,7 @@ export class VoiceHud {
       'voice-hud:open': () => this.showVoiceHud(true),
       'voice-hud:set-content': (_page, content) => this.updateVoiceHudContent(content),
       'voice-hud:set-transcript': (_page, update) => this.tellBoth('voice-hud:update', update),
-      'voice-hud:set-state': (_page, state) => {
-        this.voiceState = state;
-        this.tellBoth('voice-hud:state', state);
-      },
+      'voice-hud:set-state': (_page, state) => this.updateVoiceHudState(state),
       'voice-hud:resize': (_page, height) => this.resizeVoiceHud(height),
       'voice-hud:collapse': () => this.resizeVoiceHud(HUD_COMPACT_HEIGHT),
       'voice-hud:dismiss': () => this.hideVoiceHud(),
@@ -100,6 +97,11 @@ export class VoiceHud {
       this.lastAutoShowTime = Date.now();
     }
     if (!this.untold) push(this.window, 'voice-hud:content', news);
+  }
+
+  updateVoiceHudState(state: VoiceConnectionState): void {
+    this.voiceState = state;
+    this.tellBoth('voice-hud:state', state);
   }
 
   hideVoiceHud(): void {

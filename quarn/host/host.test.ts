@@ -218,8 +218,17 @@ test('what an earlier app left open is closed and told of once the cloud can be 
   vi.advanceTimersByTime(60_000);
   await vi.waitFor(() => expect(jobs()).toBe(2));
   await vi.waitFor(() => expect(asked).toContain('/quarn/conversations/c1/messages'));
+
+  // So is that of whoever signs in next, once.
+  const steps = () => asked.filter((path) => path === '/quarn/project-subtasks/runs/reconcile').length;
+  await vi.waitFor(() => expect(steps()).toBe(2));
+  Object.assign(bridge, { userId: 'next' });
+  vi.advanceTimersByTime(60_000);
+  await vi.waitFor(() => expect([jobs(), steps()]).toEqual([3, 3]));
+  vi.advanceTimersByTime(60_000);
+  expect(jobs()).toBe(3);
   vi.useRealTimers();
-  Object.assign(bridge, { authToken: '', coreApiUrl: 'http://localhost:1' });
+  Object.assign(bridge, { authToken: '', userId: undefined, coreApiUrl: 'http://localhost:1' });
   cloud.close();
 });
 

@@ -69,25 +69,26 @@ const RETRY_MS = 60_000;
 
 /**
  * Closes records of work whose process died, once the cloud knows what had ended before. Without a network or an account
- * that has to wait, until a moment when nothing runs here: whatever is open then is nobody's.
+ * that has to wait, until a moment when nothing runs here: whatever is open then is nobody's. An account sees its own
+ * records alone, so whoever signs in later has theirs closed then.
  */
 async function closeInterruptedWork(daemon: DaemonParts): Promise<void> {
   const { upstream, outbox } = daemon;
-  /** Turns that nobody has told of yet. Read before they are closed: the answer to that can get lost. */
-  let cutOff: JobRun[] | undefined;
+  const closedFor = new Set<string | undefined>();
+  /** Turns that nobody has told of yet, by account. Read before they are closed: the answer to that can get lost. */
+  const cutOff = new Map<string | undefined, readonly JobRun[]>();
   let left: readonly JobRun[] = [];
 
   /** Gives whether it was the moment for it. */
-  async function close(cloud: UpstreamLike): Promise<boolean> {
+  async function close(cloud: UpstreamLike, account: string | undefined): Promise<boolean> {
     if (!isSignedIn(daemon) || activeRuns.size > 0) return false;
     let closed = 0;
     try {
-      cutOff ??= await listLeftRunning(cloud);
-      left = cutOff;
+      left = cutOff.get(account) ?? (await listLeftRunning(cloud));
+      cutOff.set(account, left);
       closed += await reconcileInterruptedJobs(cloud);
-      const jobs = cutOff;
-      cutOff = undefined;
-      await atStart('tell what was interrupted', () => tellInterrupted(daemon, jobs));
+      cutOff.delete(account);
+      await atStart('tell what was interrupted', () => tellInterrupted(daemon, left));
     } finally {
       closed += await reconcileOpenRuns(cloud);
       if (closed > 0)
@@ -96,17 +97,27 @@ async function closeInterruptedWork(daemon: DaemonParts): Promise<void> {
     return true;
   }
 
+  async function closeOnce(cloud: UpstreamLike): Promise<boolean> {
+    const account = upstream.account?.();
+    if (closedFor.has(account)) return false;
+    closedFor.add(account);
+    let isClosed = false;
+    try {
+      await outbox.caughtUp();
+      isClosed = await close(cloud, account);
+    } finally {
+      if (!isClosed) closedFor.delete(account);
+    }
+    return isClosed;
+  }
+
   await outbox.caughtUp();
   const inTime = upstreamUntil(AbortSignal.timeout(FIRST_TRY_MS), upstream);
-  if (await atStart('close what an earlier run left open', () => close(inTime))) {
+  if (await atStart('close what an earlier run left open', () => closeOnce(inTime))) {
     // Only now: later on, somebody else may have worked in their folders.
     await atStart('record what agents left behind', () => takeStockOfLeft(daemon, left));
-    return;
   }
-  const timer = setInterval(async () => {
-    if (await close(upstream).catch(() => false)) clearInterval(timer);
-  }, RETRY_MS);
-  timer.unref();
+  setInterval(() => void closeOnce(upstream).catch(() => false), RETRY_MS).unref();
 }
 
 function reportGit(): void {

@@ -43,16 +43,30 @@ test('a talk comes back when the line drops, goes on muted, and is over when it 
   const lastWords = async () => (await kept())[0]?.messages.map(({ content }) => content);
   await expect.poll(talks).toEqual(['ended', 'ended']);
 
+  await press('Show over other windows');
+  const hud = await app.window('/voice-hud');
+  await hud.getByText('Voice is off').waitFor();
   await press('Start voice conversation');
   (await service.nextTalk()).user('One more thing');
   await expect.poll(lastWords).toEqual(['One more thing']);
+  await hud.getByText('One more thing').waitFor();
   expect(await talks()).toEqual(['active', 'ended', 'ended']);
   await page.reload();
   await expect.poll(talks).toEqual(['ended', 'ended', 'ended']);
+  await hud.getByText('Voice is off').waitFor();
   await press('Talk');
   await press('Earlier conversations');
   await page.getByRole('button', { name: 'Are you there?' }).waitFor();
   await app.screenshot('voice-earlier');
+
+  // What agents told somebody is nothing for whoever sits here next.
+  await page.evaluate(() =>
+    window.desktopApi?.voiceHudContent({ type: 'message', text: 'Found it', source: 'agent' }),
+  );
+  await hud.getByText('Found it').waitFor();
+  await press('Account');
+  await page.getByRole('menuitem', { name: 'Log out' }).click();
+  await hud.getByText('Found it').waitFor({ state: 'detached' });
 });
 
 test('a talk that was cut off by a crash is over at the next start', async () => {

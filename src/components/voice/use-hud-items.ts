@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { whenPersonLeaves } from '@/src/quarn-client/remembered-person';
 import type { HudItem } from './hud-items';
 
 const MOST_ITEMS = 60;
@@ -9,6 +10,8 @@ const TICK_MS = 10_000;
 /** How far a task was is of no interest once it got further. */
 const isOutdated = ({ record: old }: HudItem, { record }: HudItem) =>
   old.type === 'task_progress' && record.type === 'task_progress' && old.taskName === record.taskName;
+
+whenPersonLeaves(() => void desktopApi()?.voiceHudContent({ type: 'clear' }));
 
 /** What agents and the voice assistant have reported since the page was opened. */
 export function useHudItems() {

@@ -128,11 +128,18 @@ export function useVoiceSession({
     else stop();
   };
 
-  const leave = useEffectEvent(stop);
-  useEffect(() => () => leave(), []);
-
   const hudState = state !== 'listening' ? 'idle' : isSpeaking ? 'speaking' : 'connected';
   useEffect(() => void desktopApi()?.voiceHudState(hudState), [hudState]);
+
+  const leave = useEffectEvent(stop);
+  useEffect(
+    () => () => {
+      leave();
+      // The window over other applications is still there.
+      void desktopApi()?.voiceHudState('idle');
+    },
+    [],
+  );
 
   useAgentsWords(() => live.current.client);
 

@@ -20,6 +20,7 @@ import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { RunnerLine, stepRunsOn } from '@/src/components/conversation/thread/runner-line';
 import {
   Button,
+  EmptyState,
   ErrorNote,
   IconButton,
   SearchField,
@@ -52,6 +53,9 @@ export function DeckTasksView({
   const [rows, end] = useScrolledTo(shown);
   if (chosen) {
     return <DeckTaskDetail task={chosen} onBack={() => setChosen(null)} onOpenInApp={onOpenInApp} />;
+  }
+  if (!projectId) {
+    return <EmptyState title="No tasks yet">Open a project in Brimlet to see its tasks.</EmptyState>;
   }
 
   const isPast = (bucket: TaskBucket | 'all') => bucket === 'all' || bucket === 'done';
