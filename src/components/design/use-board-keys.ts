@@ -37,6 +37,8 @@ export function useBoardKeys(
     }
     if (at.matches(FIELDS) && !(isShortcut && at.matches(PICKERS))) return;
     if (at.closest('[role=dialog]')) return;
+    // It would mark the words of the whole window.
+    if (isShortcut && shortcutKey(event) === 'a') return event.preventDefault();
     if (at.matches(CHOICES) && key.startsWith('Arrow')) return;
     if (HOLDING.includes(key)) {
       // Whoever came to a control by keyboard presses it.
