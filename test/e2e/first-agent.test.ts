@@ -89,7 +89,8 @@ test('a new person is led to a first agent, signs in to it, and sets up what it 
 });
 
 test('whoever asked for something before there was an agent sets one up on the home page, and signs in again there', async () => {
-  const agents = fakeAgents({ only: ['codex'] });
+  const agents = fakeAgents({ only: ['codex', 'claude', 'npx'] });
+  agents.answers('claude', { '--version': { stderr: 'Error: native binary not installed', exitCode: 1 } });
   const signIn = `mkdir -p ~/.codex && echo '{"OPENAI_API_KEY":"k"}' > ~/.codex/auth.json`;
   agents.turn('codex', [run(signIn), say('Successfully logged in')], { when: 'login' });
   const app = await launchApp({ path: [agents.bin], env: { CODEX_API_KEY: '' } });
@@ -101,6 +102,12 @@ test('whoever asked for something before there was an agent sets one up on the h
   await page.getByText('No cloud model is set up').waitFor();
 
   await page.getByRole('link', { name: 'Work', exact: true }).click();
+  // That one was installed, too, and not as it should be.
+  await page.getByRole('button', { name: 'Set up: Claude Code' }).click();
+  await page.getByRole('button', { name: 'Re-check' }).click();
+  await page.getByText("Claude Code is installed but wouldn't start").waitFor();
+  await page.getByRole('button', { name: 'Close' }).click();
+
   await page.getByRole('button', { name: 'Sign in: Codex' }).click();
   await page.getByRole('button', { name: 'Run codex login' }).click();
   await page.getByText('Successfully logged in').first().waitFor();
