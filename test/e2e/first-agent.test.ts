@@ -122,3 +122,20 @@ test('whoever asked for something before there was an agent sets one up on the h
   await app.quit();
   agents.remove();
 });
+
+test('a task that nobody can plan yet says so, and leaves the message field to its owner', async () => {
+  const app = await launchApp();
+  const { page } = app;
+  await app.signUp();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await page.getByRole('link', { name: /^New work/ }).click();
+  await page.getByRole('link', { name: 'Board' }).click();
+  await page.getByRole('button', { name: 'New task' }).click();
+  await page.getByRole('textbox', { name: 'What should change?' }).fill('Paint the door');
+  await page.getByRole('button', { name: 'Create task' }).click();
+  await page.getByRole('link', { name: 'Paint the door' }).click();
+  await page.getByRole('button', { name: 'Ask the manager to plan this' }).click();
+  await page.getByText('The manager couldn’t be asked for a plan.').waitFor();
+  expect(await page.getByRole('textbox', { name: 'Message' }).textContent()).toBe('');
+  await app.quit();
+});
