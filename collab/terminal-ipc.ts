@@ -5,7 +5,7 @@ import type { IDisposable, IPty } from '@lydell/node-pty';
 import type { TerminalRequests } from '@/common/channels/files';
 import { messageOf } from '@/common/text/error-message.pure';
 import { windowOf } from '@/desktop/windows';
-import { askLoginShell } from '@/quarn/cli/agent-path';
+import { askLoginShell, withFoldersToCome } from '@/quarn/cli/agent-path';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import {
@@ -99,7 +99,10 @@ async function createTerminal(
     // Homebrew installs, and an app opened from the Dock knows the system's programs alone.
     if (process.platform === 'win32') await askLoginShell();
     const isHanded = process.platform !== 'linux';
-    const env = injectBrimletPath || isHanded ? await withBrimletPathAsync() : withoutOwnMode(process.env);
+    const env =
+      injectBrimletPath || isHanded
+        ? withFoldersToCome(await withBrimletPathAsync())
+        : withoutOwnMode(process.env);
     const pty = spawn(shell, [], {
       name: 'xterm-256color',
       cols: 80,

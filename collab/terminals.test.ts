@@ -1,6 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type PageCaller, setPageChannels } from '@/system/page-channels';
@@ -12,7 +11,13 @@ const contents = Object.assign(new EventEmitter(), { id: 1 });
 const window = Object.assign(new EventEmitter(), { webContents: contents, isDestroyed: () => false });
 vi.mock('@/desktop/runtime', () => ({ BrowserWindow: { getAllWindows: () => [window] } }));
 
-const folder = realpathSync(mkdtempSync(join(tmpdir(), 'brimlet-terminals-')));
+/** Also the home folder: where installers put programs is known as soon as the modules are loaded. */
+const folder = await vi.hoisted(async () => {
+  const { mkdtempSync, realpathSync } = await import('node:fs');
+  const { tmpdir } = await import('node:os');
+  process.env.HOME = realpathSync(mkdtempSync(`${tmpdir()}/brimlet-terminals-`));
+  return process.env.HOME;
+});
 const page: PageCaller = { pageId: 1, url: '' };
 const answers = new Map<string, (caller: PageCaller, ...args: unknown[]) => unknown>();
 const ask = async (channel: string, ...args: unknown[]) => answers.get(channel)!(page, ...args);
@@ -80,13 +85,20 @@ test.each([
 });
 
 test('On a Mac a shell finds what was installed, also in an app that was opened from the Dock', async () => {
-  const { HOME, PATH } = process.env;
-  Object.assign(process.env, { HOME: folder, PATH: '/usr/bin:/bin' });
+  const { PATH } = process.env;
+  process.env.PATH = '/usr/bin:/bin';
   writeFileSync(join(folder, '.profile'), 'PATH="/opt/homebrew/sbin:$PATH"\n');
   const id = await onPlatform('darwin', open);
-  Object.assign(process.env, { HOME, PATH });
+  process.env.PATH = PATH;
   await ask('terminal:write', id, 'echo "has $PATH"\r');
   await vi.waitFor(() => expect(printed.get(id)).toMatch(/has \S*\/opt\/homebrew\/sbin/));
+});
+
+test('A shell in which an agent is set up finds it in the folder that its installer has just made', async () => {
+  const { id } = (await ask('terminal:create', folder, { injectBrimletPath: true })) as { id: string };
+  const install = 'mkdir -p ~/.local/bin && cp /bin/echo ~/.local/bin/just-installed';
+  await ask('terminal:write', id, `${install}; just-installed $((40 + 2)) times\r`);
+  await vi.waitFor(() => expect(printed.get(id)).toContain('42 times'));
 });
 
 test('A missing folder is named', async () => {

@@ -63,6 +63,12 @@ export function envWithAgentPath(env: NodeJS.Dict<string> = process.env): NodeJS
   return asInTerminal(env, entries);
 }
 
+/** For a shell that stays open while its user installs something: it looks in folders that an installer has yet to make. */
+export const withFoldersToCome = (env: NodeJS.Dict<string>): NodeJS.Dict<string> => ({
+  ...env,
+  [pathKey(env)]: withEntries(pathEntries(pathText(env)), EXTRA_BIN_DIRS).join(pathSeparator()),
+});
+
 /** An environment in which tools run as in the user's own terminal, but with this PATH. */
 export const asInTerminal = (env: NodeJS.Dict<string>, path: string[]): NodeJS.Dict<string> =>
   withoutDetour({

@@ -53,6 +53,13 @@ test('only an agent that is here becomes the one for new work, and nothing else 
   await choices.getByRole('button', { name: 'High', exact: true }).click();
   await page.getByRole('button', { name: /^Who answers: Codex · .*Astra.* · high/i }).waitFor();
 
+  // Connected, it has a model as well.
+  await page.getByTitle('Choose which agent runs this work').click();
+  await page.getByRole('menuitem', { name: /^OpenCode/ }).click();
+  await press('Connect OpenCode to Brimlet');
+  await page.getByText('Model: big-pickle').waitFor();
+  await press('Done');
+
   // Whoever can't read the team's settings knows of no agent, and asks none that costs money.
   app.cloud.faults.add({ method: 'GET', path: '*agent-config', status: 500 });
   await page.goto(new URL('/home', page.url()).href);

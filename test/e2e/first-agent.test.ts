@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { QUESTIONNAIRE } from '@/src/components/onboarding/questionnaire-steps';
@@ -86,4 +86,56 @@ test('a new person is led to a first agent, signs in to it, and sets up what it 
   expect(call.args.join(' ')).toMatch(/gpt-6\.3-astra.*@playwright\/mcp|@playwright\/mcp.*gpt-6\.3-astra/);
   await app.quit();
   agents.remove();
+});
+
+test('whoever asked for something before there was an agent sets one up on the home page, and signs in again there', async () => {
+  const agents = fakeAgents({ only: ['codex', 'claude', 'npx'] });
+  agents.answers('claude', { '--version': { stderr: 'Error: native binary not installed', exitCode: 1 } });
+  const signIn = `mkdir -p ~/.codex && echo '{"OPENAI_API_KEY":"k"}' > ~/.codex/auth.json`;
+  agents.turn('codex', [run(signIn), say('Successfully logged in')], { when: 'login' });
+  const app = await launchApp({ path: [agents.bin], env: { CODEX_API_KEY: '' } });
+  const { page } = app;
+  await app.signUp();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await page.getByRole('textbox', { name: 'Message' }).fill('Paint the door');
+  await page.keyboard.press('Enter');
+  await page.getByText('No cloud model is set up').waitFor();
+
+  await page.getByRole('link', { name: 'Work', exact: true }).click();
+  // That one was installed, too, and not as it should be.
+  await page.getByRole('button', { name: 'Set up: Claude Code' }).click();
+  await page.getByRole('button', { name: 'Re-check' }).click();
+  await page.getByText("Claude Code is installed but wouldn't start").waitFor();
+  await page.getByRole('button', { name: 'Close' }).click();
+
+  await page.getByRole('button', { name: 'Sign in: Codex' }).click();
+  await page.getByRole('button', { name: 'Run codex login' }).click();
+  await page.getByText('Successfully logged in').first().waitFor();
+  await page.getByRole('button', { name: "I've signed in — connect" }).click();
+  await page.getByText('Codex is now your default agent').waitFor();
+  await page.getByRole('button', { name: 'Done' }).click();
+  await page.getByRole('button', { name: 'Sign in: Codex' }).waitFor({ state: 'detached' });
+
+  rmSync(join(app.home, '.codex/auth.json'));
+  await page.evaluate(() => window.quarnApi?.detectAgents());
+  await page.getByRole('button', { name: 'Sign in: Codex' }).waitFor();
+  await app.quit();
+  agents.remove();
+});
+
+test('a task that nobody can plan yet says so, and leaves the message field to its owner', async () => {
+  const app = await launchApp();
+  const { page } = app;
+  await app.signUp();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await page.getByRole('link', { name: /^New work/ }).click();
+  await page.getByRole('link', { name: 'Board' }).click();
+  await page.getByRole('button', { name: 'New task' }).click();
+  await page.getByRole('textbox', { name: 'What should change?' }).fill('Paint the door');
+  await page.getByRole('button', { name: 'Create task' }).click();
+  await page.getByRole('link', { name: 'Paint the door' }).click();
+  await page.getByRole('button', { name: 'Ask the manager to plan this' }).click();
+  await page.getByText('The manager couldn’t be asked for a plan.').waitFor();
+  expect(await page.getByRole('textbox', { name: 'Message' }).textContent()).toBe('');
+  await app.quit();
 });

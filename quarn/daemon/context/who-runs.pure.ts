@@ -211,8 +211,8 @@ function nobody(agent?: string | null): Nobody {
   if (!agent) {
     return {
       ok: false,
-      message: 'No agent is installed on this computer. Connect one under Agents, then try again.',
-      remedy: 'connect one under Agents',
+      message: 'No agent is installed on this computer. Connect one, then try again.',
+      remedy: 'connect one',
     };
   }
   const name = roleAgentName(agent);

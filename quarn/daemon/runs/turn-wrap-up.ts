@@ -12,6 +12,7 @@ import { projectApps, type WithUpstream } from '@/quarn/daemon/apps/resolve-app'
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
 import { redact } from '@/quarn/daemon/server/redact.pure';
+import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
 import { noteMoves } from '@/quarn/daemon/shipping/moved-files';
 import { changedCode, filesNow, filesOf, isWork, recordTurn } from '@/quarn/daemon/shipping/turn-record';
 import {
@@ -56,7 +57,7 @@ export async function openTurnFolders(turn: LiveTurn): Promise<void> {
   await lookBefore(turn);
   // Now, while the agent has changed nothing yet.
   const why = WHY_UNSAVED.find(([unkept]) => points.includes(unkept));
-  if (why) await tell(turn, noWayBack(why[1]));
+  if (why) await tell(turn, noWayBack(gitBin() ? why[1] : NO_GIT_MESSAGE));
 }
 
 /** Most pages take two seconds. A slow one is looked at while the agent thinks. */

@@ -1,6 +1,7 @@
 'use client';
 
 import { useEffect, useState } from 'react';
+import { roleAgentName } from '@/common/agents/agent-catalogue';
 import { isManagedAgent, type RoleAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentModelOption } from '@/common/agents/detection';
 import {
@@ -9,7 +10,13 @@ import {
 } from '@/common/agents/model-names.pure';
 import type { ToolModel } from '@/common/agents/tools/agent-tool';
 import { Button, Field, Input, Select, type SelectOption, StatusPill } from '@/src/components/kit';
-import { CUSTOM_MODEL, effortsForModel, modelListNote, modelRow } from '@/src/constants/model-options';
+import {
+  CUSTOM_MODEL,
+  effortsForModel,
+  modelListNote,
+  modelRow,
+  requiresExplicitModel,
+} from '@/src/constants/model-options';
 import type { ModelChoice } from './own-team.pure';
 import { ProviderAvatar } from './provider-avatar';
 import { useAgentModels } from './use-local-agents';
@@ -37,10 +44,14 @@ export function AgentModelPicker({
   const chosen = value.trim();
   const listed = models.some((model) => model.value === chosen);
   const noList = !loading && models.length === 0;
+  const needsOne = requiresExplicitModel(agent) && !chosen && !loading;
+  const hint = needsOne
+    ? `${roleAgentName(agent)} can’t work until a model is chosen here.`
+    : modelListNote(agent);
   const byHand = noList || custom || (Boolean(chosen) && !listed && models.length > 0);
   if (byHand) {
     return (
-      <Field label={label} hint={modelListNote(agent)}>
+      <Field label={label} hint={hint}>
         {(control) => (
           <div className="flex gap-2">
             <Input
@@ -80,7 +91,7 @@ export function AgentModelPicker({
     { value: CUSTOM_MODEL, label: 'Custom…' },
   ];
   return (
-    <Field label={label} hint={modelListNote(agent)}>
+    <Field label={label} hint={hint}>
       {(control) => (
         <Select
           {...control}

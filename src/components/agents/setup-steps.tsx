@@ -19,6 +19,7 @@ import { SetupCommand, SetupTerminal, type SetupTerminalHandle } from './setup-t
 import { useOwnModelChoice } from './use-default-model';
 import { useFreeModel } from './use-free-model';
 import { useAgentModels } from './use-local-agents';
+import { whyNotFound } from './why-not-found';
 
 type Step = 'install' | 'login' | 'connect';
 
@@ -78,7 +79,7 @@ export function AgentSetupSteps({
     if (now === null) {
       setError('The agents of this computer couldn’t be looked for. Check again.');
     } else if (!now?.installed) {
-      setError(`${name} isn’t found on this computer yet. Let its installation finish, then check again.`);
+      setError(await whyNotFound(entry.id));
     } else return now;
   };
   const recheck = async () => setInstalled(Boolean(await findInstalled()));

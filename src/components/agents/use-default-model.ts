@@ -8,6 +8,7 @@ import { requiresExplicitModel } from '@/src/constants/model-options';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import type { ModelChoice } from './own-team.pure';
+import { useAgentModels } from './use-local-agents';
 
 /** What a new task runs on when this computer has no agent for it. */
 export const FALLBACK_MODEL = 'moonshotai/kimi-k2.5';
@@ -83,11 +84,13 @@ export function useModelToSend(
   return [model, useOnceKnown(model, error && !data ? UNREADABLE : null)];
 }
 
-/** How the owner has an agent run by default; nothing for one that isn't the main agent. */
+/** How the owner has an agent run by default. One that can't run without a model begins with its first. */
 export function useOwnModelChoice(agent: string): ModelChoice {
   const { data } = useResolvedAgents();
+  const needsModel = requiresExplicitModel(agent);
+  const { models } = useAgentModels(agent, needsModel);
   const { model, effort } = (data?.mainAgent === agent && data.mainAgentConfig) || {};
-  return { model, effort };
+  return { model: model || (needsModel ? models[0]?.value : undefined), effort };
 }
 
 /**

@@ -14,8 +14,7 @@ import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** It can take work: it is here and signed in, whether or not the account was ever told of it. */
-export const isAgentReady = (agent: LocalAgent | undefined): boolean =>
-  Boolean(agent?.installed && (agent.status === 'connected' || agent.authed !== false));
+export const isAgentReady = (agent: LocalAgent | undefined): boolean => agent?.usable ?? false;
 
 export function useLocalAgents({ enabled = true }: { enabled?: boolean } = {}) {
   const { data } = useQuarnFetch('/local-agents', { enabled });

@@ -2,11 +2,10 @@
 
 import { Plus } from 'lucide-react';
 import { AGENT_ORDER, AGENTS } from '@/common/agents/agent-catalogue';
-import { isManagedAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
+import { isManagedAgent, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import { to } from '@/common/daemon/routes';
 import { AgentMark } from '@/src/components/agents/agent-mark';
-import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useDetectedAgents } from '@/src/components/agents/use-local-agents';
 import { Button, ErrorNote, RefreshButton, Skeleton, StatusPill, type Tone } from '@/src/components/kit';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -40,10 +39,9 @@ function managedState(
 }
 
 /** Which coding agents the team can work with here, and the way to bring each further. */
-export function AgentsOnThisComputer() {
+export function AgentsOnThisComputer({ onSetUp }: { onSetUp: (agent?: RoleAgent) => void }) {
   const available = useQuarnAvailable();
   const { data, error, loading, refreshing, reload } = useDetectedAgents();
-  const { setUp, dialog } = useAgentSetup();
   const managed = useQuarnFetch(to('/local-agents/:agent/models', { agent: 'brimlet_code' }));
   if (!available) return null;
   const agents = (data ? AGENT_ORDER : []).map((id) => {
@@ -61,7 +59,7 @@ export function AgentsOnThisComputer() {
           Agents on this computer
         </h2>
         {canWork || loading ? null : (
-          <Button size="xs" variant="ghost" className="ml-auto" onClick={() => setUp()}>
+          <Button size="xs" variant="ghost" className="ml-auto" onClick={() => onSetUp()}>
             Help me choose
           </Button>
         )}
@@ -84,7 +82,7 @@ export function AgentsOnThisComputer() {
             <AgentName id={id} withPlan={!canWork} />
             <span className="ml-auto flex min-w-0 items-center gap-2">
               {state ? (
-                <State name={AGENTS[id]!.name} state={state} onNext={() => setUp(toRoleAgent(id))} />
+                <State name={AGENTS[id]!.name} state={state} onNext={() => onSetUp(toRoleAgent(id))} />
               ) : (
                 <Skeleton className="h-4 w-20" />
               )}
@@ -95,7 +93,7 @@ export function AgentsOnThisComputer() {
           <li>
             <button
               type="button"
-              onClick={() => setUp()}
+              onClick={() => onSetUp()}
               className="bm-focus -outline-offset-2 flex h-11 w-full items-center gap-3 rounded-b-lg px-3.5 text-left text-muted-foreground hover:bg-accent hover:text-foreground"
             >
               <Plus aria-hidden="true" className="mx-[3px] size-4" />
@@ -104,7 +102,6 @@ export function AgentsOnThisComputer() {
           </li>
         ) : null}
       </ul>
-      {dialog}
     </section>
   );
 }

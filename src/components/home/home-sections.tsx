@@ -6,6 +6,7 @@ import { useState } from 'react';
 import type { ConsoleActiveTask } from '@/common/daemon/console';
 import { Goal } from '@/common/records/goal';
 import { listOf } from '@/common/records/schema';
+import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { ContinueList, LIST, Onward, ROW } from '@/src/components/ai-tasks/continue-list';
 import { AppManageMenu } from '@/src/components/apps/app-manage-menu';
@@ -54,7 +55,14 @@ function FirstSteps() {
   const isRead = !loading && !loadingProjects && isFeedRead && !incomplete && !failed;
   const hasTasks = Object.values(feed.data?.work ?? {}).some((count) => count > 0);
   const isNew = isRead && items.length === 0 && !hasTasks && projects.length < 2;
-  return isNew || (resolved && connected.length === 0) ? <AgentsOnThisComputer /> : null;
+  // An agent that is just being set up there ends the need for the list, and not the setting up.
+  const { setUp, dialog } = useAgentSetup();
+  return (
+    <>
+      {isNew || (resolved && connected.length === 0) ? <AgentsOnThisComputer onSetUp={setUp} /> : null}
+      {dialog}
+    </>
+  );
 }
 
 const inWords = new Intl.ListFormat('en');

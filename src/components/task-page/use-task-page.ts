@@ -29,8 +29,9 @@ export function useTaskPage(projectId: string, taskId: string) {
   const composer = useRef<ComposerHandle>(null);
 
   const talk = useTaskConversation({ projectId, task, cwd: folder, runOn, onChange: reload });
+  const ask = (text: string, more?: Partial<TurnOptions>) => talk.send({ text, mentions: [] }, more);
   const say = (text: string, more?: Partial<TurnOptions>) =>
-    talk.send({ text, mentions: [] }, more).catch(keepUnsent(composer, text));
+    ask(text, more).catch(keepUnsent(composer, text));
   /** It is to be mended, also where a question would only be answered. */
   const askAboutApp: AskAboutApp = (text, mention) =>
     talk
@@ -45,7 +46,7 @@ export function useTaskPage(projectId: string, taskId: string) {
     task,
     cwd: folder,
     filing: progress.filing,
-    say,
+    ask,
     onChange: reload,
     onDispatched: talk.refresh,
   });

@@ -1,8 +1,10 @@
 'use client';
 
+import { toast } from 'sonner';
 import type { TaskDetail } from '@/common/records/project-task';
 import { planningRequest } from '@/common/tasks/planning-request.pure';
 import { appsOfTask } from '@/common/tasks/project-task';
+import { messageOf } from '@/common/text/error-message.pure';
 import { tellOutcome } from '@/src/components/composer/composer-notices';
 import type { DispatchOutcome } from '@/src/components/composer/dispatch-outcome.pure';
 import { usePlanAutonomy } from '@/src/components/composer/plan-autonomy';
@@ -22,7 +24,7 @@ export function useTaskPlan({
   task,
   cwd,
   filing,
-  say,
+  ask,
   onChange,
   onDispatched,
 }: {
@@ -32,7 +34,7 @@ export function useTaskPlan({
   cwd: string | null;
   /** It is being made. */
   filing: boolean;
-  say: (text: string, more?: Partial<TurnOptions>) => Promise<unknown>;
+  ask: (text: string, more?: Partial<TurnOptions>) => Promise<unknown>;
   onChange: () => void;
   onDispatched: () => void;
 }) {
@@ -60,7 +62,12 @@ export function useTaskPlan({
     const reply = await actions.retrySubtask(stepId);
     return reply.ok ? dispatch.startReady() : { kind: 'error', message: reply.error.message };
   };
-  const make = () => task && say(planningRequest(task), { autonomy: 'plan', verify: false });
+  // What the manager is told is long, and written for the manager: whoever couldn't ask presses again.
+  const make = () =>
+    task &&
+    ask(planningRequest(task), { autonomy: 'plan', verify: false }).catch((failure) =>
+      toast.error('The manager couldn’t be asked for a plan.', { description: messageOf(failure) }),
+    );
 
   return {
     workspaces,
