@@ -213,9 +213,13 @@ export async function readAnew(document: DocumentRow, projectDir?: string): Prom
   return written === undefined ? document : { ...document, contentJson: JSON.stringify(newBlocks(written)) };
 }
 
-/** Whether the blocks were made of the document's file: those that the editor has saved have ids. */
-export const isFromFile = ({ filePath, contentJson }: Stored): boolean =>
-  Boolean(filePath && readBlocks(contentJson)?.every((block) => !recordOf(block).id));
+/** Whether a person has written in the document: the blocks that the editor has saved have ids. */
+export const isFromEditor = ({ contentJson }: Pick<Stored, 'contentJson'>): boolean =>
+  readBlocks(contentJson)?.some((block) => recordOf(block).id) ?? false;
+
+/** Whether the blocks were made of the document's file. */
+export const isFromFile = (document: Stored): boolean =>
+  Boolean(document.filePath && readBlocks(document.contentJson) && !isFromEditor(document));
 
 async function writtenText(document: Stored, projectDir?: string): Promise<string | undefined> {
   const { filePath, contentJson } = document;

@@ -8,6 +8,7 @@ import {
   deleteDocument,
   getDocument,
   getDocumentForWorkItem,
+  isFromEditor,
   isFromFile,
   listDocuments,
   listDocumentsPage,
@@ -16,25 +17,15 @@ import {
   reviseDocument,
   updateDocument,
 } from '@/quarn/daemon/memory/docs-store';
-import { type ActiveRun, getActiveRun } from '@/quarn/daemon/runs/active-runs';
+import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { aboutFields, clearableField, listFilters, noRecord } from './record-fields';
+import { seenByAgents } from './seen-by-agents';
 
-/**
- * Each document as a run knows it. An agent writes the whole text anew, long after it read it: what the owner wrote
- * meanwhile must not go under.
- */
-const seen = new WeakMap<ActiveRun, Map<string, DocumentRow>>();
-
-function seenBy({ run }: Call): Map<string, DocumentRow> {
-  const active = run && getActiveRun(run.id);
-  const documents = (active && seen.get(active)) ?? new Map<string, DocumentRow>();
-  if (active) seen.set(active, documents);
-  return documents;
-}
+const seenBy = seenByAgents<DocumentRow>();
 
 /** What an agent writes is a result of its work, which its task hands over. The document stands in any case. */
 async function handOver({ run }: Call, { id, title }: DocumentRow): Promise<void> {
@@ -122,6 +113,9 @@ async function change(call: Call<'PATCH /projects/:projectId/documents/:document
   const { markdown } = changes;
   const basedOn = anyText(fields.basedOn);
   try {
+    // It may know the text from an earlier turn, and the owner has written in it.
+    if (call.run && !read && markdown !== undefined && isFromEditor(document))
+      throw new DocumentMovedOn(document);
     const isRevised = read && markdown !== undefined && !basedOn;
     const revision = isRevised
       ? await reviseDocument(call.upstream, read, { ...changes, markdown })

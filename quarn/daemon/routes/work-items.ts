@@ -32,6 +32,7 @@ import type { Call } from '@/quarn/daemon/server/types';
 import { serialQueue } from '@/system/serial-queue';
 import { putInPlace } from '@/system/whole-file';
 import { clearableField, noRecord, textsField } from './record-fields';
+import { seenByAgents } from './seen-by-agents';
 import { dispatchWorkItem, madeFor, talksAbout } from './work-item-dispatch';
 
 type Fields = Record<string, unknown>;
@@ -40,12 +41,19 @@ const MAX_ATTACHMENT_BYTES = 25 * 1024 * 1024;
 
 /** The cards of a project's board. A card of another project doesn't show through this one's path. */
 export const workItemRoutes = routes({
-  async 'GET /projects/:projectId/work-items'({ response, upstream, query, projectId }) {
+  async 'GET /projects/:projectId/work-items'(call) {
+    const { response, upstream, query, projectId } = call;
     const filters = { webAppId: query.get('app') || undefined, label: query.get('label') || undefined };
-    sendData(response, await listWorkItems(upstream, projectId, filters));
+    const cards = await listWorkItems(upstream, projectId, filters);
+    for (const { id, description } of cards) seenBy(call).set(id, description);
+    sendData(response, cards);
   },
   'POST /projects/:projectId/work-items': create,
-  'GET /projects/:projectId/work-items/:cardId': async (call) => sendData(call.response, await find(call)),
+  async 'GET /projects/:projectId/work-items/:cardId'(call) {
+    const card = await find(call);
+    seenBy(call).set(card.id, card.description);
+    sendData(call.response, card);
+  },
   'PATCH /projects/:projectId/work-items/:cardId': change,
   'DELETE /projects/:projectId/work-items/:cardId': (call) => inTurn(call.cardId, () => remove(call)),
 
@@ -69,6 +77,9 @@ export const workItemRoutes = routes({
   },
 });
 
+/** The descriptions of cards. */
+const seenBy = seenByAgents<string | null>();
+
 /** Of two windows that hand out one card, the second finds an agent at it; and none begins on a card that goes. */
 const inTurn = serialQueue();
 
@@ -84,16 +95,21 @@ async function create(call: Call<'POST /projects/:projectId/work-items'>): Promi
   const fields = await sentFields(call);
   const title = anyText(fields.title)?.trim();
   if (!title) throw new Refusal('`title` is required.');
-  const card = { ...cardFields(fields), title };
-  sendData(call.response, await createWorkItem(call.upstream, call.projectId, card), 201);
+  const created = await createWorkItem(call.upstream, call.projectId, { ...cardFields(fields), title });
+  seenBy(call).set(created.id, created.description);
+  sendData(call.response, created, 201);
 }
 
 async function change(call: Call<'PATCH /projects/:projectId/work-items/:cardId'>): Promise<void> {
   const fields = await sentFields(call);
-  const { id } = await find(call);
+  const { id, description } = await find(call);
   const changes = { ...cardFields(fields), title: anyText(fields.title)?.trim() };
+  const known = seenBy(call);
+  if (call.run && changes.description !== undefined && description && known.get(id) !== description)
+    throw new Refusal('This card says something else than you know of it. Read it again, then save.', 409);
   const changed = await updateWorkItem(call.upstream, id, changes);
   if (!changed) throw noRecord('work item', id);
+  if (changes.description !== undefined) known.set(id, changed.description);
   sendData(call.response, changed);
 }
 

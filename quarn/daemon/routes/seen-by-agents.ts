@@ -1,0 +1,16 @@
+import { type ActiveRun, getActiveRun } from '@/quarn/daemon/runs/active-runs';
+import type { Call } from '@/quarn/daemon/server/types';
+
+/**
+ * Records as each run knows them, by id. An agent writes a whole text anew, long after it read it: what the owner wrote meanwhile
+ * must not go under.
+ */
+export function seenByAgents<T>(): (call: Pick<Call, 'run'>) => Map<string, T> {
+  const seen = new WeakMap<ActiveRun, Map<string, T>>();
+  return ({ run }) => {
+    const active = run && getActiveRun(run.id);
+    const records = (active && seen.get(active)) ?? new Map<string, T>();
+    if (active) seen.set(active, records);
+    return records;
+  };
+}
