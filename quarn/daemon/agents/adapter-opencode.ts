@@ -1,4 +1,5 @@
 import type { ToolStepType } from '@/common/steps/run-records';
+import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
 import {
   anyText,
   asText,
@@ -19,7 +20,7 @@ import {
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedUsage } from './adapter-types';
 import { describeCommand } from './command-titles.pure';
-import { findOpencode } from './opencode-bin';
+import { findOpencode, opencodePath } from './opencode-bin';
 import { lookingOnly } from './opencode-plan';
 import { describeFileAction, describeToolName } from './step-language.pure';
 
@@ -43,8 +44,6 @@ export const opencodeAdapter: AgentAdapter = {
   commands: COMMON_COMMANDS,
 };
 
-const AUTONOMY_ARGS = { plan: ['--agent', 'plan'], ask: [], auto: ['--auto'] };
-
 function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
   const { autonomy = 'ask', resumeSessionId, model, effort } = options;
   return [
@@ -55,7 +54,8 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
     ...option('--session', resumeSessionId),
     ...option('--model', model),
     ...option('--variant', effort),
-    ...AUTONOMY_ARGS[autonomy],
+    ...(autonomy === 'plan' ? ['--agent', 'plan'] : []),
+    ...(autonomy === 'auto' && cliSupportsFlag(opencodePath(), '--auto') ? ['--auto'] : []),
   ];
 }
 

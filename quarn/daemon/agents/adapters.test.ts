@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { Readable } from 'node:stream';
-import { describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { asErrorText, trunc } from './adapter-shared.pure';
 import type { BuildArgsOptions, ParsedEvent } from './adapter-types';
@@ -81,8 +81,9 @@ describe('command lines', () => {
   const args = (id: string, options: BuildArgsOptions = {}) => adapter(id).buildArgs('THE PROMPT', options);
   const line = (id: string, options?: BuildArgsOptions) => args(id, options).join(' ');
 
+  beforeEach(() => flags.clear());
+
   it('gives Claude Code only the flags it lists', () => {
-    flags.clear();
     expect(line('claude_code', { effort: 'high' })).toBe(
       '-p --output-format stream-json --verbose --permission-mode bypassPermissions',
     );
@@ -135,12 +136,19 @@ describe('command lines', () => {
     expect(looking).not.toContain('--sandbox');
   });
 
+  it('gives OpenCode the flag for a free hand only where it is known', () => {
+    expect(line('opencode', { autonomy: 'auto' })).not.toContain('--auto');
+    flags.add('opencode --auto');
+    expect(line('opencode', { autonomy: 'auto' })).toMatch(/ --auto$/);
+    expect(line('opencode', { autonomy: 'ask' })).not.toContain('--auto');
+  });
+
   it.each([
     ['opencode', {}, 'run --format json --print-logs'],
     [
       'brimlet_code',
       { autonomy: 'auto', resumeSessionId: 'ses_5', model: 'm', effort: 'high' },
-      'run --format json --print-logs --session ses_5 --model m --variant high --auto',
+      'run --format json --print-logs --session ses_5 --model m --variant high',
     ],
     ['opencode', { autonomy: 'plan' }, 'run --format json --print-logs --agent plan'],
     ['cursor', {}, '-p THE PROMPT --output-format stream-json --trust'],
