@@ -1,4 +1,6 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
@@ -128,9 +130,11 @@ describe('command lines', () => {
       'exec --json --skip-git-repo-check -c approval_policy="never" --sandbox workspace-write -c sandbox_workspace_write.network_access=true -m m -c model_reasoning_effort=low resume t_9 -',
     );
     flags.add('codex --add-dir');
-    expect(line('codex', { otherFolders: ['/a'], resumeSessionId: 't_9' })).toMatch(
-      / --add-dir \S+npm\S* --add-dir \/a resume t_9 -$/,
-    );
+    vi.stubEnv('HOME', mkdtempSync(join(tmpdir(), 'home-')));
+    const building = args('codex', { otherFolders: ['/a'], resumeSessionId: 't_9' });
+    const [npmCache = '', ...others] = building.slice(building.indexOf('--add-dir') + 1);
+    expect(others).toEqual(['--add-dir', '/a', 'resume', 't_9', '-']);
+    expect(existsSync(npmCache)).toBe(true);
     const looking = line('codex', { autonomy: 'plan', resumeSessionId: 't_9' });
     expect(looking).toMatch(/ -c default_permissions="look" resume t_9 -$/);
     expect(looking).not.toContain('--sandbox');
