@@ -36,9 +36,14 @@ export const opencodeAdapter: AgentAdapter = {
   staysInFolder: true,
   requiresModel: true,
   findProgram: findOpencode,
-  lookingOnly: async (env, reports) => ({
-    env: { ...env, OPENCODE_CONFIG_CONTENT: await lookingOnly(env.OPENCODE_CONFIG_CONTENT, reports) },
-  }),
+  lookingOnly: async (env, reports) => {
+    const { shell, ...config } = await lookingOnly(env.OPENCODE_CONFIG_CONTENT, reports);
+    // Versions from before "--auto" can refuse a configuration with a shell in it. They take that of the environment.
+    const settings = cliSupportsFlag(opencodePath(), '--auto') ? { ...config, shell } : config;
+    return {
+      env: { ...env, ...(shell && { SHELL: shell }), OPENCODE_CONFIG_CONTENT: JSON.stringify(settings) },
+    };
+  },
   buildArgs,
   parseEvent,
   commands: COMMON_COMMANDS,
