@@ -253,6 +253,23 @@ describe('single lines', () => {
         },
       },
     ],
+    [
+      'claude_code',
+      {
+        type: 'user',
+        message: {
+          content: [
+            {
+              type: 'tool_result',
+              tool_use_id: 't',
+              content: '<tool_use_error>Read it first.</tool_use_error>',
+              is_error: true,
+            },
+          ],
+        },
+      },
+      { toolResult: { id: 't', output: 'Read it first.', isError: true } },
+    ],
     // A sub-agent that works beside it: the call's answer is its report, not that it was sent.
     [
       'claude_code',
