@@ -8,6 +8,8 @@ export const MAY_RUN = 'may-run';
 const LOOKS =
   /^(?:basename|brimlet|cat|cd|cmp|column|cut|date|diff|dirname|du|echo|file|find|[ef]?grep|git|head|id|jq|ls|nl|od|pwd|readlink|realpath|rg|sed|sort|stat|strings|tail|tr|tree|true|type|uname|uniq|wc|which|whoami|(?:get|select|measure|test|compare)-\w+)(?=[\s)"]|$)/i;
 const SEPARATORS = ['||', '&&', ';', '|', '&', '\n', '$(', '`'];
+/** The form in which agents are told to give a text of several lines. Nothing in it is run. */
+const TEXT = /(?<!\\)\$\(cat << ?'(\w+)'\n(?:(?!\1\n).*\n)*\1\n\s*\)/g;
 /** It only joins complaints and answers. */
 const JOINED = /\d?>&\d/g;
 
@@ -16,7 +18,9 @@ const JOINED = /\d?>&\d/g;
  * what sets a variable in front of it could have it start anything.
  */
 export const whyNotLooking = (line: string): string | undefined =>
-  splitCommands(line.replace(JOINED, ''), SEPARATORS).every((command) => LOOKS.test(command))
+  splitCommands(line.replace(TEXT, '').replace(JOINED, ''), SEPARATORS).every((command) =>
+    LOOKS.test(command),
+  )
     ? undefined
     : 'You may only look here: each command has to be one that reads, such as ls, cat, rg, git status or brimlet, and sets no variable.';
 

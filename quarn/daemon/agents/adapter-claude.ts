@@ -82,6 +82,9 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
   ];
 }
 
+/** Tells the agent that its call was refused. */
+const REFUSAL = /^<tool_use_error>(.*)<\/tool_use_error>$/s;
+
 function parseEvent(line: unknown): ParsedEvent {
   if (!isRecord(line)) return {};
   const content = asList(recordOf(line.message).content).filter(isRecord);
@@ -98,9 +101,8 @@ function parseEvent(line: unknown): ParsedEvent {
       // It only says that a sub-agent has been sent; the report follows.
       if (!result || recordOf(line.tool_use_result).isAsync === true) return {};
       const { tool_use_id: id, content: output, is_error: isError } = result;
-      return {
-        toolResult: present({ id: anyText(id), output: returnedText(output), isError: isError === true }),
-      };
+      const text = returnedText(output).replace(REFUSAL, '$1');
+      return { toolResult: present({ id: anyText(id), output: text, isError: isError === true }) };
     }
     case 'result':
       return present({

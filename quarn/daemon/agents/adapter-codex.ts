@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { parseRecord } from '@/common/daemon/json.pure';
@@ -75,11 +76,22 @@ const LOOKING = [
   ['default_permissions', '"look"'],
 ].flatMap(([key, value]) => ['-c', `${key}=${value}`]);
 
-/** Where npm keeps what it fetches. Wherever it can't write there, it installs nothing. */
-const NPM_CACHE =
-  process.platform === 'win32'
-    ? join(process.env.LOCALAPPDATA ?? homedir(), 'npm-cache')
-    : join(homedir(), '.npm');
+/**
+ * Where npm keeps what it fetches: where it can't write there, it installs nothing. The folder has to be there before. Nobody
+ * can make it in the sandbox, and with one that is missing older versions run no command at all.
+ */
+function npmCache(): string[] {
+  const folder =
+    process.platform === 'win32'
+      ? join(process.env.LOCALAPPDATA ?? homedir(), 'npm-cache')
+      : join(homedir(), '.npm');
+  try {
+    mkdirSync(folder, { recursive: true });
+    return [folder];
+  } catch {
+    return [];
+  }
+}
 
 const writingIn = (otherFolders: readonly string[]) => [
   '--sandbox',
@@ -92,7 +104,7 @@ const writingIn = (otherFolders: readonly string[]) => [
 /** The setting takes the place of what the user has allowed in theirs; the option adds to it. */
 function alsoIn(folders: readonly string[]): string[] {
   if (cliSupportsFlag('codex', '--add-dir'))
-    return [NPM_CACHE, ...folders].flatMap((folder) => ['--add-dir', folder]);
+    return [...npmCache(), ...folders].flatMap((folder) => ['--add-dir', folder]);
   return folders.length > 0
     ? ['-c', `sandbox_workspace_write.writable_roots=${JSON.stringify(folders)}`]
     : [];

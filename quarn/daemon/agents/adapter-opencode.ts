@@ -1,4 +1,5 @@
 import type { ToolStepType } from '@/common/steps/run-records';
+import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
 import {
   anyText,
   asText,
@@ -19,7 +20,7 @@ import {
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedUsage } from './adapter-types';
 import { describeCommand } from './command-titles.pure';
-import { findOpencode } from './opencode-bin';
+import { findOpencode, opencodePath } from './opencode-bin';
 import { lookingOnly } from './opencode-plan';
 import { describeFileAction, describeToolName } from './step-language.pure';
 
@@ -35,15 +36,18 @@ export const opencodeAdapter: AgentAdapter = {
   staysInFolder: true,
   requiresModel: true,
   findProgram: findOpencode,
-  lookingOnly: async (env, reports) => ({
-    env: { ...env, OPENCODE_CONFIG_CONTENT: await lookingOnly(env.OPENCODE_CONFIG_CONTENT, reports) },
-  }),
+  lookingOnly: async (env, reports) => {
+    const { shell, ...config } = await lookingOnly(env.OPENCODE_CONFIG_CONTENT, reports);
+    // Versions from before "--auto" can refuse a configuration with a shell in it. They take that of the environment.
+    const settings = cliSupportsFlag(opencodePath(), '--auto') ? { ...config, shell } : config;
+    return {
+      env: { ...env, ...(shell && { SHELL: shell }), OPENCODE_CONFIG_CONTENT: JSON.stringify(settings) },
+    };
+  },
   buildArgs,
   parseEvent,
   commands: COMMON_COMMANDS,
 };
-
-const AUTONOMY_ARGS = { plan: ['--agent', 'plan'], ask: [], auto: ['--auto'] };
 
 function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
   const { autonomy = 'ask', resumeSessionId, model, effort } = options;
@@ -55,7 +59,8 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
     ...option('--session', resumeSessionId),
     ...option('--model', model),
     ...option('--variant', effort),
-    ...AUTONOMY_ARGS[autonomy],
+    ...(autonomy === 'plan' ? ['--agent', 'plan'] : []),
+    ...(autonomy === 'auto' && cliSupportsFlag(opencodePath(), '--auto') ? ['--auto'] : []),
   ];
 }
 

@@ -1,6 +1,8 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { Readable } from 'node:stream';
-import { describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { asErrorText, trunc } from './adapter-shared.pure';
 import type { BuildArgsOptions, ParsedEvent } from './adapter-types';
@@ -81,8 +83,9 @@ describe('command lines', () => {
   const args = (id: string, options: BuildArgsOptions = {}) => adapter(id).buildArgs('THE PROMPT', options);
   const line = (id: string, options?: BuildArgsOptions) => args(id, options).join(' ');
 
+  beforeEach(() => flags.clear());
+
   it('gives Claude Code only the flags it lists', () => {
-    flags.clear();
     expect(line('claude_code', { effort: 'high' })).toBe(
       '-p --output-format stream-json --verbose --permission-mode bypassPermissions',
     );
@@ -127,12 +130,21 @@ describe('command lines', () => {
       'exec --json --skip-git-repo-check -c approval_policy="never" --sandbox workspace-write -c sandbox_workspace_write.network_access=true -m m -c model_reasoning_effort=low resume t_9 -',
     );
     flags.add('codex --add-dir');
-    expect(line('codex', { otherFolders: ['/a'], resumeSessionId: 't_9' })).toMatch(
-      / --add-dir \S+npm\S* --add-dir \/a resume t_9 -$/,
-    );
+    vi.stubEnv('HOME', mkdtempSync(join(tmpdir(), 'home-')));
+    const building = args('codex', { otherFolders: ['/a'], resumeSessionId: 't_9' });
+    const [npmCache = '', ...others] = building.slice(building.indexOf('--add-dir') + 1);
+    expect(others).toEqual(['--add-dir', '/a', 'resume', 't_9', '-']);
+    expect(existsSync(npmCache)).toBe(true);
     const looking = line('codex', { autonomy: 'plan', resumeSessionId: 't_9' });
     expect(looking).toMatch(/ -c default_permissions="look" resume t_9 -$/);
     expect(looking).not.toContain('--sandbox');
+  });
+
+  it('gives OpenCode the flag for a free hand only where it is known', () => {
+    expect(line('opencode', { autonomy: 'auto' })).not.toContain('--auto');
+    flags.add('opencode --auto');
+    expect(line('opencode', { autonomy: 'auto' })).toMatch(/ --auto$/);
+    expect(line('opencode', { autonomy: 'ask' })).not.toContain('--auto');
   });
 
   it.each([
@@ -140,7 +152,7 @@ describe('command lines', () => {
     [
       'brimlet_code',
       { autonomy: 'auto', resumeSessionId: 'ses_5', model: 'm', effort: 'high' },
-      'run --format json --print-logs --session ses_5 --model m --variant high --auto',
+      'run --format json --print-logs --session ses_5 --model m --variant high',
     ],
     ['opencode', { autonomy: 'plan' }, 'run --format json --print-logs --agent plan'],
     ['cursor', {}, '-p THE PROMPT --output-format stream-json --trust'],
@@ -240,6 +252,23 @@ describe('single lines', () => {
           title: 'Update the plan',
         },
       },
+    ],
+    [
+      'claude_code',
+      {
+        type: 'user',
+        message: {
+          content: [
+            {
+              type: 'tool_result',
+              tool_use_id: 't',
+              content: '<tool_use_error>Read it first.</tool_use_error>',
+              is_error: true,
+            },
+          ],
+        },
+      },
+      { toolResult: { id: 't', output: 'Read it first.', isError: true } },
     ],
     // A sub-agent that works beside it: the call's answer is its report, not that it was sent.
     [

@@ -217,8 +217,8 @@ it("leaves an OpenCode that only looks no way to write, whatever the user's own 
   writeFileSync(join(home, 'brimlet'), '#!/bin/sh\n', { mode: 0o755 });
   const env = { ...process.env, PATH: `${home}:${process.env.PATH}` };
   const theirs = { provider: { p: 1 }, agent: { plan: { permission: 'allow' } } };
-  const { shell, provider, agent } = JSON.parse(await lookingOnly(JSON.stringify(theirs), true));
-  expect(provider).toEqual(theirs.provider);
+  const { shell = '', agent, ...others } = await lookingOnly(JSON.stringify(theirs), true);
+  expect(others).toEqual({ provider: theirs.provider });
   expect(agent.plan.permission).toMatchObject({ edit: 'deny', external_directory: 'allow' });
   expect(Object.entries(agent.plan.permission.bash).at(0)).toEqual(['**', 'deny']);
   expect(Object.entries(agent.plan.permission.bash).at(-1)).toEqual(['brimlet *', 'allow']);

@@ -20,7 +20,7 @@ const rules = (answer: 'allow' | 'deny', patterns: readonly string[]) =>
  * The inline configuration of a run that may only look. One with a part in the project `reports` through `brimlet`.
  * Where there is no shell that refuses to write into files, no other command with a ">" is let through.
  */
-export async function lookingOnly(config: string | undefined, reports: boolean): Promise<string> {
+export async function lookingOnly(config: string | undefined, reports: boolean) {
   const shell = await restrictedShell();
   const bash = Object.fromEntries([
     // A "*" would keep the place that the user's own "*" has, in front of the user's other rules.
@@ -29,12 +29,12 @@ export async function lookingOnly(config: string | undefined, reports: boolean):
     ...rules('deny', shell ? NOT_WITH : [...NOT_WITH, '*>*']),
     ...(reports ? rules('allow', ['brimlet *']) : []),
   ]);
-  return JSON.stringify({
+  return {
     ...parseRecord(config ?? ''),
     ...(shell && { shell }),
     // What the owner attaches or points at may lie anywhere.
     agent: { plan: { permission: { edit: 'deny', task: 'deny', external_directory: 'allow', bash } } },
-  });
+  };
 }
 
 /**
@@ -46,7 +46,11 @@ async function restrictedShell(): Promise<string | undefined> {
   for (const bash of ['/bin/bash', '/usr/bin/bash']) {
     if (!(await exists(bash))) continue;
     await mkdir(dirname(path), { recursive: true });
-    const lines = ['#!/bin/sh', `brimlet ${MAY_RUN} "$@" && exec ${bash} --restricted "$@"`, ''];
+    const lines = [
+      '#!/bin/sh',
+      `brimlet ${MAY_RUN} "$@" && SHELL=${bash} exec ${bash} --restricted "$@"`,
+      '',
+    ];
     await writeWholeFile(path, lines.join('\n'), { mode: 0o755 });
     return path;
   }

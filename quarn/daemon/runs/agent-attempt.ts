@@ -72,7 +72,7 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
   const base = credential ? await withWayOut(own) : own;
   const program = adapter.findProgram ? (await adapter.findProgram())?.path : adapter.binary;
   if (!program) return notStarted({ code: 'broken_install', summary: NO_OPENCODE_MESSAGE });
-  await ensureCliFlags(adapter.binary, base);
+  await ensureCliFlags(program, base);
   const appPort = opts.webAppId ? await turn.services.appPort?.(opts.webAppId) : undefined;
   const identity = { runKey: turn.key, agentType: adapter.id, model };
   const { prompt, cleanup } = await promptFor(adapter, settings.prompt, base);

@@ -1,10 +1,11 @@
 import { OWN_CHOICE_OF_MODEL } from '@/common/agents/model-names.pure';
 import { roleEnv } from '@/common/agents/role-capabilities';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
-import { ensureCliFlags } from '@/quarn/cli/cli-flags';
+import { cliSupportsFlag, ensureCliFlags } from '@/quarn/cli/cli-flags';
 import { opencodeAdapter } from '@/quarn/daemon/agents/adapter-opencode';
 import type { AgentAdapter } from '@/quarn/daemon/agents/adapter-types';
 import { type McpWiring, mergeOpencodeConfig } from '@/quarn/daemon/agents/mcp-wiring';
+import { opencodePath } from '@/quarn/daemon/agents/opencode-bin';
 import { turnGitEnv } from '@/quarn/daemon/shipping/git-bin';
 import type { RunTurnOpts } from './turn-options';
 
@@ -32,11 +33,18 @@ export async function baseEnvironment(ownFolders?: readonly string[]): Promise<N
 
 /** Finds out what starting this tool needs to know, while the turn still gets its folder ready. Asked once. */
 export async function warmUp({ binary, findProgram }: AgentAdapter): Promise<void> {
-  await Promise.all([ensureCliFlags(binary, await baseEnvironment()), findProgram?.()]);
+  const program = findProgram ? (await findProgram())?.path : binary;
+  if (program) await ensureCliFlags(program, await baseEnvironment());
 }
 
 /** OpenCode refuses by itself what it would have to ask, and would end its turn there without a word. */
 const GOES_ON = { experimental: { continue_loop_on_deny: true } };
+
+/** What the owner attaches may lie anywhere. Versions that don't know "--auto" have to be told here. */
+const opencodeSettings = () =>
+  cliSupportsFlag(opencodePath(), '--auto')
+    ? GOES_ON
+    : { ...GOES_ON, permission: { external_directory: 'allow' } };
 
 /** The whole environment of one agent; what comes later wins. */
 export function agentEnvironment(
@@ -70,7 +78,8 @@ export function agentEnvironment(
     BRIMLET_AGENT_MODEL: identity.model?.trim() || OWN_CHOICE_OF_MODEL,
     ...(appPort && { PORT: String(appPort), BRIMLET_APP_PORT: String(appPort) }),
   };
-  const own = identity.agentType === opencodeAdapter.id ? { ...GOES_ON, ...wiring?.configJson } : undefined;
+  const own =
+    identity.agentType === opencodeAdapter.id ? { ...opencodeSettings(), ...wiring?.configJson } : undefined;
   const config = mergeOpencodeConfig(credential ?? env.OPENCODE_CONFIG_CONTENT, own);
   return config ? { ...env, OPENCODE_CONFIG_CONTENT: config } : env;
 }
