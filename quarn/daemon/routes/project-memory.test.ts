@@ -274,3 +274,33 @@ test('a note that can’t be written for the team is refused', async () => {
   rmSync(board);
   expect((await daemon.post('/v1/team-notes', note)).body.data.notes).toMatchObject([{ text: note.text }]);
 });
+
+test('an agent that knows a text from an earlier turn reads what its owner added before it writes it anew', async () => {
+  const document = (await daemon.post(`${own}/documents`, { title: 'Menu', markdown: 'Soup' })).body.data;
+  const page = `${own}/documents/${document.id}`;
+  const paragraph = (id: string, text: string) => ({
+    id,
+    type: 'paragraph',
+    content: [{ type: 'text', text }],
+  });
+  await daemon.patch(page, {
+    contentJson: JSON.stringify([paragraph('a', 'Soup'), paragraph('b', 'Salt!')]),
+  });
+  const note = (await daemon.post(`${own}/work-items`, { title: 'Oven', description: 'Ring 8.43' })).body
+    .data;
+  activeRuns.set('later', { projectId: account.project, cwd: home, startedAt: 0 } as ActiveRun);
+  const agent = daemon.as({ runId: 'later' });
+  for (const [at, change] of [
+    [page, { markdown: 'Stew' }],
+    [`${own}/work-items/${note.id}`, { description: 'Ring' }],
+  ] as const) {
+    const refused = await agent.patch(at, change);
+    expect([refused.status, refused.body.error.message]).toEqual([
+      409,
+      expect.stringMatching(/Read it again/),
+    ]);
+    expect((await agent.patch(at, { title: 'Today' })).status).toBe(200);
+    await agent.get(at);
+    expect((await agent.patch(at, change)).status).toBe(200);
+  }
+});
