@@ -327,8 +327,8 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   return { ok: false, error: notStarted(entry, problem) };
 }
 
-/** A complaint about the option. Package managers repeat the command, with the number behind it. */
-const NAMES_OPTION = /--port\b(?! \d)/;
+/** A complaint about the option. Package managers name it as well: they repeat the command. */
+const NAMES_OPTION = /^(?![>$] |npm ).*--port\b/m;
 
 function notStarted(entry: DevServerEntry, problem = 'This app did not start.'): string {
   const said = lastWords(entry).split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
