@@ -344,7 +344,7 @@ test('an app that is up at a port of its own is not said to have failed', async 
 
 test('an app whose script takes no options is told its port all the same', async () => {
   const webAppId = await appWithOwnPort();
-  const refuses = `if (process.argv[2]) throw Error('Invalid option: ' + process.argv[2]);`;
+  const refuses = `if (process.argv[2]) throw Error('Unknown: ' + process.argv.slice(2).join(' '));`;
   const cwd = appFolder({
     'package.json': { scripts: { dev: 'node server.js' } },
     'server.js': refuses + SERVER,
@@ -535,6 +535,11 @@ test('the files of a folder say how it is served', () => {
     ],
     [plan(scripts({ dev: 'npm run page -- --open', page: 'vite' }), 'web'), 'npm run dev -- --port 8081'],
     [plan(scripts({ dev: 'npm run dev --workspace page' }), 'web'), 'npm run dev -- -- --port 8081'],
+    [
+      plan(scripts({ dev: 'NODE_ENV=test npm run page', page: 'vite' }), 'web'),
+      'npm run dev -- -- --port 8081',
+    ],
+    [plan(scripts({ dev: 'bun --bun next dev' }), 'web'), 'npm run dev -- --port 8081'],
     [plan(scripts({ 'db:migrate': 'prisma migrate dev' }), 'api'), null],
     [
       plan({ 'api/index.py': '', 'requirements.txt': '' }, 'api'),
