@@ -182,6 +182,20 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   await Promise.all([other, plain].map(stopDevServer));
 });
 
+test('pages that refresh themselves are loaded again only for what they keep', async () => {
+  const webAppId = await appWithOwnPort();
+  const cwd = appFolder({
+    'package.json': { scripts: { dev: 'node server.js vite' } },
+    'server.js': SERVER,
+  });
+  await startDevServer({ webAppId, kind: 'web', cwd });
+  noteChangedCode(cwd);
+  expect(getDevServer(webAppId)).not.toHaveProperty('codeAt');
+  noteChangedCode(cwd, { withPictures: true });
+  expect(getDevServer(webAppId)).toHaveProperty('codeAt');
+  await stopDevServer(webAppId);
+});
+
 test('a server that fails says why; one that runs already is taken, and forgotten once it has ended', async () => {
   const startIn = async (cwd: string, id?: string) =>
     startDevServer({ webAppId: id ?? (await appWithOwnPort()), kind: 'web', cwd });

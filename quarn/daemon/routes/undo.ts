@@ -69,7 +69,8 @@ async function goBack(call: Call<'POST /undo'>): Promise<void> {
   if (!ref) throw new Refusal("There's nothing to undo yet for this app.", 409);
   const result = await undoTo(cwd, ref);
   if (!result.ok) throw new Refusal(result.error, 409);
-  noteChangedCode(cwd, { withData: await differInData(cwd, result.savedAs, result.restoredTo) });
+  const withData = await differInData(cwd, result.savedAs, result.restoredTo);
+  noteChangedCode(cwd, { withPictures: true, withData });
   sendData(response, result);
 }
 

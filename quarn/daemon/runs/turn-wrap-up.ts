@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { RestorePoint } from '@/common/apps/restore-point';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import { recordOf } from '@/common/daemon/json.pure';
+import { mimeTypeOf } from '@/common/files/mime-types.pure';
 import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
 import type { JobRun } from '@/common/records/job-run';
 import type { ChangedFile } from '@/common/steps/changed-file';
@@ -181,7 +182,9 @@ async function takeAsWork(place: Restorable): Promise<void> {
     const before = place.files ?? (await filesOf(folder, point.ref));
     place.files = now;
     if (now !== before) {
-      if ((await changedCode(folder, before, now)).length > 0) noteChangedCode(folder);
+      const changed = await changedCode(folder, before, now);
+      const withPictures = changed.some((name) => mimeTypeOf(name).startsWith('image/'));
+      if (changed.length > 0) noteChangedCode(folder, { withPictures });
       await listPoint(folder, point);
     }
     await recordTurn(folder, point.ref, now);
