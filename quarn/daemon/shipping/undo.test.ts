@@ -54,10 +54,11 @@ test('a change is taken back as a whole, and so is taking it back', async () => 
   const point = await markRestorePoint(app, 'Add a cart');
   writeFileSync(join(app, 'page.txt'), 'two');
   writeFileSync(join(app, 'cart.txt'), 'new');
+  writeFileSync(join(app, 'cake.png'), Buffer.alloc(9));
   writeFileSync(join(app, '.env'), 'KEY=1');
 
   const undone = await undoTo(app, point!.ref);
-  expect(undone).toMatchObject({ ok: true, filesChanged: 2 });
+  expect(undone).toMatchObject({ ok: true, filesChanged: 3 });
   expect(readdirSync(app).sort()).toEqual(['.brimlet-app', '.env', '.git', 'page.txt']);
   expect(read()).toBe('one');
   expect(subjects(app)).toEqual([
