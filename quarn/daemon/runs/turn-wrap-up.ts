@@ -3,7 +3,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { RestorePoint } from '@/common/apps/restore-point';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import { recordOf } from '@/common/daemon/json.pure';
-import { mimeTypeOf } from '@/common/files/mime-types.pure';
 import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
 import type { JobRun } from '@/common/records/job-run';
 import type { ChangedFile } from '@/common/steps/changed-file';
@@ -14,7 +13,14 @@ import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/proj
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { noteMoves } from '@/quarn/daemon/shipping/moved-files';
-import { changedCode, filesNow, filesOf, isWork, recordTurn } from '@/quarn/daemon/shipping/turn-record';
+import {
+  changedCode,
+  filesNow,
+  filesOf,
+  isWork,
+  recordTurn,
+  replacedPictures,
+} from '@/quarn/daemon/shipping/turn-record';
 import {
   keepPresent,
   lastRestorePoint,
@@ -182,9 +188,8 @@ async function takeAsWork(place: Restorable): Promise<void> {
     const before = place.files ?? (await filesOf(folder, point.ref));
     place.files = now;
     if (now !== before) {
-      const changed = await changedCode(folder, before, now);
-      const withPictures = changed.some((name) => mimeTypeOf(name).startsWith('image/'));
-      if (changed.length > 0) noteChangedCode(folder, { withPictures });
+      if ((await changedCode(folder, before, now)).length > 0)
+        noteChangedCode(folder, { withPictures: await replacedPictures(folder, before, now) });
       await listPoint(folder, point);
     }
     await recordTurn(folder, point.ref, now);

@@ -15,7 +15,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { RestorePoint } from '@/common/apps/restore-point';
 import { stageAll } from './own-files';
-import { filesNow, recordTurn } from './turn-record';
+import { filesNow, recordTurn, replacedPictures } from './turn-record';
 import {
   differInData,
   keepPresent,
@@ -69,10 +69,14 @@ test('a change is taken back as a whole, and so is taking it back', async () => 
 
   const { savedAs, restoredTo } = undone as UndoResult & { ok: true };
   expect(await differInData(app, savedAs, restoredTo)).toBe(false);
+  expect(await replacedPictures(app, savedAs, restoredTo)).toBe(false);
   writeFileSync(join(app, 'orders.db'), Buffer.alloc(9));
   await undoTo(app, savedAs);
   expect([read(), readFileSync(join(app, 'cart.txt'), 'utf8')]).toEqual(['two', 'new']);
   expect(await differInData(app, savedAs, 'HEAD^')).toBe(true);
+  writeFileSync(join(app, 'cake.png'), Buffer.alloc(8));
+  const { savedAs: other } = (await undoTo(app, savedAs)) as UndoResult & { ok: true };
+  expect(await replacedPictures(app, other)).toBe(true);
   expect(await undoTo(app, 'f'.repeat(40))).toEqual({
     ok: false,
     error: "That earlier version isn't in this folder any more.",
