@@ -11,6 +11,10 @@ const NOTHING = 'There is nothing to show';
 
 test.each([
   [{ 'package.json': START }, { kind: 'program', args: ['run', 'start'] }],
+  [
+    { 'package.json': '{"scripts": {"start": "vite"}}' },
+    { kind: 'program', args: ['run', 'start', '--', '--port', '$PORT'] },
+  ],
   [{ 'package.json': PREVIEW }, { kind: 'program', args: ['run', 'preview', '--', '--port', '$PORT'] }],
   [
     { 'package.json': DEV, 'index.html': '' },

@@ -105,8 +105,10 @@ async function buildNode(context: BuildContext): Promise<Site> {
   if (scripts.build) await run(context, 'npm', 'run', 'build');
   const start = ['start', 'preview'].find((name) => scripts[name]);
   if (start) {
-    // What shows a finished build takes its port from nowhere else.
-    const port = /\bpreview\b/.test(`${start} ${scripts[start]}`) ? ['--', '--port', '$PORT'] : [];
+    // These two, and what shows a finished build, take their port from nowhere else.
+    const port = /\b(?:preview|vite|astro)\b/.test(`${start} ${scripts[start]}`)
+      ? ['--', '--port', '$PORT']
+      : [];
     return { kind: 'program', folder, command: 'npm', args: ['run', start, ...port] };
   }
   const built = ['dist', 'build', 'out'].map((name) => join(folder, name)).find((path) => existsSync(path));

@@ -28,6 +28,15 @@ const REFRESHING =
 /** So do these; one that isn't known here is only started more often than it needs. */
 const WATCHING = /(?:^|\s)--?(?:watch|reload|hot)\b|\b(?:watch|nodemon|wrangler|runserver)\b/;
 
+/** How a command calls a package manager, maybe behind settings: `NODE_ENV=test npm run page`. */
+function managerCall(words: readonly string[]): string[] {
+  const at = words.findIndex(
+    (word, index) =>
+      /^(?:npm|pnpm|yarn|bun)$/.test(word) && (index === 0 || /^--$|^\w+=/.test(words[index - 1]!)),
+  );
+  return at < 0 ? [] : words.slice(at);
+}
+
 /** The programs that a command leaves running, also by way of other scripts: `npm run shop & npm run api`. */
 function programsOf(
   command: string,
@@ -37,9 +46,7 @@ function programsOf(
   const last = splitCommands(command, ['&&', '||', ';']).at(-1) ?? '';
   return splitCommands(last, ['&']).flatMap((program) => {
     const words = commandWords(program);
-    const named = /^(?:npm|pnpm|yarn|bun)$/.test(words[0] ?? '')
-      ? words.find((word) => scripts[word])
-      : undefined;
+    const named = managerCall(words).find((word) => scripts[word]);
     if (named && !passed.includes(named)) return programsOf(scripts[named]!, scripts, [...passed, named]);
     // concurrently "vite" "node api.js"
     const several = words.filter((word) => /\s/.test(word));
@@ -52,22 +59,16 @@ function programsOf(
 }
 
 /**
- * What has to stand before an option that is meant for the program which a package manager starts in the end, maybe by way of other
- * scripts. Each npm takes options for its own up to two dashes. The others hand the dashes on as well, and a program takes what
- * follows them for files.
+ * What has to stand before an option that is meant for the program which a script starts in the end, maybe by way of others. Each npm
+ * takes options for its own up to two dashes. The others hand them on, and a program takes what follows them for files.
  */
-function dashesFor(
-  words: readonly string[],
-  scripts: Record<string, string>,
-  passed: readonly string[] = [],
-): string[] {
-  const manager = words[0] ?? '';
-  if (!/^(?:npm|pnpm|yarn|bun)$/.test(manager)) return [];
-  const own = /^(?:npm|bun)$/.test(manager) && !words.includes('--') ? ['--'] : [];
-  const named = words.find((word) => scripts[word]);
+function dashesWithin(command: string, scripts: Record<string, string>, passed: readonly string[]): string[] {
+  const last = splitCommands(command, ['&&', '||', ';', '&']).at(-1) ?? '';
+  const call = managerCall(commandWords(last));
+  const own = call[0] === 'npm' && !call.includes('--') ? ['--'] : [];
+  const named = call.find((word) => scripts[word]);
   if (!named || passed.includes(named)) return own;
-  const last = splitCommands(scripts[named]!, ['&&', '||', ';', '&']).at(-1) ?? '';
-  return [...own, ...dashesFor(commandWords(last), scripts, [...passed, named])];
+  return [...own, ...dashesWithin(scripts[named]!, scripts, [...passed, named])];
 }
 
 /**
@@ -86,7 +87,8 @@ export function planFor(
   if (script) {
     const flavor = /\bexpo\b/.test(scripts[script]!) ? 'expo' : 'web';
     const command = packageManager(cwd);
-    const dashes = dashesFor([command, 'run', script], scripts);
+    const own = command === 'pnpm' || command === 'yarn' ? [] : ['--'];
+    const dashes = [...own, ...dashesWithin(scripts[script]!, scripts, [script])];
     const args = ['run', script, ...(refusesPort ? [] : [...dashes, '--port', String(port)])];
     if (flavor === 'expo') args.push('--go', ...(tunnel ? ['--tunnel'] : []));
     const runs = scripts[script]!;

@@ -75,6 +75,7 @@ function publicOf(entry: DevServerEntry): DevServer {
     runs: _runs,
     settings: _settings,
     isOfAgent: _isOfAgent,
+    refusesPort: _refusesPort,
     lastUsedAt: _used,
     proc: _proc,
     output: _output,

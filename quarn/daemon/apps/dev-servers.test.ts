@@ -182,6 +182,20 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   await Promise.all([other, plain].map(stopDevServer));
 });
 
+test('pages that refresh themselves are loaded again only for what they keep', async () => {
+  const webAppId = await appWithOwnPort();
+  const cwd = appFolder({
+    'package.json': { scripts: { dev: 'node server.js vite' } },
+    'server.js': SERVER,
+  });
+  await startDevServer({ webAppId, kind: 'web', cwd });
+  noteChangedCode(cwd);
+  expect(getDevServer(webAppId)).not.toHaveProperty('codeAt');
+  noteChangedCode(cwd, { withPictures: true });
+  expect(getDevServer(webAppId)).toHaveProperty('codeAt');
+  await stopDevServer(webAppId);
+});
+
 test('a server that fails says why; one that runs already is taken, and forgotten once it has ended', async () => {
   const startIn = async (cwd: string, id?: string) =>
     startDevServer({ webAppId: id ?? (await appWithOwnPort()), kind: 'web', cwd });
@@ -344,7 +358,7 @@ test('an app that is up at a port of its own is not said to have failed', async 
 
 test('an app whose script takes no options is told its port all the same', async () => {
   const webAppId = await appWithOwnPort();
-  const refuses = `if (process.argv[2]) throw Error('Invalid option: ' + process.argv[2]);`;
+  const refuses = `if (process.argv[2]) throw Error('Unknown: ' + process.argv.slice(2).join(' '));`;
   const cwd = appFolder({
     'package.json': { scripts: { dev: 'node server.js' } },
     'server.js': refuses + SERVER,
@@ -535,6 +549,11 @@ test('the files of a folder say how it is served', () => {
     ],
     [plan(scripts({ dev: 'npm run page -- --open', page: 'vite' }), 'web'), 'npm run dev -- --port 8081'],
     [plan(scripts({ dev: 'npm run dev --workspace page' }), 'web'), 'npm run dev -- -- --port 8081'],
+    [
+      plan(scripts({ dev: 'NODE_ENV=test npm run page', page: 'vite' }), 'web'),
+      'npm run dev -- -- --port 8081',
+    ],
+    [plan(scripts({ dev: 'bun --bun next dev' }), 'web'), 'npm run dev -- --port 8081'],
     [plan(scripts({ 'db:migrate': 'prisma migrate dev' }), 'api'), null],
     [
       plan({ 'api/index.py': '', 'requirements.txt': '' }, 'api'),

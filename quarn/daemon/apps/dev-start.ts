@@ -168,9 +168,10 @@ export async function findAgentServer(
 
 /**
  * Has whoever looks at an app see it as it is after a change: its pages are loaded again, and its server begins anew where it doesn't
- * notice changes, or is run in another way by now. So does any that may have open what was replaced, such as its database.
+ * notice changes, or is run in another way by now. So does any that may have open what was replaced, such as its database. Pages that
+ * refresh themselves do so for code; a picture that changed under its old name they keep.
  */
-export function noteChangedCode(path: string, { withData = false } = {}): void {
+export function noteChangedCode(path: string, { withPictures = false, withData = false } = {}): void {
   noteChangedSinceEnd(path);
   for (const entry of devServersAt(path)) {
     const { webAppId, kind, cwd, port, tunnel, proc, adopted, isOfAgent } = entry;
@@ -180,7 +181,7 @@ export function noteChangedCode(path: string, { withData = false } = {}): void {
     if (proc instanceof RestartingProcess && !isOld) updating(webAppId, proc.restart());
     else if (isOld || isHeld || (isOfAgent && (withData || plan?.noticesChanges === false)))
       updating(webAppId, startAnew({ webAppId, kind, cwd, tunnel }));
-    else if (!plan || !refreshesPages(plan)) entry.codeAt = Date.now();
+    else if (withPictures || !plan || !refreshesPages(plan)) entry.codeAt = Date.now();
   }
 }
 
@@ -327,8 +328,8 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   return { ok: false, error: notStarted(entry, problem) };
 }
 
-/** A complaint about the option. Package managers repeat the command, with the number behind it. */
-const NAMES_OPTION = /--port\b(?! \d)/;
+/** A complaint about the option. Package managers name it as well: they repeat the command. */
+const NAMES_OPTION = /^(?![>$] |npm ).*--port\b/m;
 
 function notStarted(entry: DevServerEntry, problem = 'This app did not start.'): string {
   const said = lastWords(entry).split(/\r?\n/).slice(-SHOWN_LINES).join('\n');

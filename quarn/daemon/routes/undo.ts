@@ -7,6 +7,7 @@ import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
+import { replacedPictures } from '@/quarn/daemon/shipping/turn-record';
 import {
   DISK_FULL,
   differInData,
@@ -69,7 +70,9 @@ async function goBack(call: Call<'POST /undo'>): Promise<void> {
   if (!ref) throw new Refusal("There's nothing to undo yet for this app.", 409);
   const result = await undoTo(cwd, ref);
   if (!result.ok) throw new Refusal(result.error, 409);
-  noteChangedCode(cwd, { withData: await differInData(cwd, result.savedAs, result.restoredTo) });
+  const { savedAs, restoredTo } = result;
+  const withPictures = await replacedPictures(cwd, savedAs, restoredTo);
+  noteChangedCode(cwd, { withPictures, withData: await differInData(cwd, savedAs, restoredTo) });
   sendData(response, result);
 }
 

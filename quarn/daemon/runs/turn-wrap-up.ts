@@ -14,7 +14,14 @@ import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-jour
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
 import { noteMoves } from '@/quarn/daemon/shipping/moved-files';
-import { changedCode, filesNow, filesOf, isWork, recordTurn } from '@/quarn/daemon/shipping/turn-record';
+import {
+  changedCode,
+  filesNow,
+  filesOf,
+  isWork,
+  recordTurn,
+  replacedPictures,
+} from '@/quarn/daemon/shipping/turn-record';
 import {
   keepPresent,
   lastRestorePoint,
@@ -182,7 +189,8 @@ async function takeAsWork(place: Restorable): Promise<void> {
     const before = place.files ?? (await filesOf(folder, point.ref));
     place.files = now;
     if (now !== before) {
-      if ((await changedCode(folder, before, now)).length > 0) noteChangedCode(folder);
+      if ((await changedCode(folder, before, now)).length > 0)
+        noteChangedCode(folder, { withPictures: await replacedPictures(folder, before, now) });
       await listPoint(folder, point);
     }
     await recordTurn(folder, point.ref, now);

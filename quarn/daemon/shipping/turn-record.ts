@@ -1,3 +1,4 @@
+import { mimeTypeOf } from '@/common/files/mime-types.pure';
 import { isAppSource } from '@/quarn/daemon/apps/app-source';
 import { codeFiles, stageAll } from './own-files';
 import {
@@ -101,4 +102,11 @@ export async function changedCode(folder: string, from: string, to: string): Pro
   const found = await git(folder, args);
   if (!found.ok) throw new GitSourceError(gitWords(found));
   return namesIn(found.stdout);
+}
+
+/** Whether an app has other pictures under names that it had before. */
+export async function replacedPictures(folder: string, from: string, to = 'HEAD'): Promise<boolean> {
+  const args = ['diff', '--name-only', '--diff-filter=M', '-z', from, to, ...codeFiles(folder)];
+  const { stdout } = await git(folder, args);
+  return namesIn(stdout).some((name) => mimeTypeOf(name).startsWith('image/'));
 }

@@ -15,7 +15,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { RestorePoint } from '@/common/apps/restore-point';
 import { stageAll } from './own-files';
-import { filesNow, recordTurn } from './turn-record';
+import { filesNow, recordTurn, replacedPictures } from './turn-record';
 import {
   differInData,
   keepPresent,
@@ -54,10 +54,11 @@ test('a change is taken back as a whole, and so is taking it back', async () => 
   const point = await markRestorePoint(app, 'Add a cart');
   writeFileSync(join(app, 'page.txt'), 'two');
   writeFileSync(join(app, 'cart.txt'), 'new');
+  writeFileSync(join(app, 'cake.png'), Buffer.alloc(9));
   writeFileSync(join(app, '.env'), 'KEY=1');
 
   const undone = await undoTo(app, point!.ref);
-  expect(undone).toMatchObject({ ok: true, filesChanged: 2 });
+  expect(undone).toMatchObject({ ok: true, filesChanged: 3 });
   expect(readdirSync(app).sort()).toEqual(['.brimlet-app', '.env', '.git', 'page.txt']);
   expect(read()).toBe('one');
   expect(subjects(app)).toEqual([
@@ -68,10 +69,14 @@ test('a change is taken back as a whole, and so is taking it back', async () => 
 
   const { savedAs, restoredTo } = undone as UndoResult & { ok: true };
   expect(await differInData(app, savedAs, restoredTo)).toBe(false);
+  expect(await replacedPictures(app, savedAs, restoredTo)).toBe(false);
   writeFileSync(join(app, 'orders.db'), Buffer.alloc(9));
   await undoTo(app, savedAs);
   expect([read(), readFileSync(join(app, 'cart.txt'), 'utf8')]).toEqual(['two', 'new']);
   expect(await differInData(app, savedAs, 'HEAD^')).toBe(true);
+  writeFileSync(join(app, 'cake.png'), Buffer.alloc(8));
+  const { savedAs: other } = (await undoTo(app, savedAs)) as UndoResult & { ok: true };
+  expect(await replacedPictures(app, other)).toBe(true);
   expect(await undoTo(app, 'f'.repeat(40))).toEqual({
     ok: false,
     error: "That earlier version isn't in this folder any more.",

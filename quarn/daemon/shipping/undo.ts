@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import { LABEL_KEPT, type Restored, type RestorePoint } from '@/common/apps/restore-point';
+import { contentTypeFor } from '@/common/files/mime-types.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { OWNER_MARKERS } from '@/quarn/daemon/server/folder-markers';
 import { withFolderLock } from '@/system/folder-lock';
@@ -343,11 +344,13 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
   });
 }
 
-/** Whether two states differ in more than texts. */
+/** Whether two states differ in what a server may have open, such as its database: neither in texts nor in pictures. */
 export async function differInData(folder: string, from: string, to = 'HEAD'): Promise<boolean> {
-  const { stdout } = await git(folder, ['diff', '--numstat', '--no-renames', from, to]);
-  // Git counts no lines in them.
-  return /^-\t-\t/m.test(stdout);
+  const { stdout } = await git(folder, ['diff', '--numstat', '--no-renames', '-z', from, to]);
+  // Git counts no lines in what is no text.
+  return stdout
+    .split('\0')
+    .some((file) => file.startsWith('-\t-\t') && contentTypeFor(file) === 'application/octet-stream');
 }
 
 /** A state can be older than the folder's marker, or come from elsewhere. The folder stays whose it is. */
