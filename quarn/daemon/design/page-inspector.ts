@@ -352,6 +352,8 @@ export function inspectPage(nonce: string, reported: readonly string[], shown: P
       case 'bm-inspect:pick':
       case 'bm-inspect:patch': {
         const element = byId(message.nodeId);
+        // That comes from beside the page. Not every browser tells a frame that the pointer has left.
+        outline(hovered, null);
         if (!element) return;
         if (message.type === 'bm-inspect:patch') return patch(element, message);
         if (!message.again) element.scrollIntoView({ block: 'nearest' });

@@ -46,8 +46,10 @@ test('the menu writes references to inputs, variables and earlier nodes at the e
   await choose(/env.REGION/);
   await choose(/Request Body/, /body.amount/);
   await choose(/Send Mail/, /output.id/);
+  // Whoever goes on typing does so behind them.
+  await userEvent.keyboard(' Bye');
   expect(screen.getByRole<HTMLInputElement>('textbox', { name: 'Text' }).value).toBe(
-    "Hello {{$env.REGION}}{{$input.body.amount}}{{$node['Send Mail'].output.id}}",
+    "Hello {{$env.REGION}}{{$input.body.amount}}{{$node['Send Mail'].output.id}} Bye",
   );
 });
 

@@ -1,5 +1,6 @@
 'use client';
 
+import { useRef } from 'react';
 import { cn, Input, Textarea } from '@/src/components/kit';
 import { VariableInsertMenu, type VariableMenuProps } from './variable-menu';
 
@@ -34,8 +35,15 @@ export function VariableTextInput({
     onChange: (event: { target: { value: string } }) => onChange(event.target.value),
   };
   const look = cn('pr-16 font-mono text-xs', className);
+  const box = useRef<HTMLDivElement>(null);
+  /** What is typed next stands behind the reference. */
+  const goOn = () => {
+    const input = box.current?.querySelector<HTMLInputElement | HTMLTextAreaElement>('input, textarea');
+    input?.focus();
+    input?.setSelectionRange(input.value.length, input.value.length);
+  };
   return (
-    <div className="relative">
+    <div ref={box} className="relative">
       {multiline ? (
         <Textarea rows={6} {...field} className={cn('field-sizing-fixed min-h-0', look)} />
       ) : grows ? (
@@ -50,7 +58,7 @@ export function VariableTextInput({
         <Input {...field} className={look} />
       )}
       <div className="absolute top-1 right-1 rounded-sm bg-raised">
-        <VariableInsertMenu {...sources} onSelect={(text) => onChange(value + text)} />
+        <VariableInsertMenu {...sources} onSelect={(text) => onChange(value + text)} onInserted={goOn} />
       </div>
     </div>
   );

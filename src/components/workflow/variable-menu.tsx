@@ -12,7 +12,7 @@ import {
   Workflow as WorkflowIcon,
   Zap,
 } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { NodeType, Workflow, type WorkflowTrigger } from '@/common/records/workflow';
@@ -64,9 +64,11 @@ function triggerOf(triggers: readonly WorkflowTrigger[]): TriggerFindings {
 /** The button at a text field that puts a reference to other data of the workflow into it. */
 export function VariableInsertMenu({
   onSelect,
+  onInserted,
   ...sources
-}: VariableMenuProps & { onSelect: (text: string) => void }) {
+}: VariableMenuProps & { onSelect: (text: string) => void; onInserted: () => void }) {
   const [open, setOpen] = useState(false);
+  const hasChosen = useRef(false);
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
@@ -74,13 +76,22 @@ export function VariableInsertMenu({
           <Variable aria-hidden="true" /> Var
         </Button>
       </PopoverTrigger>
-      <PopoverContent side="left" align="start" className="w-65 p-0">
+      <PopoverContent
+        side="left"
+        align="start"
+        className="w-65 p-0"
+        onCloseAutoFocus={() => {
+          if (hasChosen.current) onInserted();
+          hasChosen.current = false;
+        }}
+      >
         <p className="border-b px-3 py-2 font-medium text-sm">Insert Variable</p>
         <div className="max-h-80 overflow-y-auto p-1.5">
           <Choices
             {...sources}
             onSelect={(text) => {
               onSelect(text);
+              hasChosen.current = true;
               setOpen(false);
             }}
           />
