@@ -12,7 +12,11 @@ vi.mock('./runtime', () => ({
       if (show) throw new Error('Enter, pressed in another application, would answer.');
     }
     showInactive = () => desktop.windows.push(this);
-    destroy = () => desktop.windows.splice(desktop.windows.indexOf(this), 1);
+    isDestroyed = () => !desktop.windows.includes(this);
+    destroy = () => {
+      if (this.isDestroyed()) throw new TypeError('Object has been destroyed');
+      desktop.windows.splice(desktop.windows.indexOf(this), 1);
+    };
   },
   dialog: { showMessageBox },
 }));
@@ -29,4 +33,9 @@ test('a box always has a window on a Mac, which stands still otherwise, and leav
   desktop.focused = {};
   expect(await onPlatform('darwin', () => showBox(box))).toBe(2);
   expect([windowsMeanwhile, desktop.windows]).toEqual([[1, 0, 0], []]);
+
+  // The app ends while its question stands there.
+  desktop.focused = null;
+  showMessageBox.mockImplementation(async () => ({ response: desktop.windows.splice(0).length }));
+  expect(await onPlatform('darwin', () => showBox(box))).toBe(1);
 });

@@ -15,7 +15,8 @@ export const showBox = (options: MessageBoxOptions): Promise<number> =>
         : dialog.showMessageBox(options));
       return response;
     } finally {
-      holder?.destroy();
+      // The app may have ended meanwhile, and closed it.
+      if (holder && !holder.isDestroyed()) holder.destroy();
     }
   });
 

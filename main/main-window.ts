@@ -65,8 +65,9 @@ export class MainWindow {
     const { window } = this;
     if (!window || window.isDestroyed()) return;
     if (window.isMinimized()) window.restore();
-    // Also one that can be seen: on a Mac `focus` alone leaves it behind the windows of another application.
-    window.show();
+    // On a Mac also one that can be seen: `focus` alone leaves it behind the windows of another application. On Windows that
+    // would take it from the half of the screen where its owner put it.
+    if (process.platform === 'darwin' || !window.isVisible()) window.show();
     window.focus();
   }
 

@@ -96,7 +96,8 @@ async function askAboutRequest(main: MainWindow, title: string, message: string)
       cancelId: 1,
     };
     const window = main.getMainWindow();
-    const response = window
+    // Over one that lies in the Dock, a Mac would stand still until it is answered.
+    const response = window?.isVisible()
       ? (await dialog.showMessageBox(window, options)).response
       : await showBox(options);
     if (response !== 0) return { action: 'dismiss' as const };

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { UnsavedKind, UnsavedRequests } from '@/common/channels/shell';
 import { leaveQuestion } from '@/common/text/leave-question.pure';
-import { type BrowserWindow, dialog } from '@/desktop/runtime';
+import { app, type BrowserWindow, dialog } from '@/desktop/runtime';
 import { answerPages } from '@/system/page-channels';
 import { push } from './channels/register';
 import type { Quit } from './quit';
@@ -49,17 +49,20 @@ export class UnsavedWork {
     };
     const close = () => window.close();
     const reload = () => window.webContents.reload();
-    const stay = (event: { preventDefault(): void }) => {
-      if (this.quit.isQuitting() || leaving || this.unsaved.length === 0) return;
-      event.preventDefault();
-      void leaveWhen(() => this.mayLeave(window), close);
-    };
+    const holdsUnsaved = () => !this.quit.isQuitting() && !leaving && this.unsaved.length > 0;
     window.on('close', (event) => {
       closing = true;
-      stay(event);
+      if (!holdsUnsaved()) return;
+      event.preventDefault();
+      void leaveWhen(() => this.mayLeave(window), close);
     });
-    // Windows shuts down or signs out without closing anything, and goes on once whoever held it back has ended.
-    window.on('query-session-end', stay);
+    // Windows shuts down or signs out without closing anything, and goes on once whoever held it back has ended: the whole
+    // app, also while a small window is open.
+    window.on('query-session-end', (event) => {
+      if (!holdsUnsaved()) return;
+      event.preventDefault();
+      app.quit();
+    });
     window.webContents.on('will-prevent-unload', (event) => {
       if (this.quit.isQuitting() || leaving) return event.preventDefault();
       // A page inside this one, such as an app that is looked at, may hold text that only it knows of.

@@ -48,7 +48,8 @@ function withoutBatchFile(server: McpConnection): McpConnection {
   const { via, command, args, env } = execTargetFor(server.command, server.args ?? [], {
     env: envWithAgentPath(),
   });
-  return via === 'node-script' ? { ...server, command, args, env: { ...env, ...server.env } } : server;
+  if (via === 'cmd' || via === 'unresolved') return server;
+  return { ...server, command, args, env: { ...env, ...server.env } };
 }
 
 /** Gives nothing when none of the servers is usable. */

@@ -73,7 +73,11 @@ export function BrimletShell({
         <SkipLink to="page">Skip to the page</SkipLink>
         <aside
           aria-label="Sidebar"
-          className="flex h-full shrink-0 flex-col overflow-hidden border-r transition-[width] duration-200 ease-(--bm-ease)"
+          className={cn(
+            'flex h-full shrink-0 flex-col overflow-hidden border-r transition-[width] duration-200 ease-(--bm-ease)',
+            // Icons alone leave no room for scrollbars.
+            collapsed && '**:[scrollbar-width:none]',
+          )}
           style={{ width, paddingInline: padding }}
         >
           <WindowButtonsRoom />

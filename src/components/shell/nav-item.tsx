@@ -5,7 +5,7 @@ import { Tooltip } from '@/src/components/kit/popover';
 import { hasPage } from '@/src/constants/pages';
 
 /** The part of a sidebar that scrolls. */
-export const FADING_LIST = cn(FADES_OUT, 'flex min-h-0 flex-1 flex-col px-3 pt-4');
+export const FADING_LIST = cn(FADES_OUT, 'flex min-h-0 flex-1 flex-col overflow-x-hidden px-3 pt-4');
 
 /** Where one is stays in sight, however long the list is. */
 export const showHere = (row: HTMLElement | null) => row?.scrollIntoView?.({ block: 'nearest' });
