@@ -8,8 +8,14 @@ const AMOUNT = /^([+-]?)(\d*)(?:[.,](\d{0,2}))?$/;
 /** Thousands and hundredths behind marks of their own, as this app writes them, too: "1.234,56" and "1,234.56". */
 const GROUPED = /^[+-]?\d{1,3}([.,])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{2}$/;
 
-/** Thousands alone: only where nobody writes hundredths, as of a yen, can "1,250" be nothing else. */
+/** Thousands alone. */
 const THOUSANDS = /^[+-]?\d{1,3}([.,])\d{3}(?:\1\d{3})*$/;
+
+/** Whether "1,250" is a thousand: of yen, which nobody writes with hundredths, and where the computer writes thousands so. */
+function isThousands(text: string, currency: string): boolean {
+  const mark = THOUSANDS.exec(text)?.[1];
+  return mark !== undefined && (mark !== decimalMark() || isWhole(currency));
+}
 
 function isWhole(currency: string): boolean {
   const code = currency.trim();
@@ -50,11 +56,11 @@ function withoutSign(typed: string, currency: string, locale?: string): string {
 
 /**
  * Whole hundredths of an amount as people type it, also with the sign of its `currency`; null for what is no amount. "1.250"
- * and "1,250" are a thousand to some and one to others: such an amount is asked for again, and none is rounded.
+ * is a thousand to some and one to others: where this computer doesn't say which, such an amount is asked for again.
  */
 export function toMinorUnits(typed: string, currency = '', locale?: string): number | null {
   const text = withoutGaps(withoutSign(withoutMarks(typed), currency, locale));
-  const isGrouped = GROUPED.test(text) || (THOUSANDS.test(text) && isWhole(currency));
+  const isGrouped = GROUPED.test(text) || isThousands(text, currency);
   const plain = isGrouped ? text.replace(/(?<=\d)\D(?=\d{3})/g, '') : text;
   const [, sign, whole = '', fraction = ''] = plain.match(AMOUNT) ?? [];
   if (sign === undefined || whole + fraction === '') return null;

@@ -23,8 +23,8 @@ test.each<[string, number | null, string?]>([
   ['1\u00a0234,50', 123_450, '1234.50'],
   ['20 000', 2_000_000, '20000.00'],
   ['1.234.56', null],
-  // Each could mean two amounts, so it is asked for again.
-  ['1,250', null],
+  // As this computer writes thousands. The other could mean two amounts, so it is asked for again.
+  ['1,250', 125_000, '1250.00'],
   ['1.250', null],
   ['1e3', null],
   ['', null],
@@ -37,7 +37,7 @@ test.each<[string, number | null, string?]>([
 test.each([
   ['6,50 €', '“6,50 €” is not in USD. Choose its currency, or write the price alone.'],
   ['-5 usd', '“-5 usd” is no price. Write it like 1250 or 12.50.'],
-  ['1,250', '“1,250” is no price. Write it like 1250 or 12.50.'],
+  ['1.250', '“1.250” is no price. Write it like 1250 or 12.50.'],
 ])('why %s is no price in dollars', (typed, problem) => {
   expect(amountProblem(typed, 'usd', 'price')).toBe(problem);
 });
@@ -65,7 +65,7 @@ test('the sign of its own currency may stand beside an amount', () => {
   expect(toMinorUnits('S/ 12', 'USD')).toBeNull();
   expect(toMinorUnits(formatMoney(125050, 'USD', 'fr'), 'USD', 'fr')).toBe(125050);
   expect(toMinorUnits(formatMoney(125000, 'JPY', 'ja'), 'JPY', 'ja')).toBe(125000);
-  expect(toMinorUnits('$1,250', 'USD')).toBeNull();
+  expect(toMinorUnits('$1,250', 'USD')).toBe(125000);
   expect(toMinorUnits(formatMoney(125050, 'SAR', 'ar'), 'SAR', 'ar')).toBe(125050);
   expect(toMinorUnits(formatMoney(125050, 'ILS', 'he'), 'ILS', 'he')).toBe(125050);
   expect(toMinorUnits('12 €')).toBeNull();

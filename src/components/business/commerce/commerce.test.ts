@@ -33,7 +33,7 @@ test('a product needs a name, a sound price and options that are pairs', () => {
   expect(problem({}, variant({}))).toBeNull();
   expect(problem({ name: ' ' })).toBe('Name is required.');
   expect(problem({ price: '-1' })).toBe('Price cannot be negative.');
-  expect(problem({ price: '1,250' })).toMatch(/no price/);
+  expect(problem({ price: '1.250' })).toMatch(/no price/);
   expect(problem({}, variant({ quantity: '1,250' }))).toMatch(/no whole number/);
   expect(problem({}, variant({ quantity: '1 250' }))).toBeNull();
   expect(variantBody(variant({ quantity: '1 250' }), '')).toMatchObject({ quantity_on_hand: 1250 });
