@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { setPageChannels } from '@/system/page-channels';
 import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
 import { detectAgent, detectAgents, detectAgentsAnew, invalidateAgentDetectionCache } from './agent-detector';
+import { readSignIn } from './agent-sign-in';
 
 let agents: FakeAgents;
 beforeEach(() => {
@@ -82,6 +83,15 @@ describe('detectAgents', () => {
     });
     invalidateAgentDetectionCache();
     expect(await detectAgent('claude')).toMatchObject({ version: '3.0.0 (Claude Code)', authed: false });
+  });
+
+  it('calls Codex signed out only where nothing of a login is left', async () => {
+    vi.stubEnv('CODEX_API_KEY', '');
+    vi.stubEnv('CODEX_HOME', mkdtempSync(join(tmpdir(), 'brimlet-codex-')));
+    expect(await readSignIn('codex')).toBe(false);
+    writeFileSync(join(process.env.CODEX_HOME!, 'auth.json'), '{"auth_mode":"another"}');
+    expect(await readSignIn('codex')).toBe('unknown');
+    vi.unstubAllEnvs();
   });
 
   it('finds a tool in a folder that only new terminals know, when the user looks again', async () => {

@@ -39,6 +39,8 @@ const SIGNS: Readonly<Record<DetectorId, () => Promise<SignInTrace>>> = {
     const home = process.env.CODEX_HOME || '.codex';
     const stored = await readJson(join(home, 'auth.json'));
     if (textAt(stored, 'tokens', 'access_token') || textAt(stored, 'OPENAI_API_KEY')) return true;
+    // Signing out removes the file: what is in it is a login of another kind.
+    if (stored) return 'unknown';
     // The login may be in the system's keyring, or another provider may need none.
     const settings = await readText(join(home, 'config.toml'));
     return /^[ \t]*(cli_auth_credentials_store|model_provider|profile)\s*=/m.test(settings)

@@ -60,6 +60,17 @@ test('only an agent that is here becomes the one for new work, and nothing else 
   await page.getByText('Model: big-pickle').waitFor();
   await press('Done');
 
+  // The backup that becomes the main agent keeps its own, also for somebody quicker than the list of models.
+  const backupAgentConfig = { model: 'opencode/glm-5.3-flash-free' };
+  const team = { mainAgent: 'codex', backupAgent: 'opencode', backupAgentConfig, roles: [] };
+  await computer('PUT /quarn/agent-config', team);
+  await page.reload();
+  await page.getByTitle('Choose which agent runs this work').click();
+  await page.getByRole('menuitem', { name: /^OpenCode/ }).click();
+  await press('Connect OpenCode to Brimlet');
+  await page.getByText(/^Model: glm-5\.3/i).waitFor();
+  await press('Done');
+
   // Whoever can't read the team's settings knows of no agent, and asks none that costs money.
   app.cloud.faults.add({ method: 'GET', path: '*agent-config', status: 500 });
   await page.goto(new URL('/home', page.url()).href);

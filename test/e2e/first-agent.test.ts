@@ -119,6 +119,16 @@ test('whoever asked for something before there was an agent sets one up on the h
   rmSync(join(app.home, '.codex/auth.json'));
   await page.evaluate(() => window.quarnApi?.detectAgents());
   await page.getByRole('button', { name: 'Sign in: Codex' }).waitFor();
+
+  // Signed in to again for one message, it changes nothing for others.
+  await page.getByRole('button', { name: /^Agent and model: / }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Codex Connect' }).click();
+  await page.getByRole('button', { name: 'Run codex login' }).click();
+  await page.getByText('Successfully logged in').first().waitFor();
+  await page.getByRole('button', { name: "I've signed in — connect" }).click();
+  await page.getByText('Your default agent is unchanged').waitFor();
+  await page.getByRole('button', { name: 'Done' }).click();
+  await page.getByRole('button', { name: 'Agent and model: Codex' }).waitFor();
   await app.quit();
   agents.remove();
 });

@@ -49,7 +49,7 @@ export const agentsLines = {
     effort?: string;
   }>(),
   'GET /local-agents/:agent/usage': looks().asks<'keychain' | 'refresh'>().gives<AgentUsage>(),
-  'GET /local-agents/:agent/health': shows('agent-tools').gives<AgentHealth>(),
+  'GET /local-agents/:agent/health': shows('agent-tools').asks<'untried'>().gives<AgentHealth>(),
   'GET /local-agents/:agent/models': shows('agent-tools').asks<'refresh'>().gives<AgentModels>(),
 
   // skills

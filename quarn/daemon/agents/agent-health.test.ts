@@ -92,6 +92,12 @@ describe('a test turn', () => {
     expect(call?.args).toContain('default_permissions="look"');
     expect(call?.cwd).toBe(join(home, '.brimlet/agent-health'));
     expect([ok, reply]).toEqual([true, 'ok']);
+
+    // Whoever only wants to know whether it starts pays for no task.
+    const asked = () => agents.calls('codex').filter(({ args }) => args[0] === 'exec').length;
+    const before = asked();
+    expect((await checkAgentHealth(noCloud, 'codex', { untried: true })).ok).toBe(true);
+    expect(asked()).toBe(before);
   });
 
   it('gives up on a tool that says nothing', async () => {

@@ -57,7 +57,14 @@ const REFUSALS_THAT_COUNT = 2;
 export async function checkAgentHealth(
   upstream: UpstreamLike,
   id: string,
-  { timeoutMs = TIMEOUT_MS }: { timeoutMs?: number } = {},
+  {
+    timeoutMs = TIMEOUT_MS,
+    untried = false,
+  }: {
+    timeoutMs?: number;
+    /** Only whether it is there and starts: it is given no task, which costs time and some of its plan. */
+    untried?: boolean;
+  } = {},
 ): Promise<AgentHealth> {
   const started = Date.now();
   const stages: HealthStage[] = [];
@@ -65,7 +72,8 @@ export async function checkAgentHealth(
   const reached: Reached = (stage, ok) => stages.push({ stage, ok });
   const missing = detected?.installed ? undefined : await missingOrBroken(id);
   reached('installed', missing === undefined);
-  const outcome = await (missing ? Promise.resolve(missing) : check(upstream, id, timeoutMs, reached)).catch(
+  const known = missing ?? (untried ? isInstalled(id) : undefined);
+  const outcome = await (known ? Promise.resolve(known) : check(upstream, id, timeoutMs, reached)).catch(
     (error: Error): Outcome => ({
       code: 'failed',
       summary: `${label(id)} couldn't be tested.`,
@@ -169,6 +177,8 @@ async function missingOrBroken(id: string): Promise<Outcome | undefined> {
     fix: fix(`Install ${label(id)}, then test again.`, installCommand(id)),
   };
 }
+
+const isInstalled = (id: string): Outcome => ({ code: 'ok', summary: `${label(id)} is installed.` });
 
 const wouldNotStart = (id: string, detail: string | undefined): Outcome => ({
   code: 'broken_install',

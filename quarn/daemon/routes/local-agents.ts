@@ -40,8 +40,10 @@ const answers = routes({
     const options = { allowKeychain, force: isForced(call) };
     sendData(call.response, await readAgentUsage(toDetectorId(agentIn(call)), options));
   },
-  'GET /local-agents/:agent/health': async (call) =>
-    sendData(call.response, await checkAgentHealth(call.upstream, toDetectorId(agentIn(call)))),
+  async 'GET /local-agents/:agent/health'(call) {
+    const untried = call.query.get('untried') === '1';
+    sendData(call.response, await checkAgentHealth(call.upstream, toDetectorId(agentIn(call)), { untried }));
+  },
   async 'GET /local-agents/:agent/models'(call) {
     const { response, upstream } = call;
     sendData(

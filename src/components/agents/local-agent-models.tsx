@@ -84,7 +84,7 @@ export default function ModelPicker({
   // After a start it takes a moment to know who that is. What is sent until then waits for it, and nobody has to choose.
   const chosen = selectedModel || team || error ? describe(selectedModel) : 'Your usual agent';
   // It opens once the list has closed, and so gives the focus back to the button.
-  const toSetUp = useRef<RoleAgent>(undefined);
+  const toSetUp = useRef<[agent: RoleAgent, becomesDefault: boolean]>(undefined);
   const change = (model: string, stay = false) => {
     onModelChange(model);
     if (!stay) setOpen(false);
@@ -119,7 +119,7 @@ export default function ModelPicker({
           style={POPOVER_LIST_FIT}
           onKeyDown={moveByArrows}
           onCloseAutoFocus={() => {
-            if (toSetUp.current) setUp(toSetUp.current);
+            if (toSetUp.current) setUp(...toSetUp.current);
             // Whoever pressed something else on the page is there.
             else if (document.activeElement === document.body) onClosed?.();
             toSetUp.current = undefined;
@@ -135,7 +135,7 @@ export default function ModelPicker({
               byStep={byStep}
               onExpand={setExpanded}
               onSelect={change}
-              onSetUp={(missing) => {
+              onSetUp={(...missing) => {
                 toSetUp.current = missing;
                 setOpen(false);
               }}
@@ -190,7 +190,7 @@ function AgentRow({
   byStep: boolean;
   onExpand: (agent: string | null) => void;
   onSelect: (model: string, stay?: boolean) => void;
-  onSetUp: (agent: RoleAgent) => void;
+  onSetUp: (agent: RoleAgent, becomesDefault: boolean) => void;
   onClose: () => void;
 }) {
   const { resolved, get } = useLocalAgents();
@@ -202,7 +202,8 @@ function AgentRow({
   const hint = !resolved ? null : !installed ? 'Set up' : !connected ? 'Connect' : null;
 
   const press = () => {
-    if (!connected) return onSetUp(agent);
+    // Whoever only signs in to it again, for this prompt, keeps their default agent.
+    if (!connected) return onSetUp(agent, !installed || found?.status !== 'connected');
     // One that can't run without a model is chosen together with it.
     if (!isSelected && !requiresExplicitModel(agent)) onSelect(localAgentModelValue(agent), expandable);
     else if (!expandable) onClose();

@@ -91,7 +91,7 @@ export function AgentSetupSteps({
     if (step === 'login' && (await look())?.authed === false) {
       return setError(`${name} says that it isn’t signed in yet. Finish the sign-in above, then try again.`);
     }
-    const chosen = free ? { model: freeModel.value } : choice;
+    const chosen = free ? { model: freeModel.value } : (choice ?? {});
     const reply = await connectToAccount(agent, chosen);
     const isDefault =
       reply.ok && asDefault && (await hasModels(agent)) && (await makeDefaultAgent(agent, chosen));
@@ -102,9 +102,10 @@ export function AgentSetupSteps({
   const how = free ? (
     <FreeModelNotice {...freeModel} />
   ) : asDefault ? (
-    <ModelEffortPicker agent={agent} choice={choice} onChange={setChanged} />
+    <ModelEffortPicker agent={agent} choice={choice ?? {}} onChange={setChanged} />
   ) : null;
-  const stuck = busy !== null || (free && (freeModel.status === 'none' || freeModel.status === 'loading'));
+  const hasChoice = free ? freeModel.status !== 'none' && freeModel.status !== 'loading' : choice !== null;
+  const stuck = busy !== null || !hasChoice;
   const back = onBack ? (
     <Button variant="ghost" disabled={busy !== null} onClick={onBack}>
       Other agents

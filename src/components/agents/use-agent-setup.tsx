@@ -19,18 +19,16 @@ export function useAgentSetup({
   onConnected?: (agent: RoleAgent, choice: ModelChoice) => void;
 } = {}): {
   /** Without an agent the user chooses one there. */
-  setUp: (agent?: RoleAgent) => void;
+  setUp: (agent?: RoleAgent, becomesDefault?: boolean) => void;
   dialog: ReactNode;
 } {
-  const [wanted, setWanted] = useState<{ agent?: RoleAgent } | null>(null);
-  const setUp = useCallback((agent?: RoleAgent) => setWanted({ agent }), []);
+  const [wanted, setWanted] = useState<{ agent?: RoleAgent; asDefault: boolean } | null>(null);
+  const setUp = useCallback(
+    (agent?: RoleAgent, becomesDefault = asDefault) => setWanted({ agent, asDefault: becomesDefault }),
+    [asDefault],
+  );
   const dialog = wanted ? (
-    <LocalAgentSetupDialog
-      {...wanted}
-      asDefault={asDefault}
-      onConnected={onConnected}
-      onClose={() => setWanted(null)}
-    />
+    <LocalAgentSetupDialog {...wanted} onConnected={onConnected} onClose={() => setWanted(null)} />
   ) : null;
   return { setUp, dialog };
 }

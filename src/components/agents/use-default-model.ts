@@ -84,13 +84,18 @@ export function useModelToSend(
   return [model, useOnceKnown(model, error && !data ? UNREADABLE : null)];
 }
 
-/** How the owner has an agent run by default. One that can't run without a model begins with its first. */
-export function useOwnModelChoice(agent: string): ModelChoice {
-  const { data } = useResolvedAgents();
-  const needsModel = requiresExplicitModel(agent);
-  const { models } = useAgentModels(agent, needsModel);
-  const { model, effort } = (data?.mainAgent === agent && data.mainAgentConfig) || {};
-  return { model: model || (needsModel ? models[0]?.value : undefined), effort };
+/**
+ * How the owner has an agent run, as the main one or as its backup. One that can't run without a model begins with its
+ * first. Null until that is known.
+ */
+export function useOwnModelChoice(agent: string): ModelChoice | null {
+  const { data: team, loading } = useResolvedAgents();
+  const isBackup = agent === team?.backupAgent;
+  const settings = agent === team?.mainAgent ? team.mainAgentConfig : isBackup ? team.backupAgentConfig : {};
+  const isOpen = requiresExplicitModel(agent) && !settings?.model;
+  const list = useAgentModels(agent, isOpen);
+  if (loading || list.loading) return null;
+  return { model: isOpen ? list.models[0]?.value : settings?.model, effort: settings?.effort };
 }
 
 /**

@@ -46,11 +46,12 @@ export function useAgentModels(
   agentId: string | null | undefined,
   enabled = true,
 ): { models: readonly AgentModelOption[]; loading: boolean; isUnread: boolean } {
-  const { data, error, loading } = useQuarnFetch(
+  const { data, error, loading, refreshing } = useQuarnFetch(
     agentId && to('/local-agents/:agent/models', { agent: agentId }),
     { enabled },
   );
   const models = data?.models?.length ? data.models : agentId && !loading ? modelsFor(agentId) : [];
   const isUnread = data ? Boolean(data.diagnostic) && data.diagnostic !== NO_MODELS : error !== null;
-  return { models, loading, isUnread };
+  // A tool that was just installed is asked again.
+  return { models, loading: loading || (refreshing && models.length === 0), isUnread };
 }

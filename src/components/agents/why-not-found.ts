@@ -9,7 +9,9 @@ export async function whyNotFound(agent: string): Promise<string> {
   if (installHint.startsWith('npm ') && !(await hasNode())) {
     return `The command needs Node.js, which isn’t on this computer. Install it from nodejs.org, open this again, then run the command.`;
   }
-  const { data } = await askDaemon({ path: to('/local-agents/:agent/health', { agent: id }) });
+  const path = to('/local-agents/:agent/health', { agent: id });
+  const { data } = await askDaemon({ path, query: { untried: '1' } });
+  if (data?.ok) return `${name} took long to start, and is there now. Check again.`;
   if (data?.code === 'broken_install') {
     return `${data.summary} Install it again, then check again. ${data.detail ?? ''}`;
   }

@@ -74,7 +74,7 @@ export function OnboardingPage() {
             onChange={change}
             onBack={ways.onBack}
             onNext={() => {
-              setModel(changed ?? known);
+              setModel(changed ?? known ?? {});
               ways.onNext();
             }}
           />

@@ -36,7 +36,8 @@ export function ConfigureStep({
 }: {
   agent: string;
   choices: Choices;
-  model: ModelChoice;
+  /** Null until it is known how the agent runs. */
+  model: ModelChoice | null;
   onModel: (model: ModelChoice) => void;
   onChange: (changes: Partial<Choices>) => void;
   onBack: () => void;
@@ -52,6 +53,7 @@ export function ConfigureStep({
     <StepFrame
       title="Configure"
       text="Pick how you want to work. It decides where you begin."
+      ready={model !== null}
       onBack={onBack}
       onNext={onNext}
     >
@@ -74,7 +76,7 @@ export function ConfigureStep({
             </label>
           ))}
         </div>
-        <ModelEffortPicker agent={toRoleAgent(agent)} choice={model} onChange={onModel} />
+        <ModelEffortPicker agent={toRoleAgent(agent)} choice={model ?? {}} onChange={onModel} />
         <section aria-label="Project directory">
           <h2 className="font-medium">Project directory (optional)</h2>
           <p className="mb-2 text-muted-foreground">
