@@ -1,7 +1,7 @@
 'use client';
 
 import { History, RefreshCw } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { WorkflowExecution } from '@/common/records/workflow';
 import { formatDuration } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
@@ -45,6 +45,15 @@ export function ExecutionsView({
 }) {
   const [filter, setFilter] = useState<Filter>('all');
   const [expanded, setExpanded] = useState<string | null>(null);
+  // The page also reads by itself: that is nothing to wait for.
+  const [isAsked, setAsked] = useState(false);
+  useEffect(() => {
+    if (!refreshing) setAsked(false);
+  }, [refreshing]);
+  const refresh = () => {
+    setAsked(true);
+    onRefresh();
+  };
   if (loading) {
     return (
       <div className="space-y-2">
@@ -59,8 +68,8 @@ export function ExecutionsView({
     <>
       <div className="mb-4 flex items-center justify-between gap-3">
         <SegmentedChoice label="Status" value={filter} onChange={setFilter} options={FILTERS} />
-        <Button variant="ghost" size="sm" onClick={onRefresh} loading={refreshing} icon={<RefreshCw />}>
-          {refreshing ? 'Refreshing...' : 'Refresh'}
+        <Button variant="ghost" size="sm" onClick={refresh} loading={isAsked} icon={<RefreshCw />}>
+          {isAsked ? 'Refreshing...' : 'Refresh'}
         </Button>
       </div>
       {shown.length === 0 ? (

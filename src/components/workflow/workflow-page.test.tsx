@@ -3,6 +3,7 @@ import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test } from 'vitest';
 import type { QuarnApi } from '@/common/channels/window-api';
+import { reads } from '@/src/quarn-client/reads';
 import { useProjectStore } from '@/src/stores/project';
 import { WorkflowPage } from './workflow-page';
 
@@ -54,4 +55,28 @@ test('a workflow says when it starts now, whatever it was asked for with', async
   useProjectStore.setState({ id: 'choir' });
   render(<WorkflowPage />);
   await screen.findByText('Every Wednesday at 17:00');
+});
+
+test('only who asks for the latest runs waits for them', async () => {
+  let answered: Promise<unknown> = Promise.resolve();
+  window.quarnApi = {
+    fetch: async () => answered.then(() => ({ ok: true, status: 200, data: [] })),
+  } as Partial<QuarnApi> as QuarnApi;
+  useProjectStore.setState({ id: 'bakery' });
+  render(<WorkflowPage />);
+  await userEvent.click(screen.getByRole('tab', { name: 'Executions' }));
+  const button = await screen.findByRole<HTMLButtonElement>('button', { name: 'Refresh' });
+  await expect.poll(() => reads.isFetching()).toBe(0);
+
+  let answer = () => {};
+  answered = new Promise<void>((done) => {
+    answer = done;
+  });
+  void reads.refetchQueries();
+  await expect.poll(() => reads.isFetching()).toBeGreaterThan(0);
+  expect(button.disabled).toBe(false);
+  await userEvent.click(button);
+  expect(button.disabled).toBe(true);
+  answer();
+  await expect.poll(() => button.disabled).toBe(false);
 });
