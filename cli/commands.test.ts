@@ -221,7 +221,8 @@ test('whoever adds a business record hears what of it isn’t kept', async () =>
 });
 
 test('labels are added and taken away, whatever others have done to them', async () => {
-  answers = { 'GET /projects/p1/work-items/c1': { body: { data: { labels: ['bug', 'web'] } } } };
+  const labels = ['bug', 'web'];
+  answers = { 'GET /projects/p1/work-items/c1?for=labels': { body: { data: { labels } } } };
   const words = ['board', 'update', 'c1', '--label', 'urgent', '--label', 'web', '--drop-label', 'bug'];
   await runBrimlet(words, RUN);
   expect(calls.at(-1)).toMatchObject({

@@ -23,7 +23,7 @@ export async function changedLabels(
   path: Labelled,
 ): Promise<string[] | undefined> {
   if (!input.has('label') && !input.has('drop-label')) return undefined;
-  const { labels } = answerBy(Labelled, await desk.get(path));
+  const { labels } = answerBy(Labelled, await desk.get(path, { for: 'labels' }));
   const dropped = input.all('drop-label');
   return [...new Set([...labels, ...input.all('label')])].filter((label) => !dropped.includes(label));
 }

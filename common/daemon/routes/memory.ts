@@ -44,7 +44,7 @@ export const memoryLines = {
     .takes<DocumentChanges & { title: string; workItemId?: string }>({ webAppId: 'app', workItemId: 'card' })
     .gives<DocumentRow>(),
   'GET /projects/:projectId/documents/:documentId': shows('documents')
-    .asks<'markdown'>()
+    .asks<'markdown' | 'for'>()
     .gives<DocumentRow & { markdown?: string }>(),
   'PATCH /projects/:projectId/documents/:documentId': changes('documents')
     // `basedOn` is the state that was read before it was written.
@@ -81,8 +81,9 @@ export const memoryLines = {
   'POST /projects/:projectId/architecture-decisions': changes('decisions')
     .takes<NewDecision>({ webAppId: 'app' })
     .gives<ArchitectureDecisionRow>(),
-  'GET /projects/:projectId/architecture-decisions/:decisionId':
-    shows('decisions').gives<ArchitectureDecisionRow>(),
+  'GET /projects/:projectId/architecture-decisions/:decisionId': shows('decisions')
+    .asks<'for'>()
+    .gives<ArchitectureDecisionRow>(),
   'PATCH /projects/:projectId/architecture-decisions/:decisionId': changes('decisions')
     .takes<DecisionChanges>({ webAppId: 'app' })
     .gives<ArchitectureDecisionRow>(),
@@ -101,7 +102,7 @@ export const memoryLines = {
   'POST /projects/:projectId/work-items': changes('cards')
     .takes<CardFields & { title: string }>({ milestoneId: null, webAppId: 'app' })
     .gives<WorkItemRow>(),
-  'GET /projects/:projectId/work-items/:cardId': shows('cards').gives<WorkItemRow>(),
+  'GET /projects/:projectId/work-items/:cardId': shows('cards').asks<'for'>().gives<WorkItemRow>(),
   'PATCH /projects/:projectId/work-items/:cardId': changes('cards')
     .takes<CardFields>({ milestoneId: null, webAppId: 'app' })
     .gives<WorkItemRow>(),

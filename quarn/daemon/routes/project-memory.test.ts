@@ -294,6 +294,9 @@ test('an agent that knows a text from an earlier turn reads what its owner added
     [page, { markdown: 'Stew' }],
     [`${own}/work-items/${note.id}`, { description: 'Ring' }],
   ] as const) {
+    // Neither shows an agent the text.
+    await agent.get(`${own}/work-items`);
+    await agent.get(`${at}?for=labels`);
     const refused = await agent.patch(at, change);
     expect([refused.status, refused.body.error.message]).toEqual([
       409,

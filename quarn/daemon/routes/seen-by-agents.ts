@@ -5,10 +5,11 @@ import type { Call } from '@/quarn/daemon/server/types';
  * Records as each run knows them, by id. An agent writes a whole text anew, long after it read it: what the owner wrote meanwhile
  * must not go under.
  */
-export function seenByAgents<T>(): (call: Pick<Call, 'run'>) => Map<string, T> {
+export function seenByAgents<T>(): (call: Pick<Call, 'run' | 'query'>) => Map<string, T> {
   const seen = new WeakMap<ActiveRun, Map<string, T>>();
-  return ({ run }) => {
-    const active = run && getActiveRun(run.id);
+  return ({ run, query }) => {
+    // The `brimlet` command looks up labels to add to them, and shows its agent nothing of the text.
+    const active = run && query.get('for') !== 'labels' ? getActiveRun(run.id) : undefined;
     const records = (active && seen.get(active)) ?? new Map<string, T>();
     if (active) seen.set(active, records);
     return records;

@@ -41,12 +41,9 @@ const MAX_ATTACHMENT_BYTES = 25 * 1024 * 1024;
 
 /** The cards of a project's board. A card of another project doesn't show through this one's path. */
 export const workItemRoutes = routes({
-  async 'GET /projects/:projectId/work-items'(call) {
-    const { response, upstream, query, projectId } = call;
+  async 'GET /projects/:projectId/work-items'({ response, upstream, query, projectId }) {
     const filters = { webAppId: query.get('app') || undefined, label: query.get('label') || undefined };
-    const cards = await listWorkItems(upstream, projectId, filters);
-    for (const { id, description } of cards) seenBy(call).set(id, description);
-    sendData(response, cards);
+    sendData(response, await listWorkItems(upstream, projectId, filters));
   },
   'POST /projects/:projectId/work-items': create,
   async 'GET /projects/:projectId/work-items/:cardId'(call) {

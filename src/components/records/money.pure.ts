@@ -8,8 +8,8 @@ const AMOUNT = /^([+-]?)(\d*)(?:[.,](\d{0,2}))?$/;
 /** Thousands and hundredths behind marks of their own, as this app writes them, too: "1.234,56" and "1,234.56". */
 const GROUPED = /^[+-]?\d{1,3}([.,])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{2}$/;
 
-/** Thousands alone. */
-const THOUSANDS = /^[+-]?\d{1,3}([.,])\d{3}(?:\1\d{3})*$/;
+/** Thousands alone. "0,125" has none. */
+const THOUSANDS = /^[+-]?[1-9]\d{0,2}([.,])\d{3}(?:\1\d{3})*$/;
 
 /** Whether "1,250" is a thousand: of yen, which nobody writes with hundredths, and where the computer writes thousands so. */
 function isThousands(text: string, currency: string): boolean {

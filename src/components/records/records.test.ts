@@ -26,6 +26,7 @@ test.each<[string, number | null, string?]>([
   // As this computer writes thousands. The other could mean two amounts, so it is asked for again.
   ['1,250', 125_000, '1250.00'],
   ['1.250', null],
+  ['0,125', null],
   ['1e3', null],
   ['', null],
   ['90071992547409.91', 9_007_199_254_740_991, '90071992547409.91'],
