@@ -109,7 +109,8 @@ export function BrimletShell({
           <main
             id="page"
             tabIndex={-1}
-            className="min-h-0 flex-1 overflow-y-auto outline-none after:block after:h-[var(--questions-height,0px)] after:content-['']"
+            // What stands in its middle doesn't move as it grows beyond the window.
+            className="min-h-0 flex-1 overflow-y-auto outline-none has-[>.mx-auto]:[scrollbar-gutter:stable] after:block after:h-[var(--questions-height,0px)] after:content-['']"
           >
             <ProjectOfPath projectId={project}>{children}</ProjectOfPath>
           </main>
