@@ -92,6 +92,19 @@ test('work that was begun on one computer is seen, stopped, answered and gone on
   const times = reports.map(({ input }: { input: { due: string } }) => input.due);
   expect(times).not.toEqual([]);
   expect(times).toEqual([...new Set(times)]);
+
+  // A decision that was recorded here has its file there, too, as soon as it is asked for.
+  await laptop.page.goto(new URL(`/projects/${project}/memory`, laptop.page.url()).href);
+  await laptop.page.getByRole('button', { name: 'Record' }).click();
+  const form = laptop.page.getByRole('form', { name: 'Record a decision' });
+  for (const name of ['Title', /^Context/, /^Decision/])
+    await form.getByRole('textbox', { name }).fill('Closed on Mondays');
+  await form.getByRole('button', { name: 'Record' }).click();
+  await laptop.page.getByRole('button', { name: 'Closed on Mondays', exact: true }).waitFor();
+  await desktop.page.goto(new URL(`/projects/${project}/memory`, desktop.page.url()).href);
+  await desktop.page.getByRole('button', { name: 'Closed on Mondays', exact: true }).click();
+  await desktop.page.getByTitle('Reveal in Finder').click();
+  await expect.poll(async () => (await desktop.desktop.opened()).at(-1)?.target).toContain('decisions');
   await desktop.quit();
   await laptop.quit();
   here.remove();

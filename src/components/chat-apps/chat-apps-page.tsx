@@ -38,7 +38,11 @@ export function ChatAppsPage() {
   const projectId = useProjectStore(({ id }) => id);
   if (!projectId)
     return <p className="p-8 text-center text-muted-foreground">Please select a project first.</p>;
-  return <ChatApps key={projectId} projectId={projectId} />;
+  return (
+    <div className="@container h-full">
+      <ChatApps key={projectId} projectId={projectId} />
+    </div>
+  );
 }
 
 const EMPTY = { name: '', description: '' };
@@ -75,8 +79,8 @@ function ChatApps({ projectId }: { projectId: string }) {
   };
 
   return (
-    <div className="flex h-full min-h-0">
-      <aside className="flex w-80 shrink-0 flex-col border-r">
+    <div className="flex h-full min-h-0 @max-2xl:flex-col">
+      <aside className="flex w-80 shrink-0 flex-col border-r @max-2xl:max-h-1/2 @max-2xl:w-full @max-2xl:border-r-0 @max-2xl:border-b">
         <div className="px-4 pb-3">
           <PageHeading
             title="Chat Apps"

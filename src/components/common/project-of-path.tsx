@@ -1,10 +1,11 @@
 'use client';
 
+import Link from 'next/link';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { CloudError } from '@/src/actions/cloud-error';
 import { isUnanswered } from '@/src/actions/cloud-error';
 import { getProject } from '@/src/actions/projects';
-import { Button, ErrorNote, PageSkeleton } from '@/src/components/kit';
+import { Button, buttonVariants, ErrorNote, PageSkeleton } from '@/src/components/kit';
 import { useRetry } from '@/src/quarn-client/shared-read';
 import { switchActiveProject, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -43,9 +44,15 @@ export function ProjectOfPath({ projectId, children }: { projectId: string | nul
       <div className="w-full max-w-md space-y-3">
         <h1 className="font-semibold text-lg">Couldn't load your project</h1>
         <ErrorNote reason={error.message} />
-        <Button size="sm" onClick={again}>
-          Try again
-        </Button>
+        <div className="flex gap-2">
+          <Button size="sm" onClick={again}>
+            Try again
+          </Button>
+          {/* One that was deleted never loads again. */}
+          <Link href="/projects" className={buttonVariants({ size: 'sm', variant: 'ghost' })}>
+            All projects
+          </Link>
+        </div>
       </div>
     </div>
   );

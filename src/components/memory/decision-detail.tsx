@@ -1,6 +1,7 @@
 'use client';
 
 import { ArrowLeft, FolderSearch } from 'lucide-react';
+import { to } from '@/common/daemon/routes';
 import type { ArchitectureDecisionRow } from '@/common/records/project-memory';
 import { readTime } from '@/common/text/relative-time.pure';
 import { titleCase } from '@/common/text/title-case.pure';
@@ -8,6 +9,7 @@ import { MarkdownView } from '@/src/components/common/markdown-view';
 import { revealArtifact } from '@/src/components/files/artifact-open';
 import { FileLinks } from '@/src/components/files/file-links';
 import { Button, Mono, StatusPill } from '@/src/components/kit';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const dateOf = (time: string) => {
   const date = new Date(readTime(time));
@@ -19,7 +21,7 @@ const RECORDING_MS = 60_000;
 
 /** One decision as it was written down. */
 export function DecisionDetail({
-  decision: { title, status, context, decision, consequences, filePath, createdAt, updatedAt },
+  decision: { id, projectId, title, status, context, decision, consequences, filePath, createdAt, updatedAt },
   folder,
   onBack,
 }: {
@@ -28,6 +30,14 @@ export function DecisionDetail({
   folder: string | null;
   onBack: () => void;
 }) {
+  const call = useQuarnAction();
+  const reveal = async (path: string, project: string) => {
+    // A decision from another computer has no file here yet: whoever reads it by itself writes it.
+    await call({
+      path: to('/projects/:projectId/architecture-decisions/:decisionId', { projectId, decisionId: id }),
+    });
+    await revealArtifact({ href: path, local: true }, project);
+  };
   const sections = { Context: context, Decision: decision, Consequences: consequences };
   return (
     <article>
@@ -59,7 +69,7 @@ export function DecisionDetail({
           size="xs"
           title="Reveal in Finder"
           className="mt-6 max-w-full"
-          onClick={() => void revealArtifact({ href: filePath, local: true }, folder)}
+          onClick={() => void reveal(filePath, folder)}
         >
           <FolderSearch aria-hidden="true" />
           <Mono className="truncate">{filePath}</Mono>

@@ -59,9 +59,13 @@ function Account() {
   const name = typed ?? full_name ?? '';
   const field = useRef<HTMLInputElement>(null);
   const changed = name.trim() !== '' && name.trim() !== (full_name ?? '');
+  /** Nobody goes without a name: an emptied field shows again the one that holds. */
+  const refill = () => {
+    if (name.trim() === '') setTyped(null);
+  };
 
   const [saving, save] = useBusy(async () => {
-    if (!changed || saving) return;
+    if (!changed || saving) return refill();
     try {
       const user = await updateUser({ full_name: name.trim() });
       updateUserStore({ full_name: user.full_name });
@@ -90,6 +94,7 @@ function Account() {
             maxLength={120}
             value={name}
             onChange={({ target }) => setTyped(target.value === full_name ? null : target.value)}
+            onBlur={refill}
           />
         </Form>
       </SettingsRow>

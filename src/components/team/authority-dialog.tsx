@@ -114,9 +114,7 @@ function Actions({
             <span aria-hidden="true" className={tone ?? 'text-faint'}>
               •
             </span>
-            <span className="min-w-0 flex-1 truncate">
-              {gatedAction(action)?.listed ?? approvalTitle(action)}
-            </span>
+            <span className="min-w-0 flex-1">{gatedAction(action)?.listed ?? approvalTitle(action)}</span>
             <Mono className="shrink-0 text-2xs text-faint">{action}</Mono>
           </li>
         ))}

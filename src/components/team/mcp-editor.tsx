@@ -87,8 +87,10 @@ function Server({
   return (
     <section aria-label={name || 'New server'} className="space-y-2 rounded-lg border bg-surface p-3">
       <div className="flex items-center gap-2">
+        {/* The rest of the server comes into view with it. */}
         <Input
           autoFocus={isNew}
+          className="scroll-mb-48"
           aria-label="Name"
           placeholder="playwright"
           value={name}

@@ -99,7 +99,7 @@ function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boo
   const close = () => setOpen(null);
   return (
     <div className="flex h-full min-h-96 flex-col">
-      <div className="flex items-center gap-2">
+      <div className="flex flex-wrap items-center gap-2">
         {toggle}
         <Menu>
           <MenuTrigger asChild>

@@ -47,6 +47,7 @@ export function WorkTabs({ projectId }: { projectId: string }) {
       <header className="mb-3 flex flex-wrap items-center justify-between gap-2 border-b pb-3">
         <SegmentedTabs
           label="Work"
+          className="flex-wrap"
           value={tab}
           onChange={setChosen}
           options={TABS.map((value) => ({
