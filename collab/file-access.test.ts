@@ -156,8 +156,11 @@ test('reads text up to its limit, and creates files without replacing any', asyn
   const old = join(app, 'old.csv');
   writeFileSync(old, 'Köln;2', 'latin1');
   expect(await readFileText(old)).toBe('Köln;2');
-  expect((await writeFileText(old, 'Köln;3')).success).toBe(false);
-  expect(readFileSync(old, 'latin1')).toBe('Köln;2');
+  // The program that wrote it reads it again, and no letter is lost.
+  expect((await writeFileText(old, 'Köln;3 €')).success).toBe(true);
+  expect(readFileSync(old, 'latin1')).toBe('Köln;3 \x80');
+  expect((await writeFileText(old, 'Łódź;4')).success).toBe(false);
+  expect(await readFileText(old)).toBe('Köln;3 €');
   const marked = join(app, 'marked.csv');
   writeFileSync(marked, '\ufeffKöln;2');
   // Whoever writes at its beginning writes behind the mark.
