@@ -152,6 +152,8 @@ test('reads text up to its limit, and creates files without replacing any', asyn
   expect(existsSync(join(app, 'huge'))).toBe(false);
   await writeBase64(join(app, 'new/icon.bin'), 'AAEC');
   await expect(readFileText(join(app, 'new/icon.bin'))).rejects.toThrow('Cannot read binary file');
+  writeFileSync(join(app, 'plain.pdf'), '%PDF-1.4\n1 0 obj');
+  await expect(readFileText(join(app, 'plain.pdf'))).rejects.toThrow('Cannot read binary file');
   await expect(readFileText(join(app, 'none.txt'))).rejects.toThrow('There is no file');
   const old = join(app, 'old.csv');
   writeFileSync(old, 'Köln;2', 'latin1');

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { lstat, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import type { FileOutcome } from '@/common/channels/files';
+import { BINARY_FILE, type FileOutcome } from '@/common/channels/files';
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
 import { decodeText, encodeText, encodingOf } from '@/common/text/decode-text.pure';
 import { isInside } from '@/system/safe-path';
@@ -18,7 +18,7 @@ const CANNOT_REPLACE: ReadonlySet<string | undefined> = new Set(['EACCES', 'EPER
 export async function readFileText(target: string): Promise<string> {
   const bytes = await readUpTo(await validatePath(target), MAX_READ_SIZE);
   if (isBinaryContent(bytes) && !encodingOf(bytes).startsWith('utf-16')) {
-    throw new Error('Cannot read binary file');
+    throw new Error(BINARY_FILE);
   }
   return textIn(bytes);
 }
@@ -100,7 +100,9 @@ export async function deleteEntry(target: string): Promise<FileOutcome> {
   return { success: true };
 }
 
-export const isBinaryContent = (bytes: Uint8Array): boolean => bytes.subarray(0, 8192).includes(0);
+/** A PDF can do without a zero, and is none the more a text for it. */
+export const isBinaryContent = (bytes: Uint8Array): boolean =>
+  bytes.subarray(0, 8192).includes(0) || Buffer.from(bytes.subarray(0, 5)).toString('latin1') === '%PDF-';
 
 async function readUpTo(path: string, most: number): Promise<Buffer> {
   const size = await sizeOf(path);
