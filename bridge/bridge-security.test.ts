@@ -198,7 +198,7 @@ test('refuses commands by their words and by the protected paths they name', () 
 });
 
 test('a protected folder is found in a command whatever its name holds, and however that is quoted', () => {
-  const closed = ['Mes clients/Dupont Éloïse', "Lefèvre & Fils (d'été)"];
+  const closed = ['Mes clients/Dupont Éloïse', 'Mes clients privés', "Lefèvre & Fils (d'été)"];
   for (const name of [...closed, 'Mes clients/Martin']) mkdirSync(join(home, name), { recursive: true });
   const blockedPaths = closed.map((name) => `~/${name}/**`);
   const security = new BridgeSecurity({ ...policy(), blockedPaths });
@@ -208,6 +208,7 @@ test('a protected folder is found in a command whatever its name holds, and howe
     'cat ~/Mes\\ clients/Dupont\\ Éloïse/a.md',
     `cat ${home}/Mes" "clients/'Dupont Éloïse'/a.md`,
     "cd 'Mes clients/Dupont Éloïse' && cat a.md",
+    'cat "Mes clients privés/a.md"',
     `open('${home}/Mes clients/Dupont Éloïse/a.md').read()`,
     `cat "Lefèvre & Fils (d'été)/a.md"`,
     "cat Lefèvre\\ \\&\\ Fils\\ \\(d\\'été\\)/a.md",

@@ -201,9 +201,10 @@ const SIGNS = /[\ue000-\uf8ff]/g;
  */
 function wordsOf(command: string, patterns: readonly Pattern[]): Set<string> {
   const places = patterns.flatMap(({ prefix, realPrefix = prefix }) => [prefix, realPrefix]);
-  const names = [...new Set(places.flatMap((place) => place.split(sep)))].filter((name) =>
-    NEEDS_QUOTES.test(name),
-  );
+  // The longest first: where `Jean Paul` stands in the way to another place, `Jean Paul Dupont` is still a name of its own.
+  const names = [...new Set(places.flatMap((place) => place.split(sep)))]
+    .filter((name) => NEEDS_QUOTES.test(name))
+    .sort((one, other) => other.length - one.length);
   const signed = names.reduce(
     (text, name, index) => text.replace(quotedAnyhow(name), String.fromCharCode(FIRST_SIGN + index)),
     inOneForm(command),
@@ -216,8 +217,18 @@ function wordsOf(command: string, patterns: readonly Pattern[]): Set<string> {
   );
 }
 
-/** A name with quotes and escapes anywhere in it. */
-const quotedAnyhow = (name: string) => new RegExp([...name].map(escapeRegExp).join('["\'`\\\\^]*'), 'giu');
+const QUOTING = '["\'`\\\\^]';
+
+/** A name with quotes and escapes anywhere in it. Its own count as one run with those, or long rows of quotes would take forever. */
+const quotedAnyhow = (name: string) =>
+  new RegExp(
+    name
+      .split(new RegExp(`${QUOTING}+`))
+      .filter(Boolean)
+      .map((part) => [...part].map(escapeRegExp).join(`${QUOTING}*`))
+      .join(`${QUOTING}+`),
+    'giu',
+  );
 
 const expandInShell = (text: string) => atHome(text.replace(/^(?:\$HOME|\$\{HOME\})/i, '~'));
 
