@@ -163,6 +163,16 @@ test('reads text up to its limit, and creates files without replacing any', asyn
   expect(readFileSync(old, 'latin1')).toBe('Köln;3 \x80');
   expect((await writeFileText(old, 'Łódź;4')).success).toBe(false);
   expect(await readFileText(old)).toBe('Köln;3 €');
+  for (const bytes of [Buffer.from('\ufeffKöln', 'utf16le'), Buffer.from('\ufeffKöln', 'utf16le').swap16()]) {
+    writeFileSync(old, bytes);
+    expect((await writeFileText(old, 'Łódź')).success).toBe(true);
+    expect(await readFileText(old)).toBe('Łódź');
+    expect(readFileSync(old).subarray(0, 2)).toEqual(bytes.subarray(0, 2));
+  }
+  const installer = Buffer.from(`echo Köln\n${'#'.repeat(9000)}\n\0\r`, 'latin1');
+  writeFileSync(old, installer);
+  expect((await writeFileText(old, 'echo Köln 2')).success).toBe(false);
+  expect(readFileSync(old)).toEqual(installer);
   const marked = join(app, 'marked.csv');
   writeFileSync(marked, '\ufeffKöln;2');
   // Whoever writes at its beginning writes behind the mark.

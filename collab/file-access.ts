@@ -50,9 +50,14 @@ export async function writeFileText(target: string, text: string): Promise<FileO
 /** As the text that is there: programs that write an old encoding read no other. Nothing where letters would be lost. */
 function encodedLike(there: Buffer, text: string): Uint8Array | null {
   const encoding = isUtf8(there) ? 'utf-8' : encodingOf(there);
-  if (encoding !== 'utf-8') return isBinaryContent(there) ? null : encodeText(text, encoding);
   // Broken letters are read as marks.
   if (!isUtf8(there) && text.includes('\uFFFD')) return null;
+  if (encoding.startsWith('utf-16')) {
+    const bytes = Buffer.from(`\uFEFF${text}`, 'utf16le');
+    return encoding === 'utf-16be' ? bytes.swap16() : bytes;
+  }
+  // Behind their text, installers have other bytes, which an editor would spoil.
+  if (encoding !== 'utf-8') return there.includes(0) ? null : encodeText(text, encoding);
   // Without its mark some programs take UTF-8 for something else.
   const mark = there.toString('utf8', 0, 3) === '\uFEFF' ? '\uFEFF' : '';
   return Buffer.from(mark + text);
