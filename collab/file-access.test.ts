@@ -169,7 +169,7 @@ test('reads text up to its limit, and creates files without replacing any', asyn
     expect(await readFileText(old)).toBe('Łódź');
     expect(readFileSync(old).subarray(0, 2)).toEqual(bytes.subarray(0, 2));
   }
-  const installer = Buffer.from(`echo Köln\n${'#'.repeat(9000)}\n\0\r`, 'latin1');
+  const installer = Buffer.from(`echo Köln\n${'#'.repeat(9000)}\n\x05\r`, 'latin1');
   writeFileSync(old, installer);
   expect((await writeFileText(old, 'echo Köln 2')).success).toBe(false);
   expect(readFileSync(old)).toEqual(installer);

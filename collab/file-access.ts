@@ -56,8 +56,8 @@ function encodedLike(there: Buffer, text: string): Uint8Array | null {
     const bytes = Buffer.from(`\uFEFF${text}`, 'utf16le');
     return encoding === 'utf-16be' ? bytes.swap16() : bytes;
   }
-  // Behind their text, installers have other bytes, which an editor would spoil.
-  if (encoding !== 'utf-8') return there.includes(0) ? null : encodeText(text, encoding);
+  // What has bytes below a tab, such as a PDF or an installer behind its first lines, is no text; an editor would spoil it.
+  if (encoding !== 'utf-8') return there.some((byte) => byte < 9) ? null : encodeText(text, encoding);
   // Without its mark some programs take UTF-8 for something else.
   const mark = there.toString('utf8', 0, 3) === '\uFEFF' ? '\uFEFF' : '';
   return Buffer.from(mark + text);
