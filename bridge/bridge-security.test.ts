@@ -197,6 +197,27 @@ test('refuses commands by their words and by the protected paths they name', () 
   expect(own.filter(isAllowed)).toEqual(own);
 });
 
+test('a protected folder is found in a command whatever its name holds, and however that is quoted', () => {
+  const closed = ['Mes clients/Dupont Éloïse', 'Mes clients privés', "Lefèvre & Fils (d'été)"];
+  for (const name of [...closed, 'Mes clients/Martin']) mkdirSync(join(home, name), { recursive: true });
+  const blockedPaths = closed.map((name) => `~/${name}/**`);
+  const security = new BridgeSecurity({ ...policy(), blockedPaths });
+  const isOpen = (command: string) => security.validateCommand(command).valid;
+  const refused = [
+    'cat "Mes clients/Dupont Éloïse/a.md"',
+    'cat ~/Mes\\ clients/Dupont\\ Éloïse/a.md',
+    `cat ${home}/Mes" "clients/'Dupont Éloïse'/a.md`,
+    "cd 'Mes clients/Dupont Éloïse' && cat a.md",
+    'cat "Mes clients privés/a.md"',
+    `open('${home}/Mes clients/Dupont Éloïse/a.md').read()`,
+    `cat "Lefèvre & Fils (d'été)/a.md"`,
+    "cat Lefèvre\\ \\&\\ Fils\\ \\(d\\'été\\)/a.md",
+  ];
+  expect(refused.filter(isOpen)).toEqual([]);
+  const open = ['ls "Mes clients"', 'cat "Mes clients/Martin/a.md"', 'echo "Dupont Éloïse & Fils"'];
+  expect(open.filter(isOpen)).toEqual(open);
+});
+
 test('accepts as many requests a minute as the policy says; refused ones do not count', () => {
   const security = new BridgeSecurity({ ...policy(), rateLimitPerMinute: 2 });
   const at = (now: number) => security.checkRateLimit(now).allowed;

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
 import type { OperationRecord } from '@/common/bridge/operations.pure';
+import { escapeRegExp } from '@/common/text/escape-reg-exp.pure';
 import { isRecent } from '@/common/time-limit';
 import { appsRoot, atHome, workspaceRoot } from '@/system/home-paths';
 import { isPlain } from './trusted-tool.pure';
@@ -100,10 +101,7 @@ export class BridgeSecurity {
     const patterns = this.policy.blockedPaths.map(readPattern);
     const isBlocked = (path: string) =>
       this.blockingPattern(inOneForm(resolve(folder, expandInShell(path))), patterns) !== undefined;
-    // A quote ends a path in a script; for a shell it may stand in the middle of one.
-    const texts = [' ', ''].map((quote) => command.replace(/["'`]/g, quote));
-    const words = new Set(texts.flatMap((text) => text.split(/[\s()<>|;&]+/)));
-    for (const word of words) {
+    for (const word of wordsOf(command, patterns)) {
       // Without a slash it is rarely a file: `.env` is also a part of much code. So it counts only where it is one.
       if (!/[~/\\]/.test(word) && !(word && existsSync(join(folder, word)))) continue;
       const fromRoot = word.slice(Math.max(0, word.search(/[~/]|\$HOME\b|\$\{HOME\}|%USERPROFILE%/i)));
@@ -190,6 +188,47 @@ export function placesMeantBy(entry: string): string[] {
     .find((rest) => /^(?:[\\/]+\*{0,2})?$/.test(rest));
   return ending === undefined ? [entry] : own.map((folder) => folder + ending);
 }
+
+/** What a shell takes for a part of a name only where it is quoted. */
+const NEEDS_QUOTES = /[^\p{L}\p{M}\p{N}_.:-]/u;
+/** Signs that no text has, one for each name. */
+const FIRST_SIGN = 0xe000;
+const SIGNS = /[\ue000-\uf8ff]/g;
+
+/**
+ * All that may be a path in a command or script. A blank or "&" ends one, except in the names that lead to a protected
+ * place: `Jean Dupont` is found as a whole, however it is quoted.
+ */
+function wordsOf(command: string, patterns: readonly Pattern[]): Set<string> {
+  const places = patterns.flatMap(({ prefix, realPrefix = prefix }) => [prefix, realPrefix]);
+  // The longest first: where `Jean Paul` stands in the way to another place, `Jean Paul Dupont` is still a name of its own.
+  const names = [...new Set(places.flatMap((place) => place.split(sep)))]
+    .filter((name) => NEEDS_QUOTES.test(name))
+    .sort((one, other) => other.length - one.length);
+  const signed = names.reduce(
+    (text, name, index) => text.replace(quotedAnyhow(name), String.fromCharCode(FIRST_SIGN + index)),
+    inOneForm(command),
+  );
+  // A quote ends a path in a script; for a shell it may stand in the middle of one.
+  const texts = [command, signed].flatMap((text) => [' ', ''].map((quote) => text.replace(/["'`]/g, quote)));
+  const words = texts.flatMap((text) => text.split(/[\s()<>|;&]+/));
+  return new Set(
+    words.map((word) => word.replace(SIGNS, (sign) => names[sign.charCodeAt(0) - FIRST_SIGN] ?? sign)),
+  );
+}
+
+const QUOTING = '["\'`\\\\^]';
+
+/** A name with quotes and escapes anywhere in it. Its own count as one run with those, or long rows of quotes would take forever. */
+const quotedAnyhow = (name: string) =>
+  new RegExp(
+    name
+      .split(new RegExp(`${QUOTING}+`))
+      .filter(Boolean)
+      .map((part) => [...part].map(escapeRegExp).join(`${QUOTING}*`))
+      .join(`${QUOTING}+`),
+    'giu',
+  );
 
 const expandInShell = (text: string) => atHome(text.replace(/^(?:\$HOME|\$\{HOME\})/i, '~'));
 

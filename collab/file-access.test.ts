@@ -152,12 +152,27 @@ test('reads text up to its limit, and creates files without replacing any', asyn
   expect(existsSync(join(app, 'huge'))).toBe(false);
   await writeBase64(join(app, 'new/icon.bin'), 'AAEC');
   await expect(readFileText(join(app, 'new/icon.bin'))).rejects.toThrow('Cannot read binary file');
+  writeFileSync(join(app, 'plain.pdf'), '%PDF-1.4\n1 0 obj');
+  await expect(readFileText(join(app, 'plain.pdf'))).rejects.toThrow('Cannot read binary file');
   await expect(readFileText(join(app, 'none.txt'))).rejects.toThrow('There is no file');
   const old = join(app, 'old.csv');
   writeFileSync(old, 'Köln;2', 'latin1');
   expect(await readFileText(old)).toBe('Köln;2');
-  expect((await writeFileText(old, 'Köln;3')).success).toBe(false);
-  expect(readFileSync(old, 'latin1')).toBe('Köln;2');
+  // The program that wrote it reads it again, and no letter is lost.
+  expect((await writeFileText(old, 'Köln;3 €')).success).toBe(true);
+  expect(readFileSync(old, 'latin1')).toBe('Köln;3 \x80');
+  expect((await writeFileText(old, 'Łódź;4')).success).toBe(false);
+  expect(await readFileText(old)).toBe('Köln;3 €');
+  for (const bytes of [Buffer.from('\ufeffKöln', 'utf16le'), Buffer.from('\ufeffKöln', 'utf16le').swap16()]) {
+    writeFileSync(old, bytes);
+    expect((await writeFileText(old, 'Łódź')).success).toBe(true);
+    expect(await readFileText(old)).toBe('Łódź');
+    expect(readFileSync(old).subarray(0, 2)).toEqual(bytes.subarray(0, 2));
+  }
+  const installer = Buffer.from(`echo Köln\n${'#'.repeat(9000)}\n\x05\r`, 'latin1');
+  writeFileSync(old, installer);
+  expect((await writeFileText(old, 'echo Köln 2')).success).toBe(false);
+  expect(readFileSync(old)).toEqual(installer);
   const marked = join(app, 'marked.csv');
   writeFileSync(marked, '\ufeffKöln;2');
   // Whoever writes at its beginning writes behind the mark.

@@ -1,9 +1,9 @@
 import { isUtf8 } from 'node:buffer';
 import { lstat, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import type { FileOutcome } from '@/common/channels/files';
+import { BINARY_FILE, type FileOutcome } from '@/common/channels/files';
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
-import { decodeText, encodingOf } from '@/common/text/decode-text.pure';
+import { decodeText, encodeText, encodingOf } from '@/common/text/decode-text.pure';
 import { isInside } from '@/system/safe-path';
 import { createWholeFile, writeWholeFile } from '@/system/whole-file';
 import { validateEntry, validatePath, validateReadPath } from './access-roots';
@@ -18,7 +18,7 @@ const CANNOT_REPLACE: ReadonlySet<string | undefined> = new Set(['EACCES', 'EPER
 export async function readFileText(target: string): Promise<string> {
   const bytes = await readUpTo(await validatePath(target), MAX_READ_SIZE);
   if (isBinaryContent(bytes) && !encodingOf(bytes).startsWith('utf-16')) {
-    throw new Error('Cannot read binary file');
+    throw new Error(BINARY_FILE);
   }
   return textIn(bytes);
 }
@@ -39,18 +39,29 @@ export async function readAsDataUrl(target: string, most?: number): Promise<stri
 export async function writeFileText(target: string, text: string): Promise<FileOutcome> {
   const path = await validatePath(target);
   const there = await readUpTo(path, Number.POSITIVE_INFINITY).catch(() => null);
-  if (there && wouldLoseLetters(there, text)) {
-    const error = `${basename(path)} isn’t written in UTF-8, so its special letters can’t be kept here. Convert it with another program first.`;
+  const bytes = there ? encodedLike(there, text) : Buffer.from(text);
+  if (!bytes) {
+    const error = `${basename(path)} isn’t written in UTF-8, and some of its letters can’t be kept here. Convert it with another program first.`;
     return { success: false, error };
   }
-  // Without its mark some programs take UTF-8 for something else.
-  const mark = there?.toString('utf8', 0, 3) === '\uFEFF' ? '\uFEFF' : '';
-  return write(path, Buffer.from(mark + text), 'Content');
+  return write(path, bytes, 'Content');
 }
 
-/** Texts are saved in UTF-8, which programs that write something else don't read. Broken letters are read as marks. */
-const wouldLoseLetters = (there: Buffer, text: string) =>
-  !isUtf8(there) && (encodingOf(there) !== 'utf-8' || text.includes('\uFFFD'));
+/** As the text that is there: programs that write an old encoding read no other. Nothing where letters would be lost. */
+function encodedLike(there: Buffer, text: string): Uint8Array | null {
+  const encoding = isUtf8(there) ? 'utf-8' : encodingOf(there);
+  // Broken letters are read as marks.
+  if (!isUtf8(there) && text.includes('\uFFFD')) return null;
+  if (encoding.startsWith('utf-16')) {
+    const bytes = Buffer.from(`\uFEFF${text}`, 'utf16le');
+    return encoding === 'utf-16be' ? bytes.swap16() : bytes;
+  }
+  // What has bytes below a tab, such as a PDF or an installer behind its first lines, is no text; an editor would spoil it.
+  if (encoding !== 'utf-8') return there.some((byte) => byte < 9) ? null : encodeText(text, encoding);
+  // Without its mark some programs take UTF-8 for something else.
+  const mark = there.toString('utf8', 0, 3) === '\uFEFF' ? '\uFEFF' : '';
+  return Buffer.from(mark + text);
+}
 
 /** For pictures, fonts and all else that turning into text would spoil. */
 export async function writeBase64(target: string, base64: string): Promise<FileOutcome> {
@@ -94,7 +105,9 @@ export async function deleteEntry(target: string): Promise<FileOutcome> {
   return { success: true };
 }
 
-export const isBinaryContent = (bytes: Uint8Array): boolean => bytes.subarray(0, 8192).includes(0);
+/** A PDF can do without a zero, and is none the more a text for it. */
+export const isBinaryContent = (bytes: Uint8Array): boolean =>
+  bytes.subarray(0, 8192).includes(0) || Buffer.from(bytes.subarray(0, 5)).toString('latin1') === '%PDF-';
 
 async function readUpTo(path: string, most: number): Promise<Buffer> {
   const size = await sizeOf(path);
@@ -122,7 +135,7 @@ async function sizeOf(path: string): Promise<number> {
   return found.size;
 }
 
-async function write(path: string, bytes: Buffer, what: string): Promise<FileOutcome> {
+async function write(path: string, bytes: Uint8Array, what: string): Promise<FileOutcome> {
   if (bytes.length > MAX_WRITE_SIZE) {
     return { success: false, error: tooLarge(what, bytes.length, MAX_WRITE_SIZE) };
   }

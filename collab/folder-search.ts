@@ -4,6 +4,7 @@ import { createContext, runInContext } from 'node:vm';
 import type { FolderSearchResult, SearchHit, SearchOptions } from '@/common/channels/files';
 import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import { escapeRegExp } from '@/common/text/escape-reg-exp.pure';
 import { walkFolder } from '@/system/walk-folder';
 import { validatePath } from './access-roots';
 import { textIn } from './file-access';
@@ -53,8 +54,6 @@ export async function searchInDirectory(
   }
   return found;
 }
-
-const escapeRegExp = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 
 /** "md, *.json" as endings of file names. */
 function suffixesIn(include: string): string[] {

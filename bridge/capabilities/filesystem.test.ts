@@ -70,6 +70,17 @@ test('tells an agent what to do instead of reading a folder', async () => {
   await expect(filesystem.readFile({ path: '~/a.bin', encoding: 'klingon' })).rejects.toThrow('klingon');
 });
 
+test('reads a text as its owner does, whichever program wrote it', async () => {
+  const read = async (bytes: Buffer, encoding?: string) => {
+    writeFileSync(join(home, 'letter.txt'), bytes);
+    return (await filesystem.readFile({ path: '~/letter.txt', encoding })).content;
+  };
+  const old = Buffer.from('Éloïse, pièces', 'latin1');
+  expect(await read(old)).toBe('Éloïse, pièces');
+  expect(await read(old, 'utf-8')).toContain('\ufffd');
+  expect(await read(Buffer.from('\ufeffDébit;Crédit'))).toBe('\ufeffDébit;Crédit');
+});
+
 test('deletes a folder with all in it, and of a link only the link', async () => {
   files('kept/a.txt', 'old/b/c.txt');
   for (const link of ['one', 'two', 'old/b/three']) symlinkSync(join(home, 'kept'), join(home, link));

@@ -3,6 +3,7 @@ import { lstat, mkdir, readdir, readFile, rename, rm, stat, unlink } from 'node:
 import { basename, dirname, extname, join, parse } from 'node:path';
 import { resolvePath } from '@/bridge/bridge-security';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
+import { decodeText, encodingOf } from '@/common/text/decode-text.pure';
 import { searchText } from '@/common/text/search-text.pure';
 import { assertPossible } from '@/system/safe-path';
 import { walkFolder } from '@/system/walk-folder';
@@ -24,8 +25,8 @@ export const filesystem = {
     }
     // A device or pipe may never end.
     if (!file.isFile()) throw new Error(`"${path}" is not a file that can be read whole.`);
-    const encoding = paramTextOr(params.encoding, 'utf-8').replace(/^latin-1$/i, 'latin1') as BufferEncoding;
-    return { content: await readFile(path, encoding), path };
+    const encoding = paramTextOr(params.encoding, '').replace(/^latin-1$/i, 'latin1') as BufferEncoding;
+    return { content: encoding ? await readFile(path, encoding) : textOf(await readFile(path)), path };
   },
 
   async writeFile(params) {
@@ -130,6 +131,12 @@ function pathIn(params: CapabilityParams, name: string): string {
   assertPossible(path);
   return path;
 }
+
+/**
+ * As its owner reads it: what an older program wrote would lose its accents, and for good once an agent writes it back.
+ * UTF-8 stays whole, with its mark, which spreadsheets look for.
+ */
+const textOf = (bytes: Buffer) => (encodingOf(bytes) === 'utf-8' ? bytes.toString() : decodeText(bytes));
 
 /** A folder deleted while the search was under way holds nothing; one that can't be read ends it. */
 const ignoreGoneBelow = (folder: string) => (error: NodeJS.ErrnoException) => {

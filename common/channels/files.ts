@@ -3,6 +3,9 @@ import type { AttachmentDescription } from './shell';
 /** What a service answers when its failure is something to read, not to handle. */
 export type FileOutcome = { success: true } | { success: false; error: string };
 
+/** Why a file isn't read as a text. The pages offer its own program then. */
+export const BINARY_FILE = 'Cannot read binary file';
+
 export interface FileTreeEntry {
   relativePath: string;
   name: string;

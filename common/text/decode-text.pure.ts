@@ -52,6 +52,24 @@ export function decodeText(bytes: Uint8Array, read: Read = {}): string {
   return new TextDecoder(encoding).decode(bytes, { stream });
 }
 
+/**
+ * The other way round, for encodings with one byte for each letter. Nothing where one of the letters has none, so that none is
+ * ever lost.
+ */
+export function encodeText(text: string, encoding: string): Uint8Array | null {
+  const letterOf = (byte: number) => new TextDecoder(encoding).decode(Uint8Array.of(byte), { stream: true });
+  const byteOf = new Map(Array.from({ length: 256 }, (_, byte) => [letterOf(byte), byte]));
+  // It stands for all that has no letter.
+  byteOf.delete('\ufffd');
+  const bytes = new Uint8Array(text.length);
+  for (let at = 0; at < text.length; at++) {
+    const byte = byteOf.get(text.charAt(at));
+    if (byte === undefined) return null;
+    bytes[at] = byte;
+  }
+  return bytes;
+}
+
 const languageOfComputer = () => Intl.DateTimeFormat().resolvedOptions().locale;
 
 function decodeStrictly(bytes: Uint8Array, encoding: string, isCut: boolean): string | null {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { decodeText } from './decode-text.pure';
+import { decodeText, encodeText } from './decode-text.pure';
 
 /** The bytes of a text in one of the old encodings, by what each sign of it is written as there. */
 const bytes = (latin1: string) => Uint8Array.from(latin1, (sign) => sign.charCodeAt(0));
@@ -22,4 +22,16 @@ test.each([
 
 test('a letter that is cut in two at the end of what was read isn’t shown', () => {
   expect(decodeText(utf8('für').subarray(0, 2), { isCut: true })).toBe('f');
+});
+
+test('a text is written in the encoding that it was read in, or not at all', () => {
+  expect(encodeText('Café – 3 €', 'windows-1252')).toEqual(bytes('Caf\xe9 \x96 3 \x80'));
+  expect(encodeText('Işık', 'windows-1254')).toEqual(bytes('I\xfe\xfdk'));
+  const lost = [
+    ['顧客', 'shift_jis'],
+    ['Łódź', 'windows-1252'],
+    ['\ufffd', 'windows-1253'],
+    ['Kö', 'utf-16le'],
+  ] as const;
+  expect(lost.map(([text, encoding]) => encodeText(text, encoding))).toEqual([null, null, null, null]);
 });

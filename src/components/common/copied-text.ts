@@ -99,8 +99,7 @@ const leadsNowhere = (node: Element) => node.matches('a') && !isOpenableUrl(node
 /** Messages and cards lie in lists, too, which show neither dots nor numbers. */
 function isOnlyPlaced(node: Element): boolean {
   const list = node.matches('ul, ol, li') ? node.closest('ul, ol') : null;
-  if (!list || list.matches('.contains-task-list')) return false;
-  return getComputedStyle(list).listStyleType === 'none';
+  return list !== null && getComputedStyle(list).listStyleType === 'none';
 }
 
 function wordsOf(text: Text, range: Range): Node[] {

@@ -1,7 +1,7 @@
 'use client';
 
 import { useCallback } from 'react';
-import type { FolderChange } from '@/common/channels/files';
+import { BINARY_FILE, type FolderChange } from '@/common/channels/files';
 import { fileNameOf, joinPath, parentPathOf } from '@/common/files/path-text.pure';
 import { getFilePreviewType, isBinaryPreviewFile } from '@/common/files/preview-kind.pure';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -38,6 +38,7 @@ export function useOpenCollabFile() {
 
     const id = crypto.randomUUID();
     const absolutePath = joinPath(rootPath, relativePath);
+    const fileType = getFilePreviewType(fileNameOf(relativePath));
     addOpenFile({
       id,
       relativePath,
@@ -47,12 +48,16 @@ export function useOpenCollabFile() {
       language: '',
       isDirty: false,
       isLoading: true,
-      fileType: getFilePreviewType(fileNameOf(relativePath)),
+      fileType,
     });
     openFileInPanel(id);
     try {
       fill(id, await readFile(absolutePath));
     } catch (error) {
+      // A letter or an archive is no broken text: it stays empty, and its own program is offered.
+      if (fileType === 'generic' && messageOf(error) === BINARY_FILE) {
+        return useCollabStore.getState().setFileLoading(id, false);
+      }
       console.error('[useOpenCollabFile] Failed to read file:', error);
       fill(id, `// Error reading file: ${messageOf(error) || 'Unknown error'}`);
       useCollabStore.getState().setFileUnreadable(id);

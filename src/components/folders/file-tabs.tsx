@@ -56,7 +56,14 @@ function FileTab({ file, onClose }: { file: CollabOpenFile; onClose: () => void 
   const tab = useRef<HTMLDivElement>(null);
   const name = fileNameOf(file.relativePath);
   useEffect(() => {
-    if (active) tab.current?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+    const row = tab.current?.parentElement;
+    if (!active || !row) return;
+    // Called at once, and again when the row gets narrower.
+    const observer = new ResizeObserver(() =>
+      tab.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
+    );
+    observer.observe(row);
+    return () => observer.disconnect();
   }, [active]);
   return (
     <div

@@ -153,7 +153,7 @@ function SubAgents({ projectId }: { projectId: string }) {
       {deleting ? (
         <ConfirmDialog
           title={`Delete ${deleting.name}?`}
-          description="Its folder on this computer goes with it: instructions, skills, memory and everything it made."
+          description="Its own folder in Brimlet goes with it: instructions, skills, memory and everything it made there. A folder that you chose for it stays."
           action="Delete agent"
           onClose={() => setDeleting(null)}
           onConfirm={async () => {

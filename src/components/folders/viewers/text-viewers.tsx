@@ -73,8 +73,10 @@ export function MarkdownViewer({ file }: { file: CollabOpenFile }) {
 
 /** What has a text is shown as one; of the rest one only gets to the program that knows it. */
 export function GenericFilePreview({ file }: { file: CollabOpenFile }) {
-  // A text that was emptied while it was edited is still one.
-  const [isText] = useState(file.content !== '' && !file.content.startsWith('data:'));
+  const hasText = file.content !== '' && !file.content.startsWith('data:');
+  // A text that was emptied while it was edited is still one, and an agent may write one into an empty file.
+  const [isText, setIsText] = useState(hasText);
+  if (hasText && !isText) setIsText(true);
   if (isText) return <CodeViewer file={file} />;
   const name = fileNameOf(file.relativePath);
   return (

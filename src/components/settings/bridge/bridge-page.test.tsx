@@ -34,7 +34,7 @@ test('saves the policy as it was edited, also after a look at another page, with
   render(<SecurityTab />);
   const size = await screen.findByLabelText('Max File Size (MB)');
   await userEvent.clear(size);
-  await userEvent.paste('2');
+  await userEvent.paste('1500');
   await userEvent.click(screen.getByLabelText('Run shell command shell.runCommand'));
   await userEvent.click(screen.getByLabelText('Run Node.js code shell.runNode'));
   await userEvent.click(screen.getByRole('button', { name: 'Save Settings' }));
@@ -43,7 +43,7 @@ test('saves the policy as it was edited, also after a look at another page, with
     {
       ...policy,
       allowedPaths: ['~/Work/**', '/srv/*'],
-      maxFileSizeBytes: 2 * 1024 * 1024,
+      maxFileSizeBytes: 1500 * 1024 * 1024,
       requireApprovalFor: ['my.own', 'shell.runNode'],
     },
   ]);

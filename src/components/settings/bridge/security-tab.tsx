@@ -93,7 +93,6 @@ function PolicyForm({
             <NumberInput
               {...control}
               min={1}
-              max={500}
               step={1}
               value={Math.round(policy.maxFileSizeBytes / MEBIBYTE)}
               onChange={(size) => change({ maxFileSizeBytes: size * MEBIBYTE })}
@@ -105,7 +104,6 @@ function PolicyForm({
             <NumberInput
               {...control}
               min={1}
-              max={1000}
               step={1}
               value={policy.rateLimitPerMinute}
               onChange={(rateLimitPerMinute) => change({ rateLimitPerMinute })}

@@ -1,0 +1,2 @@
+/** For a regular expression that looks for just this text. */
+export const escapeRegExp = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
