@@ -56,13 +56,18 @@ const opened = ready.then(() => PGlite.create(workerData.folder, { parsers })).t
   return db;
 });
 opened.catch((error) => parentPort.postMessage({ failed: error.message }));
-parentPort.on('message', async ({ id, sql, params }) => {
+const nameOfType = ({ dataTypeID }) => Object.keys(types).find((name) => types[name] === dataTypeID) ?? '';
+parentPort.on('message', async ({ id, sql, params, onlyTypes }) => {
   if (id === 0) {
     await opened.then((db) => db.close()).catch(() => {});
     process.exit(0);
   }
   try {
     const db = await opened;
+    if (onlyTypes) {
+      const { queryParams } = await db.describeQuery(sql);
+      return parentPort.postMessage({ id, rows: queryParams.map((param) => ({ type: nameOfType(param) })), affected: 0 });
+    }
     let results;
     if (params) results = [await db.query(sql, params)];
     else {
@@ -137,12 +142,21 @@ class Database {
   }
 
   query(sql: string, params?: unknown[]): Promise<QueryResult> {
+    return this.ask({ sql, params });
+  }
+
+  async typesOfValues(sql: string): Promise<string[]> {
+    const { rows } = await this.ask({ sql, onlyTypes: true });
+    return rows.map(({ type }) => String(type));
+  }
+
+  private ask(question: { sql: string; params?: unknown[]; onlyTypes?: true }): Promise<QueryResult> {
     this.idle.refresh();
     this.count += 1;
     const id = this.count;
     return new Promise((done, fail) => {
       this.waiting.set(id, { done, fail });
-      this.worker.postMessage({ id, sql, params });
+      this.worker.postMessage({ id, ...question });
     });
   }
 
@@ -195,6 +209,12 @@ export class Databases {
   query(project: string, sql: string, params?: unknown[]): Promise<QueryResult> {
     if (!this.find(project)) throw notFound('database');
     return this.database(project).query(sql, params);
+  }
+
+  /** What each value of a statement is stored as, in the words of the database, such as TIMESTAMP. */
+  typesOfValues(project: string, sql: string): Promise<string[]> {
+    if (!this.find(project)) throw notFound('database');
+    return this.database(project).typesOfValues(sql);
   }
 
   /** The address that apps connect to. It stays the same across restarts unless its port was taken. */

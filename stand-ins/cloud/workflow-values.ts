@@ -1,6 +1,7 @@
 import { parseExactly } from '@/common/daemon/json.pure';
 import { anyPattern } from '@/common/text/any-pattern.pure';
 import { toNumberText } from '@/common/text/number-text.pure';
+import { typedDate } from '@/common/text/year-first.pure';
 import { escapeHtml } from './pages/frame';
 
 /** References to data of a running workflow, and the comparisons that decide its way. */
@@ -131,6 +132,19 @@ export function bindSql(
     return type ? `CAST($${params.length} AS ${type})` : `$${params.length}`;
   });
   return { sql: text, params };
+}
+
+/**
+ * A value as the database stores it. Forms send all as text: a field that was left empty holds nothing, "1.249,90" is a number,
+ * and of "12.01.2027" the database would make the first of December.
+ */
+export function storedValue(value: unknown, type: string): unknown {
+  if (typeof value !== 'string') return value;
+  const isNumber = /^(INT\d|FLOAT|NUMERIC)/.test(type);
+  const isTime = /^(DATE|TIMESTAMP)/.test(type);
+  if (!value.trim() && (isNumber || isTime || type === 'BOOL' || type === 'UUID')) return null;
+  if (isNumber && Number.isNaN(Number(value))) return toNumberText(value) ?? value;
+  return isTime && /^\s*\d+\.\d+\./.test(value) ? typedDate(value) : value;
 }
 
 const isEmpty = (value: unknown) =>
