@@ -75,6 +75,16 @@ export function renameReferences<T>(value: T, from: string, to: string): T {
   return text === JSON.stringify(value) ? value : (JSON.parse(text) as T);
 }
 
+/** The first node that a text refers to by a name that none has, as after a slip or once it was deleted. */
+export function unknownNode(text: string, nodes: readonly CanvasNode[]): string | undefined {
+  const names = new Set(nodes.map(({ data }) => data.label));
+  const references = text.match(/\{\{[^{}]*\}\}/g) ?? [];
+  return references
+    .flatMap((reference) => [...reference.matchAll(NODE_IN_REFERENCE)])
+    .map(([, plain, single, double]) => plain?.trim() ?? single ?? double ?? '')
+    .find((name) => !names.has(name));
+}
+
 export const referenceTo = (path: string) => `{{${path}}}`;
 
 /** All nodes that lead to a node, however far before it; without one, every node. */

@@ -53,6 +53,14 @@ test('the menu writes references to inputs, variables and earlier nodes at the e
   );
 });
 
+test('a text says when it refers to a node that isn’t there', () => {
+  render(<Field text="{{$node['Send Mail'].output.id}} {{$node.Here.output}} {{$input.body.name}}" />);
+  expect(screen.queryByRole('alert')).toBeNull();
+  cleanup();
+  render(<Field text="{{$node['Send Mail'].output}} {{$node['Sent Mail'].output.id}}" />);
+  expect(screen.getByRole('alert').textContent).toContain('No node is called “Sent Mail”');
+});
+
 test('a line break at the end stays where something can go on below it, and not behind an address', async () => {
   render(<Field text="" grows />);
   const field = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Text' });
