@@ -56,17 +56,19 @@ const opened = ready.then(() => PGlite.create(workerData.folder, { parsers })).t
   return db;
 });
 opened.catch((error) => parentPort.postMessage({ failed: error.message }));
-const nameOfType = ({ dataTypeID }) => Object.keys(types).find((name) => types[name] === dataTypeID) ?? '';
-parentPort.on('message', async ({ id, sql, params, onlyTypes }) => {
+const KINDS = \`SELECT typcategory AS kind FROM unnest($1::int[]) WITH ORDINALITY AS value(type, place)
+  JOIN pg_type ON oid = type ORDER BY place\`;
+parentPort.on('message', async ({ id, sql, params, onlyKinds }) => {
   if (id === 0) {
     await opened.then((db) => db.close()).catch(() => {});
     process.exit(0);
   }
   try {
     const db = await opened;
-    if (onlyTypes) {
+    if (onlyKinds) {
       const { queryParams } = await db.describeQuery(sql);
-      return parentPort.postMessage({ id, rows: queryParams.map((param) => ({ type: nameOfType(param) })), affected: 0 });
+      const { rows } = await db.query(KINDS, [queryParams.map(({ dataTypeID }) => dataTypeID)]);
+      return parentPort.postMessage({ id, rows, affected: 0 });
     }
     let results;
     if (params) results = [await db.query(sql, params)];
@@ -145,12 +147,12 @@ class Database {
     return this.ask({ sql, params });
   }
 
-  async typesOfValues(sql: string): Promise<string[]> {
-    const { rows } = await this.ask({ sql, onlyTypes: true });
-    return rows.map(({ type }) => String(type));
+  async kindsOfValues(sql: string): Promise<string[]> {
+    const { rows } = await this.ask({ sql, onlyKinds: true });
+    return rows.map(({ kind }) => String(kind));
   }
 
-  private ask(question: { sql: string; params?: unknown[]; onlyTypes?: true }): Promise<QueryResult> {
+  private ask(question: { sql: string; params?: unknown[]; onlyKinds?: true }): Promise<QueryResult> {
     this.idle.refresh();
     this.count += 1;
     const id = this.count;
@@ -211,10 +213,10 @@ export class Databases {
     return this.database(project).query(sql, params);
   }
 
-  /** What each value of a statement is stored as, in the words of the database, such as TIMESTAMP. */
-  typesOfValues(project: string, sql: string): Promise<string[]> {
+  /** What each value of a statement is to the database, by its own letters: S for a text, N for a number, D for a time. */
+  kindsOfValues(project: string, sql: string): Promise<string[]> {
     if (!this.find(project)) throw notFound('database');
-    return this.database(project).typesOfValues(sql);
+    return this.database(project).kindsOfValues(sql);
   }
 
   /** The address that apps connect to. It stays the same across restarts unless its port was taken. */

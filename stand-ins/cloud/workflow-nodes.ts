@@ -148,8 +148,8 @@ async function postgres(
   parameters: Record<string, unknown>,
 ): Promise<NodeResult> {
   const query = async (sql: string, params: unknown[]) => {
-    const types = params.length > 0 ? await cloud.databases.typesOfValues(workflow.project_id, sql) : [];
-    const values = params.map((value, index) => storedValue(value, types[index] ?? ''));
+    const kinds = params.length > 0 ? await cloud.databases.kindsOfValues(workflow.project_id, sql) : [];
+    const values = params.map((value, index) => storedValue(value, kinds[index] ?? ''));
     return cloud.databases.query(workflow.project_id, sql, values);
   };
   const own = String(node.parameters.query ?? '').trim();

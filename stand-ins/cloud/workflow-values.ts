@@ -1,4 +1,4 @@
-import { parseExactly } from '@/common/daemon/json.pure';
+import { isRecord, parseExactly } from '@/common/daemon/json.pure';
 import { anyPattern } from '@/common/text/any-pattern.pure';
 import { toNumberText } from '@/common/text/number-text.pure';
 import { typedDate } from '@/common/text/year-first.pure';
@@ -135,16 +135,16 @@ export function bindSql(
 }
 
 /**
- * A value as the database stores it. Forms send all as text: a field that was left empty holds nothing, "1.249,90" is a number,
- * and of "12.01.2027" the database would make the first of December.
+ * A value as the database stores it, by the letter of its kind there. Forms send all as text: a field that was left empty holds
+ * nothing, "1.249,90" is a number, and of "12.01.2027" the database would make the first of December.
  */
-export function storedValue(value: unknown, type: string): unknown {
+export function storedValue(value: unknown, kind: string): unknown {
+  // Of a record in a text, such as the items of an order, the database would keep "[object Object]".
+  if (kind === 'S') return [value].flat().some(isRecord) ? JSON.stringify(value) : value;
   if (typeof value !== 'string') return value;
-  const isNumber = /^(INT\d|FLOAT|NUMERIC)/.test(type);
-  const isTime = /^(DATE|TIMESTAMP)/.test(type);
-  if (!value.trim() && (isNumber || isTime || type === 'BOOL' || type === 'UUID')) return null;
-  if (isNumber && Number.isNaN(Number(value))) return toNumberText(value) ?? value;
-  return isTime && /^\s*\d+\.\d+\./.test(value) ? typedDate(value) : value;
+  if (!value.trim()) return null;
+  if (kind === 'N' && Number.isNaN(Number(value))) return toNumberText(value) ?? value;
+  return kind === 'D' ? typedDate(value) : value;
 }
 
 const isEmpty = (value: unknown) =>
