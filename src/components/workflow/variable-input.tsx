@@ -2,7 +2,7 @@
 
 import { useRef } from 'react';
 import { cn, ErrorNote, Input, Textarea } from '@/src/components/kit';
-import { unknownNode } from './variable-fields.pure';
+import { referenceProblem } from './variable-fields.pure';
 import { VariableInsertMenu, type VariableMenuProps } from './variable-menu';
 
 /** A text of a workflow node that may refer to data of the running workflow. */
@@ -44,7 +44,7 @@ export function VariableTextInput({
     input?.setSelectionRange(input.value.length, input.value.length);
   };
   // The run would go on without it and call itself a success.
-  const missing = sources.nodes && unknownNode(value, sources.nodes);
+  const problem = sources.nodes && referenceProblem(value, sources.nodes);
   return (
     <div ref={box} className="relative">
       {multiline ? (
@@ -63,13 +63,7 @@ export function VariableTextInput({
       <div className="absolute top-1 right-1 rounded-sm bg-raised">
         <VariableInsertMenu {...sources} onSelect={(text) => onChange(value + text)} onInserted={goOn} />
       </div>
-      {missing === undefined ? null : (
-        <ErrorNote
-          compact
-          className="mt-1.5"
-          reason={`No node is called “${missing}”, so nothing is put in its place.`}
-        />
-      )}
+      {problem ? <ErrorNote compact className="mt-1.5" reason={problem} /> : null}
     </div>
   );
 }
