@@ -66,11 +66,7 @@ export function formColumns(
 /** The dates and times that a form leaves to the advanced view and that nobody fills in, such as that of a booking. */
 export const datesLeftOut = (columns: readonly TableColumn[], shown: readonly TableColumn[]) =>
   columns.filter(
-    (column) =>
-      !shown.includes(column) &&
-      IS_TIME.test(column.data_type ?? '') &&
-      !NAMES_A_TIME.test(column.column_name) &&
-      !column.column_default,
+    (column) => !shown.includes(column) && IS_TIME.test(column.data_type ?? '') && !column.column_default,
   );
 
 export type TypedValues = Partial<Record<string, string>>;

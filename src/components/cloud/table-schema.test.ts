@@ -36,11 +36,11 @@ test('a short form names the dates that it doesn’t ask for, but for those that
   const time = 'timestamp with time zone';
   const columns: TableColumn[] = [
     ...COLUMNS,
-    { column_name: 'updated_at', data_type: time, is_nullable: 'YES' },
+    { column_name: 'starts_at', data_type: time, is_nullable: 'YES' },
     { column_name: 'since', data_type: time, is_nullable: 'YES', column_default: 'now()' },
   ];
   const leftOut = (mode: 'simple' | 'advanced') => datesLeftOut(columns, formColumns(columns, mode, true));
-  expect(leftOut('simple').map((column) => column.column_name)).toEqual(['born']);
+  expect(leftOut('simple').map((column) => column.column_name)).toEqual(['born', 'starts_at']);
   expect(leftOut('advanced')).toEqual([]);
 });
 
