@@ -150,7 +150,7 @@ export function BusinessSetupWizard({
           projectId={projectId}
           form={form}
           onChange={(change) => {
-            // What was wrong is mended, or will be found again at the end.
+            // What was wrong is mended, or will be found again when the step is left.
             refuse(null);
             setEntered((known) => change({ ...EMPTY_SETUP, ...known }));
           }}
