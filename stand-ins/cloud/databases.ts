@@ -56,13 +56,20 @@ const opened = ready.then(() => PGlite.create(workerData.folder, { parsers })).t
   return db;
 });
 opened.catch((error) => parentPort.postMessage({ failed: error.message }));
-parentPort.on('message', async ({ id, sql, params }) => {
+const KINDS = \`SELECT typcategory AS kind FROM unnest($1::int[]) WITH ORDINALITY AS value(type, place)
+  JOIN pg_type ON oid = type ORDER BY place\`;
+parentPort.on('message', async ({ id, sql, params, onlyKinds }) => {
   if (id === 0) {
     await opened.then((db) => db.close()).catch(() => {});
     process.exit(0);
   }
   try {
     const db = await opened;
+    if (onlyKinds) {
+      const { queryParams } = await db.describeQuery(sql);
+      const { rows } = await db.query(KINDS, [queryParams.map(({ dataTypeID }) => dataTypeID)]);
+      return parentPort.postMessage({ id, rows, affected: 0 });
+    }
     let results;
     if (params) results = [await db.query(sql, params)];
     else {
@@ -137,12 +144,21 @@ class Database {
   }
 
   query(sql: string, params?: unknown[]): Promise<QueryResult> {
+    return this.ask({ sql, params });
+  }
+
+  async kindsOfValues(sql: string): Promise<string[]> {
+    const { rows } = await this.ask({ sql, onlyKinds: true });
+    return rows.map(({ kind }) => String(kind));
+  }
+
+  private ask(question: { sql: string; params?: unknown[]; onlyKinds?: true }): Promise<QueryResult> {
     this.idle.refresh();
     this.count += 1;
     const id = this.count;
     return new Promise((done, fail) => {
       this.waiting.set(id, { done, fail });
-      this.worker.postMessage({ id, sql, params });
+      this.worker.postMessage({ id, ...question });
     });
   }
 
@@ -195,6 +211,12 @@ export class Databases {
   query(project: string, sql: string, params?: unknown[]): Promise<QueryResult> {
     if (!this.find(project)) throw notFound('database');
     return this.database(project).query(sql, params);
+  }
+
+  /** What each value of a statement is to the database, by its own letters: S for a text, N for a number, D for a time. */
+  kindsOfValues(project: string, sql: string): Promise<string[]> {
+    if (!this.find(project)) throw notFound('database');
+    return this.database(project).kindsOfValues(sql);
   }
 
   /** The address that apps connect to. It stays the same across restarts unless its port was taken. */

@@ -17,6 +17,7 @@ import {
   resolveHtml,
   resolveUrl,
   STORED,
+  storedValue,
   valueAsText,
   type WorkflowData,
 } from './workflow-values';
@@ -146,7 +147,11 @@ async function postgres(
   { cloud, workflow, node, incoming, data }: NodeContext,
   parameters: Record<string, unknown>,
 ): Promise<NodeResult> {
-  const query = (sql: string, params: unknown[]) => cloud.databases.query(workflow.project_id, sql, params);
+  const query = async (sql: string, params: unknown[]) => {
+    const kinds = params.length > 0 ? await cloud.databases.kindsOfValues(workflow.project_id, sql) : [];
+    const values = params.map((value, index) => storedValue(value, kinds[index] ?? ''));
+    return cloud.databases.query(workflow.project_id, sql, values);
+  };
   const own = String(node.parameters.query ?? '').trim();
   if (own) {
     const bound = bindSql(own, incoming, data);
@@ -194,8 +199,11 @@ async function postgres(
       typeof columns === 'string'
         ? columns.split(',').map((column) => column.trim())
         : (columns as string[] | undefined);
-    const order = Object.entries(record('orderBy')).map(
-      ([column, direction]) => `${name(column)} ${/^desc/i.test(String(direction)) ? 'DESC' : 'ASC'}`,
+    const { orderBy } = node.parameters;
+    const inWords = typeof orderBy === 'string' && /^[\w\s,]+$/.test(orderBy) ? orderBy.split(',') : null;
+    const orders = inWords?.map((part) => part.trim().split(/\s+/)) ?? Object.entries(record('orderBy'));
+    const order = orders.map(
+      ([column = '', direction]) => `${name(column)} ${/^desc/i.test(String(direction)) ? 'DESC' : 'ASC'}`,
     );
     const limit = (word: string, value: unknown) =>
       value || value === 0 ? ` ${word} ${bind(Number(value))}` : '';

@@ -1,6 +1,7 @@
-import { parseExactly } from '@/common/daemon/json.pure';
+import { isRecord, parseExactly } from '@/common/daemon/json.pure';
 import { anyPattern } from '@/common/text/any-pattern.pure';
 import { toNumberText } from '@/common/text/number-text.pure';
+import { typedDate } from '@/common/text/year-first.pure';
 import { escapeHtml } from './pages/frame';
 
 /** References to data of a running workflow, and the comparisons that decide its way. */
@@ -131,6 +132,19 @@ export function bindSql(
     return type ? `CAST($${params.length} AS ${type})` : `$${params.length}`;
   });
   return { sql: text, params };
+}
+
+/**
+ * A value as the database stores it, by the letter of its kind there. Forms send all as text: a field that was left empty holds
+ * nothing, "1.249,90" is a number, and of "12.01.2027" the database would make the first of December.
+ */
+export function storedValue(value: unknown, kind: string): unknown {
+  // Of a record in a text, such as the items of an order, the database would keep "[object Object]".
+  if (kind === 'S') return [value].flat().some(isRecord) ? JSON.stringify(value) : value;
+  if (typeof value !== 'string') return value;
+  if (!value.trim()) return null;
+  if (kind === 'N' && Number.isNaN(Number(value))) return toNumberText(value) ?? value;
+  return kind === 'D' ? typedDate(value) : value;
 }
 
 const isEmpty = (value: unknown) =>

@@ -25,11 +25,11 @@ test('an owner sets the business up, sells something and settles what is open', 
   const primary = page.getByRole('textbox', { name: 'Primary', exact: true });
   await primary.fill('c0392b');
   await press('Review');
-  await press('Finish setup');
   // It says what is wrong, where that can be mended.
   const refusal = page.getByRole('contentinfo').getByText('“c0392b” is no colour.');
   await refusal.waitFor();
-  await primary.fill('#c0392b');
+  await page.keyboard.press('ControlOrMeta+A');
+  await page.keyboard.type('#c0392b');
   await refusal.waitFor({ state: 'detached' });
   await press('Review');
   await press('Finish setup');

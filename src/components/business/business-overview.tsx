@@ -3,6 +3,7 @@
 import { type ReactNode, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { type BusinessSettings, brandColors } from '@/common/records/business';
+import { timeZoneProblem } from '@/common/text/time-zone.pure';
 import { Picture } from '@/src/components/common/picture';
 import { Button, Card, Chip, cn, ErrorNote, Modal, Spinner } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
@@ -25,7 +26,11 @@ const BASICS: FieldSpec[] = [
     required: true,
     options: CURRENCIES.map((value) => ({ value, label: value.toUpperCase() })),
   },
-  { key: 'timezone', placeholder: 'Europe/Riga' },
+  {
+    key: 'timezone',
+    placeholder: 'Europe/Riga',
+    problem: ({ timezone }) => (timezone?.trim() ? timeZoneProblem(timezone.trim()) : null),
+  },
   { key: 'locale', placeholder: 'en-GB' },
   ...CAPABILITIES.map(({ key, label }): FieldSpec => ({ key, label, type: 'boolean' })),
 ];

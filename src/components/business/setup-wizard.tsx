@@ -5,9 +5,9 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
 import { BusinessSettings } from '@/common/records/business';
-import { emailProblem } from '@/common/text/email-address.pure';
 import { useEntered } from '@/src/components/common/use-entered';
 import { Button, cn, Modal } from '@/src/components/kit';
+import { readingProblem } from '@/src/components/records/editor-dialog';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -55,20 +55,27 @@ export function BusinessSetupWizard({
     content.current?.scrollIntoView({ block: 'start' });
   }, [at]);
 
+  const goBack = () => {
+    refuse(null);
+    setAt(at - 1);
+  };
   const forget = () => {
     setEntered(NOTHING);
     onClose();
+  };
+  /** To the next step, or to the field that holds something wrong. */
+  const goOn = () => {
+    const section = content.current!;
+    const wrongColor = Step === BrandStep && colorProblem(form.colors);
+    const wrong = readingProblem(section) || wrongColor || null;
+    refuse(wrong);
+    if (!wrong) return setAt(at + 1);
+    if (wrong === wrongColor) section.querySelector<HTMLElement>('[aria-invalid]')?.focus();
   };
   const finish = async () => {
     if (!form.business_type) {
       refuse('Business type is required.');
       return setAt(0);
-    }
-    const { business_email } = form.profile;
-    const wrong = (business_email?.trim() && emailProblem(business_email)) || colorProblem(form.colors);
-    if (wrong) {
-      refuse(wrong);
-      return setAt(STEPS.findIndex(({ Step }) => Step === BrandStep));
     }
     const settings = to('/projects/:projectId/business-settings', { projectId });
     const saveProfile = async () => {
@@ -111,7 +118,7 @@ export function BusinessSetupWizard({
             size="sm"
             variant="ghost"
             disabled={busy}
-            onClick={() => (at === 0 ? forget() : setAt(at - 1))}
+            onClick={() => (at === 0 ? forget() : goBack())}
           >
             {at === 0 ? null : <ChevronLeft aria-hidden="true" />}
             {at === 0 ? 'Cancel' : 'Back'}
@@ -128,7 +135,7 @@ export function BusinessSetupWizard({
               key={`on from ${at}`}
               size="sm"
               disabled={!form.business_type || uploads > 0}
-              onClick={() => setAt(at + 1)}
+              onClick={goOn}
             >
               {at === STEPS.length - 2 ? 'Review' : 'Continue'}
               <ChevronRight aria-hidden="true" />
@@ -143,7 +150,7 @@ export function BusinessSetupWizard({
           projectId={projectId}
           form={form}
           onChange={(change) => {
-            // What was wrong is mended, or will be found again at the end.
+            // What was wrong is mended, or will be found again when the step is left.
             refuse(null);
             setEntered((known) => change({ ...EMPTY_SETUP, ...known }));
           }}

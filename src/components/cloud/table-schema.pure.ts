@@ -63,6 +63,12 @@ export function formColumns(
   });
 }
 
+/** The dates and times that a form leaves to the advanced view and that nobody fills in, such as that of a booking. */
+export const datesLeftOut = (columns: readonly TableColumn[], shown: readonly TableColumn[]) =>
+  columns.filter(
+    (column) => !shown.includes(column) && IS_TIME.test(column.data_type ?? '') && !column.column_default,
+  );
+
 export type TypedValues = Partial<Record<string, string>>;
 
 export const typedValues = (columns: readonly TableColumn[], row: TableRow | null): TypedValues =>

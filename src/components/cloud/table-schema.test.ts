@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { TableColumn } from '@/common/records/database';
 import {
   copiedNumber,
+  datesLeftOut,
   FIRST_COLUMNS,
   formColumns,
   isValidTable,
@@ -29,6 +30,18 @@ test.each([
 ] as const)('the form of %s asks for what can be filled in', (_, mode, isNew, names) => {
   const shown = formColumns(COLUMNS, mode, isNew);
   expect(shown.map((column) => column.column_name).join(' ')).toBe(names);
+});
+
+test('a short form names the dates that it doesn’t ask for, but for those that fill themselves in', () => {
+  const time = 'timestamp with time zone';
+  const columns: TableColumn[] = [
+    ...COLUMNS,
+    { column_name: 'starts_at', data_type: time, is_nullable: 'YES' },
+    { column_name: 'since', data_type: time, is_nullable: 'YES', column_default: 'now()' },
+  ];
+  const leftOut = (mode: 'simple' | 'advanced') => datesLeftOut(columns, formColumns(columns, mode, true));
+  expect(leftOut('simple').map((column) => column.column_name)).toEqual(['born', 'starts_at']);
+  expect(leftOut('advanced')).toEqual([]);
 });
 
 test('only what was changed is sent, and clearing a field counts', () => {

@@ -33,7 +33,7 @@ export function Input({ className, type = 'text', onKeyDown, ...rest }: Componen
 }
 
 /** The first field that holds half a date or no number: it reads as empty, and would be sent so. */
-export const unreadableField = (form: HTMLFormElement) =>
+export const unreadableField = (form: HTMLElement) =>
   [...form.querySelectorAll('input')].find(({ validity }) => validity.badInput || validity.customError);
 
 type NumberProps<T> = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'onBlur' | 'type'> & {

@@ -6,7 +6,7 @@ import { Button, Modal, unreadableField } from '@/src/components/kit';
 import type { WriteProblem } from './use-write';
 import { WriteProblemNote } from './write-problem-note';
 
-const datesAndAddressesIn = (form: HTMLFormElement) =>
+const datesAndAddressesIn = (form: HTMLElement) =>
   form.querySelectorAll<HTMLInputElement>('[type^=date], [type=email], [inputmode=email]');
 
 const nameOf = ({ labels, ariaLabel }: HTMLInputElement) =>
@@ -18,8 +18,11 @@ function valueProblem(field: HTMLInputElement): string | null {
   return /^[1-9]\d{3}-/.test(field.value) ? null : `“${nameOf(field)}” needs a year of four digits.`;
 }
 
-/** `stored`: dates and addresses that stood there before. Whoever changes something else needn't mend them. */
-function readingProblem(form: HTMLFormElement, stored: readonly string[]): string | undefined {
+/**
+ * What is wrong with the first field that can't be read, which is focused. `stored`: dates and addresses that stood there
+ * before. Whoever changes something else needn't mend them.
+ */
+export function readingProblem(form: HTMLElement, stored: readonly string[] = []): string | undefined {
   for (const field of datesAndAddressesIn(form)) {
     const isNew = field.value.trim() && !stored.includes(field.value);
     const wrong = isNew && valueProblem(field);

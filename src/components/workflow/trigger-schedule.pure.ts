@@ -1,5 +1,6 @@
 import { Cron } from 'croner';
 import { scheduleOf, type WorkflowTrigger } from '@/common/records/workflow';
+import { timeZoneProblem } from '@/common/text/time-zone.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { describeTriggerSchedule, stepOf } from './schedule-words.pure';
 
@@ -80,9 +81,10 @@ export function scheduleProblem(cron: string, timezone?: string): string | null 
     return 'This schedule has no next time.';
   } catch {
     const zoned = timezone && scheduleProblem(cron) === null;
-    return zoned
-      ? `“${timezone}” is no time zone. Write one such as Europe/Paris.`
-      : 'This is no schedule. Write minute, hour, day, month and weekday, such as 0 9 * * 1-5.';
+    return (
+      (zoned && timeZoneProblem(timezone)) ||
+      'This is no schedule. Write minute, hour, day, month and weekday, such as 0 9 * * 1-5.'
+    );
   }
 }
 

@@ -75,6 +75,20 @@ export function renameReferences<T>(value: T, from: string, to: string): T {
   return text === JSON.stringify(value) ? value : (JSON.parse(text) as T);
 }
 
+/** Why nothing is put in the place of a reference: no node has its name, as after a slip or once it was deleted. */
+export function referenceProblem(text: string, nodes: readonly CanvasNode[]): string | undefined {
+  const named = (name: string) => nodes.filter(({ data }) => data.label === name);
+  const references = text.match(/\{\{[^{}]*\}\}/g) ?? [];
+  const missing = references
+    .flatMap((reference) => [...reference.matchAll(NODE_IN_REFERENCE)])
+    .map(([, plain, single, double]) => plain?.trim() ?? single ?? double ?? '')
+    .find((name) => named(name).every(({ type }) => type === 'triggerNode'));
+  if (missing === undefined) return undefined;
+  return named(missing).length > 0
+    ? `“${missing}” is a trigger: what it brings is {{$input.body}}.`
+    : `No node is called “${missing}”, so nothing is put in its place.`;
+}
+
 export const referenceTo = (path: string) => `{{${path}}}`;
 
 /** All nodes that lead to a node, however far before it; without one, every node. */

@@ -28,7 +28,8 @@ afterEach(cleanup);
 
 const node = (id: string, label: string) =>
   ({ id, type: 'workflowNode', data: { label, nodeType: 'gmail' } }) as CanvasNode;
-const nodes = [node('a', 'Send Mail'), node('b', 'Here')];
+const trigger = { ...node('t', 'Webhook'), type: 'triggerNode' } as CanvasNode;
+const nodes = [trigger, node('a', 'Send Mail'), node('b', 'Here')];
 const edges = [{ id: 'ab', source: 'a', target: 'b' }] as CanvasEdge[];
 
 function Field({ text = 'Hello ', grows = false }) {
@@ -51,6 +52,17 @@ test('the menu writes references to inputs, variables and earlier nodes at the e
   expect(screen.getByRole<HTMLInputElement>('textbox', { name: 'Text' }).value).toBe(
     "Hello {{$env.REGION}}{{$input.body.amount}}{{$node['Send Mail'].output.id}} Bye",
   );
+});
+
+test('a text says when it refers to a node that isn’t there', () => {
+  render(<Field text="{{$node['Send Mail'].output.id}} {{$node.Here.output}} {{$input.body.name}}" />);
+  expect(screen.queryByRole('alert')).toBeNull();
+  cleanup();
+  render(<Field text="{{$node['Send Mail'].output}} {{$node['Sent Mail'].output.id}}" />);
+  expect(screen.getByRole('alert').textContent).toContain('No node is called “Sent Mail”');
+  cleanup();
+  render(<Field text="{{$node.Webhook.output.name}}" />);
+  expect(screen.getByRole('alert').textContent).toContain('{{$input.body}}');
 });
 
 test('a line break at the end stays where something can go on below it, and not behind an address', async () => {

@@ -1,7 +1,8 @@
 'use client';
 
 import { useRef } from 'react';
-import { cn, Input, Textarea } from '@/src/components/kit';
+import { cn, ErrorNote, Input, Textarea } from '@/src/components/kit';
+import { referenceProblem } from './variable-fields.pure';
 import { VariableInsertMenu, type VariableMenuProps } from './variable-menu';
 
 /** A text of a workflow node that may refer to data of the running workflow. */
@@ -42,6 +43,8 @@ export function VariableTextInput({
     input?.focus();
     input?.setSelectionRange(input.value.length, input.value.length);
   };
+  // The run would go on without it and call itself a success.
+  const problem = sources.nodes && referenceProblem(value, sources.nodes);
   return (
     <div ref={box} className="relative">
       {multiline ? (
@@ -60,6 +63,7 @@ export function VariableTextInput({
       <div className="absolute top-1 right-1 rounded-sm bg-raised">
         <VariableInsertMenu {...sources} onSelect={(text) => onChange(value + text)} onInserted={goOn} />
       </div>
+      {problem ? <ErrorNote compact className="mt-1.5" reason={problem} /> : null}
     </div>
   );
 }

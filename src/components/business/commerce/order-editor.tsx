@@ -25,6 +25,7 @@ import {
   orderForm,
   orderProblem,
   orderTotals,
+  sumProblem,
 } from './order-form.pure';
 import { asChoices, ORDER_STATUSES, ORDER_TYPES, PAYMENT_STATUSES } from './order-words';
 import { ToggleRow } from './toggle-row';
@@ -214,17 +215,21 @@ function Section({ title, action, children }: { title: string; action?: ReactNod
 
 function Totals({ form, order }: { form: OrderForm; order: Order | null }) {
   const { subtotal, adjustments, total_amount } = orderTotals(form, order);
-  const money = (amount: number) => formatMoney(amount, currencyOf(form.values.currency?.trim()));
+  const unclear = sumProblem(form);
+  const money = (amount: number | null) => formatMoney(amount, currencyOf(form.values.currency?.trim()));
   return (
-    <dl className="self-end rounded-md border bg-surface px-3 py-2">
-      <DetailRow label="Subtotal" value={money(subtotal)} />
-      {Object.entries(ADJUSTMENTS).map(([key, label]) => {
-        const amount = adjustments[key as keyof typeof adjustments];
-        const sign = key === 'discount_amount' ? '−' : '';
-        return amount ? <DetailRow key={key} label={label} value={sign + money(amount)} /> : null;
-      })}
-      <DetailRow strong label="Total" value={money(total_amount)} />
-    </dl>
+    <div className="self-end rounded-md border bg-surface px-3 py-2">
+      <dl>
+        <DetailRow label="Subtotal" value={money(unclear && !order ? null : subtotal)} />
+        {Object.entries(ADJUSTMENTS).map(([key, label]) => {
+          const amount = adjustments[key as keyof typeof adjustments];
+          const sign = key === 'discount_amount' ? '−' : '';
+          return amount ? <DetailRow key={key} label={label} value={sign + money(amount)} /> : null;
+        })}
+        <DetailRow strong label="Total" value={money(unclear ? null : total_amount)} />
+      </dl>
+      {unclear ? <p className="pb-1 text-muted-foreground text-xs">{unclear}</p> : null}
+    </div>
   );
 }
 

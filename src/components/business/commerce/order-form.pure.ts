@@ -139,12 +139,8 @@ export function orderTotals({ values, lines }: Pick<OrderForm, 'values' | 'lines
   };
 }
 
-/** Why an order can't be saved as it stands. */
-export function orderProblem(form: OrderForm, order: Order | null): string | null {
-  const { values, lines } = form;
-  if (!values.order_number?.trim()) return 'An order number is required.';
-  if (!order && named(lines).length === 0)
-    return 'Add at least one line item — an order needs something on it.';
+/** Why nobody can say yet what an order comes to. */
+export function sumProblem({ values, lines }: Pick<OrderForm, 'values' | 'lines'>): string | null {
   const typed = [
     ...Object.keys(ADJUSTMENTS).map((key) => values[key] ?? ''),
     ...named(lines).flatMap(({ price, discount, tax }) => [price, discount, tax]),
@@ -153,7 +149,17 @@ export function orderProblem(form: OrderForm, order: Order | null): string | nul
   const wrong = typed.find((text) => text.trim() && (toMinorUnits(text, currency) ?? -1) < 0);
   if (wrong !== undefined) return amountProblem(wrong, currency);
   const unclear = named(lines).find(({ quantity }) => toCount(quantity) === null);
-  if (unclear) return `“${unclear.quantity}” is no whole number. Write it like 1000.`;
+  return unclear ? `“${unclear.quantity}” is no whole number. Write it like 1000.` : null;
+}
+
+/** Why an order can't be saved as it stands. */
+export function orderProblem(form: OrderForm, order: Order | null): string | null {
+  const { values, lines } = form;
+  if (!values.order_number?.trim()) return 'An order number is required.';
+  if (!order && named(lines).length === 0)
+    return 'Add at least one line item — an order needs something on it.';
+  const unclear = sumProblem(form);
+  if (unclear) return unclear;
   // What an agent has stored below nothing can still be edited.
   const before = order ? orderTotals(orderForm(order, ''), order).total_amount : 0;
   if (orderTotals(form, order).total_amount < Math.min(0, before))

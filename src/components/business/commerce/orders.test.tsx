@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
-import { render, screen } from '@testing-library/react';
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
 import { expect, test } from 'vitest';
 import type { Order } from '@/common/records/commerce';
 import { customerChoices } from './commerce-records';
@@ -24,6 +25,24 @@ test('an order that is being edited says what others have changed of it', async 
   render(<OrderEditor projectId="p" order={opened} mode="live" onClose={nothing} onSaved={nothing} />);
   await screen.findByText('$13.50');
   expect(screen.getByLabelText('Payment').textContent).toBe('Paid');
+});
+
+test('an order has no sum while one of its numbers can’t be read', async () => {
+  cleanup();
+  window.quarnApi = { fetch: async () => ({ ok: true, status: 200, data: [] }) } as never;
+  const nothing = () => {};
+  render(<OrderEditor projectId="p" order={null} mode="live" onClose={nothing} onSaved={nothing} />);
+  const type = async (label: string, text: string) => {
+    await userEvent.clear(screen.getByLabelText(label));
+    await userEvent.type(screen.getByLabelText(label), text);
+  };
+  await type('Item', 'Course');
+  await type('Unit price', '100');
+  await type('Quantity', '1,5');
+  screen.getByText(/“1,5” is no whole number/);
+  expect(screen.queryByText(/\$100/)).toBeNull();
+  await type('Quantity', '2');
+  expect(screen.getAllByText('$200.00')).toHaveLength(2);
 });
 
 test('customers of one name are told apart where one is chosen', () => {

@@ -3,7 +3,9 @@
 import { type KeyboardEvent, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import type { TableColumn } from '@/common/records/database';
+import { allOf } from '@/common/text/title-case.pure';
 import {
+  datesLeftOut,
   formColumns,
   refusalInWords,
   rowIdOf,
@@ -47,6 +49,7 @@ export function RowEditorDialog({
   const call = useQuarnAction();
   const { busy, problem, write, refuse } = useWrite();
   const shown = formColumns(columns, mode, existing === null);
+  const leftOut = datesLeftOut(columns, shown).map((column) => tableColumnLabel(column, mode));
   const [values, setValues] = useState(() => typedValues(shown, existing));
   const id = existing ? rowIdOf(existing) : undefined;
   const isLost = existing !== null && id === undefined;
@@ -135,6 +138,9 @@ export function RowEditorDialog({
           );
         })}
       </div>
+      {leftOut.length > 0 ? (
+        <p className="mt-3 text-faint text-xs">{allOf(leftOut)} can be filled in under “Advanced”.</p>
+      ) : null}
     </EditorDialog>
   );
 }
