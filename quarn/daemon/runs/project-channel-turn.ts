@@ -1,4 +1,4 @@
-import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
+import { appendFileMentions, fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import { PLAN_RULES } from '@/common/tasks/planning-rules.pure';
 import { CATEGORY_META } from '@/common/tasks/task-vocabulary.pure';
 import { inOneLine } from '@/common/text/text-clamp.pure';
@@ -31,6 +31,8 @@ export interface Said {
   agentType?: string | null;
   content: string;
   attachments?: readonly Filed[];
+  /** Files among them are still there to be opened. */
+  mentions?: unknown;
 }
 
 interface Filed {
@@ -43,12 +45,15 @@ export function formatProjectChannelHistory(
   messages: readonly Said[],
   currentMessageId: string,
 ): string | undefined {
-  const entries = messages.flatMap(({ id, authorKind, agentRole, agentType, content, attachments = [] }) => {
+  const entries = messages.flatMap((message) => {
+    const { id, authorKind, agentRole, agentType, content, attachments = [], mentions } = message;
     if (id === currentMessageId) return [];
     const isAgent = authorKind === 'agent';
     const text = content.trim();
     const said = isAgent ? text.replace(OWNERS_LINE, '> ') : text;
-    const body = [said, ...attachments.flatMap(taskLine)].filter(Boolean).join('\n');
+    const body = [said, ...attachments.flatMap(taskLine), ...fileMentionLines(mentions)]
+      .filter(Boolean)
+      .join('\n');
     const speaker = isAgent ? agentRole || agentType || 'Agent' : 'User';
     return body ? `${speaker}: ${body}` : [];
   });
