@@ -144,10 +144,13 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
   const apps = await appsMentioned(call, projectId, body.mentions);
   const prompt = appendProjectChannelFileMentions(appendAppMentions(request, apps), body.mentions);
   const session = await channelResumeSession(channelId, agentType, role);
-  const said = messages.map((message) => ({ ...message, at: message.createdAt }));
-  const history = formatProjectChannelHistory(talkInOrder(said, answers), messageId);
+  const said = talkInOrder(
+    messages.map((message) => ({ ...message, at: message.createdAt })),
+    answers,
+  );
+  const history = formatProjectChannelHistory(said, messageId);
   const missed =
-    session && formatMissedTalk(messages, messageId, { heard: session.heard, agentRole: role, agentType });
+    session && formatMissedTalk(said, messageId, { heard: session.heard, agentRole: role, agentType });
   return {
     ...who.runner,
     roles: facts.team.roles,

@@ -6,6 +6,10 @@ import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Said } from './project-channel-turn';
 
+interface Timed extends Said {
+  at: string;
+}
+
 /** Each is read by itself, since lists leave out what came of a step. */
 const MOST = 10;
 
@@ -19,19 +23,19 @@ export async function readAnswers(
   const answered = (page?.data ?? []).filter(
     ({ ref_type, status }) => ref_type === 'local_ask' && status === 'completed',
   );
-  const answers = answered.slice(-MOST).map(async ({ id: step, title, input, created_at: at }) => {
-    const path = upstreamPath(kind, id, 'steps', step);
-    const output = recordOf((await upstream.call({ path, reads: ConversationStep })).data?.output);
-    const question = inOneLine(textOf(recordOf(input).message) ?? title ?? '');
-    const answer = textOf(output.output);
-    if (!answer) return [];
-    return [{ authorKind: 'user', content: `(asked: ${question}) ${answer}`, mentions: output.mentions, at }];
+  const whole = answered.slice(-MOST).map(async (step) => {
+    const path = upstreamPath(kind, id, 'steps', step.id);
+    return (await upstream.call({ path, reads: ConversationStep })).data;
   });
-  return (await Promise.all(answers)).flat();
+  return (await Promise.all(whole)).flatMap((step) => (step ? answerIn(step) : []));
 }
 
-interface Timed extends Said {
-  at: string;
+function answerIn({ title, input, output, message_id, created_at: at }: ConversationStep): Timed[] {
+  const { output: answer, mentions } = recordOf(output);
+  if (!textOf(answer)) return [];
+  const question = inOneLine(textOf(recordOf(input).message) ?? title ?? '');
+  const content = `(asked: ${question}) ${answer}`;
+  return [{ authorKind: 'user', content, mentions, saidFor: message_id ?? undefined, at }];
 }
 
 /** Everything that was said, in its order. */

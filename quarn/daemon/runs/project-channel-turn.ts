@@ -33,6 +33,8 @@ export interface Said {
   attachments?: readonly Filed[];
   /** Files among them are still there to be opened. */
   mentions?: unknown;
+  /** The message that an agent was answering as this was said to it. */
+  saidFor?: string;
 }
 
 interface Filed {
@@ -71,7 +73,8 @@ export function formatMissedTalk(
 ): string | undefined {
   const since = messages.slice(messages.findIndex(({ id }) => id === heard) + 1);
   const ofOthers = since.filter(
-    (message) => message.agentRole !== agentRole || message.agentType !== agentType,
+    (message) =>
+      message.saidFor !== heard && (message.agentRole !== agentRole || message.agentType !== agentType),
   );
   return formatProjectChannelHistory(ofOthers, currentMessageId);
 }
