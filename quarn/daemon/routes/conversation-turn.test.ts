@@ -167,7 +167,7 @@ test('an agent that comes in later, or comes back, is told what was said without
   const first = await ask('claude', 'Hang it up', run('brimlet ask "Where?" --type input'));
   expect(first).not.toContain('What was said');
   expect(await ask('codex', 'Lower')).toMatch(
-    /before:\n\nUser: Hang it up\n- \/pictures\/wall.png \(image\)\n\nUser: \(asked: Where\?\) By the door\n\npm: Hang it up\? Done\.\n\nLower$/,
+    /before:\n\nUser: Hang it up\n- \/pictures\/wall.png \(image\)\n\nUser: \(asked: "Where\?"\) By the door\n\npm: Hang it up\? Done\.\n\nLower$/,
   );
   expect(await ask('claude', 'Higher')).toMatch(/last turn:\n\nUser: Lower\n\npm: Lower\? Done\.\n\nHigher$/);
   expect(await ask('claude', 'Perfect')).not.toContain('What was said');
