@@ -19,7 +19,7 @@ export function planningRequest(task: TaskDetail): string {
     ...(summary ? ['', summary] : []),
     ...(material.length > 0 ? ['', 'What it is about:', ...material] : []),
     '',
-    `File each step of the plan with \`brimlet task subtask add --task ${name}\`. When it changes one app, name that with \`--app <id>\`: only then is it done in the app's own folder, and checked there.`,
+    `File each step of the plan with \`brimlet task subtask add --task ${name}\`.`,
     approvalState === 'approved'
       ? `The owner wants this done now. When all steps are filed, start them with \`brimlet task start ${name}\`.`
       : 'Start none of them: the owner reads the plan and approves it first.',

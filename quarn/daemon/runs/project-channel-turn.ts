@@ -95,7 +95,7 @@ WHEN IT IS WORK
 
 HOW WORK IS FILED
 - First the task: \`brimlet task create "<title>" --detail "<what is wanted>"\`, with \`--goal <id> --phase "<name>"\` when it belongs to a goal. It prints the id of the task. When the work changes an app of the project, name that app with \`--app <id>\`, so that the owner finds it beside the work; \`brimlet urls --json\` prints the ids.
-- Then each subtask: \`brimlet task subtask add "<title>" --task <returned-task-id> --role <role> --kind <kind> --detail "<brief>" --app <id> --scope <path> --estimate <size>\`. The kind is one of ${allOf(Object.keys(CATEGORY_META))}. The app is the one that this subtask changes, also when its task names it: only then is it done in the app's own folder, and checked there. Leave it out where no app changes, or several do. Whoever does it has not read this channel: the detail says everything they need.
+- Then each subtask: \`brimlet task subtask add "<title>" --task <returned-task-id> --role <role> --kind <kind> --detail "<brief>" --app <id> --scope <path> --estimate <size>\`. The kind is one of ${allOf(Object.keys(CATEGORY_META))}. The app is the one that this subtask changes, also when its task names it: only then is it done in the app's own folder, where the paths of its scope begin, and checked there. Leave it out where no app changes, or several do. Whoever does it has not read this channel: the detail says everything they need.
 
 HOW A PLAN LOOKS
 ${PLAN_RULES.map((rule) => `- ${rule}\n`).join('')}
