@@ -25,7 +25,7 @@ ${bullets(
 )}`;
 }
 
-export const DELEGATE_BY_SUBTASK = `DO NOT START AN AGENT YOURSELF. Work is handed over as a subtask and in no other way: \`brimlet task subtask add "<title>" --role <role> --detail "<brief>" --estimate <size>\`. A subtask has a place in the plan, a status, a stop button and its cost. \`brimlet agent run <role>\` and \`brimlet agent spawn <cli>\` are off-limits to you: what they start, nobody can see or stop.`;
+export const DELEGATE_BY_SUBTASK = `DO NOT START AN AGENT YOURSELF. Work is handed over as a subtask and in no other way: \`brimlet task subtask add "<title>" --role <role> --detail "<brief>" --estimate <size>\`. When it changes one app, name that with \`--app <id>\`: only then is it done in the app's own folder, and checked there. \`brimlet urls --json\` prints the ids. A subtask has a place in the plan, a status, a stop button and its cost. \`brimlet agent run <role>\` and \`brimlet agent spawn <cli>\` are off-limits to you: what they start, nobody can see or stop.`;
 
 export const READ_THE_PLAN = `Read the plans before you plan. Work that exists already and belongs to one of them is attached with \`brimlet goal adopt <goalId> --task <id>\`, not filed a second time. Something for later is one task with a title; it is not broken into subtasks on the day it is filed.`;
 

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { addBrimletTool } from '@/test/brimlet-tool';
 import { startComputer } from '@/test/computer';
-import { type FakeAgents, fakeAgents, hang, pause, run, say } from '@/test/fake-agents';
+import { type FakeAgents, type FakeStep, fakeAgents, hang, pause, run, say } from '@/test/fake-agents';
 
 /** A computer with a project's folder, Claude Code and the `brimlet` tool, signed in to a cloud. */
 const { home, cloud, account, daemon } = await startComputer();
@@ -148,19 +148,26 @@ test('a conversation goes on in its session until the owner wants a new one; a s
 test('an agent that comes in later, or comes back, is told what was said without it', async () => {
   const { id } = (await daemon.post('/v1/conversations', {})).body.data;
   const path = `/v1/conversations/${id}/turn`;
-  const ask = async (tool: 'claude' | 'codex', prompt: string) => {
-    agents.turn(tool, [say(`${prompt}? Done.`)], { when: prompt });
+  const ask = async (tool: 'claude' | 'codex', prompt: string, ...steps: FakeStep[]) => {
+    agents.turn(tool, [...steps, say(`${prompt}? Done.`)], { when: prompt });
     await daemon.page.post(path, {
       prompt,
       cwd: folder,
       agentType: tool === 'claude' ? 'claude_code' : tool,
+      mentions: steps.length > 0 ? [{ type: 'image', label: 'wall', value: '/pictures/wall.png' }] : [],
     });
+    if (steps.length > 0) {
+      const asks = async () => (await daemon.get(`/v1/asks?conversationId=${id}`)).body.data.asks;
+      const [question] = await vi.waitUntil(async () => (await asks()).length > 0 && asks());
+      await daemon.page.post(`/v1/asks/${question.id}/respond`, { response: 'By the door' });
+    }
     await untilIdle(path);
     return agents.calls(tool).findLast(({ input }) => input)?.prompt;
   };
-  expect(await ask('claude', 'Hang it up')).not.toContain('What was said');
+  const first = await ask('claude', 'Hang it up', run('brimlet ask "Where?" --type input'));
+  expect(first).not.toContain('What was said');
   expect(await ask('codex', 'Lower')).toMatch(
-    /before:\n\nUser: Hang it up\n\npm: Hang it up\? Done\.\n\nLower$/,
+    /before:\n\nUser: Hang it up\n- \/pictures\/wall.png \(image\)\n\nUser: \(asked: "Where\?"\) By the door\n\npm: Hang it up\? Done\.\n\nLower$/,
   );
   expect(await ask('claude', 'Higher')).toMatch(/last turn:\n\nUser: Lower\n\npm: Lower\? Done\.\n\nHigher$/);
   expect(await ask('claude', 'Perfect')).not.toContain('What was said');

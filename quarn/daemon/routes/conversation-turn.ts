@@ -13,6 +13,7 @@ import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context
 import { startFiledPlan, stopRunsEverywhere } from '@/quarn/daemon/planning/project-task-runner';
 import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { readAnswers, talkInOrder } from '@/quarn/daemon/runs/answered-questions';
 import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
 import { formatProjectChannelHistory, type Said } from '@/quarn/daemon/runs/project-channel-turn';
 import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
@@ -133,7 +134,7 @@ async function readConversation(upstream: UpstreamLike, id: string): Promise<Con
 /** What an agent can go on from. */
 interface Talk {
   conversation: Conversation | undefined;
-  /** The latest messages, as those of a channel are told. */
+  /** The latest messages and answers, as those of a channel are told. */
   messages: Said[];
 }
 
@@ -143,9 +144,10 @@ export async function readTalk(
   reading = readConversation(upstream, id),
 ): Promise<Talk> {
   const path = upstreamPath('conversations', id, 'messages');
-  const [conversation, { data = [] }] = await Promise.all([
+  const [conversation, { data = [] }, answers] = await Promise.all([
     reading,
     upstream.call({ path, query: { limit: 20 }, reads: listOf(ConversationMessage) }),
+    readAnswers(upstream, 'conversations', id),
   ]);
   const messages = data
     .filter(({ role }) => role !== 'system')
@@ -154,8 +156,10 @@ export async function readTalk(
       authorKind: message.role === 'assistant' ? 'agent' : 'user',
       agentRole: message.agent_role ?? 'pm',
       agentType: message.sender,
+      mentions: message.mentions,
+      at: message.created_at,
     }));
-  return { conversation, messages };
+  return { conversation, messages: talkInOrder(messages, answers) };
 }
 
 /**

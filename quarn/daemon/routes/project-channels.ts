@@ -8,6 +8,7 @@ import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context
 import { fetchProjectBrief } from '@/quarn/daemon/context/project-brief';
 import { startFiledPlan, withWorkOfTasks } from '@/quarn/daemon/planning/project-task-runner';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
+import { readAnswers, talkInOrder } from '@/quarn/daemon/runs/answered-questions';
 import { channelResumeSession } from '@/quarn/daemon/runs/channel-sessions';
 import { laneOfChannel, makeProjectChannelSink } from '@/quarn/daemon/runs/project-channel-sink';
 import {
@@ -100,13 +101,14 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
   // The channel is nearly always one of the project that is open: what is known of that is read without waiting.
   const open = daemon.openProject.getActiveScope().projectId;
   const early = open ? readFacts(call, open) : undefined;
-  const [channel, page] = await Promise.all([
+  const [channel, page, answers] = await Promise.all([
     readChannel(call),
     upstream.call({
       path: upstreamPath('project-channels', channelId, 'messages'),
       query: { limit: HISTORY },
       reads: ChannelPage,
     }),
+    readAnswers(upstream, 'project-channels', channelId),
   ]);
   if (!channel.ok) {
     relayUpstream(response, channel);
@@ -142,9 +144,13 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
   const apps = await appsMentioned(call, projectId, body.mentions);
   const prompt = appendProjectChannelFileMentions(appendAppMentions(request, apps), body.mentions);
   const session = await channelResumeSession(channelId, agentType, role);
-  const history = formatProjectChannelHistory(messages, messageId);
+  const said = talkInOrder(
+    messages.map((message) => ({ ...message, at: message.createdAt })),
+    answers,
+  );
+  const history = formatProjectChannelHistory(said, messageId);
   const missed =
-    session && formatMissedTalk(messages, messageId, { heard: session.heard, agentRole: role, agentType });
+    session && formatMissedTalk(said, messageId, { heard: session.heard, agentRole: role, agentType });
   return {
     ...who.runner,
     roles: facts.team.roles,

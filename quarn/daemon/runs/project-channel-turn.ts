@@ -1,4 +1,4 @@
-import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
+import { appendFileMentions, fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import { PLAN_RULES } from '@/common/tasks/planning-rules.pure';
 import { CATEGORY_META } from '@/common/tasks/task-vocabulary.pure';
 import { inOneLine } from '@/common/text/text-clamp.pure';
@@ -31,6 +31,10 @@ export interface Said {
   agentType?: string | null;
   content: string;
   attachments?: readonly Filed[];
+  /** Files among them are still there to be opened. */
+  mentions?: unknown;
+  /** The message that an agent was answering as this was said to it. */
+  saidFor?: string;
 }
 
 interface Filed {
@@ -43,12 +47,15 @@ export function formatProjectChannelHistory(
   messages: readonly Said[],
   currentMessageId: string,
 ): string | undefined {
-  const entries = messages.flatMap(({ id, authorKind, agentRole, agentType, content, attachments = [] }) => {
+  const entries = messages.flatMap((message) => {
+    const { id, authorKind, agentRole, agentType, content, attachments = [], mentions } = message;
     if (id === currentMessageId) return [];
     const isAgent = authorKind === 'agent';
     const text = content.trim();
     const said = isAgent ? text.replace(OWNERS_LINE, '> ') : text;
-    const body = [said, ...attachments.flatMap(taskLine)].filter(Boolean).join('\n');
+    const body = [said, ...attachments.flatMap(taskLine), ...fileMentionLines(mentions)]
+      .filter(Boolean)
+      .join('\n');
     const speaker = isAgent ? agentRole || agentType || 'Agent' : 'User';
     return body ? `${speaker}: ${body}` : [];
   });
@@ -66,7 +73,8 @@ export function formatMissedTalk(
 ): string | undefined {
   const since = messages.slice(messages.findIndex(({ id }) => id === heard) + 1);
   const ofOthers = since.filter(
-    (message) => message.agentRole !== agentRole || message.agentType !== agentType,
+    (message) =>
+      message.saidFor !== heard && (message.agentRole !== agentRole || message.agentType !== agentType),
   );
   return formatProjectChannelHistory(ofOthers, currentMessageId);
 }
@@ -87,7 +95,7 @@ WHEN IT IS WORK
 
 HOW WORK IS FILED
 - First the task: \`brimlet task create "<title>" --detail "<what is wanted>"\`, with \`--goal <id> --phase "<name>"\` when it belongs to a goal. It prints the id of the task. When the work changes an app of the project, name that app with \`--app <id>\`, so that the owner finds it beside the work; \`brimlet urls --json\` prints the ids.
-- Then each subtask: \`brimlet task subtask add "<title>" --task <returned-task-id> --role <role> --kind <kind> --detail "<brief>" --scope <path> --estimate <size>\`. The kind is one of ${allOf(Object.keys(CATEGORY_META))}. Whoever does it has not read this channel: the detail says everything they need.
+- Then each subtask: \`brimlet task subtask add "<title>" --task <returned-task-id> --role <role> --kind <kind> --detail "<brief>" --app <id> --scope <path> --estimate <size>\`. The kind is one of ${allOf(Object.keys(CATEGORY_META))}. The app is the one that this subtask changes, also when its task names it: only then is it done in the app's own folder, where the paths of its scope begin, and checked there. Leave it out where no app changes, or several do. Whoever does it has not read this channel: the detail says everything they need.
 
 HOW A PLAN LOOKS
 ${PLAN_RULES.map((rule) => `- ${rule}\n`).join('')}

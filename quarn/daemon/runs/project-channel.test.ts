@@ -52,10 +52,11 @@ it('tells a new agent what was said before, latest words first to stay', () => {
     { id: 'm3', authorKind: 'user', content: 'In blue' },
     { id: 'm4', authorKind: 'agent', agentRole: 'pm', agentType: 'codex', content: 'Filed it.' },
     { id: 'm5', authorKind: 'agent', agentRole: 'designer', agentType: 'codex', content: 'Navy?' },
+    { authorKind: 'user', content: '(asked: "Navy?") Yes', saidFor: 'm5' },
     { id: 'm6', authorKind: 'user', content: 'Go on' },
   ];
   expect(formatMissedTalk(since, 'm6', { heard: 'm1', agentType: 'codex' })).toBe(
-    'pm: Filed.\n[Task SHO-1: Shop]\n[Task attachment]\n\nUser: In blue\n\ndesigner: Navy?',
+    'pm: Filed.\n[Task SHO-1: Shop]\n[Task attachment]\n\nUser: In blue\n\ndesigner: Navy?\n\nUser: (asked: "Navy?") Yes',
   );
   expect(formatMissedTalk(since, 'm6', { heard: 'm5', agentType: 'codex' })).toBeUndefined();
   expect(projectChannelOrigin('c', 'm', 'designer').cliRole).toBe('designer');
