@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { Conversation } from '@/common/records/conversation';
 import { anyRecord, listOf } from '@/common/records/schema';
 import type { WorkItemRow } from '@/common/records/work-item';
@@ -6,7 +8,7 @@ import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { readList } from '@/quarn/daemon/cloud/lists';
 import { CloudRefusal, type UpstreamLike, upstreamUntil, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
-import { updateWorkItem } from '@/quarn/daemon/memory/work-items-store';
+import { listAttachments, updateWorkItem } from '@/quarn/daemon/memory/work-items-store';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { artifactsNow } from '@/quarn/daemon/runs/artifacts-now';
 import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
@@ -40,12 +42,13 @@ export async function dispatchWorkItem(
   if (!cwd) {
     throw new Refusal('No local folder is linked for this project — link one before dispatching an agent.');
   }
-  const [team, businessContext, connectedApps, before, elsewhere] = await Promise.all([
+  const [team, businessContext, connectedApps, before, elsewhere, attached] = await Promise.all([
     teamOf(upstream, projectId),
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
     talksAbout(upstream, card),
     readRunsElsewhere(upstream),
+    listAttachments(call.daemon, workItemId),
   ]);
   if (before.some(({ id }) => conversationHasActiveRun(id)))
     throw new Refusal('An agent is working on this card already.', 409);
@@ -76,6 +79,10 @@ export async function dispatchWorkItem(
   const conversationId = opened.data.id;
 
   const prompt = `Work item: ${title}${description ? `\n\n${description}` : ''}`;
+  // What was attached on another computer lies only there.
+  const files = attached
+    .filter(({ storagePath }) => storagePath && existsSync(storagePath))
+    .map(({ storagePath, fileName }) => ({ type: 'file', value: storagePath, note: fileName }));
   const refusal = await conversationCapture.takeFromOwner(call.daemon.outbox, conversationId, prompt);
   if (refusal) throw new Refusal(refusal);
   // Before the turn: if it can't be noted, nothing runs that nobody knows of.
@@ -85,7 +92,7 @@ export async function dispatchWorkItem(
     ...goesOn,
     roles: team.roles,
     conversationId,
-    prompt,
+    prompt: appendFileMentions(prompt, files),
     projectId,
     cwd,
     autonomy,
