@@ -8,6 +8,11 @@ export type ColumnId = (typeof COLUMNS)[number];
 
 export const boardColumnLabel = (id: ColumnId) => (id === AWAITING ? 'Awaiting approval' : STATUS_LABEL[id]);
 
+/** A plan that is carried out is its owner's to review and accept: from anywhere else its card comes back by itself. */
+export const mayStandIn = (column: ColumnId, { subtaskTotal, subtaskDone }: ProjectTask) =>
+  column !== AWAITING &&
+  (subtaskTotal === 0 || subtaskDone < subtaskTotal || column === 'ready' || column === 'accepted');
+
 export interface Priority {
   label: string;
   /** How many of the four bars are lit. */

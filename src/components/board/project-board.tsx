@@ -35,7 +35,7 @@ import {
   useScrolledTo,
 } from '@/src/components/kit';
 import { countWithEarlier, EarlierTasks } from '@/src/components/tasks/earlier-tasks';
-import { AWAITING, boardColumnLabel, COLUMNS, type ColumnId } from './board.pure';
+import { AWAITING, boardColumnLabel, COLUMNS, type ColumnId, mayStandIn } from './board.pure';
 import { ANNOUNCEMENTS, columnByColumn, columnUnder, INSTRUCTIONS, KEYS } from './drag-keys';
 import { NewTaskDialog } from './new-task-dialog';
 import { TaskCard } from './task-card';
@@ -147,7 +147,7 @@ interface ColumnProps {
 /** A column without tasks is a narrow strip, so that the others have room; cards can still be put there. */
 function Column({ id, tasks, projectId, carried, earlier, onEarlier }: ColumnProps) {
   const [shown, end] = useScrolledTo(tasks, CARDS);
-  const { setNodeRef, isOver } = useDroppable({ id, disabled: id === AWAITING });
+  const { setNodeRef, isOver } = useDroppable({ id, disabled: carried !== null && !mayStandIn(id, carried) });
   const [Icon, colour] = LOOK[id];
   const label = boardColumnLabel(id);
   const empty = tasks.length === 0;
