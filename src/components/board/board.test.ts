@@ -37,6 +37,16 @@ test.each([
   ['without a plan', {}, COLUMNS.slice(1)],
   ['half done', { subtaskTotal: 2, subtaskDone: 1 }, COLUMNS.slice(1)],
   ['carried out', { subtaskTotal: 2, subtaskDone: 2 }, ['ready', 'accepted']],
+  [
+    'carried out, with somebody at work on it again',
+    { subtaskTotal: 2, subtaskDone: 2, status: 'working' },
+    ['working', 'ready', 'accepted'],
+  ],
+  [
+    'with a step that failed',
+    { subtaskTotal: 2, subtaskDone: 1, status: 'failed' },
+    ['backlog', 'todo', 'failed', 'ready', 'accepted'],
+  ],
 ])('a card is taken only where it stays: %s', (_, counts, expected) => {
   const carried = task('boat', { status: 'ready', ...counts });
   expect(COLUMNS.filter((column) => mayStandIn(column, carried))).toEqual(expected);
