@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { Conversation } from '@/common/records/conversation';
 import { anyRecord, listOf } from '@/common/records/schema';
-import type { WorkItemRow } from '@/common/records/work-item';
-import { beginningOf } from '@/common/text/text-clamp.pure';
+import type { AttachmentRow, WorkItemRow } from '@/common/records/work-item';
+import { beginningOf, inOneLine } from '@/common/text/text-clamp.pure';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { readList } from '@/quarn/daemon/cloud/lists';
 import { CloudRefusal, type UpstreamLike, upstreamUntil, whyRefused } from '@/quarn/daemon/cloud/upstream';
@@ -79,10 +79,6 @@ export async function dispatchWorkItem(
   const conversationId = opened.data.id;
 
   const prompt = `Work item: ${title}${description ? `\n\n${description}` : ''}`;
-  // What was attached on another computer lies only there.
-  const files = attached
-    .filter(({ storagePath }) => storagePath && existsSync(storagePath))
-    .map(({ storagePath, fileName }) => ({ type: 'file', value: storagePath, note: fileName }));
   const refusal = await conversationCapture.takeFromOwner(call.daemon.outbox, conversationId, prompt);
   if (refusal) throw new Refusal(refusal);
   // Before the turn: if it can't be noted, nothing runs that nobody knows of.
@@ -92,7 +88,7 @@ export async function dispatchWorkItem(
     ...goesOn,
     roles: team.roles,
     conversationId,
-    prompt: appendFileMentions(prompt, files),
+    prompt: withFiles(prompt, attached),
     projectId,
     cwd,
     autonomy,
@@ -102,6 +98,17 @@ export async function dispatchWorkItem(
     origin: 'board-dispatch',
   });
   sendData(response, { started: true, conversationId, workItemId }, 202);
+}
+
+/** What was attached on another computer lies only there; an agent that knows of it asks, and doesn't make it up. */
+function withFiles(prompt: string, attached: readonly AttachmentRow[]): string {
+  const isHere = ({ storagePath }: AttachmentRow) => existsSync(storagePath);
+  const files = attached
+    .filter(isHere)
+    .map(({ storagePath, fileName }) => ({ type: 'file', value: storagePath, note: fileName }));
+  const missing = attached.filter((file) => !isHere(file)).map(({ fileName }) => `- ${inOneLine(fileName)}`);
+  const told = missing.length > 0 ? ['', 'Attached, but not on this computer:', ...missing] : [];
+  return appendFileMentions([prompt, ...told].join('\n'), files);
 }
 
 /**
