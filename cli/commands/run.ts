@@ -125,7 +125,7 @@ with 0 for an answer and with 1 when the owner declined or nobody answered. Ask 
 to run, in words of somebody who does not read code.
 
 - before something that can't be undone: \`brimlet ask "<what you are about to do>" --type approval\`
-- one of several, where the owner may pick more than one:
+- one of several, which the owner picks or answers in their own words:
   \`brimlet ask "<question>" --type choice --option "<one>" --option "<other>"\`
 - a new app: \`brimlet ask "<why they need it>" --type create_app --app-type web --app-name "<name>"\``,
   commands: [

@@ -359,6 +359,11 @@ test('a plan starts by itself only once it is written, says why it can’t start
 
   const blog = await computer('POST /quarn/project-tasks', { title: 'Blog' });
   await computer('POST /quarn/project-tasks', { title: 'Write', parentTaskId: blog.id });
+  // Whoever reads a plan that waits has not approved it, whatever they want of the next ones.
+  await go(`tasks?task=${blog.id}`);
+  await page.getByRole('region', { name: 'The plan' }).waitFor();
+  await page.waitForTimeout(1_000);
+  expect(await computer(`GET /quarn/project-tasks/${blog.id}`)).toMatchObject({ approval_state: 'awaiting' });
   await go('home');
   app.cloud.faults.add({ method: 'GET', path: `*/project-tasks/${blog.id}`, status: 500 });
   await page.getByRole('button', { name: 'Approve' }).click();

@@ -1,6 +1,7 @@
 import { type AutonomyLevel, startsByItself, toAutonomyLevel } from '@/common/tasks/plan-autonomy.pure';
 import { isUndecided } from '@/common/tasks/task-vocabulary.pure';
 import { isHalfPlanned } from '@/quarn/daemon/runs/half-plans';
+import type { TurnEnd } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
@@ -10,18 +11,27 @@ import { taskRunnerContext } from './runner-context';
 import { whileMovingOn } from './step-liveness';
 
 /**
- * Approves a plan that its manager has just filed, and starts it, where its owner has said so beforehand. They need not be
- * on its page any more.
+ * Approves the plans that the manager has filed in a turn, and starts them, where their owner has said so beforehand. They
+ * need not be on the page any more. A plan that waited before is theirs to decide on, whatever the manager says about it.
  */
-export async function startFiledPlan(
+export async function startFiledPlans(
   daemon: DaemonParts,
-  taskId: string,
-  /** What the owner chose when they asked for the plan. */
-  choice: string,
+  { outcome, filed = [] }: TurnEnd,
+  /** What the owner chose when they asked for it. */
+  choice: string | undefined,
   cwd: string,
 ): Promise<void> {
   const level = toAutonomyLevel(choice);
-  if (level === 'approve') return;
+  if (outcome !== 'completed' || level === 'approve') return;
+  await Promise.all(filed.map((taskId) => startFiledPlan(daemon, taskId, level, cwd)));
+}
+
+async function startFiledPlan(
+  daemon: DaemonParts,
+  taskId: string,
+  level: AutonomyLevel,
+  cwd: string,
+): Promise<void> {
   let isStarted = false;
   try {
     // Meanwhile it waits for nobody, and its owner isn't called to it.

@@ -1,6 +1,6 @@
 /** The planner, as its callers know it. */
 export { isInOtherHands } from './abandoned-steps';
-export { startFiledPlan } from './filed-plan';
+export { startFiledPlans } from './filed-plan';
 export {
   endStoppedElsewhere,
   heldAmong,

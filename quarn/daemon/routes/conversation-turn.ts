@@ -10,7 +10,7 @@ import { agentCommands } from '@/quarn/daemon/agents/agent-adapters';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
-import { startFiledPlan, stopRunsEverywhere } from '@/quarn/daemon/planning/project-task-runner';
+import { startFiledPlans, stopRunsEverywhere } from '@/quarn/daemon/planning/project-task-runner';
 import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { readAnswers, talkInOrder } from '@/quarn/daemon/runs/answered-questions';
@@ -96,7 +96,7 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
   const attached = mentions?.filter(
     (mention) => !otherFolders.some(({ folder }) => folder === recordOf(mention).value),
   );
-  const [taskId, planStarts] = [textOf(body.projectTaskId), textOf(body.planStarts)];
+  const taskId = textOf(body.projectTaskId);
   return {
     ...who.runner,
     roles: team.roles,
@@ -119,9 +119,8 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
     ...goesOnFrom(said, { ...who.runner, keepsSession: !isElsewhere }, textOf(body.resumeSessionId)),
     businessContext,
     connectedApps,
-    onFinished({ outcome }) {
-      if (outcome === 'completed' && taskId && planStarts && !agentRole)
-        return startFiledPlan(call.daemon, taskId, planStarts, cwd);
+    onFinished(end) {
+      if (taskId && !agentRole) return startFiledPlans(call.daemon, end, textOf(body.planStarts), cwd);
     },
   };
 }

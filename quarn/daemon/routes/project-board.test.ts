@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
@@ -130,6 +130,10 @@ test('an agent works on a card and writes down what it learned', async () => {
     write('fees.md', '2 %'),
     say('Paid.'),
   ]);
+  const file = { fileName: 'Fees & rates.csv', dataBase64: btoa('card;2 %') };
+  const { storagePath } = (await daemon.post(`${at}/attachments`, file)).body.data;
+  const gone = (await daemon.post(`${at}/attachments`, { ...file, fileName: 'Elsewhere.csv' })).body.data;
+  rmSync(gone.storagePath);
   const started = await daemon.post(`${items}/${card.id}/dispatch`, { autonomy: 'auto' });
   const { conversationId } = started.body.data;
   expect([started.status, started.body.data]).toMatchObject([202, { started: true, workItemId: card.id }]);
@@ -143,6 +147,8 @@ test('an agent works on a card and writes down what it learned', async () => {
   const talk = await account.computer(`GET /quarn/conversations/${conversationId}`);
   expect(talk.metadata.workItemId).toBe(card.id);
   expect(agents.calls('claude').at(-1)?.prompt).toContain('Work item: Take payments\n\nBy card');
+  expect(agents.calls('claude').at(-1)?.prompt).toContain(`- ${storagePath} — Fees & rates.csv`);
+  expect(agents.calls('claude').at(-1)?.prompt).toContain('not on this computer:\n- Elsewhere.csv\n');
   const said = readFileSync(join(folder, 'out.txt'), 'utf8');
   expect(said).toMatch(
     /accepted +One provider\nThere are no plans.\n.* draft +Refunds\n.* flow +How paying works/,

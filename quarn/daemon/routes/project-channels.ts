@@ -6,7 +6,7 @@ import { detectAgents } from '@/quarn/cli/agent-detector';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { fetchProjectBrief } from '@/quarn/daemon/context/project-brief';
-import { startFiledPlan, withWorkOfTasks } from '@/quarn/daemon/planning/project-task-runner';
+import { startFiledPlans, withWorkOfTasks } from '@/quarn/daemon/planning/project-task-runner';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { readAnswers, talkInOrder } from '@/quarn/daemon/runs/answered-questions';
 import { channelResumeSession } from '@/quarn/daemon/runs/channel-sessions';
@@ -168,10 +168,8 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
     taskHistory: history && `What was said in this channel before:\n\n${history}`,
     missedTalk: missed && `What others said in this channel since your last turn:\n\n${missed}`,
     verify: false,
-    async onFinished({ outcome, plans = [] }) {
-      const level = textOf(body.planStarts);
-      if (outcome !== 'completed' || !level || role) return;
-      await Promise.all(plans.map((taskId) => startFiledPlan(call.daemon, taskId, level, folder.path)));
+    onFinished(end) {
+      if (!role) return startFiledPlans(call.daemon, end, textOf(body.planStarts), folder.path);
     },
     sink: makeProjectChannelSink(call.daemon.outbox, {
       channelId,

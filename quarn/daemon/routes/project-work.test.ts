@@ -388,6 +388,18 @@ test('a small plan starts as soon as it is filed where its owner wants that, who
   await vi.waitFor(async () => expect((await task(small)).status).toBe('ready'));
   expect(await task(large)).toMatchObject({ approval_state: 'awaiting', subtaskTotal: 3, subtaskDone: 0 });
 
+  // One that waited before still does, whatever its manager says about it or changes in it.
+  const waiting = (await daemon.post('/v1/project-tasks', { title: 'Bake' })).body.data;
+  const step = (await daemon.post('/v1/project-tasks', { title: 'Cake', parentTaskId: waiting.id })).body
+    .data;
+  agents.turn('claude', [run(`brimlet task subtask update ${step.id} --title Pie`)], { when: 'Why a cake?' });
+  const talk = `/v1/conversations/${waiting.conversation_id}/turn`;
+  const question = { projectId, cwd, projectTaskId: waiting.id, autonomy: 'plan', planStarts: 'auto' };
+  await daemon.page.post(talk, { prompt: 'Why a cake?', ...question });
+  await vi.waitFor(async () => expect((await task(waiting.id)).subtasks[0].title).toBe('Pie'));
+  await vi.waitFor(async () => expect((await daemon.get(talk)).body.data.active).toBe(false));
+  expect((await task(waiting.id)).approval_state).toBe('awaiting');
+
   // Also one that came out of a channel.
   const [channel] = (await daemon.get('/v1/project-channels')).body.data;
   const filed = (await daemon.post('/v1/project-tasks', { title: 'Lay the table' })).body.data;

@@ -61,7 +61,7 @@ export async function forwardChange(
   const event = answer.ok && taskMutationEvent(taskId, answer.data, textOf(body.projectId) ?? project);
   if (event) {
     // One look at the task, and it would seem to wait for its owner, half written.
-    notePlanning(run?.id, event.parentTaskId ?? event.taskId);
+    notePlanning(run?.id, event.parentTaskId ?? event.taskId, isNew && event.parentTaskId !== undefined);
     emitTaskChanged(event);
     // A step that is new, or back in the queue, is to be done.
     const isWanted = method === 'POST' && readAs(ProjectTask, answer.data)?.status === 'todo';

@@ -1,12 +1,14 @@
+import { existsSync } from 'node:fs';
+import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { Conversation } from '@/common/records/conversation';
 import { anyRecord, listOf } from '@/common/records/schema';
-import type { WorkItemRow } from '@/common/records/work-item';
-import { beginningOf } from '@/common/text/text-clamp.pure';
+import type { AttachmentRow, WorkItemRow } from '@/common/records/work-item';
+import { beginningOf, inOneLine } from '@/common/text/text-clamp.pure';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { readList } from '@/quarn/daemon/cloud/lists';
 import { CloudRefusal, type UpstreamLike, upstreamUntil, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
-import { updateWorkItem } from '@/quarn/daemon/memory/work-items-store';
+import { listAttachments, updateWorkItem } from '@/quarn/daemon/memory/work-items-store';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { artifactsNow } from '@/quarn/daemon/runs/artifacts-now';
 import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
@@ -40,12 +42,13 @@ export async function dispatchWorkItem(
   if (!cwd) {
     throw new Refusal('No local folder is linked for this project — link one before dispatching an agent.');
   }
-  const [team, businessContext, connectedApps, before, elsewhere] = await Promise.all([
+  const [team, businessContext, connectedApps, before, elsewhere, attached] = await Promise.all([
     teamOf(upstream, projectId),
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
     talksAbout(upstream, card),
     readRunsElsewhere(upstream),
+    listAttachments(call.daemon, workItemId),
   ]);
   if (before.some(({ id }) => conversationHasActiveRun(id)))
     throw new Refusal('An agent is working on this card already.', 409);
@@ -85,7 +88,7 @@ export async function dispatchWorkItem(
     ...goesOn,
     roles: team.roles,
     conversationId,
-    prompt,
+    prompt: withFiles(prompt, attached),
     projectId,
     cwd,
     autonomy,
@@ -95,6 +98,17 @@ export async function dispatchWorkItem(
     origin: 'board-dispatch',
   });
   sendData(response, { started: true, conversationId, workItemId }, 202);
+}
+
+/** What was attached on another computer lies only there; an agent that knows of it asks, and doesn't make it up. */
+function withFiles(prompt: string, attached: readonly AttachmentRow[]): string {
+  const isHere = ({ storagePath }: AttachmentRow) => existsSync(storagePath);
+  const files = attached
+    .filter(isHere)
+    .map(({ storagePath, fileName }) => ({ type: 'file', value: storagePath, note: fileName }));
+  const missing = attached.filter((file) => !isHere(file)).map(({ fileName }) => `- ${inOneLine(fileName)}`);
+  const told = missing.length > 0 ? ['', 'Attached, but not on this computer:', ...missing] : [];
+  return appendFileMentions([prompt, ...told].join('\n'), files);
 }
 
 /**

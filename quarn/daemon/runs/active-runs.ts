@@ -20,6 +20,8 @@ export interface ActiveRun extends Omit<ActiveRunSummary, 'key' | 'traceRunId'> 
   claims: readonly string[];
   /** Those of the steps that have been at work beside it. */
   othersClaims: string[];
+  /** The tasks to whose plans it has added steps. */
+  filed?: readonly string[];
   /** For routes that record onto the run's own timeline. */
   sink: RunSink;
   /** The steps that those routes have recorded. */
@@ -71,9 +73,11 @@ export function getSoleActiveRun(): { key: string; run: ActiveRun } | undefined 
   return activeRuns.size === 1 && only ? { key: only[0], run: only[1] } : undefined;
 }
 
-export function notePlanning(key: string | undefined, taskId: string): void {
+export function notePlanning(key: string | undefined, taskId: string, isNewStep: boolean): void {
   const run = activeRuns.get(key ?? '');
-  if (!run || run.plans?.includes(taskId)) return;
+  if (!run) return;
+  if (isNewStep) run.filed = [...new Set(run.filed).add(taskId)];
+  if (run.plans?.includes(taskId)) return;
   run.plans = [...(run.plans ?? []), taskId];
   // A step works on a plan that is decided.
   if (!run.subtaskId) notePlans([taskId], false);
@@ -89,7 +93,7 @@ function traceForRun(key: string): SubtaskTrace | undefined {
 
 export function listActiveRuns(): ActiveRunSummary[] {
   return [...activeRuns].map(([key, run]) => {
-    const { sink, told, autonomy, origin, claims, othersClaims, ...summary } = run;
+    const { sink, told, autonomy, origin, claims, othersClaims, filed, ...summary } = run;
     return { key, ...summary, traceRunId: traceForRun(key)?.runId };
   });
 }

@@ -234,8 +234,8 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
 
 async function follow({ key, opts, run }: LiveTurn, end: TurnEnd): Promise<void> {
   try {
-    const { agent: agentType = opts.agentType, model, effort, plans } = run;
-    await opts.onFinished?.({ ...end, ranOn: { agentType, model, effort }, plans });
+    const { agent: agentType = opts.agentType, model, effort, filed } = run;
+    await opts.onFinished?.({ ...end, ranOn: { agentType, model, effort }, filed });
   } catch (fault) {
     console.error(`[Brimlet Code] What follows the run ${key} failed:`, fault);
   }

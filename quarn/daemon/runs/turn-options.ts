@@ -96,8 +96,8 @@ export interface TurnEnd {
   completionSummary?: string;
   /** Who did it in the end, which may have been the backup. */
   ranOn?: Pick<RunTurnOpts, 'agentType' | 'model' | 'effort'>;
-  /** Ids of the tasks that it filed or planned. */
-  plans?: readonly string[];
+  /** Ids of the tasks to whose plans it has added steps. */
+  filed?: readonly string[];
 }
 
 /**

@@ -8,6 +8,17 @@ export type ColumnId = (typeof COLUMNS)[number];
 
 export const boardColumnLabel = (id: ColumnId) => (id === AWAITING ? 'Awaiting approval' : STATUS_LABEL[id]);
 
+/**
+ * A plan that has run out is its owner's to review and accept, and to put off where steps of it failed: from anywhere else
+ * its card comes back by itself. One can always put a card down where it was.
+ */
+export function mayStandIn(column: ColumnId, { status, subtaskTotal, subtaskDone }: ProjectTask): boolean {
+  if (column === AWAITING) return false;
+  if (subtaskTotal === 0 || [status, 'ready', 'accepted'].includes(column)) return true;
+  if (subtaskDone === subtaskTotal) return false;
+  return status !== 'failed' || column === 'backlog' || column === 'todo';
+}
+
 export interface Priority {
   label: string;
   /** How many of the four bars are lit. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
-import { boardOf } from './board.pure';
+import { boardOf, COLUMNS, mayStandIn } from './board.pure';
 
 const task = (id: string, fields: object) => readAs(ProjectTask, { id, ...fields })!;
 
@@ -31,4 +31,23 @@ test('each task stands in one column, the urgent ones on top', () => {
     ready: ['moved', 'done at once', 'put off, then done'],
     accepted: ['unplanned'],
   });
+});
+
+test.each([
+  ['without a plan', {}, COLUMNS.slice(1)],
+  ['half done', { subtaskTotal: 2, subtaskDone: 1 }, COLUMNS.slice(1)],
+  ['carried out', { subtaskTotal: 2, subtaskDone: 2 }, ['ready', 'accepted']],
+  [
+    'carried out, with somebody at work on it again',
+    { subtaskTotal: 2, subtaskDone: 2, status: 'working' },
+    ['working', 'ready', 'accepted'],
+  ],
+  [
+    'with a step that failed',
+    { subtaskTotal: 2, subtaskDone: 1, status: 'failed' },
+    ['backlog', 'todo', 'failed', 'ready', 'accepted'],
+  ],
+])('a card is taken only where it stays: %s', (_, counts, expected) => {
+  const carried = task('boat', { status: 'ready', ...counts });
+  expect(COLUMNS.filter((column) => mayStandIn(column, carried))).toEqual(expected);
 });

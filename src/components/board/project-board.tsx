@@ -24,6 +24,8 @@ import {
 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { ProjectTask } from '@/common/records/project-task';
+import { onceWorkIsPlanned } from '@/src/components/composer/autonomy.pure';
+import { usePlanAutonomy } from '@/src/components/composer/plan-autonomy';
 import {
   Button,
   cn,
@@ -35,7 +37,7 @@ import {
   useScrolledTo,
 } from '@/src/components/kit';
 import { countWithEarlier, EarlierTasks } from '@/src/components/tasks/earlier-tasks';
-import { AWAITING, boardColumnLabel, COLUMNS, type ColumnId } from './board.pure';
+import { AWAITING, boardColumnLabel, COLUMNS, type ColumnId, mayStandIn } from './board.pure';
 import { ANNOUNCEMENTS, columnByColumn, columnUnder, INSTRUCTIONS, KEYS } from './drag-keys';
 import { NewTaskDialog } from './new-task-dialog';
 import { TaskCard } from './task-card';
@@ -57,6 +59,7 @@ const LOOK: Record<ColumnId, [icon: LucideIcon, colour: string]> = {
 export function ProjectBoard({ projectId, views }: { projectId: string; views?: ReactNode }) {
   const { columns, isEmpty, loading, error, reload, move, add, earlier, readEarlier } = useBoard(projectId);
   const requestPlan = usePlanRequest(projectId);
+  const [autonomy] = usePlanAutonomy(projectId);
   const [filing, setFiling] = useState(false);
   const [carried, setCarried] = useState<ProjectTask | null>(null);
   const sensors = useSensors(
@@ -80,7 +83,7 @@ export function ProjectBoard({ projectId, views }: { projectId: string; views?: 
       {loading ? <LoadingColumns /> : null}
       {isEmpty && !failure && !loading ? (
         <EmptyState icon={<CircleDashed />} title="No tasks yet" action={newTask}>
-          Say what should change. The manager proposes how to do it, and nothing starts before you agree.
+          Say what should change. The manager plans the work, and {onceWorkIsPlanned(autonomy)}.
         </EmptyState>
       ) : null}
       {isEmpty ? null : (
@@ -147,7 +150,7 @@ interface ColumnProps {
 /** A column without tasks is a narrow strip, so that the others have room; cards can still be put there. */
 function Column({ id, tasks, projectId, carried, earlier, onEarlier }: ColumnProps) {
   const [shown, end] = useScrolledTo(tasks, CARDS);
-  const { setNodeRef, isOver } = useDroppable({ id, disabled: id === AWAITING });
+  const { setNodeRef, isOver } = useDroppable({ id, disabled: carried !== null && !mayStandIn(id, carried) });
   const [Icon, colour] = LOOK[id];
   const label = boardColumnLabel(id);
   const empty = tasks.length === 0;

@@ -4,21 +4,18 @@ import { toast } from 'sonner';
 import type { ProjectTask } from '@/common/records/project-task';
 import { planningRequest } from '@/common/tasks/planning-request.pure';
 import { askAtOnce } from '@/src/components/composer/message-queue';
-import { usePlanAutonomy } from '@/src/components/composer/plan-autonomy';
 import { refusalText } from '@/src/components/composer/task-send';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
 
-/** Has the project's manager plan a task that was just filed. Nothing of the plan starts before the owner agrees. */
+/** Has the project's manager plan a task that was just filed. */
 export function usePlanRequest(projectId: string): (task: ProjectTask) => Promise<void> {
   const { agentType, model, effort } = usePmRunOn(projectId);
-  const [autonomy] = usePlanAutonomy(projectId);
   return async (task) => {
     const options = {
       projectId,
       projectTaskId: task.id,
       autonomy: 'plan',
-      planStarts: autonomy,
       verify: false,
       cwd: (await getOrCreateProjectWorkspacePath(projectId)) ?? '',
       agentType: agentType ?? undefined,

@@ -9,8 +9,10 @@ import { openAsks } from '@/common/steps/talk.pure';
 import { getChannelMessageStepDetail, setChannelMessagePinned } from '@/src/actions/project-channels';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { channelHref, entityHref, recordsHref } from '@/src/components/common/page-links.pure';
+import { onceWorkIsPlanned } from '@/src/components/composer/autonomy.pure';
 import { AtWorkElsewhere, NeedsYou, WaitingMessages } from '@/src/components/composer/composer-notices';
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
+import { usePlanAutonomy } from '@/src/components/composer/plan-autonomy';
 import { answerTo } from '@/src/components/composer/send-target.pure';
 import { type ComposerHandle, TaskComposer } from '@/src/components/composer/task-composer';
 import { keepUnsent } from '@/src/components/composer/unsent';
@@ -62,6 +64,7 @@ function ChannelView({
 }: Omit<ChannelPageProps, 'task'> & { name: string }) {
   const runOn = usePmRunOn(projectId);
   const channel = useChannel(projectId, channelId, runOn.hasOverride ? runOn : undefined);
+  const [autonomy] = usePlanAutonomy(projectId);
   const teammates = useTeammates(projectId, runOn);
   const viewer = useViewer();
   const { path: cwd } = useEnsureProjectFolder(projectId);
@@ -159,8 +162,8 @@ function ChannelView({
               <ErrorNote reason={channel.error} onRetry={channel.reload} />
             ) : (
               <EmptyState icon={<Hash />} title={name ? `This is # ${name}` : 'Nothing said yet'}>
-                Say what you need. The project’s manager answers, plans the work, and asks before anything
-                starts.
+                Say what you need. The project’s manager answers, plans the work, and{' '}
+                {onceWorkIsPlanned(autonomy)}.
               </EmptyState>
             )
           }

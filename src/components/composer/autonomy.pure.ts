@@ -8,3 +8,12 @@ const WORDS: Readonly<Record<AutonomyLevel, [label: string, hint: string]>> = {
 
 export const channelModeLabel = (level: AutonomyLevel) => WORDS[level][0];
 export const channelModeHint = (level: AutonomyLevel) => WORDS[level][1];
+
+const ONCE_PLANNED: Readonly<Record<AutonomyLevel, string>> = {
+  approve: 'asks before anything starts',
+  smart: 'asks before a larger plan starts',
+  auto: 'starts it',
+};
+
+/** What the project's manager does with the work once it is planned, for whoever is about to ask for some. */
+export const onceWorkIsPlanned = (level: AutonomyLevel) => ONCE_PLANNED[level];

@@ -43,8 +43,6 @@ const TurnOptions = record({
   model: optionalText(),
   effort: optionalText(),
   autonomy: optionalText(),
-  /** Which plans start as soon as they are filed. */
-  planStarts: optionalText(),
   verify: optional(flag(true)),
   mentions: optional(listIn(MessageMention)),
 } satisfies TurnFields);
@@ -120,7 +118,7 @@ export async function startConversationTurn(
   if (!conversationId || !prompt.trim()) return { ok: false, reason: 'empty' };
   if (!options.cwd) return { ok: false, reason: 'no_workspace' };
   // An empty text is a choice too: the tool's own default.
-  const body = { ...options, prompt, waitingId };
+  const body = { ...options, prompt, waitingId, planStarts: planAutonomyOf(options.projectId) };
   const path = to('/conversations/:conversationId/turn', { conversationId });
   return readStart(await askDaemon({ path, method: 'POST', body }));
 }

@@ -4,7 +4,6 @@ import { useCallback, useEffect, useRef } from 'react';
 import { to } from '@/common/daemon/routes';
 import type { TaskDetail } from '@/common/records/project-task';
 import { isQueued, queueMessage } from '@/src/components/composer/message-queue';
-import { usePlanAutonomy } from '@/src/components/composer/plan-autonomy';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
 import { refusalText, type TurnOptions } from '@/src/components/composer/task-send';
 import { useSentMessages } from '@/src/components/composer/use-sent-messages';
@@ -41,7 +40,6 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
   const turn = useTaskTurn(conversationId, refresh);
   const cloud = useCloudRun(projectId, conversationId, conversation.messages, refresh);
 
-  const [planStarts] = usePlanAutonomy(projectId);
   const sendNow = async (message: ComposedMessage, more: Partial<TurnOptions> = {}) => {
     const { text, mentions, target } = message;
     if (!task || !conversationId) throw new Error('This task hasn’t loaded yet. Try again in a moment.');
@@ -64,7 +62,6 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
       model: (role ? role.model : runOn.model) ?? undefined,
       effort: (role ? role.effort : runOn.effort) ?? undefined,
       agentRole: role?.role,
-      planStarts,
       ...(asksOnly && { autonomy: 'plan', verify: false }),
       ...more,
     };

@@ -45,7 +45,6 @@ export function useTaskPage(projectId: string, taskId: string) {
     taskId,
     task,
     cwd: folder,
-    filing: progress.filing,
     ask,
     onChange: reload,
     onDispatched: talk.refresh,

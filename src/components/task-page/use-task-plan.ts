@@ -10,7 +10,6 @@ import type { DispatchOutcome } from '@/src/components/composer/dispatch-outcome
 import { usePlanAutonomy } from '@/src/components/composer/plan-autonomy';
 import type { TurnOptions } from '@/src/components/composer/task-send';
 import { lacksPlan } from '@/src/components/tasks/task-presentation.pure';
-import { useSelfStart } from '@/src/components/tasks/use-self-start';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useTaskDispatch } from '@/src/components/tasks/use-task-dispatch';
 import { useAppWorkspaces, type WorkspaceApp } from './use-app-workspaces';
@@ -23,7 +22,6 @@ export function useTaskPlan({
   taskId,
   task,
   cwd,
-  filing,
   ask,
   onChange,
   onDispatched,
@@ -32,8 +30,6 @@ export function useTaskPlan({
   taskId: string;
   task: TaskDetail | null;
   cwd: string | null;
-  /** It is being made. */
-  filing: boolean;
   ask: (text: string, more?: Partial<TurnOptions>) => Promise<unknown>;
   onChange: () => void;
   onDispatched: () => void;
@@ -56,7 +52,6 @@ export function useTaskPlan({
     // Its owner may have left the page by now.
     if (decision === 'approved') void dispatch.startReady();
   };
-  useSelfStart(task, autonomy, filing, () => decide('approved'));
 
   const restart = async (stepId: string): Promise<DispatchOutcome> => {
     const reply = await actions.retrySubtask(stepId);
