@@ -56,6 +56,18 @@ test('an owner publishes from the project’s dashboard, reads the build as it p
   await page.getByText('Added SIGNING_KEY.').waitFor();
   const online = await computer(`GET /quarn/projects/${project}/env/SIGNING_KEY?webAppId=${webAppId}`);
   expect(online.value).toBe(pem);
+  // Below a long list, and with a name wider than the window, one still sees what came of it, and can add the next one.
+  await app.resize(900, 640);
+  await page.getByRole('button', { name: 'Add variable' }).click();
+  await page.keyboard.insertText('TOKEN_OF_THE_SHOP_'.repeat(6));
+  await page.keyboard.press('Tab');
+  await page.keyboard.insertText('cream');
+  await page.keyboard.press('Enter');
+  for (const part of [page.getByText(/^Added TOKEN/), page.getByRole('button', { name: 'Add variable' })]) {
+    const { x, y, width, height } = (await part.boundingBox())!;
+    expect(x + width).toBeLessThan(900);
+    expect(y + height).toBeLessThan(640);
+  }
   await page.getByRole('button', { name: 'Use here' }).click();
   const question = await app.window('/approval-hud');
   await question.getByText(/^Copy the values of all variables/).waitFor();

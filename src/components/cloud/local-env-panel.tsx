@@ -6,7 +6,6 @@ import { toast } from 'sonner';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isSecretSetting } from '@/src/components/apps/app-env.pure';
 import { LOOKS_AGAIN } from '@/src/components/apps/written-files';
-import { withoutSent } from '@/src/components/common/drafts';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import {
   Button,
@@ -135,6 +134,11 @@ function Variable({
   );
 }
 
+interface Entered {
+  key: string;
+  value: string;
+}
+
 function NewVariable({
   webAppId,
   onSave,
@@ -142,14 +146,17 @@ function NewVariable({
   webAppId: string;
   onSave: (key: string, value: string) => Promise<string | null>;
 }) {
-  const [key, setKey] = useUnsavedEdits('keys', `name of a local variable ${webAppId}`, '');
-  const [value, setValue] = useUnsavedEdits('keys', `value of a local variable ${webAppId}`, '');
+  const [entered, setEntered] = useUnsavedEdits<Entered | null>('keys', `local variable ${webAppId}`, null);
+  const { key, value } = entered ?? { key: '', value: '' };
+  const enter = (next: Entered) => setEntered(next.key || next.value ? next : null);
+  /** The app takes its time to start again. The next one can be entered meanwhile, so this one makes way at once. */
   const [saving, add] = useBusy(async () => {
-    if (!key.trim() || saving) return;
+    if (!key.trim()) return;
+    setEntered(null);
     const failure = await onSave(key.trim(), value);
-    if (failure) return void toast.error(failure);
-    setKey(withoutSent(key));
-    setValue(withoutSent(value));
+    if (!failure) return;
+    toast.error(failure);
+    setEntered((now) => now ?? entered);
   });
   return (
     <Form className="mt-2 flex items-start gap-2" onSubmit={add}>
@@ -159,7 +166,7 @@ function NewVariable({
         className="w-2/5 font-mono"
         spellCheck={false}
         value={key}
-        onChange={(event) => setKey(event.target.value)}
+        onChange={(event) => enter({ key: event.target.value, value })}
       />
       <ValueInput
         aria-label="Value"
@@ -167,14 +174,14 @@ function NewVariable({
         masked={isSecretSetting(key, value)}
         className="flex-1 font-mono"
         value={value}
-        onChange={(event) => setValue(event.target.value)}
+        onChange={(event) => enter({ key, value: event.target.value })}
       />
       <Button
         type="submit"
         size="sm"
         variant="outline"
         disabled={!key.trim()}
-        loading={saving}
+        loading={saving && !key.trim()}
         icon={<Plus aria-hidden="true" />}
       >
         Add
