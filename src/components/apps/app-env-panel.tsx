@@ -200,7 +200,8 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
         </Form>
       ) : null}
       {data?.length ? (
-        <ul className="mt-1 divide-y">
+        // What gets the focus stops below the head.
+        <ul className="mt-1 divide-y [&_:is(button,input,textarea)]:scroll-mt-24">
           {data.map((summary) => (
             <EnvVariableCard
               key={summary.key}

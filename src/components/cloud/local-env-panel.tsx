@@ -1,10 +1,11 @@
 'use client';
 
 import { Eye, EyeOff, KeyRound, Plus, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { toast } from 'sonner';
+import { isEnvKey, wrongEnvKey } from '@/common/apps/env-lines.pure';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import { isSecretSetting } from '@/src/components/apps/app-env.pure';
+import { isSecretSetting, withoutEdges } from '@/src/components/apps/app-env.pure';
 import { LOOKS_AGAIN } from '@/src/components/apps/written-files';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import {
@@ -146,21 +147,27 @@ function NewVariable({
   webAppId: string;
   onSave: (key: string, value: string) => Promise<string | null>;
 }) {
-  const [entered, setEntered] = useUnsavedEdits<Entered | null>('keys', `local variable ${webAppId}`, null);
-  const { key, value } = entered ?? { key: '', value: '' };
-  const enter = (next: Entered) => setEntered(next.key || next.value ? next : null);
+  const nameField = useRef<HTMLInputElement>(null);
+  /** What is in the fields, and behind it what was refused while that was being entered. */
+  const [all, setAll] = useUnsavedEdits<Entered[]>('keys', `local variables ${webAppId}`, []);
+  const [{ key, value } = { key: '', value: '' }, ...refused] = all;
+  const enter = (next: Entered) => setAll(next.key || next.value ? [next, ...refused] : refused);
   /** The app takes its time to start again. The next one can be entered meanwhile, so this one makes way at once. */
   const [saving, add] = useBusy(async () => {
-    if (!key.trim()) return;
-    setEntered(null);
-    const failure = await onSave(key.trim(), value);
+    const name = key.trim();
+    if (!name) return;
+    nameField.current?.focus();
+    if (!isEnvKey(name)) return void toast.error(wrongEnvKey(name));
+    setAll(refused);
+    const failure = await onSave(name, withoutEdges(value));
     if (!failure) return;
     toast.error(failure);
-    setEntered((now) => now ?? entered);
+    setAll((now) => [...now, { key, value }]);
   });
   return (
     <Form className="mt-2 flex items-start gap-2" onSubmit={add}>
       <Input
+        ref={nameField}
         aria-label="Name"
         placeholder="NAME"
         className="w-2/5 font-mono"
