@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { launchApp } from '@/test/launch-app';
@@ -83,6 +83,27 @@ test('an owner publishes from the project’s dashboard, reads the build as it p
   await page.getByRole('button', { name: 'Delete SIGNING_KEY' }).last().click();
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
   await expect.poll(settings).toBe('MINE=1\n');
+  // One is refused while the next is being typed, and is there again after that.
+  const write = async (name: string, value: string) => {
+    await page.keyboard.insertText(name);
+    await page.keyboard.press('Tab');
+    await page.keyboard.insertText(value);
+  };
+  const nameField = page.getByRole('textbox', { name: 'Name' });
+  await nameField.click();
+  const away = join(app.home, 'away');
+  renameSync(localPath, away);
+  const slow = app.cloud.faults.add({ path: '*', delayMs: 500 });
+  await write('FIRST', 'one');
+  await page.keyboard.press('Enter');
+  await write('SECOND', ' two\n');
+  await page.getByText('This app has no folder on this computer yet.').waitFor();
+  renameSync(away, localPath);
+  app.cloud.faults.remove(slow.id);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => nameField.inputValue()).toBe('FIRST');
+  await page.keyboard.press('Enter');
+  await expect.poll(settings).toMatch(/SECOND=two\n+FIRST=one\n/);
 });
 
 test('an owner goes through ten thousand rows by keyboard, changes one exactly, and keeps a file', async () => {
