@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { launchApp } from '@/test/launch-app';
@@ -56,6 +56,18 @@ test('an owner publishes from the project’s dashboard, reads the build as it p
   await page.getByText('Added SIGNING_KEY.').waitFor();
   const online = await computer(`GET /quarn/projects/${project}/env/SIGNING_KEY?webAppId=${webAppId}`);
   expect(online.value).toBe(pem);
+  // Below a long list, and with a name wider than the window, one still sees what came of it, and can add the next one.
+  await app.resize(900, 640);
+  await page.getByRole('button', { name: 'Add variable' }).click();
+  await page.keyboard.insertText('TOKEN_OF_THE_SHOP_'.repeat(6));
+  await page.keyboard.press('Tab');
+  await page.keyboard.insertText('cream');
+  await page.keyboard.press('Enter');
+  for (const part of [page.getByText(/^Added TOKEN/), page.getByRole('button', { name: 'Add variable' })]) {
+    const { x, y, width, height } = (await part.boundingBox())!;
+    expect(x + width).toBeLessThan(900);
+    expect(y + height).toBeLessThan(640);
+  }
   await page.getByRole('button', { name: 'Use here' }).click();
   const question = await app.window('/approval-hud');
   await question.getByText(/^Copy the values of all variables/).waitFor();
@@ -71,6 +83,27 @@ test('an owner publishes from the project’s dashboard, reads the build as it p
   await page.getByRole('button', { name: 'Delete SIGNING_KEY' }).last().click();
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
   await expect.poll(settings).toBe('MINE=1\n');
+  // One is refused while the next is being typed, and is there again after that.
+  const write = async (name: string, value: string) => {
+    await page.keyboard.insertText(name);
+    await page.keyboard.press('Tab');
+    await page.keyboard.insertText(value);
+  };
+  const nameField = page.getByRole('textbox', { name: 'Name' });
+  await nameField.click();
+  const away = join(app.home, 'away');
+  renameSync(localPath, away);
+  const slow = app.cloud.faults.add({ path: '*', delayMs: 500 });
+  await write('FIRST', 'one');
+  await page.keyboard.press('Enter');
+  await write('SECOND', ' two\n');
+  await page.getByText('This app has no folder on this computer yet.').waitFor();
+  renameSync(away, localPath);
+  app.cloud.faults.remove(slow.id);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => nameField.inputValue()).toBe('FIRST');
+  await page.keyboard.press('Enter');
+  await expect.poll(settings).toMatch(/SECOND=two\n+FIRST=one\n/);
 });
 
 test('an owner goes through ten thousand rows by keyboard, changes one exactly, and keeps a file', async () => {

@@ -55,7 +55,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const [busy, during] = useBusyWith();
   const [notice, setNotice] = useNotice('Environment variables');
 
-  /** One request at a time; what went wrong is said below the list, or where a variable is being added. */
+  /** One request at a time; what came of it is said in the head, which is in view wherever one is in the list. */
   const ask = async <T,>(key: string, request: Promise<ApiFetchResult<T>>) => {
     setNotice(null);
     const reply = await during(key, request);
@@ -102,6 +102,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     setEntered(null);
   };
   const enter = (next: EnvVariable) => {
+    setNotice(null);
     setAdding(true);
     setEntered(next.key || next.value || !next.isSecret ? next : null);
   };
@@ -134,11 +135,10 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     reload();
   };
 
-  const noticeLine = <NoticeLine notice={notice} />;
   return (
     <Card className="overflow-clip px-4 pb-4">
       {/* In view also for who changes the last of many variables, which don't show in the padding of what scrolls, either. */}
-      <header className="sticky top-0 z-10 flex min-h-8 flex-wrap items-center justify-end gap-2 bg-surface pt-4 pb-1 before:absolute before:inset-x-0 before:bottom-full before:h-6 before:bg-surface">
+      <header className="sticky top-0 z-10 flex min-h-8 flex-wrap items-center justify-end gap-2 bg-surface pt-4 pb-1 before:absolute before:inset-x-0 before:bottom-full before:h-6 before:bg-surface after:pointer-events-none after:absolute after:inset-x-0 after:top-full after:h-3 after:bg-linear-to-b after:from-surface">
         <h3 className="mr-auto flex items-center gap-2 font-medium">
           <KeyRound aria-hidden="true" className="size-4 text-muted-foreground" />
           Online
@@ -165,6 +165,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
           <Plus aria-hidden="true" />
           Add variable
         </Button>
+        <NoticeLine notice={notice} className="mt-0 w-full" />
       </header>
       {added ? (
         <Form className="mt-3 flex flex-wrap gap-2 rounded-md border p-3" onSubmit={add}>
@@ -198,9 +199,9 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
           </div>
         </Form>
       ) : null}
-      {added ? noticeLine : null}
       {data?.length ? (
-        <ul className="mt-1 divide-y">
+        // What gets the focus stops below the head.
+        <ul className="mt-1 divide-y [&_:is(button,input,textarea)]:scroll-mt-24">
           {data.map((summary) => (
             <EnvVariableCard
               key={summary.key}
@@ -225,7 +226,6 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
       ) : (
         <PanelCaption className="mt-2">No variables yet. Published apps read what you add here.</PanelCaption>
       )}
-      {added ? null : noticeLine}
     </Card>
   );
 }
@@ -286,9 +286,15 @@ function EnvVariableCard({
     <li className="py-2.5">
       <div className="flex items-center gap-2">
         <Icon aria-hidden="true" className="size-4 shrink-0 text-faint" />
-        <Mono className="min-w-0 truncate">{key}</Mono>
-        <Chip>{isSecret ? 'Secret' : 'Plain'}</Chip>
-        {modified ? <Chip tone="attention">Modified</Chip> : null}
+        <Mono className="min-w-0 truncate" title={key}>
+          {key}
+        </Mono>
+        <Chip className="shrink-0">{isSecret ? 'Secret' : 'Plain'}</Chip>
+        {modified ? (
+          <Chip tone="attention" className="shrink-0">
+            Modified
+          </Chip>
+        ) : null}
         <span className="flex-1" />
         <IconButton size="xs" title={toggle} label={`${toggle} of ${key}`} onClick={onReveal} loading={busy}>
           <Reveal aria-hidden="true" />
@@ -303,8 +309,11 @@ function EnvVariableCard({
           <Trash2 aria-hidden="true" />
         </IconButton>
       </div>
-      <div className={cn('mt-1 space-y-2 pl-6', revealed && 'mt-2')}>
-        {field('Production', 'value', masked)}
+      <div className={cn('mt-1 pl-6', (revealed || hasPreviewOverride) && 'mt-2 space-y-2')}>
+        <div>
+          {hasPreviewOverride ? <p className="mb-1 text-faint text-xs">Production</p> : null}
+          {field('Production', 'value', masked)}
+        </div>
         {hasPreviewOverride ? (
           <div>
             <p className="mb-1 text-faint text-xs">Preview & development</p>

@@ -47,3 +47,9 @@ const SIGNED_IN = /:\/\/[^/\s@]*:[^/\s@]+@/;
 /** Whether a setting is only shown when somebody asks for it. */
 export const isSecretSetting = (name: string, value = ''): boolean =>
   SECRET_NAME.test(name) || SIGNED_IN.test(value);
+
+/** Blanks and line breaks around a value came along as it was copied. A text of several lines is kept as it is: some end so. */
+export const withoutEdges = (value: string): string => {
+  const line = value.trim();
+  return line.includes('\n') ? value : line;
+};

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { AppVariableValue } from '@/common/records/app-variable';
 import { readAs } from '@/common/records/schema';
-import { envEntries, isSecretSetting, revealedVariable } from './app-env.pure';
+import { envEntries, isSecretSetting, revealedVariable, withoutEdges } from './app-env.pure';
 
 const listed = { key: 'KEY', isSecret: true, description: 'Of the bank', masked: '••••', previewMasked: '' };
 
@@ -36,4 +36,11 @@ test.each([
   ['KEYBOARD', 'dvorak', false],
 ])('%s=%s is kept from view: %s', (name, value, hidden) => {
   expect(isSecretSetting(name, value)).toBe(hidden);
+});
+
+test.each([
+  ['a key that was copied with its line', ' sk_1\r\n', 'sk_1'],
+  ['a file that has to end with a line break', '-----BEGIN KEY-----\nMII\n', '-----BEGIN KEY-----\nMII\n'],
+])('%s is saved so that it works', (_, pasted, saved) => {
+  expect(withoutEdges(pasted)).toBe(saved);
 });

@@ -35,9 +35,9 @@ export function refusalNotice(
 
 const TONE = { success: 'text-success', error: 'text-danger', approval: 'text-warning' };
 
-export function NoticeLine({ notice }: { notice: LineNotice | null }) {
+export function NoticeLine({ notice, className }: { notice: LineNotice | null; className?: string }) {
   return (
-    <p role="status" className={cn('mt-2 text-sm empty:hidden', notice && TONE[notice.tone])}>
+    <p role="status" className={cn('mt-2 text-sm empty:hidden', notice && TONE[notice.tone], className)}>
       {notice?.text}
     </p>
   );

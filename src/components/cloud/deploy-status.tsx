@@ -35,9 +35,10 @@ export function DeployStatus({
   const logs = useBuildLog(projectId, appId, build);
   const Icon = environment === 'production' ? Rocket : Eye;
   const url = resolvePublicUrl(app, environment ?? build?.environment);
-  // An app gets its address as the first publish ends, and is read again then.
+  // An app gets its address as the first publish ends, and is read again then: the news of that come before the address.
   const isKnown = !search.refreshing && !read.refreshing;
-  const isUnreachable = isKnown && app && build && isReadyStatus(build.status) && !build.url && !url;
+  const known = data?.deployments.find(({ id }) => id === build?.id);
+  const isUnreachable = isKnown && app && known && isReadyStatus(known.status) && !known.url && !url;
   const failed = [search, read].find(({ error }) => error);
 
   return (

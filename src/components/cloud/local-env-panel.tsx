@@ -1,12 +1,12 @@
 'use client';
 
 import { Eye, EyeOff, KeyRound, Plus, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { toast } from 'sonner';
+import { isEnvKey, wrongEnvKey } from '@/common/apps/env-lines.pure';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import { isSecretSetting } from '@/src/components/apps/app-env.pure';
+import { isSecretSetting, withoutEdges } from '@/src/components/apps/app-env.pure';
 import { LOOKS_AGAIN } from '@/src/components/apps/written-files';
-import { withoutSent } from '@/src/components/common/drafts';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import {
   Button,
@@ -135,6 +135,11 @@ function Variable({
   );
 }
 
+interface Entered {
+  key: string;
+  value: string;
+}
+
 function NewVariable({
   webAppId,
   onSave,
@@ -142,24 +147,33 @@ function NewVariable({
   webAppId: string;
   onSave: (key: string, value: string) => Promise<string | null>;
 }) {
-  const [key, setKey] = useUnsavedEdits('keys', `name of a local variable ${webAppId}`, '');
-  const [value, setValue] = useUnsavedEdits('keys', `value of a local variable ${webAppId}`, '');
+  const nameField = useRef<HTMLInputElement>(null);
+  /** What is in the fields, and behind it what was refused while that was being entered. */
+  const [all, setAll] = useUnsavedEdits<Entered[]>('keys', `local variables ${webAppId}`, []);
+  const [{ key, value } = { key: '', value: '' }, ...refused] = all;
+  const enter = (next: Entered) => setAll(next.key || next.value ? [next, ...refused] : refused);
+  /** The app takes its time to start again. The next one can be entered meanwhile, so this one makes way at once. */
   const [saving, add] = useBusy(async () => {
-    if (!key.trim() || saving) return;
-    const failure = await onSave(key.trim(), value);
-    if (failure) return void toast.error(failure);
-    setKey(withoutSent(key));
-    setValue(withoutSent(value));
+    const name = key.trim();
+    if (!name) return;
+    nameField.current?.focus();
+    if (!isEnvKey(name)) return void toast.error(wrongEnvKey(name));
+    setAll(refused);
+    const failure = await onSave(name, withoutEdges(value));
+    if (!failure) return;
+    toast.error(failure);
+    setAll((now) => [...now, { key, value }]);
   });
   return (
     <Form className="mt-2 flex items-start gap-2" onSubmit={add}>
       <Input
+        ref={nameField}
         aria-label="Name"
         placeholder="NAME"
         className="w-2/5 font-mono"
         spellCheck={false}
         value={key}
-        onChange={(event) => setKey(event.target.value)}
+        onChange={(event) => enter({ key: event.target.value, value })}
       />
       <ValueInput
         aria-label="Value"
@@ -167,14 +181,14 @@ function NewVariable({
         masked={isSecretSetting(key, value)}
         className="flex-1 font-mono"
         value={value}
-        onChange={(event) => setValue(event.target.value)}
+        onChange={(event) => enter({ key, value: event.target.value })}
       />
       <Button
         type="submit"
         size="sm"
         variant="outline"
         disabled={!key.trim()}
-        loading={saving}
+        loading={saving && !key.trim()}
         icon={<Plus aria-hidden="true" />}
       >
         Add

@@ -142,17 +142,19 @@ function Dashboard({ projectId, section }: { projectId: string; section: Section
         router.replace(`/quarn/dashboard?${query}`);
       }}
       activationMode="manual"
-      className="mx-auto h-full w-full max-w-[80rem] px-8 pt-5"
+      className="h-full"
     >
       <h1 className="sr-only">Build</h1>
-      <TabsList aria-label="Sections" className="shrink-0">
-        {IDS.map((id) => (
-          <TabsTrigger key={id} value={id} title={QUARN_RESOURCES[id].description}>
-            {resourceLabel(id)}
-          </TabsTrigger>
-        ))}
-      </TabsList>
-      <TabsContent value={section} className="-mx-2 overflow-y-auto px-2 pt-5 pb-8">
+      <div className="bm-middle -mb-1 shrink-0 pt-5 pb-1">
+        <TabsList aria-label="Sections">
+          {IDS.map((id) => (
+            <TabsTrigger key={id} value={id} title={QUARN_RESOURCES[id].description}>
+              {resourceLabel(id)}
+            </TabsTrigger>
+          ))}
+        </TabsList>
+      </div>
+      <TabsContent value={section} className="bm-middle -outline-offset-2 pt-5 pb-8">
         {OfApp && app && apps.length > 1 ? (
           <div className="mb-4">
             <FilterDropdown

@@ -69,17 +69,19 @@ function MainApp({ projectId, tab }: { projectId: string; tab: WorkspaceTab }) {
         router.replace(`/quarn/workspace?${new URLSearchParams({ project: projectId, tab: next })}`);
       }}
       activationMode="manual"
-      className="mx-auto h-full w-full max-w-[80rem] px-8"
+      className="h-full"
     >
-      <PageHeading title={app.name} className="pb-2" />
-      <TabsList aria-label="Workspace">
-        {WORKSPACE_TABS.map(({ id, label }) => (
-          <TabsTrigger key={id} value={id}>
-            {label}
-          </TabsTrigger>
-        ))}
-      </TabsList>
-      <TabsContent value={tab} className="-mx-2 overflow-y-auto px-2 pt-5 pb-8">
+      <div className="bm-middle -mb-1 shrink-0 pb-1">
+        <PageHeading title={app.name} className="pb-2" />
+        <TabsList aria-label="Workspace">
+          {WORKSPACE_TABS.map(({ id, label }) => (
+            <TabsTrigger key={id} value={id}>
+              {label}
+            </TabsTrigger>
+          ))}
+        </TabsList>
+      </div>
+      <TabsContent value={tab} className="bm-middle -outline-offset-2 pt-5 pb-8">
         <WorkspaceTabContent tab={tab} projectId={projectId} appId={app.id} />
       </TabsContent>
     </Tabs>
