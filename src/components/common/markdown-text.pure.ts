@@ -7,6 +7,9 @@ import { addressOf } from '@/common/text/web-address.pure';
 /** The sanitizer puts it before all names that a text gives its parts: none can pass for a part of the page. */
 export const OWN_NAMES = 'user-content-';
 
+/** Tags that need no other end. */
+export const EMPTY_TAG = /^(?:br|hr|img|input|source|wbr)$/i;
+
 /** Code keeps every character of its lines; only empty lines around it go. */
 function tidyFence(block: string): string {
   const lines = block.split('\n');

@@ -16,7 +16,7 @@ import { BLANKS } from '@/common/text/blanks.pure';
 import { splitAtFences } from '@/common/text/fences.pure';
 import { plainNumbers } from '@/common/text/list-numbers.pure';
 import { CELL_PADDING } from '@/src/components/common/copied-text';
-import { NO_WIDTH, plainWords } from '@/src/components/common/markdown-text.pure';
+import { EMPTY_TAG, NO_WIDTH, plainWords } from '@/src/components/common/markdown-text.pure';
 import { filesAlone, insertFiles, keepPastedPictures, picturesInText } from './document-files';
 
 type Options = BlockNoteEditorOptions<DefaultBlockSchema, DefaultInlineContentSchema, DefaultStyleSchema>;
@@ -127,6 +127,24 @@ const pasteInFront: TextPaste = (view, _event, slice) => {
 };
 
 /**
+ * Tables, pictures and dividers that are pasted into a line with words stand below it. The editor would hang them under that
+ * line, moved in as a part of it.
+ */
+const pasteBelow: TextPaste = (view, _event, slice) => {
+  const { tr, selection } = view.state;
+  const { $from, empty } = selection;
+  const line = $from.parent;
+  let first = slice.content.firstChild;
+  while (first && !first.type.isInGroup('blockContent')) first = first.firstChild;
+  const isBlock = line.type.isInGroup('blockContent') && !line.type.spec.code;
+  if (!first || first.isTextblock || !isBlock || !empty || line.content.size === 0) return false;
+  const below = $from.after(-1);
+  tr.replaceRange(below, below, slice);
+  view.dispatch(tr.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
+  return true;
+};
+
+/**
  * The editor shows the colours that it has names for. Any other, as a dark page has them, would stay in the text unseen, and
  * come out in a letter that it is copied into.
  */
@@ -150,7 +168,7 @@ export const TEXT_RULES = {
   editorProps: {
     handleTextInput: ((...typed) =>
       beginCode(...typed) || typeLoneMark(...typed) || typeDate(...typed)) satisfies TextInput,
-    handlePaste: pasteInFront,
+    handlePaste: ((...pasted) => pasteBelow(...pasted) || pasteInFront(...pasted)) satisfies TextPaste,
     transformPastedHTML: dropHiddenColors,
     /** Files are put in by `dropFiles`. */
     handleDOMEvents: { drop: (_: unknown, event: DragEvent) => filesAlone(event.dataTransfer).length > 0 },
@@ -268,6 +286,7 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
   }
   const pictures = picturesInText(editor);
   writeBelowFile(editor);
+  const line = editor.getTextCursorPosition();
   const isTableHere = isInTable(editor);
   const page = new DOMParser().parseFromString(pasted?.getData('text/html') ?? '', 'text/html');
   const isCode = editor.transact(({ selection }) => selection.$from.parent.type.spec.code);
@@ -275,10 +294,24 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
     // A text without marks keeps its lines: as markdown an address would be one.
     defaultPasteHandler({ plainTextAsMarkdown: false });
   else pastePage(editor, page, [...(pasted?.files ?? [])]);
+  goBehindPasted(editor, line);
   if (!writeBehindSelection(editor) && !isTableHere && isInTable(editor)) writeBelow(editor);
   keepPastedPictures(editor, pictures);
   return true;
 };
+
+/** A table or picture that was pasted leaves the cursor in the line above or below it. */
+function goBehindPasted(
+  editor: BlockNoteEditor,
+  line: ReturnType<BlockNoteEditor['getTextCursorPosition']>,
+): void {
+  const { block, nextBlock } = editor.getTextCursorPosition();
+  const isAbove = block.id === line.block.id && nextBlock && nextBlock.id !== line.nextBlock?.id;
+  if (!isAbove && block.id !== line.nextBlock?.id) return;
+  const siblings = editor.getParentBlock(block)?.children ?? editor.document;
+  const last = line.nextBlock ? editor.getPrevBlock(line.nextBlock) : siblings.at(-1);
+  editor.setTextCursorPosition(last!, 'end');
+}
 
 /** Word names pictures by their place on the disk, and letters by their own parts: neither can be read from here. */
 function pastePage(editor: BlockNoteEditor, page: Document, files: readonly File[]): void {
@@ -307,6 +340,21 @@ export function writeBehindSelection(editor: BlockNoteEditor): boolean {
 
 const isInTable = (editor: BlockNoteEditor) => editor.getTextCursorPosition().block.type === 'table';
 
+/** Stands for a tag that breaks a line, also in a table, which ends with its line. */
+const BREAK = '\u2028';
+
+/**
+ * The editor leaves out all tags of a markdown text. Some part lines, and what has no other end is a word, as in "Dear <name>":
+ * with a letter behind its bracket that no tag has, it is read as one.
+ */
+const keepTags = (text: string) =>
+  text
+    .replace(/`[^`\n]*`|<br\s*\/?>/gi, (whole) => (whole.startsWith('`') ? whole : BREAK))
+    .replace(/<(\/?)([a-z][a-z\d-]*)(?=[\s/>])/gi, (whole, end, name) => {
+      const otherEnd = new RegExp(`<${end ? '' : '/'}${name}[\\s>]`, 'i');
+      return EMPTY_TAG.test(name) || otherEnd.test(text) ? whole : whole.replace('<', `<${NO_WIDTH}`);
+    });
+
 /**
  * Names, an address or a poem with a single mark in it are markdown to the editor, which would join their lines. Two
  * spaces at its end keep a line, as a backslash there does; code has its own.
@@ -314,9 +362,9 @@ const isInTable = (editor: BlockNoteEditor) => editor.getTextCursorPosition().bl
 export function keepPastedLines(editor: BlockNoteEditor): void {
   editor.pasteMarkdown = (markdown) => {
     const lines = splitAtFences(plainNumbers(markdown.replaceAll('\r\n', '\n'))).map(({ code, text }) =>
-      code ? text : plainWords(text).replace(/(?<!\\)\n/g, '  \n'),
+      code ? text : plainWords(keepTags(text)).replace(/(?<!\\)\n/g, '  \n'),
     );
-    const html = markdownToHTML(lines.join('\n')).replaceAll(NO_WIDTH, '');
+    const html = markdownToHTML(lines.join('\n')).replaceAll(NO_WIDTH, '').replaceAll(BREAK, '<br>');
     // Else the next line would begin with a space.
     editor.pasteHTML(html.replaceAll('<br>\n', '<br>'));
   };
@@ -371,6 +419,7 @@ export function readablePage(page: Document): string {
   for (const lowered of page.querySelectorAll('sub, [style*="vertical-align:sub"]'))
     writeInSigns(lowered, LOWERED);
   readWordLists(page);
+  readBoxes(page);
   // Letters and chats draw them, and a picture parts a sentence.
   for (const emoji of page.querySelectorAll('img')) if (EMOJI.test(emoji.alt)) emoji.replaceWith(emoji.alt);
   // They only count who reads a letter.
@@ -412,6 +461,17 @@ function readTables(page: Document): void {
       return part;
     });
     table.replaceWith(...parts);
+  }
+}
+
+/** Documents of the web draw the box of an item to tick, and say only to screen readers what it is. */
+function readBoxes(page: Document): void {
+  for (const item of page.querySelectorAll('li[role=checkbox]')) {
+    const box = page.createElement('input');
+    box.type = 'checkbox';
+    box.toggleAttribute('checked', item.getAttribute('aria-checked') === 'true');
+    if (item.firstElementChild?.matches('img')) item.firstElementChild.remove();
+    item.prepend(box);
   }
 }
 

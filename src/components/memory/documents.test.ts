@@ -373,11 +373,11 @@ test('a pasted text keeps its lines, whatever marks are in it', () => {
   const pasted = vi.spyOn(editor, 'pasteHTML').mockReturnValue();
   keepPastedLines(editor);
   editor.pasteMarkdown(
-    'Ada *Byron*, 2*3*4\r\n17. May\r\n3. June\r\n--\r\nMain Street 5\\\r\nLondon\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```',
+    'Dear <name>, <b>new</b>:<br>no `<br>` here\r\nAda *Byron*, 2*3*4\r\n17. May\r\n3. June\r\n--\r\nMain Street 5\\\r\nLondon\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```',
   );
   const blocks = editor.tryParseHTMLToBlocks(pasted.mock.lastCall![0]);
   expect(blocksToMarkdown(blocks)).toBe(
-    'Ada _Byron_, 2*3*4\n17. May\n3. June\n--\nMain Street 5\nLondon\n\n- one\nmore\n\n```\ncode\n```',
+    'Dear <name>, new:\nno `<br>` here\nAda _Byron_, 2*3*4\n17. May\n3. June\n--\nMain Street 5\nLondon\n\n- one\nmore\n\n```\ncode\n```',
   );
 });
 
@@ -546,6 +546,33 @@ test('one writes on below a pasted table, and behind cells that were pasted into
   editor.insertInlineContent(' free');
   expect(linesOf({ blocks: editor.document })).toEqual([expect.stringMatching(/Lake +\| 32 free/), 'Below']);
 });
+
+test.each([
+  ['<table><tr><td>Hut</td><td>32</td></tr></table>', 'Prices|table|Below|End'],
+  ['<img src="https://example.com/hut.png">', 'Prices|image|Below|End'],
+  ['<p>: </p><table><tr><td>Hut</td><td>32</td></tr></table>', 'Prices:|table|Below|End'],
+])(
+  'a table or picture that is pasted into a line stands below it, and one writes on behind: %s',
+  (html, lines) => {
+    vi.stubGlobal('ClipboardEvent', Event);
+    const editor = BlockNoteEditor.create({
+      _tiptapOptions: TEXT_RULES,
+      initialContent: [{ content: 'Prices' }, { content: 'End' }],
+    });
+    editor.mount(document.createElement('div'));
+    editor.setTextCursorPosition(editor.document[0]!, 'end');
+    const clipboardData = { types: ['text/html'], files: [], getData: () => html };
+    const event = { clipboardData } as unknown as ClipboardEvent;
+    pasteIntoDocument({ event, editor, defaultPasteHandler: () => undefined });
+    const target = editor.domElement!;
+    prepareKey(editor, { target, key: 'B', shiftKey: false, ctrlKey: false, metaKey: false });
+    editor.insertInlineContent('Below');
+    const written = editor.document.map((block) =>
+      block.type === 'paragraph' ? blocksToMarkdown([block]).trim() : block.type,
+    );
+    expect(written.filter(Boolean).join('|')).toBe(lines);
+  },
+);
 
 test.each([
   ['<h2>B</h2><p>More</p><h2></h2>', '## B|More|- Text'],
