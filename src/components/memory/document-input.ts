@@ -450,6 +450,13 @@ const PICTURE = 'img:is([src^="http"], [src^="data:"])';
  */
 function readTables(page: Document): void {
   for (const table of page.querySelectorAll('table')) {
+    // The editor would make a row of it, and leave the real heads plain.
+    if (table.caption) {
+      const title = page.createElement('p');
+      title.append(...table.caption.childNodes);
+      table.before(title);
+      table.deleteCaption();
+    }
     const cells = [...table.rows].flatMap((row) => [...row.cells]);
     if (cells.length > 1 && !table.querySelector('table')) {
       table.before(...table.querySelectorAll(PICTURE));
@@ -498,6 +505,7 @@ const LINE = ':is(td, th, blockquote) :is(p, div, li, h1, h2, h3, h4, h5, h6, bl
 /** A cell holds one paragraph, and so does a quotation: breaks keep its lines apart. */
 function joinLines(page: Document): void {
   const goesOn = (node: Node | null) => node && node.nodeName !== 'BR';
+  for (const list of page.querySelectorAll(':is(td, th) :is(ul, ol)')) list.replaceWith(...list.childNodes);
   for (const line of page.querySelectorAll(LINE)) {
     for (const side of [line.previousSibling, line.nextSibling])
       if (side?.nodeName === '#text' && !side.textContent?.trim()) side.remove();

@@ -381,6 +381,15 @@ test('a pasted text keeps its lines, whatever marks are in it', () => {
   );
 });
 
+test('boxes to tick of another document are boxes here', () => {
+  const box = (isTicked: boolean, words: string) =>
+    `<li role="checkbox" aria-checked="${isTicked}"><img src="data:image/png;base64,iVBORw0K" alt=""><p>${words}</p></li>`;
+  const html = `<ul>${box(false, 'Bread')}${box(true, 'Milk')}</ul>`;
+  const page = new DOMParser().parseFromString(html, 'text/html');
+  const blocks = BlockNoteEditor.create().tryParseHTMLToBlocks(readablePage(page));
+  expect(blocksToMarkdown(blocks)).toBe('- [ ] Bread\n- [x] Milk');
+});
+
 test('a pasted page keeps numbers, lines and lists apart', () => {
   const read = (html: string) => {
     const editor = BlockNoteEditor.create();
@@ -421,7 +430,7 @@ Then
     read(
       `<blockquote><div>Kate wrote:<br></div><div><br></div> <div><div>Two offers</div>
       <ul><li>hall</li><li>tent</li></ul></div><blockquote><p>Is it free?</p> <p>In May</p></blockquote>Yes</blockquote>
-      <table><tr><td>A<div>B</div></td><td>C</td></tr></table>`,
+      <table><caption>Prices</caption><tr><td>A<div>B</div></td><td>C<ul><li>x</li></ul></td></tr></table>`,
     ),
   ).toBe(
     `> Kate wrote:
@@ -435,7 +444,9 @@ Then
 > In May
 > Yes
 
-| A B | C |
+Prices
+
+| A B | C x |
 | --- | --- |`,
   );
   expect(
