@@ -179,11 +179,12 @@ export const TEXT_RULES = {
 export const MARKS_ALL = createExtension({
   key: 'marksAll',
   keyboardShortcuts: {
-    'Mod-a': ({ editor }) =>
-      editor._tiptapEditor.commands.setTextSelection({
-        from: 0,
-        to: editor.prosemirrorState.doc.content.size,
-      }),
+    'Mod-a': ({ editor }) => {
+      const { commands } = editor._tiptapEditor;
+      // From letter to letter, a text that begins with a table would come down to its first cell.
+      if (editor.document[0]?.type === 'table') return commands.selectAll();
+      return commands.setTextSelection({ from: 0, to: editor.prosemirrorState.doc.content.size });
+    },
   },
 });
 
@@ -200,6 +201,9 @@ export function prepareKey(
 ): void {
   if (target !== editor.domElement || ctrlKey || metaKey) return;
   if (/^(Enter|Arrow)/.test(key)) closeEmptyMenu(editor);
+  // The editor's keys look for the line they are in, and the whole text is in none.
+  if (editor.prosemirrorState.selection.from === 0 && /^(Enter|.)$/u.test(key))
+    editor._tiptapEditor.commands.deleteSelection();
   if (key === 'Tab' && !shiftKey) addRow(editor);
   else if (key.length === 1) writeBelowFile(editor);
 }

@@ -17,6 +17,7 @@ import { insertFiles, keepFile } from './document-files';
 import {
   copiesText,
   keepPastedLines,
+  MARKS_ALL,
   pasteIntoDocument,
   prepareKey,
   readablePage,
@@ -714,6 +715,22 @@ test.each([
   editor.editLink(entered, 'Write', 3);
   editor._tiptapEditor.commands.insertContent(' soon');
   expect(linesOf({ blocks: editor.document })[0]).toBe(`[Write](${address}) soon`);
+});
+
+test('what is typed over a whole document that begins with a table takes the place of all', () => {
+  const rows = [{ cells: ['Hut', 'Beds'] }];
+  const editor = BlockNoteEditor.create({
+    _tiptapOptions: TEXT_RULES,
+    extensions: [MARKS_ALL],
+    initialContent: [{ type: 'table', content: { type: 'tableContent', rows } }, { content: 'Below' }],
+  });
+  editor.mount(document.createElement('div'));
+  const marking = new KeyboardEvent('keydown', { key: 'a', ctrlKey: true });
+  editor.prosemirrorView!.someProp('handleKeyDown', (press) => press(editor.prosemirrorView!, marking));
+  const target = editor.domElement!;
+  prepareKey(editor, { target, key: 'N', shiftKey: true, ctrlKey: false, metaKey: false });
+  type(editor, 'New');
+  expect(linesOf({ blocks: editor.document }).filter(Boolean)).toEqual(['New']);
 });
 
 test('a document that was only looked at stays as it was', async () => {
