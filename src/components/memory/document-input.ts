@@ -327,7 +327,12 @@ function pastePage(editor: BlockNoteEditor, page: Document, files: readonly File
     insertFiles(editor, files, editor.getTextCursorPosition().block.id);
     return;
   }
-  editor.pasteHTML(page.body.innerHTML);
+  // A cell takes words alone: pictures stand below its table.
+  const pictures = isInTable(editor) ? [...page.querySelectorAll(PICTURE)] : [];
+  const drawn = pictures.map(({ outerHTML }) => editor.tryParseHTMLToBlocks(outerHTML)[0]!);
+  if (drawn.length > 0) editor.insertBlocks(drawn, editor.getTextCursorPosition().block, 'after');
+  for (const picture of pictures) picture.remove();
+  if (drawn.length === 0 || page.body.textContent?.trim()) editor.pasteHTML(page.body.innerHTML);
   if (lost.length > 0)
     toast.info('Not every picture came along.', {
       description: 'Copy what is missing by itself, or add it as a file.',

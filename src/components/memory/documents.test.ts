@@ -557,6 +557,12 @@ test('one writes on below a pasted table, and behind cells that were pasted into
   paste('<table><tr><td>Lake</td><td>32</td></tr></table>');
   editor.insertInlineContent(' free');
   expect(linesOf({ blocks: editor.document })).toEqual([expect.stringMatching(/Lake +\| 32 free/), 'Below']);
+  paste('<p> now<img src="https://example.com/lake.png"></p>');
+  expect(linesOf({ blocks: editor.document })).toEqual([
+    expect.stringMatching(/32 free *now/),
+    expect.stringContaining('lake.png'),
+    'Below',
+  ]);
 });
 
 test.each([
