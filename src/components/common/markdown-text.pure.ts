@@ -52,10 +52,12 @@ const wholeAddresses = (text: string) =>
 /** A space without width. It stands in a text only while that is read: before a space, no mark begins anything. */
 export const NO_WIDTH = '\ufeff';
 
+/** Lines of code, which are moved in as far as the items of an inner list. */
+export const CODE_LINE = /^(?: {4}|\t)(?![ \t]*(?:[-*+]|\d+[.)])\s).*/imu;
+
 /** Code, links and addresses, which stay as they are, and characters that are to stand for themselves. */
 const KEPT_OR_PLAIN = anyPattern('gimu', [
-  // Lines of code, which are moved in as far as the items of an inner list.
-  /^(?: {4}|\t)(?![ \t]*(?:[-*+]|\d+[.)])\s).*/imu,
+  CODE_LINE,
   /(?<!`)(?<ticks>`+)(?!`)(?:(?!\n[ \t]*\n)[\s\S])+?(?<!`)\k<ticks>(?!`)/imu,
   // Where a link leads, a tag, and an address.
   /\]\([^()\n]*\)/imu,

@@ -12,11 +12,12 @@ import {
 import { SuggestionMenu } from '@blocknote/core/extensions';
 import { toast } from 'sonner';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
+import { anyPattern } from '@/common/text/any-pattern.pure';
 import { BLANKS } from '@/common/text/blanks.pure';
 import { splitAtFences } from '@/common/text/fences.pure';
 import { plainNumbers } from '@/common/text/list-numbers.pure';
 import { CELL_PADDING } from '@/src/components/common/copied-text';
-import { EMPTY_TAG, NO_WIDTH, plainWords } from '@/src/components/common/markdown-text.pure';
+import { CODE_LINE, EMPTY_TAG, NO_WIDTH, plainWords } from '@/src/components/common/markdown-text.pure';
 import { filesAlone, insertFiles, keepPastedPictures, picturesInText } from './document-files';
 
 type Options = BlockNoteEditorOptions<DefaultBlockSchema, DefaultInlineContentSchema, DefaultStyleSchema>;
@@ -352,17 +353,24 @@ const isInTable = (editor: BlockNoteEditor) => editor.getTextCursorPosition().bl
 /** Stands for a tag that breaks a line, also in a table, which ends with its line. */
 const BREAK = '\u2028';
 
+const CODE_OR_TAG = anyPattern('gimu', [
+  CODE_LINE,
+  /`[^`\n]*`/imu,
+  /<(?<end>\/?)(?<name>[a-z][a-z\d-]*)(?:\s[^<>]*)?\/?>/imu,
+]);
+
 /**
- * The editor leaves out all tags of a markdown text. Some part lines, and what has no other end is a word, as in "Dear <name>":
- * with a letter behind its bracket that no tag has, it is read as one.
+ * The editor leaves out the tags of a markdown text, and with some the words between them. Breaks part lines, and what has no
+ * other end is a word, as in "Dear <name>": with a letter behind its bracket that no tag has, it is read as one.
  */
-const keepTags = (text: string) =>
-  text
-    .replace(/`[^`\n]*`|<br\s*\/?>/gi, (whole) => (whole.startsWith('`') ? whole : BREAK))
-    .replace(/<(\/?)([a-z][a-z\d-]*)(?=[\s/>])/gi, (whole, end, name) => {
-      const otherEnd = new RegExp(`<${end ? '' : '/'}${name}[\\s>]`, 'i');
-      return EMPTY_TAG.test(name) || otherEnd.test(text) ? whole : whole.replace('<', `<${NO_WIDTH}`);
-    });
+const withoutTags = (text: string) =>
+  text.replace(CODE_OR_TAG, (whole, ...found) => {
+    const { end, name } = found.at(-1);
+    if (name?.toLowerCase() === 'br') return BREAK;
+    if (!name || EMPTY_TAG.test(name)) return whole;
+    const otherEnd = new RegExp(`<${end ? '' : '/'}${name}[\\s>]`, 'i');
+    return otherEnd.test(text) ? '' : whole.replace('<', `<${NO_WIDTH}`);
+  });
 
 /**
  * Names, an address or a poem with a single mark in it are markdown to the editor, which would join their lines. Two
@@ -371,7 +379,7 @@ const keepTags = (text: string) =>
 export function keepPastedLines(editor: BlockNoteEditor): void {
   editor.pasteMarkdown = (markdown) => {
     const lines = splitAtFences(plainNumbers(markdown.replaceAll('\r\n', '\n'))).map(({ code, text }) =>
-      code ? text : plainWords(keepTags(text)).replace(/(?<!\\)\n/g, '  \n'),
+      code ? text : plainWords(withoutTags(text)).replace(/(?<!\\)\n/g, '  \n'),
     );
     const html = markdownToHTML(lines.join('\n')).replaceAll(NO_WIDTH, '').replaceAll(BREAK, '<br>');
     // Else the next line would begin with a space.

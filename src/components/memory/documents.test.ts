@@ -374,11 +374,11 @@ test('a pasted text keeps its lines, whatever marks are in it', () => {
   const pasted = vi.spyOn(editor, 'pasteHTML').mockReturnValue();
   keepPastedLines(editor);
   editor.pasteMarkdown(
-    'Dear <name>, <b>new</b>:<br>no `<br>` here\r\nAda *Byron*, 2*3*4\r\n17. May\r\n3. June\r\n--\r\nMain Street 5\\\r\nLondon\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```',
+    '<div>From Ada</div>\r\n\r\nDear <name>, <b>new</b>:<br>no `<br>` here\r\nAda *Byron*, 2*3*4\r\n17. May\r\n3. June\r\n--\r\nMain Street 5\\\r\nLondon\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```',
   );
   const blocks = editor.tryParseHTMLToBlocks(pasted.mock.lastCall![0]);
   expect(blocksToMarkdown(blocks)).toBe(
-    'Dear <name>, new:\nno `<br>` here\nAda _Byron_, 2*3*4\n17. May\n3. June\n--\nMain Street 5\nLondon\n\n- one\nmore\n\n```\ncode\n```',
+    'From Ada\n\nDear <name>, new:\nno `<br>` here\nAda _Byron_, 2*3*4\n17. May\n3. June\n--\nMain Street 5\nLondon\n\n- one\nmore\n\n```\ncode\n```',
   );
 });
 
