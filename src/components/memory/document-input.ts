@@ -1,4 +1,5 @@
 import {
+  type Block,
   type BlockNoteEditor,
   type BlockNoteEditorOptions,
   COLORS_DEFAULT,
@@ -24,6 +25,7 @@ type Options = BlockNoteEditorOptions<DefaultBlockSchema, DefaultInlineContentSc
 type TextProps = NonNullable<NonNullable<Options['_tiptapOptions']>['editorProps']>;
 type TextInput = NonNullable<TextProps['handleTextInput']>;
 type Place = Parameters<TextInput>[0]['state']['selection']['$from'];
+type View = Parameters<TextInput>[0];
 type TextPaste = NonNullable<TextProps['handlePaste']>;
 
 /** Behind a space a mark ends nothing, and before one it begins nothing. */
@@ -128,19 +130,22 @@ const pasteInFront: TextPaste = (view, _event, slice) => {
 };
 
 /**
- * Tables, pictures and dividers that are pasted into a line with words stand below it. The editor would hang them under that
- * line, moved in as a part of it.
+ * Tables, pictures and dividers that are pasted into a line with words stand below it, or above where one is in front of it.
+ * The editor would hang them under that line, moved in as a part of it.
  */
-const pasteBelow: TextPaste = (view, _event, slice) => {
-  const { tr, selection } = view.state;
-  const { $from, empty } = selection;
-  const line = $from.parent;
+const pasteBeside: TextPaste = (view, _event, slice) => {
+  const line = view.state.selection.$from.parent;
   let first = slice.content.firstChild;
   while (first && !first.type.isInGroup('blockContent')) first = first.firstChild;
   const isBlock = line.type.isInGroup('blockContent') && !line.type.spec.code;
-  if (!first || first.isTextblock || !isBlock || !empty || line.content.size === 0) return false;
-  const below = $from.after(-1);
-  tr.replaceRange(below, below, slice);
+  if (!first || first.isTextblock || !isBlock) return false;
+  if (!view.state.selection.empty) view.dispatch(view.state.tr.deleteSelection());
+  const { tr, selection } = view.state;
+  const { $from } = selection;
+  // They take the place of an empty line.
+  if ($from.parent.content.size === 0) return false;
+  const place = $from.parentOffset === 0 ? $from.before(-1) : $from.after(-1);
+  tr.replaceRange(place, place, slice);
   view.dispatch(tr.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
   return true;
 };
@@ -163,16 +168,35 @@ function dropHiddenColors(html: string): string {
   return pasted.innerHTML;
 }
 
+/** The editor looks for the line that one writes in, and the whole text is in none. */
+function writeOverAll({ state, dispatch }: View): false {
+  if (state.selection.from === 0) dispatch(state.tr.deleteSelection());
+  return false;
+}
+
 export const TEXT_RULES = {
   /** Whatever was pasted has been read by then, as a page or as markdown: only its bare addresses still become links. */
   enablePasteRules: ['link'],
   editorProps: {
     handleTextInput: ((...typed) =>
       beginCode(...typed) || typeLoneMark(...typed) || typeDate(...typed)) satisfies TextInput,
-    handlePaste: ((...pasted) => pasteBelow(...pasted) || pasteInFront(...pasted)) satisfies TextPaste,
+    handlePaste: ((...pasted) => pasteBeside(...pasted) || pasteInFront(...pasted)) satisfies TextPaste,
     transformPastedHTML: dropHiddenColors,
-    /** Files are put in by `dropFiles`. */
-    handleDOMEvents: { drop: (_: unknown, event: DragEvent) => filesAlone(event.dataTransfer).length > 0 },
+    /** The whole text is copied as its lines: as one part it would hang under the line that it is pasted into. */
+    transformCopied: ((slice, { state: { doc, selection } }) =>
+      selection.from === 0
+        ? doc.slice(1, doc.content.size - 1)
+        : slice) satisfies TextProps['transformCopied'],
+    handleDOMEvents: {
+      /** Files are put in by `dropFiles`. */
+      drop: (_: unknown, event: DragEvent) => filesAlone(event.dataTransfer).length > 0,
+      keypress: (view: View, { ctrlKey, altKey, metaKey }: KeyboardEvent) =>
+        // With both a keyboard writes signs such as @.
+        !metaKey && (!ctrlKey || altKey) && writeOverAll(view),
+      compositionstart: writeOverAll,
+      beforeinput: (view: View, { inputType }: InputEvent) =>
+        inputType.startsWith('insert') && writeOverAll(view),
+    },
   },
 };
 
@@ -202,9 +226,7 @@ export function prepareKey(
 ): void {
   if (target !== editor.domElement || ctrlKey || metaKey) return;
   if (/^(Enter|Arrow)/.test(key)) closeEmptyMenu(editor);
-  // The editor's keys look for the line they are in, and the whole text is in none.
-  if (editor.prosemirrorState.selection.from === 0 && /^(Enter|.)$/u.test(key))
-    editor._tiptapEditor.commands.deleteSelection();
+  if (key === 'Enter') writeOverAll(editor.prosemirrorView);
   if (key === 'Tab' && !shiftKey) addRow(editor);
   else if (key.length === 1) writeBelowFile(editor);
 }
@@ -283,6 +305,7 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
   editor,
   defaultPasteHandler,
 }) => {
+  writeOverAll(editor.prosemirrorView);
   const pasted = event.clipboardData;
   const files = filesAlone(pasted);
   if (files.length > 0) {
@@ -291,7 +314,8 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
   }
   const pictures = picturesInText(editor);
   writeBelowFile(editor);
-  const line = editor.getTextCursorPosition();
+  const { block } = editor.getTextCursorPosition();
+  const nextBlock = editor.getNextBlock(editor.getSelection()?.blocks.at(-1) ?? block);
   const isTableHere = isInTable(editor);
   const page = new DOMParser().parseFromString(pasted?.getData('text/html') ?? '', 'text/html');
   const isCode = editor.transact(({ selection }) => selection.$from.parent.type.spec.code);
@@ -299,23 +323,22 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
     // A text without marks keeps its lines: as markdown an address would be one.
     defaultPasteHandler({ plainTextAsMarkdown: false });
   else pastePage(editor, page, [...(pasted?.files ?? [])]);
-  goBehindPasted(editor, line);
+  // In a cell one writes on there.
+  if (!isTableHere) goBehindPasted(editor, block, nextBlock);
   if (!writeBehindSelection(editor) && !isTableHere && isInTable(editor)) writeBelow(editor);
   keepPastedPictures(editor, pictures);
   return true;
 };
 
 /** A table or picture that was pasted leaves the cursor in the line above or below it. */
-function goBehindPasted(
-  editor: BlockNoteEditor,
-  line: ReturnType<BlockNoteEditor['getTextCursorPosition']>,
-): void {
+function goBehindPasted(editor: BlockNoteEditor, above: Block, below: Block | undefined): void {
   const { block, nextBlock } = editor.getTextCursorPosition();
-  const isAbove = block.id === line.block.id && nextBlock && nextBlock.id !== line.nextBlock?.id;
-  if (!isAbove && block.id !== line.nextBlock?.id) return;
+  const isAbove =
+    block.id === above.id && nextBlock && nextBlock.id !== below?.id && !Array.isArray(nextBlock.content);
+  if (!isAbove && block.id !== below?.id) return;
   const siblings = editor.getParentBlock(block)?.children ?? editor.document;
-  const last = line.nextBlock ? editor.getPrevBlock(line.nextBlock) : siblings.at(-1);
-  editor.setTextCursorPosition(last!, 'end');
+  const last = below ? editor.getPrevBlock(below) : siblings.at(-1);
+  if (last) editor.setTextCursorPosition(last, 'end');
 }
 
 /** Word names pictures by their place on the disk, and letters by their own parts: neither can be read from here. */
@@ -356,21 +379,25 @@ const BREAK = '\u2028';
 const CODE_OR_TAG = anyPattern('gimu', [
   CODE_LINE,
   /`[^`\n]*`/imu,
-  /<(?<end>\/?)(?<name>[a-z][a-z\d-]*)(?:\s[^<>]*)?\/?>/imu,
+  /<!--[\s\S]*?-->/imu,
+  /<(?:(?<end>\/?)(?<name>[a-z][a-z\d-]*)(?:\s[^<>]*)?\/?>|(?=[!?]))/imu,
 ]);
 
 /**
- * The editor leaves out the tags of a markdown text, and with some the words between them. Breaks part lines, and what has no
- * other end is a word, as in "Dear <name>": with a letter behind its bracket that no tag has, it is read as one.
+ * The editor leaves out the tags of a markdown text, and with some the words between or behind them. Breaks part lines, and
+ * what has no other end is a word, as in "Dear <name>": with a letter behind its bracket that no tag has, it is read as one.
  */
-const withoutTags = (text: string) =>
-  text.replace(CODE_OR_TAG, (whole, ...found) => {
-    const { end, name } = found.at(-1);
-    if (name?.toLowerCase() === 'br') return BREAK;
-    if (!name || EMPTY_TAG.test(name)) return whole;
-    const otherEnd = new RegExp(`<${end ? '' : '/'}${name}[\\s>]`, 'i');
-    return otherEnd.test(text) ? '' : whole.replace('<', `<${NO_WIDTH}`);
+function withoutTags(text: string): string {
+  const tags = new Set(text.toLowerCase().match(/<\/?[a-z][a-z\d-]*/g));
+  return text.replace(CODE_OR_TAG, (whole, ...found) => {
+    const { end, name = '' } = found.at(-1);
+    const tag = name.toLowerCase();
+    if (tag === 'br') return BREAK;
+    if (tag === 'hr') return '\n\n---\n\n';
+    if (whole.startsWith('<!--') || tags.has(`<${end ? '' : '/'}${tag}`)) return '';
+    return !whole.startsWith('<') || EMPTY_TAG.test(tag) ? whole : whole.replace('<', `<${NO_WIDTH}`);
   });
+}
 
 /**
  * Names, an address or a poem with a single mark in it are markdown to the editor, which would join their lines. Two

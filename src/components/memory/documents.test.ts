@@ -374,11 +374,11 @@ test('a pasted text keeps its lines, whatever marks are in it', () => {
   const pasted = vi.spyOn(editor, 'pasteHTML').mockReturnValue();
   keepPastedLines(editor);
   editor.pasteMarkdown(
-    '<div>From Ada</div>\r\n\r\nDear <name>, <b>new</b>:<br>no `<br>` here\r\nAda *Byron*, 2*3*4\r\n17. May\r\n3. June\r\n--\r\nMain Street 5\\\r\nLondon\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```',
+    '<div>From Ada</div>\r\n\r\n<hr>Soon <!-- x -->\r\nDear <name>, <b>new</b>:<br>no `<br>` here\r\nAda *Byron*, 2*3*4\r\n17. May\r\n3. June\r\n--\r\nMain Street 5\\\r\nLondon\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```',
   );
   const blocks = editor.tryParseHTMLToBlocks(pasted.mock.lastCall![0]);
   expect(blocksToMarkdown(blocks)).toBe(
-    'From Ada\n\nDear <name>, new:\nno `<br>` here\nAda _Byron_, 2*3*4\n17. May\n3. June\n--\nMain Street 5\nLondon\n\n- one\nmore\n\n```\ncode\n```',
+    'From Ada\n\n---\n\nSoon\nDear <name>, new:\nno `<br>` here\nAda _Byron_, 2*3*4\n17. May\n3. June\n--\nMain Street 5\nLondon\n\n- one\nmore\n\n```\ncode\n```',
   );
 });
 
@@ -569,16 +569,19 @@ test.each([
   ['<table><tr><td>Hut</td><td>32</td></tr></table>', 'Prices|table|Below|End'],
   ['<img src="https://example.com/hut.png">', 'Prices|image|Below|End'],
   ['<p>: </p><table><tr><td>Hut</td><td>32</td></tr></table>', 'Prices:|table|Below|End'],
+  ['<img src="https://example.com/hut.png">', 'image|BelowPrices|End', 3, 3],
+  ['<img src="https://example.com/hut.png">', 'P|image|Below|End', 4, 9],
+  ['<p>icy</p>', 'PicyBelowd', 4, 15],
 ])(
-  'a table or picture that is pasted into a line stands below it, and one writes on behind: %s',
-  (html, lines) => {
+  'a table or picture that is pasted into a line stands beside it, and one writes on behind: %s',
+  (html, lines, from = 9, to = 9) => {
     vi.stubGlobal('ClipboardEvent', Event);
     const editor = BlockNoteEditor.create({
       _tiptapOptions: TEXT_RULES,
       initialContent: [{ content: 'Prices' }, { content: 'End' }],
     });
     editor.mount(document.createElement('div'));
-    editor.setTextCursorPosition(editor.document[0]!, 'end');
+    editor._tiptapEditor.commands.setTextSelection({ from, to });
     const clipboardData = { types: ['text/html'], files: [], getData: () => html };
     const event = { clipboardData } as unknown as ClipboardEvent;
     pasteIntoDocument({ event, editor, defaultPasteHandler: () => undefined });
@@ -733,8 +736,11 @@ test('what is typed over a whole document that begins with a table takes the pla
   editor.mount(document.createElement('div'));
   const marking = new KeyboardEvent('keydown', { key: 'a', ctrlKey: true });
   editor.prosemirrorView!.someProp('handleKeyDown', (press) => press(editor.prosemirrorView!, marking));
-  const target = editor.domElement!;
-  prepareKey(editor, { target, key: 'N', shiftKey: true, ctrlKey: false, metaKey: false });
+  const press = (more: KeyboardEventInit) =>
+    editor.domElement!.dispatchEvent(new KeyboardEvent('keypress', { key: 'n', bubbles: true, ...more }));
+  press({ ctrlKey: true });
+  expect(linesOf({ blocks: editor.document })).toContain('Below');
+  press({});
   type(editor, 'New');
   expect(linesOf({ blocks: editor.document }).filter(Boolean)).toEqual(['New']);
 });
