@@ -226,14 +226,12 @@ export function readWordDocument(bytes: Uint8Array): WordBlock[] {
     around?.after(...box.children);
   }
   const notes = numberNotes(written, part);
+  const looks = all(parse(part('word/styles.xml')), 'style');
   const styles = new Map(
-    all(parse(part('word/styles.xml')), 'style').map((style) => [
-      attribute(style, 'styleId'),
-      attribute(children(style, 'name')[0], 'val'),
-    ]),
+    looks.map((style) => [attribute(style, 'styleId'), attribute(children(style, 'name')[0], 'val')]),
   );
   const [body] = all(written, 'body');
-  const numberOf = wordNumbers(parse(part('word/numbering.xml')));
+  const numberOf = wordNumbers(parse(part('word/numbering.xml')), looks);
   return [...(body?.children ?? [])].flatMap((node) => wordBlocks(node, styles, numberOf)).concat(notes);
 }
 
@@ -266,33 +264,40 @@ function inRoman(count: number): string {
 }
 
 function writeCount(count: number, format = 'decimal'): string {
-  const letter = LETTERS[(count - 1) % 26] ?? '';
+  // Behind z comes aa, then bb.
+  const letter = (LETTERS[(count - 1) % 26] ?? '').repeat(Math.ceil(count / 26));
   const small = /Letter$/.test(format) ? letter : /Roman$/.test(format) ? inRoman(count) : String(count);
   return format.startsWith('upper') ? small.toUpperCase() : small;
 }
 
 /** Answers with the number that Word writes before an item; none before one with a dot. Each item has to be asked for in turn. */
-function wordNumbers(numbering: Document): (item: Element) => string {
+function wordNumbers(numbering: Document, looks: readonly Element[]): (item: Element) => string {
   const value = (node: Element | undefined, name: string) =>
     attribute(node && children(node, name)[0], 'val');
   const lists = new Map(all(numbering, 'num').map((list) => [attribute(list, 'numId'), list]));
   const levelsOf = new Map(
     all(numbering, 'abstractNum').map((kind) => [attribute(kind, 'abstractNumId'), children(kind, 'lvl')]),
   );
+  // Headings mostly have theirs from their style.
+  const placeOf = new Map(looks.map((style) => [attribute(style, 'styleId'), all(style, 'numPr')[0]]));
   const counted = new Map<string | undefined, number[]>();
   return (item) => {
-    const [place] = all(item, 'numPr');
+    const style = attribute(all(item, 'pStyle')[0], 'val');
+    const place = all(item, 'numPr')[0] ?? placeOf.get(style);
     const id = value(place, 'numId');
     const list = lists.get(id);
     const kind = value(list, 'abstractNumId');
     const levels = levelsOf.get(kind) ?? [];
-    const depth = Number(value(place, 'ilvl') ?? 0);
+    const ofStyle = levels.findIndex((each) => style && value(each, 'pStyle') === style);
+    const depth = Number(value(place, 'ilvl') ?? Math.max(ofStyle, 0));
     const level = levels[depth];
     if (!list || !level || value(level, 'numFmt') === 'bullet') return '';
     // Lists of one kind go on from each other, but for those that begin anew.
-    const key = all(list, 'startOverride').length > 0 ? `own ${id}` : kind;
+    const anew = all(list, 'startOverride');
+    const key = anew.length > 0 ? `own ${id}` : kind;
+    const own = anew.find(({ parentElement }) => attribute(parentElement!, 'ilvl') === String(depth));
     const counts = (counted.get(key) ?? []).slice(0, depth + 1);
-    counts[depth] = (counts[depth] ?? Number(value(level, 'start') ?? 1) - 1) + 1;
+    counts[depth] = (counts[depth] ?? Number(attribute(own, 'val') ?? value(level, 'start') ?? 1) - 1) + 1;
     counted.set(key, counts);
     return (value(level, 'lvlText') ?? '').replace(/%(\d)/g, (_, nth) =>
       writeCount(counts[nth - 1] ?? 1, value(levels[nth - 1], 'numFmt')),
@@ -316,9 +321,10 @@ function wordBlocks(
   if (!text) return [];
   const style = attribute(all(node, 'pStyle')[0], 'val');
   const level = /^(?:heading|title)\s*(\d?)/i.exec(styles.get(style) ?? style ?? '');
-  if (level) return [{ kind: 'heading', level: Number(level[1]) || 1, text }];
   const number = numberOf(node);
-  if (number) return [{ kind: 'numbered', text: `${number} ${text}` }];
+  const whole = number ? `${number} ${text}` : text;
+  if (level) return [{ kind: 'heading', level: Number(level[1]) || 1, text: whole }];
+  if (number) return [{ kind: 'numbered', text: whole }];
   return [{ kind: all(node, 'numPr').length > 0 ? 'item' : 'paragraph', text }];
 }
 
