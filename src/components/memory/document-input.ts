@@ -134,16 +134,19 @@ const pasteInFront: TextPaste = (view, _event, slice) => {
  * The editor would hang them under that line, moved in as a part of it.
  */
 const pasteBeside: TextPaste = (view, _event, slice) => {
-  const line = view.state.selection.$from.parent;
+  const { tr, selection } = view.state;
+  const line = selection.$from.parent;
   let first = slice.content.firstChild;
   while (first && !first.type.isInGroup('blockContent')) first = first.firstChild;
   const isBlock = line.type.isInGroup('blockContent') && !line.type.spec.code;
   if (!first || first.isTextblock || !isBlock) return false;
-  if (!view.state.selection.empty) view.dispatch(view.state.tr.deleteSelection());
-  const { tr, selection } = view.state;
-  const { $from } = selection;
-  // They take the place of an empty line.
-  if ($from.parent.content.size === 0) return false;
+  if (!selection.empty) tr.deleteSelection();
+  const { $from } = tr.selection;
+  if ($from.parent.content.size === 0) {
+    // They take the place of an empty line.
+    if (tr.docChanged) view.dispatch(tr);
+    return false;
+  }
   const place = $from.parentOffset === 0 ? $from.before(-1) : $from.after(-1);
   tr.replaceRange(place, place, slice);
   view.dispatch(tr.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));

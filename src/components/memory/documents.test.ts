@@ -570,6 +570,7 @@ test.each([
   ['<img src="https://example.com/hut.png">', 'Prices|image|Below|End'],
   ['<p>: </p><table><tr><td>Hut</td><td>32</td></tr></table>', 'Prices:|table|Below|End'],
   ['<img src="https://example.com/hut.png">', 'image|BelowPrices|End', 3, 3],
+  ['<img src="https://example.com/hut.png"><p>Hut</p>', 'image|Hut|BelowPrices|End', 3, 3],
   ['<img src="https://example.com/hut.png">', 'P|image|Below|End', 4, 9],
   ['<p>icy</p>', 'PicyBelowd', 4, 15],
 ])(
