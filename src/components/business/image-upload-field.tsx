@@ -127,7 +127,7 @@ export function ImageUploadField({
           onDragLeave={() => setOver(false)}
           onDrop={drop}
           className={cn(
-            'bm-focus flex min-w-0 flex-1 items-center gap-2.5 rounded-md border border-input border-dashed px-3 text-left transition-colors hover:bg-accent disabled:opacity-50',
+            'bm-focus flex min-w-0 flex-1 items-center gap-2.5 rounded-md border border-input border-dashed px-3 py-1.5 text-left transition-colors hover:bg-accent disabled:opacity-50',
             over && 'border-primary bg-primary-soft',
           )}
         >

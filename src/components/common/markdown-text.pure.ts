@@ -7,6 +7,9 @@ import { addressOf } from '@/common/text/web-address.pure';
 /** The sanitizer puts it before all names that a text gives its parts: none can pass for a part of the page. */
 export const OWN_NAMES = 'user-content-';
 
+/** Tags that need no other end. */
+export const EMPTY_TAG = /^(?:br|hr|img|input|source|wbr)$/i;
+
 /** Code keeps every character of its lines; only empty lines around it go. */
 function tidyFence(block: string): string {
   const lines = block.split('\n');
@@ -49,10 +52,12 @@ const wholeAddresses = (text: string) =>
 /** A space without width. It stands in a text only while that is read: before a space, no mark begins anything. */
 export const NO_WIDTH = '\ufeff';
 
+/** Lines of code, which are moved in as far as the items of an inner list. */
+export const CODE_LINE = /^(?: {4}|\t)(?![ \t]*(?:[-*+]|\d+[.)])\s).*/imu;
+
 /** Code, links and addresses, which stay as they are, and characters that are to stand for themselves. */
 const KEPT_OR_PLAIN = anyPattern('gimu', [
-  // Lines of code, which are moved in as far as the items of an inner list.
-  /^(?: {4}|\t)(?![ \t]*(?:[-*+]|\d+[.)])\s).*/imu,
+  CODE_LINE,
   /(?<!`)(?<ticks>`+)(?!`)(?:(?!\n[ \t]*\n)[\s\S])+?(?<!`)\k<ticks>(?!`)/imu,
   // Where a link leads, a tag, and an address.
   /\]\([^()\n]*\)/imu,

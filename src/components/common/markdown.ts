@@ -7,7 +7,7 @@ import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
 import remarkRehype from 'remark-rehype';
 import { unified } from 'unified';
-import { NO_WIDTH, OWN_NAMES, tidyMarkdown } from './markdown-text.pure';
+import { EMPTY_TAG, NO_WIDTH, OWN_NAMES, tidyMarkdown } from './markdown-text.pure';
 
 const HIGHLIGHTS = (
   'addition attr attribute built_in bullet char code comment deletion doctag emphasis formula keyword link ' +
@@ -45,8 +45,6 @@ interface Node {
   properties?: Record<string, unknown>;
   children?: Node[];
 }
-
-const EMPTY_TAG = /^(?:br|hr|img|input|source|wbr)$/i;
 
 const reader = unified().use(remarkParse).use(remarkGfm).use(remarkBreaks).freeze();
 

@@ -112,6 +112,45 @@ it('reads what a document and slides say', () => {
   expect(readSlides(pack(slides))).toEqual([['First'], ['Last']]);
 });
 
+it('writes the numbers that Word counts before the items of a list', () => {
+  const level = (at: number, format: string, text: string) =>
+    `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`;
+  const kind = (id: number, levels: string) =>
+    `<w:abstractNum w:abstractNumId="${id}">${levels}</w:abstractNum>`;
+  const list = (id: number, of: number, own = '') =>
+    `<w:num w:numId="${id}"><w:abstractNumId w:val="${of}"/>${own}</w:num>`;
+  const item = (id: number, at: number) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="${id}"/></w:numPr></w:pPr><w:r><w:t>x</w:t></w:r></w:p>`;
+  const anew = '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="27"/></w:lvlOverride>';
+  const steps = level(0, 'upperRoman', '%1.') + level(1, 'lowerLetter', '%1.%2)');
+  const clauses = level(0, 'lowerLetter', '§ %1') + level(1, 'decimal', '%1.%2');
+  const heading = '<w:p><w:pPr><w:pStyle w:val="H"/></w:pPr><w:r><w:t>x</w:t></w:r></w:p>';
+  const look =
+    '<w:style w:styleId="H"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="5"/></w:numPr></w:pPr></w:style>';
+  const items = [item(1, 0), item(1, 1), item(1, 1), item(2, 0), item(2, 1), item(3, 0), item(4, 0)];
+  items.push(heading, item(5, 1), heading, item(5, 1), item(6, 0));
+  const files = {
+    'word/document.xml': `<w:document xmlns:w="w"><w:body>${items.join('')}</w:body></w:document>`,
+    'word/styles.xml': `<w:styles xmlns:w="w">${look}</w:styles>`,
+    'word/numbering.xml': `<w:numbering xmlns:w="w">${kind(0, steps)}${kind(1, level(0, 'bullet', '·'))}${kind(2, clauses)}${list(5, 2)}${list(6, 2, anew)}${list(1, 0)}${list(2, 0)}${list(3, 0, anew)}${list(4, 1)}</w:numbering>`,
+  };
+  const texts = readWordDocument(pack(files)).map((block) => 'text' in block && block.text);
+  expect(texts).toEqual([
+    'I. x',
+    'I.a) x',
+    'I.b) x',
+    'II. x',
+    'II.a) x',
+    'XXVII. x',
+    'x',
+    '§ a x',
+    'a.1 x',
+    '§ b x',
+    'b.1 x',
+    '§ aa x',
+  ]);
+});
+
 it('says so when a file is none of these, or unpacks to one that fills the memory', async () => {
   expect(() => readWordDocument(new Uint8Array([1, 2, 3]))).toThrow('can’t show this kind of file');
   await expect(openWorkbook(pack({ 'a.txt': 'a' }), 9)).rejects.toThrow('can’t show this kind of file');

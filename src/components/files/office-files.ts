@@ -205,11 +205,13 @@ function hoursIn(days: number): string {
 
 export type WordBlock =
   | { kind: 'heading'; level: number; text: string }
-  | { kind: 'paragraph' | 'item'; text: string }
+  | { kind: 'paragraph' | 'item' | 'numbered'; text: string }
   | { kind: 'table'; rows: string[][] };
 
 export function readWordDocument(bytes: Uint8Array): WordBlock[] {
-  const part = unpack(bytes, (name) => /^word\/(?:document|styles|footnotes|endnotes)\.xml$/.test(name));
+  const part = unpack(bytes, (name) =>
+    /^word\/(?:document|styles|numbering|footnotes|endnotes)\.xml$/.test(name),
+  );
   const xml = part('word/document.xml');
   if (xml === undefined) throw new Error(NOT_SHOWN);
   const written = parse(xml);
@@ -224,18 +226,91 @@ export function readWordDocument(bytes: Uint8Array): WordBlock[] {
     around?.after(...box.children);
   }
   const notes = numberNotes(written, part);
+  const looks = all(parse(part('word/styles.xml')), 'style');
   const styles = new Map(
-    all(parse(part('word/styles.xml')), 'style').map((style) => [
-      attribute(style, 'styleId'),
-      attribute(children(style, 'name')[0], 'val'),
-    ]),
+    looks.map((style) => [attribute(style, 'styleId'), attribute(children(style, 'name')[0], 'val')]),
   );
   const [body] = all(written, 'body');
-  return [...(body?.children ?? [])].flatMap((node) => wordBlocks(node, styles)).concat(notes);
+  const numberOf = wordNumbers(parse(part('word/numbering.xml')), looks);
+  return [...(body?.children ?? [])].flatMap((node) => wordBlocks(node, styles, numberOf)).concat(notes);
+}
+
+const LETTERS = 'abcdefghijklmnopqrstuvwxyz';
+const ROMAN = {
+  m: 1000,
+  cm: 900,
+  d: 500,
+  cd: 400,
+  c: 100,
+  xc: 90,
+  l: 50,
+  xl: 40,
+  x: 10,
+  ix: 9,
+  v: 5,
+  iv: 4,
+  i: 1,
+};
+
+function inRoman(count: number): string {
+  let rest = count;
+  return Object.entries(ROMAN)
+    .map(([sign, value]) => {
+      const times = Math.floor(rest / value);
+      rest %= value;
+      return sign.repeat(times);
+    })
+    .join('');
+}
+
+function writeCount(count: number, format = 'decimal'): string {
+  // Behind z comes aa, then bb.
+  const letter = (LETTERS[(count - 1) % 26] ?? '').repeat(Math.ceil(count / 26));
+  const small = /Letter$/.test(format) ? letter : /Roman$/.test(format) ? inRoman(count) : String(count);
+  return format.startsWith('upper') ? small.toUpperCase() : small;
+}
+
+/** Answers with the number that Word writes before an item; none before one with a dot. Each item has to be asked for in turn. */
+function wordNumbers(numbering: Document, looks: readonly Element[]): (item: Element) => string {
+  const value = (node: Element | undefined, name: string) =>
+    attribute(node && children(node, name)[0], 'val');
+  const lists = new Map(all(numbering, 'num').map((list) => [attribute(list, 'numId'), list]));
+  const levelsOf = new Map(
+    all(numbering, 'abstractNum').map((kind) => [attribute(kind, 'abstractNumId'), children(kind, 'lvl')]),
+  );
+  // Headings mostly have theirs from their style.
+  const placeOf = new Map(looks.map((style) => [attribute(style, 'styleId'), all(style, 'numPr')[0]]));
+  const counted = new Map<string | undefined, number[]>();
+  return (item) => {
+    const style = attribute(all(item, 'pStyle')[0], 'val');
+    const place = all(item, 'numPr')[0] ?? placeOf.get(style);
+    const id = value(place, 'numId');
+    const list = lists.get(id);
+    const kind = value(list, 'abstractNumId');
+    const levels = levelsOf.get(kind) ?? [];
+    const ofStyle = levels.findIndex((each) => style && value(each, 'pStyle') === style);
+    const depth = Number(value(place, 'ilvl') ?? Math.max(ofStyle, 0));
+    const level = levels[depth];
+    if (!list || !level || value(level, 'numFmt') === 'bullet') return '';
+    // Lists of one kind go on from each other, but for those that begin anew.
+    const anew = all(list, 'startOverride');
+    const key = anew.length > 0 ? `own ${id}` : kind;
+    const own = anew.find(({ parentElement }) => attribute(parentElement!, 'ilvl') === String(depth));
+    const counts = (counted.get(key) ?? []).slice(0, depth + 1);
+    counts[depth] = (counts[depth] ?? Number(attribute(own, 'val') ?? value(level, 'start') ?? 1) - 1) + 1;
+    counted.set(key, counts);
+    return (value(level, 'lvlText') ?? '').replace(/%(\d)/g, (_, nth) =>
+      writeCount(counts[nth - 1] ?? 1, value(levels[nth - 1], 'numFmt')),
+    );
+  };
 }
 
 /** The names of the styles are the same in every language, unlike what they go by in the text. */
-function wordBlocks(node: Element, styles: Map<string | undefined, string | undefined>): WordBlock[] {
+function wordBlocks(
+  node: Element,
+  styles: Map<string | undefined, string | undefined>,
+  numberOf: (item: Element) => string,
+): WordBlock[] {
   if (node.localName === 'tbl') {
     const rows = children(node, 'tr').map((row) =>
       children(row, 'tc').map((cell) => all(cell, 'p').map(wordText).join('\n')),
@@ -246,7 +321,10 @@ function wordBlocks(node: Element, styles: Map<string | undefined, string | unde
   if (!text) return [];
   const style = attribute(all(node, 'pStyle')[0], 'val');
   const level = /^(?:heading|title)\s*(\d?)/i.exec(styles.get(style) ?? style ?? '');
-  if (level) return [{ kind: 'heading', level: Number(level[1]) || 1, text }];
+  const number = numberOf(node);
+  const whole = number ? `${number} ${text}` : text;
+  if (level) return [{ kind: 'heading', level: Number(level[1]) || 1, text: whole }];
+  if (number) return [{ kind: 'numbered', text: whole }];
   return [{ kind: all(node, 'numPr').length > 0 ? 'item' : 'paragraph', text }];
 }
 

@@ -107,7 +107,13 @@ function Block({ block }: { block: WordBlock }) {
     return <Heading className={cn('font-semibold', block.level < 2 && 'text-lg')}>{block.text}</Heading>;
   }
   return (
-    <p className={cn('whitespace-pre-wrap', block.kind === 'item' && 'ml-4 list-item list-disc')}>
+    <p
+      className={cn(
+        'whitespace-pre-wrap',
+        block.kind !== 'paragraph' && 'ml-4',
+        block.kind === 'item' && 'list-item list-disc',
+      )}
+    >
       {block.text}
     </p>
   );

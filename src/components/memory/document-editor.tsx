@@ -53,6 +53,7 @@ import {
   prepareKey,
   returnToText,
   TEXT_RULES,
+  writeBehindSelection,
 } from './document-input';
 import { DocumentLinkToolbar, finishLinks, openLink } from './document-links';
 import { DocumentSaveStatus } from './document-save-status';
@@ -247,6 +248,8 @@ export function DocumentEditor({
           if (event.target !== editor.domElement) return;
           // The editor leaves a new line below the window until something stands in it.
           if (event.key === 'Enter') editor.transact((transaction) => transaction.scrollIntoView());
+          // In a table it leads into the cell below, whose words it marks: what one types on would take their place.
+          if (event.key === 'Enter') writeBehindSelection(editor);
           // Where a line can go no further in, the key would leave the document, and with it what is typed next.
           if (event.key !== 'Tab' || event.defaultPrevented) return;
           event.preventDefault();

@@ -1,4 +1,5 @@
 import {
+  type Block,
   type BlockNoteEditor,
   type BlockNoteEditorOptions,
   COLORS_DEFAULT,
@@ -12,17 +13,19 @@ import {
 import { SuggestionMenu } from '@blocknote/core/extensions';
 import { toast } from 'sonner';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
+import { anyPattern } from '@/common/text/any-pattern.pure';
 import { BLANKS } from '@/common/text/blanks.pure';
 import { splitAtFences } from '@/common/text/fences.pure';
 import { plainNumbers } from '@/common/text/list-numbers.pure';
 import { CELL_PADDING } from '@/src/components/common/copied-text';
-import { NO_WIDTH, plainWords } from '@/src/components/common/markdown-text.pure';
+import { CODE_LINE, EMPTY_TAG, NO_WIDTH, plainWords } from '@/src/components/common/markdown-text.pure';
 import { filesAlone, insertFiles, keepPastedPictures, picturesInText } from './document-files';
 
 type Options = BlockNoteEditorOptions<DefaultBlockSchema, DefaultInlineContentSchema, DefaultStyleSchema>;
 type TextProps = NonNullable<NonNullable<Options['_tiptapOptions']>['editorProps']>;
 type TextInput = NonNullable<TextProps['handleTextInput']>;
 type Place = Parameters<TextInput>[0]['state']['selection']['$from'];
+type View = Parameters<TextInput>[0];
 type TextPaste = NonNullable<TextProps['handlePaste']>;
 
 /** Behind a space a mark ends nothing, and before one it begins nothing. */
@@ -127,6 +130,30 @@ const pasteInFront: TextPaste = (view, _event, slice) => {
 };
 
 /**
+ * Tables, pictures and dividers that are pasted into a line with words stand below it, or above where one is in front of it.
+ * The editor would hang them under that line, moved in as a part of it.
+ */
+const pasteBeside: TextPaste = (view, _event, slice) => {
+  const { tr, selection } = view.state;
+  const line = selection.$from.parent;
+  let first = slice.content.firstChild;
+  while (first && !first.type.isInGroup('blockContent')) first = first.firstChild;
+  const isBlock = line.type.isInGroup('blockContent') && !line.type.spec.code;
+  if (!first || first.isTextblock || !isBlock) return false;
+  if (!selection.empty) tr.deleteSelection();
+  const { $from } = tr.selection;
+  if ($from.parent.content.size === 0) {
+    // They take the place of an empty line.
+    if (tr.docChanged) view.dispatch(tr);
+    return false;
+  }
+  const place = $from.parentOffset === 0 ? $from.before(-1) : $from.after(-1);
+  tr.replaceRange(place, place, slice);
+  view.dispatch(tr.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
+  return true;
+};
+
+/**
  * The editor shows the colours that it has names for. Any other, as a dark page has them, would stay in the text unseen, and
  * come out in a letter that it is copied into.
  */
@@ -144,16 +171,35 @@ function dropHiddenColors(html: string): string {
   return pasted.innerHTML;
 }
 
+/** The editor looks for the line that one writes in, and the whole text is in none. */
+function writeOverAll({ state, dispatch }: View): false {
+  if (state.selection.from === 0) dispatch(state.tr.deleteSelection());
+  return false;
+}
+
 export const TEXT_RULES = {
   /** Whatever was pasted has been read by then, as a page or as markdown: only its bare addresses still become links. */
   enablePasteRules: ['link'],
   editorProps: {
     handleTextInput: ((...typed) =>
       beginCode(...typed) || typeLoneMark(...typed) || typeDate(...typed)) satisfies TextInput,
-    handlePaste: pasteInFront,
+    handlePaste: ((...pasted) => pasteBeside(...pasted) || pasteInFront(...pasted)) satisfies TextPaste,
     transformPastedHTML: dropHiddenColors,
-    /** Files are put in by `dropFiles`. */
-    handleDOMEvents: { drop: (_: unknown, event: DragEvent) => filesAlone(event.dataTransfer).length > 0 },
+    /** The whole text is copied as its lines: as one part it would hang under the line that it is pasted into. */
+    transformCopied: ((slice, { state: { doc, selection } }) =>
+      selection.from === 0
+        ? doc.slice(1, doc.content.size - 1)
+        : slice) satisfies TextProps['transformCopied'],
+    handleDOMEvents: {
+      /** Files are put in by `dropFiles`. */
+      drop: (_: unknown, event: DragEvent) => filesAlone(event.dataTransfer).length > 0,
+      keypress: (view: View, { ctrlKey, altKey, metaKey }: KeyboardEvent) =>
+        // With both a keyboard writes signs such as @.
+        !metaKey && (!ctrlKey || altKey) && writeOverAll(view),
+      compositionstart: writeOverAll,
+      beforeinput: (view: View, { inputType }: InputEvent) =>
+        inputType.startsWith('insert') && writeOverAll(view),
+    },
   },
 };
 
@@ -161,11 +207,12 @@ export const TEXT_RULES = {
 export const MARKS_ALL = createExtension({
   key: 'marksAll',
   keyboardShortcuts: {
-    'Mod-a': ({ editor }) =>
-      editor._tiptapEditor.commands.setTextSelection({
-        from: 0,
-        to: editor.prosemirrorState.doc.content.size,
-      }),
+    'Mod-a': ({ editor }) => {
+      const { commands } = editor._tiptapEditor;
+      // From letter to letter, a text that begins with a table would come down to its first cell.
+      if (editor.document[0]?.type === 'table') return commands.selectAll();
+      return commands.setTextSelection({ from: 0, to: editor.prosemirrorState.doc.content.size });
+    },
   },
 });
 
@@ -182,6 +229,7 @@ export function prepareKey(
 ): void {
   if (target !== editor.domElement || ctrlKey || metaKey) return;
   if (/^(Enter|Arrow)/.test(key)) closeEmptyMenu(editor);
+  if (key === 'Enter') writeOverAll(editor.prosemirrorView);
   if (key === 'Tab' && !shiftKey) addRow(editor);
   else if (key.length === 1) writeBelowFile(editor);
 }
@@ -260,6 +308,7 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
   editor,
   defaultPasteHandler,
 }) => {
+  writeOverAll(editor.prosemirrorView);
   const pasted = event.clipboardData;
   const files = filesAlone(pasted);
   if (files.length > 0) {
@@ -268,6 +317,8 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
   }
   const pictures = picturesInText(editor);
   writeBelowFile(editor);
+  const { block } = editor.getTextCursorPosition();
+  const nextBlock = editor.getNextBlock(editor.getSelection()?.blocks.at(-1) ?? block);
   const isTableHere = isInTable(editor);
   const page = new DOMParser().parseFromString(pasted?.getData('text/html') ?? '', 'text/html');
   const isCode = editor.transact(({ selection }) => selection.$from.parent.type.spec.code);
@@ -275,10 +326,23 @@ export const pasteIntoDocument: NonNullable<Options['pasteHandler']> = ({
     // A text without marks keeps its lines: as markdown an address would be one.
     defaultPasteHandler({ plainTextAsMarkdown: false });
   else pastePage(editor, page, [...(pasted?.files ?? [])]);
+  // In a cell one writes on there.
+  if (!isTableHere) goBehindPasted(editor, block, nextBlock);
   if (!writeBehindSelection(editor) && !isTableHere && isInTable(editor)) writeBelow(editor);
   keepPastedPictures(editor, pictures);
   return true;
 };
+
+/** A table or picture that was pasted leaves the cursor in the line above or below it. */
+function goBehindPasted(editor: BlockNoteEditor, above: Block, below: Block | undefined): void {
+  const { block, nextBlock } = editor.getTextCursorPosition();
+  const isAbove =
+    block.id === above.id && nextBlock && nextBlock.id !== below?.id && !Array.isArray(nextBlock.content);
+  if (!isAbove && block.id !== below?.id) return;
+  const siblings = editor.getParentBlock(block)?.children ?? editor.document;
+  const last = below ? editor.getPrevBlock(below) : siblings.at(-1);
+  if (last) editor.setTextCursorPosition(last, 'end');
+}
 
 /** Word names pictures by their place on the disk, and letters by their own parts: neither can be read from here. */
 function pastePage(editor: BlockNoteEditor, page: Document, files: readonly File[]): void {
@@ -290,7 +354,12 @@ function pastePage(editor: BlockNoteEditor, page: Document, files: readonly File
     insertFiles(editor, files, editor.getTextCursorPosition().block.id);
     return;
   }
-  editor.pasteHTML(page.body.innerHTML);
+  // A cell takes words alone: pictures stand below its table.
+  const pictures = isInTable(editor) ? [...page.querySelectorAll(PICTURE)] : [];
+  const drawn = pictures.map(({ outerHTML }) => editor.tryParseHTMLToBlocks(outerHTML)[0]!);
+  if (drawn.length > 0) editor.insertBlocks(drawn, editor.getTextCursorPosition().block, 'after');
+  for (const picture of pictures) picture.remove();
+  if (drawn.length === 0 || page.body.textContent?.trim()) editor.pasteHTML(page.body.innerHTML);
   if (lost.length > 0)
     toast.info('Not every picture came along.', {
       description: 'Copy what is missing by itself, or add it as a file.',
@@ -307,6 +376,32 @@ export function writeBehindSelection(editor: BlockNoteEditor): boolean {
 
 const isInTable = (editor: BlockNoteEditor) => editor.getTextCursorPosition().block.type === 'table';
 
+/** Stands for a tag that breaks a line, also in a table, which ends with its line. */
+const BREAK = '\u2028';
+
+const CODE_OR_TAG = anyPattern('gimu', [
+  CODE_LINE,
+  /`[^`\n]*`/imu,
+  /<!--[\s\S]*?-->/imu,
+  /<(?:(?<end>\/?)(?<name>[a-z][a-z\d-]*)(?:\s[^<>]*)?\/?>|(?=[!?]))/imu,
+]);
+
+/**
+ * The editor leaves out the tags of a markdown text, and with some the words between or behind them. Breaks part lines, and
+ * what has no other end is a word, as in "Dear <name>": with a letter behind its bracket that no tag has, it is read as one.
+ */
+function withoutTags(text: string): string {
+  const tags = new Set(text.toLowerCase().match(/<\/?[a-z][a-z\d-]*/g));
+  return text.replace(CODE_OR_TAG, (whole, ...found) => {
+    const { end, name = '' } = found.at(-1);
+    const tag = name.toLowerCase();
+    if (tag === 'br') return BREAK;
+    if (tag === 'hr') return '\n\n---\n\n';
+    if (whole.startsWith('<!--') || tags.has(`<${end ? '' : '/'}${tag}`)) return '';
+    return !whole.startsWith('<') || EMPTY_TAG.test(tag) ? whole : whole.replace('<', `<${NO_WIDTH}`);
+  });
+}
+
 /**
  * Names, an address or a poem with a single mark in it are markdown to the editor, which would join their lines. Two
  * spaces at its end keep a line, as a backslash there does; code has its own.
@@ -314,9 +409,9 @@ const isInTable = (editor: BlockNoteEditor) => editor.getTextCursorPosition().bl
 export function keepPastedLines(editor: BlockNoteEditor): void {
   editor.pasteMarkdown = (markdown) => {
     const lines = splitAtFences(plainNumbers(markdown.replaceAll('\r\n', '\n'))).map(({ code, text }) =>
-      code ? text : plainWords(text).replace(/(?<!\\)\n/g, '  \n'),
+      code ? text : plainWords(withoutTags(text)).replace(/(?<!\\)\n/g, '  \n'),
     );
-    const html = markdownToHTML(lines.join('\n')).replaceAll(NO_WIDTH, '');
+    const html = markdownToHTML(lines.join('\n')).replaceAll(NO_WIDTH, '').replaceAll(BREAK, '<br>');
     // Else the next line would begin with a space.
     editor.pasteHTML(html.replaceAll('<br>\n', '<br>'));
   };
@@ -371,6 +466,7 @@ export function readablePage(page: Document): string {
   for (const lowered of page.querySelectorAll('sub, [style*="vertical-align:sub"]'))
     writeInSigns(lowered, LOWERED);
   readWordLists(page);
+  readBoxes(page);
   // Letters and chats draw them, and a picture parts a sentence.
   for (const emoji of page.querySelectorAll('img')) if (EMOJI.test(emoji.alt)) emoji.replaceWith(emoji.alt);
   // They only count who reads a letter.
@@ -401,6 +497,13 @@ const PICTURE = 'img:is([src^="http"], [src^="data:"])';
  */
 function readTables(page: Document): void {
   for (const table of page.querySelectorAll('table')) {
+    // The editor would make a row of it, and leave the real heads plain.
+    if (table.caption) {
+      const title = page.createElement('p');
+      title.append(...table.caption.childNodes);
+      table.before(title);
+      table.deleteCaption();
+    }
     const cells = [...table.rows].flatMap((row) => [...row.cells]);
     if (cells.length > 1 && !table.querySelector('table')) {
       table.before(...table.querySelectorAll(PICTURE));
@@ -412,6 +515,17 @@ function readTables(page: Document): void {
       return part;
     });
     table.replaceWith(...parts);
+  }
+}
+
+/** Documents of the web draw the box of an item to tick, and say only to screen readers what it is. */
+function readBoxes(page: Document): void {
+  for (const item of page.querySelectorAll('li[role=checkbox]')) {
+    const box = page.createElement('input');
+    box.type = 'checkbox';
+    box.toggleAttribute('checked', item.getAttribute('aria-checked') === 'true');
+    if (item.firstElementChild?.matches('img')) item.firstElementChild.remove();
+    item.prepend(box);
   }
 }
 
@@ -438,6 +552,7 @@ const LINE = ':is(td, th, blockquote) :is(p, div, li, h1, h2, h3, h4, h5, h6, bl
 /** A cell holds one paragraph, and so does a quotation: breaks keep its lines apart. */
 function joinLines(page: Document): void {
   const goesOn = (node: Node | null) => node && node.nodeName !== 'BR';
+  for (const list of page.querySelectorAll(':is(td, th) :is(ul, ol)')) list.replaceWith(...list.childNodes);
   for (const line of page.querySelectorAll(LINE)) {
     for (const side of [line.previousSibling, line.nextSibling])
       if (side?.nodeName === '#text' && !side.textContent?.trim()) side.remove();

@@ -17,6 +17,7 @@ import { insertFiles, keepFile } from './document-files';
 import {
   copiesText,
   keepPastedLines,
+  MARKS_ALL,
   pasteIntoDocument,
   prepareKey,
   readablePage,
@@ -373,12 +374,21 @@ test('a pasted text keeps its lines, whatever marks are in it', () => {
   const pasted = vi.spyOn(editor, 'pasteHTML').mockReturnValue();
   keepPastedLines(editor);
   editor.pasteMarkdown(
-    'Ada *Byron*, 2*3*4\r\n17. May\r\n3. June\r\n--\r\nMain Street 5\\\r\nLondon\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```',
+    '<div>From Ada</div>\r\n\r\n<hr>Soon <!-- x -->\r\nDear <name>, <b>new</b>:<br>no `<br>` here\r\nAda *Byron*, 2*3*4\r\n17. May\r\n3. June\r\n--\r\nMain Street 5\\\r\nLondon\r\n- one\r\nmore\r\n\r\n```\r\ncode\r\n```',
   );
   const blocks = editor.tryParseHTMLToBlocks(pasted.mock.lastCall![0]);
   expect(blocksToMarkdown(blocks)).toBe(
-    'Ada _Byron_, 2*3*4\n17. May\n3. June\n--\nMain Street 5\nLondon\n\n- one\nmore\n\n```\ncode\n```',
+    'From Ada\n\n---\n\nSoon\nDear <name>, new:\nno `<br>` here\nAda _Byron_, 2*3*4\n17. May\n3. June\n--\nMain Street 5\nLondon\n\n- one\nmore\n\n```\ncode\n```',
   );
+});
+
+test('boxes to tick of another document are boxes here', () => {
+  const box = (isTicked: boolean, words: string) =>
+    `<li role="checkbox" aria-checked="${isTicked}"><img src="data:image/png;base64,iVBORw0K" alt=""><p>${words}</p></li>`;
+  const html = `<ul>${box(false, 'Bread')}${box(true, 'Milk')}</ul>`;
+  const page = new DOMParser().parseFromString(html, 'text/html');
+  const blocks = BlockNoteEditor.create().tryParseHTMLToBlocks(readablePage(page));
+  expect(blocksToMarkdown(blocks)).toBe('- [ ] Bread\n- [x] Milk');
 });
 
 test('a pasted page keeps numbers, lines and lists apart', () => {
@@ -421,7 +431,7 @@ Then
     read(
       `<blockquote><div>Kate wrote:<br></div><div><br></div> <div><div>Two offers</div>
       <ul><li>hall</li><li>tent</li></ul></div><blockquote><p>Is it free?</p> <p>In May</p></blockquote>Yes</blockquote>
-      <table><tr><td>A<div>B</div></td><td>C</td></tr></table>`,
+      <table><caption>Prices</caption><tr><td>A<div>B</div></td><td>C<ul><li>x</li></ul></td></tr></table>`,
     ),
   ).toBe(
     `> Kate wrote:
@@ -435,7 +445,9 @@ Then
 > In May
 > Yes
 
-| A B | C |
+Prices
+
+| A B | C x |
 | --- | --- |`,
   );
   expect(
@@ -545,7 +557,44 @@ test('one writes on below a pasted table, and behind cells that were pasted into
   paste('<table><tr><td>Lake</td><td>32</td></tr></table>');
   editor.insertInlineContent(' free');
   expect(linesOf({ blocks: editor.document })).toEqual([expect.stringMatching(/Lake +\| 32 free/), 'Below']);
+  paste('<p> now<img src="https://example.com/lake.png"></p>');
+  expect(linesOf({ blocks: editor.document })).toEqual([
+    expect.stringMatching(/32 free *now/),
+    expect.stringContaining('lake.png'),
+    'Below',
+  ]);
 });
+
+test.each([
+  ['<table><tr><td>Hut</td><td>32</td></tr></table>', 'Prices|table|Below|End'],
+  ['<img src="https://example.com/hut.png">', 'Prices|image|Below|End'],
+  ['<p>: </p><table><tr><td>Hut</td><td>32</td></tr></table>', 'Prices:|table|Below|End'],
+  ['<img src="https://example.com/hut.png">', 'image|BelowPrices|End', 3, 3],
+  ['<img src="https://example.com/hut.png"><p>Hut</p>', 'image|Hut|BelowPrices|End', 3, 3],
+  ['<img src="https://example.com/hut.png">', 'P|image|Below|End', 4, 9],
+  ['<p>icy</p>', 'PicyBelowd', 4, 15],
+])(
+  'a table or picture that is pasted into a line stands beside it, and one writes on behind: %s',
+  (html, lines, from = 9, to = 9) => {
+    vi.stubGlobal('ClipboardEvent', Event);
+    const editor = BlockNoteEditor.create({
+      _tiptapOptions: TEXT_RULES,
+      initialContent: [{ content: 'Prices' }, { content: 'End' }],
+    });
+    editor.mount(document.createElement('div'));
+    editor._tiptapEditor.commands.setTextSelection({ from, to });
+    const clipboardData = { types: ['text/html'], files: [], getData: () => html };
+    const event = { clipboardData } as unknown as ClipboardEvent;
+    pasteIntoDocument({ event, editor, defaultPasteHandler: () => undefined });
+    const target = editor.domElement!;
+    prepareKey(editor, { target, key: 'B', shiftKey: false, ctrlKey: false, metaKey: false });
+    editor.insertInlineContent('Below');
+    const written = editor.document.map((block) =>
+      block.type === 'paragraph' ? blocksToMarkdown([block]).trim() : block.type,
+    );
+    expect(written.filter(Boolean).join('|')).toBe(lines);
+  },
+);
 
 test.each([
   ['<h2>B</h2><p>More</p><h2></h2>', '## B|More|- Text'],
@@ -676,6 +725,25 @@ test.each([
   editor.editLink(entered, 'Write', 3);
   editor._tiptapEditor.commands.insertContent(' soon');
   expect(linesOf({ blocks: editor.document })[0]).toBe(`[Write](${address}) soon`);
+});
+
+test('what is typed over a whole document that begins with a table takes the place of all', () => {
+  const rows = [{ cells: ['Hut', 'Beds'] }];
+  const editor = BlockNoteEditor.create({
+    _tiptapOptions: TEXT_RULES,
+    extensions: [MARKS_ALL],
+    initialContent: [{ type: 'table', content: { type: 'tableContent', rows } }, { content: 'Below' }],
+  });
+  editor.mount(document.createElement('div'));
+  const marking = new KeyboardEvent('keydown', { key: 'a', ctrlKey: true });
+  editor.prosemirrorView!.someProp('handleKeyDown', (press) => press(editor.prosemirrorView!, marking));
+  const press = (more: KeyboardEventInit) =>
+    editor.domElement!.dispatchEvent(new KeyboardEvent('keypress', { key: 'n', bubbles: true, ...more }));
+  press({ ctrlKey: true });
+  expect(linesOf({ blocks: editor.document })).toContain('Below');
+  press({});
+  type(editor, 'New');
+  expect(linesOf({ blocks: editor.document }).filter(Boolean)).toEqual(['New']);
 });
 
 test('a document that was only looked at stays as it was', async () => {

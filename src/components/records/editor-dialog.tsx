@@ -130,7 +130,10 @@ export function EditorDialog({
           if (busy || incomplete) return;
           const found = readingProblem(event.currentTarget, stored.current ?? []);
           setUnread(found);
-          if (!found) onSubmit();
+          if (found) return;
+          // It may lie above what is shown.
+          event.currentTarget.querySelector<HTMLElement>('[aria-invalid=true]')?.focus();
+          onSubmit();
         }}
       >
         {children}
