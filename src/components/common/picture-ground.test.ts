@@ -12,6 +12,7 @@ test.each([
   ['pale boxes with dark lines between them', [CLEAR, WHITE, INK], 'white'],
   ['a white logo with a red dot', [CLEAR, WHITE, RED], '#333'],
   ['red letters', [CLEAR, RED], 'white'],
+  ['a red die with a white dot', [CLEAR, RED, WHITE, RED, CLEAR], 'white'],
 ])('%s can be seen on its ground', (_, dots, ground) => {
-  expect(groundFor(new Uint8ClampedArray(dots.flat()))).toBe(ground);
+  expect(groundFor(new Uint8ClampedArray(dots.flat()), dots.length)).toBe(ground);
 });

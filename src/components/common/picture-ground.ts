@@ -41,26 +41,32 @@ async function groundUnder(picture: HTMLImageElement): Promise<string> {
   try {
     const read = await inSmall(picture).catch(() => asShown(picture));
     paper!.drawImage(read, 0, 0, SIDE, SIDE);
-    return groundFor(paper!.getImageData(0, 0, SIDE, SIDE).data);
+    return groundFor(paper!.getImageData(0, 0, SIDE, SIDE).data, SIDE);
   } catch {
     // Other sites show their pictures here and don't let them be read.
     return 'white';
   }
 }
 
+/** Less than this is a faint edge, which has no colour of its own. */
+const FAINT = 32;
+
 /**
  * Drawings are made for paper: without a ground of their own, dark letters lie on what is behind them. White ones, such as a
- * logo for dark pages, need a dark one, and what covers all of its place none: it would only get bands beside it.
+ * logo for dark pages, need a dark one, and what covers all of its place none: it would only get bands beside it. White that
+ * lies inside of something else, such as the dots of a die, is seen on any ground.
  */
-export function groundFor(pixels: Uint8ClampedArray): string {
+export function groundFor(pixels: Uint8ClampedArray, width: number): string {
+  const isClear = (at: number) => pixels[at + 3]! < FAINT;
+  const isAtEdge = (at: number) =>
+    isClear(at - 4) || isClear(at + 4) || isClear(at - 4 * width) || isClear(at + 4 * width);
   let [isWhole, hasDark, hasPale] = [true, false, false];
   for (let at = 0; at < pixels.length; at += 4) {
     const [red, green, blue, cover] = [pixels[at]!, pixels[at + 1]!, pixels[at + 2]!, pixels[at + 3]!];
     isWhole &&= cover === 255;
-    // A faint edge has no colour of its own.
-    if (cover < 32) continue;
+    if (cover < FAINT) continue;
     hasDark ||= Math.max(red, green, blue) < 128;
-    hasPale ||= Math.min(red, green, blue) > 200;
+    hasPale ||= Math.min(red, green, blue) > 200 && isAtEdge(at);
   }
   if (isWhole) return 'none';
   return hasPale && !hasDark ? '#333' : 'white';
