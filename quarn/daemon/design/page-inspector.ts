@@ -108,7 +108,9 @@ export function inspectPage(nonce: string, reported: readonly string[], shown: P
     '';
   const labelOf = (element: Element) => {
     const id = element.getAttribute('id');
-    return (textOf(element) || nameOf(element) || (id ? `#${id}` : '')).slice(0, 60);
+    // A sentence is called by all of its words, also the bold ones; what only holds sentences has none.
+    const text = textOf(element) && (visibleText(element) || textOf(element));
+    return (text || nameOf(element) || (id ? `#${id}` : '')).slice(0, 60);
   };
 
   const computedOf = (element: Element) => {

@@ -92,7 +92,11 @@ test('elements have the place that they have in the file, and are told when they
   expect(await hear('bm-canvas:select')).toMatchObject({
     selector: 'body > table > tbody > tr > td.price > b',
   });
-  await hear('bm-inspect:select');
+  expect((await hear('bm-inspect:select')).node.path.slice(-3).map(({ label }) => label)).toEqual([
+    '',
+    '12 euro',
+    'euro',
+  ]);
   await frame.click('button', { force: true });
   expect((await hear('bm-inspect:select')).node.path.map(({ tag }) => tag)).toEqual([
     'html',
