@@ -54,19 +54,20 @@ const FAINT = 32;
 /**
  * Drawings are made for paper: without a ground of their own, dark letters lie on what is behind them. White ones, such as a
  * logo for dark pages, need a dark one, and what covers all of its place none: it would only get bands beside it. White that
- * lies inside of something else, such as the dots of a die, is seen on any ground.
+ * lies inside of something else, such as the dots of a die, is seen on any ground. Fine white lines are see-through themselves
+ * by now, with no gaps left between them.
  */
 export function groundFor(pixels: Uint8ClampedArray, width: number): string {
   const isClear = (at: number) => pixels[at + 3]! < FAINT;
-  const isAtEdge = (at: number) =>
-    isClear(at - 4) || isClear(at + 4) || isClear(at - 4 * width) || isClear(at + 4 * width);
+  const needsGround = (at: number) =>
+    pixels[at + 3]! < 255 - FAINT || [at - 4, at + 4, at - 4 * width, at + 4 * width].some(isClear);
   let [isWhole, hasDark, hasPale] = [true, false, false];
   for (let at = 0; at < pixels.length; at += 4) {
     const [red, green, blue, cover] = [pixels[at]!, pixels[at + 1]!, pixels[at + 2]!, pixels[at + 3]!];
     isWhole &&= cover === 255;
     if (cover < FAINT) continue;
     hasDark ||= Math.max(red, green, blue) < 128;
-    hasPale ||= Math.min(red, green, blue) > 200 && isAtEdge(at);
+    hasPale ||= Math.min(red, green, blue) > 200 && needsGround(at);
   }
   if (isWhole) return 'none';
   return hasPale && !hasDark ? '#333' : 'white';
