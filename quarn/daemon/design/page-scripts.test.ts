@@ -21,7 +21,7 @@ const SHOP = `<!doctype html><title>Cake  shop</title><style>h1 { font-size: 32p
 <!-- above --><h1 style="color:red">Fresh   cakes</h1>
 <script>document.addEventListener('click', () => { document.title = 'clicked' }, true)</script>
 <form><input name=children><input name=style><button disabled>Book</button></form>
-<table><tr><td class=price>12 <b>euro</b></table>
+<table><tr><td class=price>12 <b>euro</b><ul><li>each</ul></table>
 <a id=two href="/two.html?a=1#b"><span>Two</span></a> <a id=down href="#down">Down</a>`;
 
 const folder = mkdtempSync(join(tmpdir(), 'page-scripts-'));
