@@ -56,7 +56,7 @@ export function readPublishState({ app, hasCode, ...online }: Facts): PublishSta
   const status = isLive && app.status !== 'published' ? 'live' : app.status;
   const build = [production, preview].find((row) => row && !isFinalStatus(row.status)) ?? null;
   const moving = sending && !sending.error ? sending.environment : (build?.environment ?? null);
-  const failure = moving ? null : failureOf(ship, sending, preview, production);
+  const failure = moving ? null : failureOf(sending, preview, production);
   const shown = (environment: ShipEnvironment) =>
     String(deployments?.find((row) => row.environment === environment && isReadyStatus(row.status))?.version);
   // While the cloud can't be asked, nothing can be sent there either; until it has told, what comes next may change.
@@ -79,18 +79,12 @@ export function readPublishState({ app, hasCode, ...online }: Facts): PublishSta
   };
 }
 
-/** The test site shows what lies on this computer. */
-const isOnTestSite = (ship: ShipStatus | null) => ship?.state === 'live' || ship?.state === 'not_published';
-
 function failureOf(
-  ship: ShipStatus | null,
   sending: Facts['sending'],
   preview?: Deployment,
   production?: Deployment,
 ): PublishFailure | null {
-  // What couldn't be sent may have been taken back since, and nobody could try it again.
-  const isPast = sending?.environment === 'preview' && isOnTestSite(ship);
-  if (sending?.error && !isPast) return { environment: sending.environment, reason: sending.error.message };
+  if (sending?.error) return { environment: sending.environment, reason: sending.error.message };
   const deployment = [preview, production].find((row) => isFailedStatus(row?.status));
   if (!deployment) return null;
   const reason = deployment.message || 'The build failed before it went online.';

@@ -75,17 +75,3 @@ test.each<[string, string, ShipStatus | null, Deployment[], string, string | und
   const state = readPublishState({ app: { status }, hasCode: true, ...online });
   expect([state.label, state.detail, state.next]).toEqual([label, detail, next]);
 });
-
-test.each<[ShipState, 'preview' | 'production', string | undefined]>([
-  ['not_previewed', 'preview', 'Two versions meet.'],
-  ['unknown', 'preview', 'Two versions meet.'],
-  // Its owner has gone back to what is on the test site.
-  ['live', 'preview', undefined],
-  ['not_published', 'preview', undefined],
-  ['not_published', 'production', 'Two versions meet.'],
-])('what couldn’t be sent is told while it can be tried again: %s, to %s', (state, environment, reason) => {
-  const sending = { environment, error: { code: 'bad_request' as const, message: 'Two versions meet.' } };
-  const online = { ship: ship(state), deployments: [tried('ready')], sending, error: null };
-  const { failure } = readPublishState({ app: { status: 'previewed' }, hasCode: true, ...online });
-  expect(failure?.reason).toBe(reason);
-});
