@@ -22,7 +22,7 @@ import { useBusinessConfig } from './use-business-config';
 const words = (...values: string[]) => values.map((value) => ({ value, label: inWords(value) }));
 const text = (value: unknown) => String(value ?? '');
 
-const name: FieldSpec = { key: 'name', wide: true };
+const name: FieldSpec = { key: 'name', required: true, wide: true };
 const title: FieldSpec = { key: 'title', wide: true };
 const active: FieldSpec = { key: 'is_active', label: 'Active', type: 'boolean' };
 const slug: FieldSpec = { key: 'slug', placeholder: 'about-us' };
@@ -84,7 +84,7 @@ const MARKETING: Record<string, FieldsAlone> = {
     addLabel: 'Add discount',
     editorTitle: (row) => (row ? `Edit ${text(row.code)}` : 'New discount'),
     fields: [
-      { key: 'code', placeholder: 'WELCOME10' },
+      { key: 'code', required: true, placeholder: 'WELCOME10' },
       { key: 'type', type: 'select', options: words('percentage', 'fixed_amount', 'free_shipping') },
       {
         key: 'value',
@@ -180,7 +180,7 @@ const CONTENT: Record<string, FieldsAlone> = {
     columns: [{ key: 'title' }, { key: 'slug' }, statusColumn(), publishedAt],
     addLabel: 'Add page',
     editorTitle: (row) => (row ? `Edit ${text(row.title)}` : 'New page'),
-    fields: [title, slug, { ...state, hideOnCreate: true }, body],
+    fields: [{ ...title, required: true }, slug, { ...state, hideOnCreate: true }, body],
     deleteQuestion: (row) => `Delete page "${text(row.title)}"?`,
     emptyText: 'No pages yet.',
   },
@@ -191,7 +191,7 @@ const CONTENT: Record<string, FieldsAlone> = {
     columns: [{ key: 'title' }, { key: 'category' }, statusColumn(), publishedAt],
     addLabel: 'Add blog post',
     editorTitle: (row) => (row ? `Edit ${text(row.title)}` : 'New blog post'),
-    fields: [title, { key: 'category' }, { ...state, hideOnCreate: true }, body],
+    fields: [{ ...title, required: true }, { key: 'category' }, { ...state, hideOnCreate: true }, body],
     deleteQuestion: (row) => `Delete blog post "${text(row.title)}"?`,
     emptyText: 'No blog posts yet.',
   },

@@ -14,7 +14,7 @@ export interface FieldSpec {
   hint?: string | ((values: Values) => string);
   /** Why it can't hold what stands there. */
   problem?: (values: Values) => string | null;
-  /** For a "select": one of its options holds always. */
+  /** Nothing can be saved without it. Of a "select", one of the options holds always. */
   required?: boolean;
   /** Takes a line of its own. */
   wide?: boolean;
@@ -24,6 +24,9 @@ export interface FieldSpec {
 
 export type BusinessRecord = Record<string, unknown>;
 export type Values = Readonly<Record<string, string>>;
+
+/** Whether somebody has to write something into it first. */
+export const needsText = ({ required, type }: FieldSpec) => required === true && type !== 'select';
 
 export const fieldLabel = ({ key, label }: FieldSpec) => label ?? inWords(key);
 
@@ -40,6 +43,10 @@ export function valuesProblem(
   existing: BusinessRecord | null,
 ): string | null {
   const stored = initialRecordValues(fields, existing);
+  const missing = fields.find(
+    (field) => needsText(field) && !values[field.key]?.trim() && (!existing || stored[field.key]),
+  );
+  if (missing) return `${fieldLabel(missing)} is required.`;
   const wrong = fields.find(({ key, type }) => {
     const value = values[key] ?? '';
     if (type !== 'number' || !value.trim() || value === stored[key]) return false;

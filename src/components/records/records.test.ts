@@ -124,6 +124,15 @@ test('an editor sends what was filled in, or what changed', () => {
   );
   expect(problems.map(Boolean)).toEqual([false, false, true, true, true, true]);
   expect(valuesProblem(fields, { count: '1.125' }, { count: 1.125 })).toBeNull();
+  // What can't be left out is asked for by its name, unless it was stored without it.
+  const titled: FieldSpec[] = [
+    { key: 'deal_title', required: true },
+    { key: 'stage', type: 'select', required: true },
+  ];
+  const untitled = [null, { deal_title: 'A' }, { deal_title: null }].map((existing) =>
+    valuesProblem(titled, { deal_title: ' ' }, existing),
+  );
+  expect(untitled).toEqual(['Deal title is required.', 'Deal title is required.', null]);
   // What another field makes wrong is refused, too, unless it was stored so.
   const problem = ({ cents, value }: Values) => (cents === 'yes' && value === '1.5' ? 'No.' : null);
   const price: FieldSpec[] = [{ key: 'cents' }, { key: 'value', problem }];

@@ -16,7 +16,7 @@ const PRODUCTS: BusinessRecordKind<Product> = {
   path: 'products',
   title: 'Products',
   columns: [
-    { key: 'image_url', label: '', width: 44, render: ({ image_url }) => <Thumbnail src={image_url} /> },
+    { key: 'picture', label: '', width: 44, render: ({ image_url }) => <Thumbnail src={image_url} /> },
     { key: 'name', render: ({ name }) => <span className="font-medium">{name}</span> },
     {
       key: 'price_amount',
