@@ -4,7 +4,13 @@ import { useState } from 'react';
 import { id, openRecord } from '@/common/records/schema';
 import { SegmentedTabs } from '@/src/components/kit';
 import { inWords } from '@/src/components/records/cell-format.pure';
-import { centsProblem, currencyProblem, worthOfCents } from '@/src/components/records/money.pure';
+import {
+  centsProblem,
+  currencyProblem,
+  formatMoney,
+  wholeAmount,
+  worthOfCents,
+} from '@/src/components/records/money.pure';
 import {
   type BusinessRecord,
   type FieldSpec,
@@ -76,7 +82,12 @@ const MARKETING: Record<string, FieldsAlone> = {
     columns: [
       { key: 'code' },
       { key: 'type' },
-      { key: 'value' },
+      {
+        key: 'value',
+        // The cloud keeps cents, and "500 chf" would be read as francs.
+        render: ({ type, value, currency }) =>
+          type === 'fixed_amount' ? formatMoney(wholeAmount(value), currencyOf(currency)) : text(value),
+      },
       { key: 'currency' },
       { key: 'is_active', label: 'Active' },
       { key: 'ends_at', label: 'Ends' },

@@ -23,7 +23,13 @@ const PRODUCTS: BusinessRecordKind<Product> = {
       label: 'Price',
       render: ({ price_amount, price_currency }) => formatMoney(price_amount, currencyOf(price_currency)),
     },
-    { key: 'quantity_on_hand', label: 'Stock' },
+    {
+      key: 'quantity_on_hand',
+      label: 'Stock',
+      // Of a service, or of what is made to order, "0" would say that it is sold out.
+      render: ({ track_inventory, quantity_on_hand }) =>
+        (track_inventory ? quantity_on_hand : quantity_on_hand || null) ?? '—',
+    },
     statusColumn(),
   ],
   addLabel: 'Add product',
