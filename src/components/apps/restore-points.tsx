@@ -6,6 +6,7 @@ import { toast } from 'sonner';
 import { listedLabel } from '@/common/apps/restore-point';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { Ago } from '@/src/components/common/ago';
+import { refreshLocalMedia } from '@/src/components/files/local-media';
 import { Button, useBusyWith } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -34,6 +35,7 @@ export function useRestorePoints(cwd: string | null, onRestored: () => void) {
     const reply = await during(ref, call({ path: '/undo', method: 'POST', body }));
     reload();
     onRestored();
+    if (cwd) refreshLocalMedia(cwd);
     if (!reply.ok) {
       toast.error(reply.error.message || 'The files couldn’t be put back. Try again.');
       return false;
