@@ -77,7 +77,7 @@ export function RestorePoints({ cwd, onRestored }: { cwd: string; onRestored: ()
         {points.map(({ ref, at, label }) => (
           <li key={ref} className="flex min-h-11 items-center gap-3 py-1.5">
             <p className="min-w-0 flex-1 truncate" title={listedLabel(label)}>
-              Before “{listedLabel(label)}”
+              Before {listedLabel(label)}
               <span className="text-faint">
                 {' '}
                 · <Ago at={at} as={ageLabel} />
