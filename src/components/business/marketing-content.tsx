@@ -102,6 +102,7 @@ const MARKETING: Record<string, FieldsAlone> = {
         type: 'number',
         hint: ({ value = '', currency, ...values }) =>
           (isFixed(values) && worthOfCents(value, currencyOf(currency))) || 'Percent, or an amount in cents',
+        unit: ({ type }) => (type === 'percentage' ? '%' : ''),
         problem: ({ value = '', ...values }) => (isFixed(values) ? centsProblem(value) : null),
       },
       {

@@ -133,6 +133,10 @@ test('an editor sends what was filled in, or what changed', () => {
     valuesProblem(titled, { deal_title: ' ' }, existing),
   );
   expect(untitled).toEqual(['Deal title is required.', 'Deal title is required.', null]);
+  const share: FieldSpec[] = [{ key: 'share', type: 'number', unit: ({ of }) => (of ? '%' : '') }];
+  expect(recordBody(share, { share: '12,5 %', of: 'all' }, null)).toEqual({ share: '12.5' });
+  const shares: Values[] = [{ share: '10%', of: 'all' }, { share: '10%' }, { share: '%', of: 'all' }];
+  expect(shares.map((values) => valuesProblem(share, values, null) === null)).toEqual([true, false, false]);
   // What another field makes wrong is refused, too, unless it was stored so.
   const problem = ({ cents, value }: Values) => (cents === 'yes' && value === '1.5' ? 'No.' : null);
   const price: FieldSpec[] = [{ key: 'cents' }, { key: 'value', problem }];

@@ -82,7 +82,7 @@ export function StartProblem({
             <Button
               size="sm"
               variant="outline"
-              title={`Back to before “${listedLabel(before.label)}”`}
+              title={`Back to before ${listedLabel(before.label)}`}
               onClick={() => void goTo(before.ref)}
               loading={returning !== null}
               icon={<Undo2 aria-hidden="true" />}
