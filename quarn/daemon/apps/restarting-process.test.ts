@@ -19,6 +19,7 @@ test('a server runs with what was saved last, however often that was, and rests 
   let writes = false;
   const server = await RestartingProcess.start({
     cwd,
+    hasWatcher: false,
     async spawn() {
       starts.push(readFileSync(join(cwd, 'server.js'), 'utf8'));
       if (writes) writeFileSync(join(cwd, 'made.js'), `Start ${starts.length}`);

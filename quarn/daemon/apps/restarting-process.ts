@@ -2,12 +2,15 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { djb2 } from '@/common/text/hash.pure';
+import { stripControlSequences } from '@/common/text/terminal-text.pure';
 import { watchTree } from '@/system/watch-tree';
 import type { DevProcess } from './dev-process';
 
 interface Restarts {
   /** The folder of its code. */
   cwd: string;
+  /** Node's own watcher runs it: only that knows which files matter, but it may lose sight of them. */
+  hasWatcher: boolean;
   spawn(): Promise<DevProcess>;
   /** Resolves once it answers, or has clearly failed to. */
   comesUp(proc: DevProcess): Promise<boolean>;
@@ -19,8 +22,12 @@ interface Restarts {
 const CODE = /\.(?:[cm]?[jt]sx?|py)$/;
 /** It reads these as well, and some write them: one that renews a token there would begin anew for ever. */
 const SETTINGS = /(?:^|[\\/])\.env[^\\/]*$/;
+/** What Node's watcher says when it has noticed a change, maybe behind the name that it has among several programs. */
+const NOTICED = /^(?:\[[^\]]+\] )?Restarting '/m;
 /** Who changes several files changes them together. */
 const QUIET_MS = 200;
+/** Node's watcher waits as long, and says so a moment later. */
+const HEARD_MS = 2 * QUIET_MS;
 /** By then it has written what it writes whenever it starts. */
 const YOUNG_MS = 500;
 /** Some write other code with each start, such as one with a date in it, and would begin anew for ever. */
@@ -34,6 +41,8 @@ const quietBefore = (start: number) => QUIET_MS * 3 ** Math.max(0, start - 2);
 /**
  * A server that doesn't notice when its code changes, and is started anew then. One that ends by itself has ended; one that
  * doesn't come up again waits for the next change, since somebody may be in the middle of one.
+ *
+ * So is one with Node's own watcher, whenever that notices something: on Linux it follows a file only until it is replaced as a whole.
  */
 export class RestartingProcess implements DevProcess {
   private readonly over = new AbortController();
@@ -72,7 +81,6 @@ export class RestartingProcess implements DevProcess {
 
   onOutput(listener: (text: string) => void): void {
     this.tell = listener;
-    this.current.onOutput(listener);
   }
 
   onExit(listener: () => void): void {
@@ -102,16 +110,24 @@ export class RestartingProcess implements DevProcess {
 
   /** Resolves once it runs with all that was written until now: it hears of that a moment later. */
   async caughtUp(): Promise<void> {
-    await sleep(QUIET_MS);
+    await sleep(this.how.hasWatcher ? HEARD_MS : QUIET_MS);
     await this.work;
   }
 
+  /** It needs nobody to tell it of a change. */
+  noticesChanges = () => this.how.hasWatcher && !this.current?.ended();
+
   private async saw(name: string): Promise<void> {
+    if (this.noticesChanges()) return;
     // One that waits may lack a setting, and writes none.
     if (!CODE.test(name) && !(SETTINGS.test(name) && this.isDown())) return;
     const content = djb2(await readFile(join(this.how.cwd, name), 'utf8').catch(() => ''));
     if (this.contents.get(name) === content) return;
     this.contents.set(name, content);
+    this.noteChange();
+  }
+
+  private noteChange(): void {
     this.isStale = true;
     if (this.isWatched && !this.over.signal.aborted) void this.begin();
   }
@@ -132,6 +148,8 @@ export class RestartingProcess implements DevProcess {
   }
 
   private async beginAnew(): Promise<void> {
+    // Its watcher is about to start it as well.
+    if (this.how.hasWatcher) await this.current.kill();
     for (this.inARow = 0; this.isStale && this.inARow < MOST_IN_A_ROW; this.inARow++) {
       await this.untilQuiet();
       await this.current.kill();
@@ -157,7 +175,12 @@ export class RestartingProcess implements DevProcess {
 
   private follow(proc: DevProcess): void {
     this.current = proc;
-    proc.onOutput((text) => this.tell(text));
+    proc.onOutput((text) => {
+      // The last words of one that was ended say nothing of the next.
+      if (proc !== this.current) return;
+      this.tell(text);
+      if (this.how.hasWatcher && NOTICED.test(stripControlSequences(text))) this.noteChange();
+    });
     proc.onExit(() => {
       if (proc === this.current && this.ended()) this.tellExit();
     });
