@@ -179,6 +179,7 @@ export function noteChangedCode(path: string, { withPictures = false, withData =
     const plan = planFor(cwd, kind, port);
     const isOld = isOutdated(entry);
     const isHeld = withData && !adopted;
+    if (proc instanceof RestartingProcess) proc.noteChange();
     if (proc instanceof RestartingProcess && !isOld && !proc.noticesChanges())
       updating(webAppId, proc.restart());
     else if (isOld || isHeld || (isOfAgent && (withData || (plan && !keepsUp(plan)))))

@@ -9,7 +9,7 @@ import type { DevProcess } from './dev-process';
 interface Restarts {
   /** The folder of its code. */
   cwd: string;
-  /** Node's own watcher runs it: only that knows which files matter, but it may lose sight of them. */
+  /** Node's own watcher runs it. */
   hasWatcher: boolean;
   spawn(): Promise<DevProcess>;
   /** Resolves once it answers, or has clearly failed to. */
@@ -42,7 +42,8 @@ const quietBefore = (start: number) => QUIET_MS * 3 ** Math.max(0, start - 2);
  * A server that doesn't notice when its code changes, and is started anew then. One that ends by itself has ended; one that
  * doesn't come up again waits for the next change, since somebody may be in the middle of one.
  *
- * So is one with Node's own watcher, whenever that notices something: on Linux it follows a file only until it is replaced as a whole.
+ * One with Node's own watcher is started anew, too: on Linux that follows a file only until it is replaced as a whole. But only once
+ * it has noticed something, since it alone knows which files matter, and never for what the server itself writes, such as its data.
  */
 export class RestartingProcess implements DevProcess {
   private readonly over = new AbortController();
@@ -54,6 +55,8 @@ export class RestartingProcess implements DevProcess {
   /** Once it has come up for the first time: until then whoever starts it judges what happens. */
   private isWatched = false;
   private isStale = false;
+  /** Its own watcher has noticed something since it began. */
+  private hasNoticed = false;
   /** How often it has begun anew without a rest. */
   private inARow = 0;
   /** What the files that were written had in them: a build writes the same ones again. */
@@ -98,7 +101,7 @@ export class RestartingProcess implements DevProcess {
   /** It has come up: from now on it begins anew with its code, also with what has changed meanwhile. */
   watch(): void {
     this.isWatched = true;
-    if (this.isStale) void this.begin();
+    this.beginIfDue();
   }
 
   /** Also for changes that nobody sees from outside, such as those of its data. Resolves once it runs with all of them. */
@@ -114,11 +117,10 @@ export class RestartingProcess implements DevProcess {
     await this.work;
   }
 
-  /** It needs nobody to tell it of a change. */
-  noticesChanges = () => this.how.hasWatcher && !this.current?.ended();
+  /** Its own watcher says which changes matter. */
+  noticesChanges = () => this.how.hasWatcher && !this.current.ended();
 
   private async saw(name: string): Promise<void> {
-    if (this.noticesChanges()) return;
     // One that waits may lack a setting, and writes none.
     if (!CODE.test(name) && !(SETTINGS.test(name) && this.isDown())) return;
     const content = djb2(await readFile(join(this.how.cwd, name), 'utf8').catch(() => ''));
@@ -127,9 +129,15 @@ export class RestartingProcess implements DevProcess {
     this.noteChange();
   }
 
-  private noteChange(): void {
+  /** Somebody has changed something of it. */
+  noteChange(): void {
     this.isStale = true;
-    if (this.isWatched && !this.over.signal.aborted) void this.begin();
+    this.beginIfDue();
+  }
+
+  private beginIfDue(): void {
+    if (!this.isWatched || !this.isStale || this.over.signal.aborted) return;
+    if (this.hasNoticed || !this.noticesChanges()) void this.begin();
   }
 
   private begin(): Promise<void> {
@@ -175,11 +183,14 @@ export class RestartingProcess implements DevProcess {
 
   private follow(proc: DevProcess): void {
     this.current = proc;
+    this.hasNoticed = false;
     proc.onOutput((text) => {
       // The last words of one that was ended say nothing of the next.
       if (proc !== this.current) return;
       this.tell(text);
-      if (this.how.hasWatcher && NOTICED.test(stripControlSequences(text))) this.noteChange();
+      if (!NOTICED.test(stripControlSequences(text))) return;
+      this.hasNoticed = true;
+      this.beginIfDue();
     });
     proc.onExit(() => {
       if (proc === this.current && this.ended()) this.tellExit();
