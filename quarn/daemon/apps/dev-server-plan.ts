@@ -99,8 +99,7 @@ export function planFor(
     const runs = scripts[script]!;
     const programs = programsOf(runs, scripts);
     const noticesChanges = programs.every((program) => REFRESHING.test(program) || WATCHING.test(program));
-    const nodeWatches = watchedByNode(programs);
-    const how = { noticesChanges, ...(nodeWatches && { nodeWatches }) };
+    const how = { noticesChanges, nodeWatches: watchedByNode(programs) };
     return { command, args, env: { ...env, BROWSER: 'none' }, script, flavor, runs, ...how };
   }
   if (!['api/index.py', 'requirements.txt'].every((name) => existsSync(join(cwd, name)))) return null;

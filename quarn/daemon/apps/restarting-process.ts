@@ -135,9 +135,10 @@ export class RestartingProcess implements DevProcess {
     this.beginIfDue();
   }
 
+  private isDue = () => this.isStale && (this.hasNoticed || !this.noticesChanges());
+
   private beginIfDue(): void {
-    if (!this.isWatched || !this.isStale || this.over.signal.aborted) return;
-    if (this.hasNoticed || !this.noticesChanges()) void this.begin();
+    if (this.isWatched && !this.over.signal.aborted && this.isDue()) void this.begin();
   }
 
   private begin(): Promise<void> {
@@ -149,7 +150,7 @@ export class RestartingProcess implements DevProcess {
       .finally(() => {
         this.work = undefined;
         // Something may have changed in this very moment.
-        if (this.isStale && !this.over.signal.aborted) void this.begin();
+        if (this.isDue() && !this.over.signal.aborted) void this.begin();
         else if (this.ended()) this.tellExit();
       });
     return this.work;
@@ -158,7 +159,7 @@ export class RestartingProcess implements DevProcess {
   private async beginAnew(): Promise<void> {
     // Its watcher is about to start it as well.
     if (this.how.hasWatcher) await this.current.kill();
-    for (this.inARow = 0; this.isStale && this.inARow < MOST_IN_A_ROW; this.inARow++) {
+    for (this.inARow = 0; this.isDue() && this.inARow < MOST_IN_A_ROW; this.inARow++) {
       await this.untilQuiet();
       await this.current.kill();
       if (this.over.signal.aborted) return;
