@@ -17,8 +17,8 @@ export interface DevServerPlan {
   runs: string;
   /** It runs changed code without being started anew. */
   noticesChanges: boolean;
-  /** Node's own watcher runs it, or some of it. */
-  nodeWatches?: 'all' | 'some';
+  /** Node's own watcher runs it, or some of it, or only what works beside its pages. */
+  nodeWatches?: 'all' | 'some' | 'beside';
 }
 
 const PYTHON_APP = 'api.index:app';
@@ -118,7 +118,8 @@ export function planFor(
 
 function watchedByNode(programs: readonly string[]): DevServerPlan['nodeWatches'] {
   if (!programs.some((program) => NODE_WATCHES.test(program))) return undefined;
-  return programs.length === 1 ? 'all' : 'some';
+  if (programs.length === 1) return 'all';
+  return programs.some((program) => REFRESHING.test(program)) ? 'beside' : 'some';
 }
 
 export const refreshesPages = ({ runs }: Pick<DevServerPlan, 'runs'>): boolean => REFRESHING.test(runs);

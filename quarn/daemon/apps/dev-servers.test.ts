@@ -221,6 +221,12 @@ test('an app that Node itself watches runs what lies on the disk, however often 
   await save('bread.js', says('barley'));
   expect(await answer()).toBe('barley');
   await stopDevServer(webAppId);
+
+  // One that is broken from the start is tried once.
+  await writeWholeFile(join(cwd, 'bread.js'), 'throw Error("No oven")');
+  const before = starts();
+  expect(await startDevServer({ webAppId, kind: 'web', cwd })).toMatchObject({ ok: false });
+  expect(starts()).toBe(before + 1);
 });
 
 test('pages that refresh themselves are loaded again only for what they keep', async () => {

@@ -346,8 +346,8 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   return { ok: false, error: notStarted(entry, problem) };
 }
 
-/** A complaint about the option. Package managers name it as well: they repeat the command. */
-const NAMES_OPTION = /^(?![>$] |npm ).*--port\b/m;
+/** A complaint about the option. Package managers and Node's watcher name it as well: they repeat the command. */
+const NAMES_OPTION = /^(?![>$] |npm |\w+ running '|Restarting ').*--port\b/m;
 
 function notStarted(entry: DevServerEntry, problem = 'This app did not start.'): string {
   const said = lastWords(entry).split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
@@ -416,7 +416,7 @@ async function waitForPort(
   while (Date.now() < begun + READY_TIMEOUT_MS) {
     if (await serverAnswers(entry.port)) return true;
     if (isOver(proc)) return false;
-    const isDecided = nodeWatches === 'all' || (nodeWatches && Date.now() > begun + OTHERS_MS);
+    const isDecided = nodeWatches === 'all' || (nodeWatches === 'some' && Date.now() > begun + OTHERS_MS);
     if (isDecided && SERVER_ENDED.test(stripControlSequences(entry.output))) await proc.kill();
     await sleep(POLL_INTERVAL_MS);
   }
