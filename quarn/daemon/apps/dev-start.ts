@@ -417,14 +417,23 @@ async function waitForPort(
     if (await serverAnswers(entry.port)) return true;
     if (isOver(proc)) return false;
     const isDecided = nodeWatches === 'all' || (nodeWatches === 'some' && Date.now() > begun + OTHERS_MS);
-    if (isDecided && SERVER_ENDED.test(stripControlSequences(entry.output))) await proc.kill();
+    if (isDecided && serverEnded(entry)) await proc.kill();
     await sleep(POLL_INTERVAL_MS);
   }
   return false;
 }
 
 /** Node's watcher stays when what it runs has ended, and has nothing to wait for but a change. */
-const SERVER_ENDED = /^(?:\[[^\]]+\] )?(?:Failed|Completed) running '(?![\s\S]*\bRestarting ')/m;
+function serverEnded({ cwd, output }: DevServerEntry): boolean {
+  const file = SERVER_ENDED.exec(stripControlSequences(output))?.[1];
+  // The app itself may speak in such words of something else.
+  const words = Object.values(scriptsIn(cwd))
+    .join(' ')
+    .split(/[\s"']+/);
+  return file !== undefined && words.includes(file);
+}
+const SERVER_ENDED = /^(?:\[[^\]]+\] )?(?:Failed|Completed) running '([^' ]+)(?![\s\S]*\bRestarting ')/m;
+
 /** What runs beside it may still come up. */
 const OTHERS_MS = 10_000;
 
