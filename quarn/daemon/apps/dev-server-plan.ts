@@ -17,6 +17,8 @@ export interface DevServerPlan {
   runs: string;
   /** It runs changed code without being started anew. */
   noticesChanges: boolean;
+  /** Node's own watcher runs it, or some of it, or only what works beside its pages. */
+  nodeWatches?: 'all' | 'some' | 'beside';
 }
 
 const PYTHON_APP = 'api.index:app';
@@ -27,6 +29,9 @@ const REFRESHING =
 
 /** So do these; one that isn't known here is only started more often than it needs. */
 const WATCHING = /(?:^|\s)--?(?:watch|reload|hot)\b|\b(?:watch|nodemon|wrangler|runserver)\b/;
+
+/** With such an option Node watches the files that it runs. Others that take one are only listened to in vain. */
+const NODE_WATCHES = /\s--watch\b/;
 
 /** How a command calls a package manager, maybe behind settings: `NODE_ENV=test npm run page`. */
 function managerCall(words: readonly string[]): string[] {
@@ -92,10 +97,10 @@ export function planFor(
     const args = ['run', script, ...(refusesPort ? [] : [...dashes, '--port', String(port)])];
     if (flavor === 'expo') args.push('--go', ...(tunnel ? ['--tunnel'] : []));
     const runs = scripts[script]!;
-    const noticesChanges = programsOf(runs, scripts).every(
-      (program) => REFRESHING.test(program) || WATCHING.test(program),
-    );
-    return { command, args, env: { ...env, BROWSER: 'none' }, script, flavor, runs, noticesChanges };
+    const programs = programsOf(runs, scripts);
+    const noticesChanges = programs.every((program) => REFRESHING.test(program) || WATCHING.test(program));
+    const how = { noticesChanges, nodeWatches: watchedByNode(programs) };
+    return { command, args, env: { ...env, BROWSER: 'none' }, script, flavor, runs, ...how };
   }
   if (!['api/index.py', 'requirements.txt'].every((name) => existsSync(join(cwd, name)))) return null;
   const address = ['--host', '127.0.0.1', '--port', String(port)];
@@ -109,6 +114,12 @@ export function planFor(
     flavor: 'web',
     noticesChanges: true,
   };
+}
+
+function watchedByNode(programs: readonly string[]): DevServerPlan['nodeWatches'] {
+  if (!programs.some((program) => NODE_WATCHES.test(program))) return undefined;
+  if (programs.length === 1) return 'all';
+  return programs.some((program) => REFRESHING.test(program)) ? 'beside' : 'some';
 }
 
 export const refreshesPages = ({ runs }: Pick<DevServerPlan, 'runs'>): boolean => REFRESHING.test(runs);

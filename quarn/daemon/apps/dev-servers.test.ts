@@ -9,6 +9,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { starterFiles } from '@/stand-ins/cloud/catalog/starters';
 import { MARK, newMark } from '@/system/leftovers';
+import { writeWholeFile } from '@/system/whole-file';
 import { appWithOwnPort } from '@/test/own-app-port';
 import { expectedAppPort, preferredAppPort, resolveAppPort } from './app-port';
 import { lackedNetwork, scriptBinary } from './dev-installs';
@@ -183,6 +184,49 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   writeFileSync(join(cwd, '.env.local'), 'KEY=1');
   await expect.poll(answer).toBe('paid');
   await Promise.all([other, plain].map(stopDevServer));
+});
+
+test('an app that Node itself watches runs what lies on the disk, however often its files are replaced', async () => {
+  const webAppId = await appWithOwnPort();
+  const says = (text: string) => `module.exports = '${text}'`;
+  const cwd = appFolder({
+    'package.json': { scripts: { dev: 'node --watch server.js' } },
+    'server.js': `require('fs').appendFileSync('starts', '.');
+      const bread = require('./bread');
+      require('node:http').createServer((_, answer) => answer.end(bread)).listen(process.env.PORT)`,
+    'bread.js': says('rye'),
+  });
+  const starts = () => readFileSync(join(cwd, 'starts'), 'utf8').length;
+  const answer = () => fetch(`http://localhost:${expectedAppPort(webAppId)}`).then((it) => it.text(), String);
+  const save = async (name: string, content: string) => {
+    await writeWholeFile(join(cwd, name), content);
+    noteChangedCode(join(cwd, name));
+    return serverAfterChange(webAppId, 0);
+  };
+  await startDevServer({ webAppId, kind: 'web', cwd });
+  expect(await answer()).toBe('rye');
+  for (const bread of ['spelt', 'wheat', 'oat']) {
+    await save('bread.js', says(bread));
+    expect(await answer()).toBe(bread);
+  }
+  // What it holds in its memory goes with each start.
+  await save('page.css', 'p { color: brown }');
+  await save('page.js', 'bake()');
+  expect(starts()).toBe(4);
+
+  // It goes on when its server has ended, and nobody waits for that.
+  const begun = Date.now();
+  expect((await save('bread.js', 'throw Error("No flour")')).error).toContain('No flour');
+  expect(Date.now() - begun).toBeLessThan(10_000);
+  await save('bread.js', says('barley'));
+  expect(await answer()).toBe('barley');
+  await stopDevServer(webAppId);
+
+  // One that is broken from the start is tried once.
+  await writeWholeFile(join(cwd, 'bread.js'), 'throw Error("No oven")');
+  const before = starts();
+  expect(await startDevServer({ webAppId, kind: 'web', cwd })).toMatchObject({ ok: false });
+  expect(starts()).toBe(before + 1);
 });
 
 test('pages that refresh themselves are loaded again only for what they keep', async () => {

@@ -2,6 +2,7 @@ import { isAbsolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer } from '@/common/apps/dev-server';
 import { djb2 } from '@/common/text/hash.pure';
+import { stripControlSequences } from '@/common/text/terminal-text.pure';
 import { askLoginShell, ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { isOfAgent } from '@/system/leftovers';
 import { notDownloaded } from '@/system/npx';
@@ -178,13 +179,19 @@ export function noteChangedCode(path: string, { withPictures = false, withData =
     const plan = planFor(cwd, kind, port);
     const isOld = isOutdated(entry);
     const isHeld = withData && !adopted;
-    if (proc instanceof RestartingProcess && !isOld) updating(webAppId, proc.restart());
-    else if (isOld || isHeld || (isOfAgent && (withData || plan?.noticesChanges === false)))
+    if (proc instanceof RestartingProcess) proc.noteChange();
+    if (proc instanceof RestartingProcess && !isOld && !proc.noticesChanges())
+      updating(webAppId, proc.restart());
+    else if (isOld || isHeld || (isOfAgent && (withData || (plan && !keepsUp(plan)))))
       updating(webAppId, startAnew({ webAppId, kind, cwd, tunnel }));
     else if (plan?.noticesChanges && !refreshesPages(plan)) updating(webAppId, showOnceNoticed(entry));
     else if (withPictures || !plan || !refreshesPages(plan)) entry.codeAt = Date.now();
   }
 }
+
+/** On Linux, Node's own watcher loses sight of a file that is replaced as a whole, as most are. */
+const keepsUp = ({ noticesChanges, nodeWatches }: DevServerPlan) =>
+  noticesChanges && !(nodeWatches && process.platform === 'linux');
 
 /** Until then a server that begins anew by itself may still answer with its old code. */
 const NOTICED_MS = 1_000;
@@ -297,13 +304,15 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   // An install that failed says best why the server doesn't come up.
   if (installed.ok) entry.output = '';
   evictForNewServer(webAppId);
-  const { command: program, args, env, runs, noticesChanges } = begun;
+  const { command: program, args, env, runs } = begun;
   entry.runs = runs;
   const spawn = () => {
     noteSettings(entry);
     return spawnDevProcess(program, args, { cwd, env: { ...appRuntimeEnv(cwd), ...env } });
   };
-  const proc = noticesChanges ? await spawn() : await RestartingProcess.start(restartsOf(entry, spawn));
+  const proc = keepsUp(begun)
+    ? await spawn()
+    : await RestartingProcess.start(restartsOf(entry, begun, spawn));
   if (!isStarting(entry)) {
     await proc.kill();
     return STOPPED;
@@ -311,7 +320,7 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   entry.proc = proc;
   proc.onOutput((text) => addOutput(entry, text));
   await note(entry, proc.pid);
-  if (await waitForPort(port, proc, Date.now() + READY_TIMEOUT_MS)) {
+  if (await waitForPort(entry, begun, proc)) {
     // Stopped in the moment in which it came up.
     if (!isStarting(entry)) return STOPPED;
     noteSettings(entry);
@@ -337,22 +346,23 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   return { ok: false, error: notStarted(entry, problem) };
 }
 
-/** A complaint about the option. Package managers name it as well: they repeat the command. */
-const NAMES_OPTION = /^(?![>$] |npm ).*--port\b/m;
+/** A complaint about the option. Package managers and Node's watcher name it as well: they repeat the command. */
+const NAMES_OPTION = /^(?![>$] |npm |\w+ running '|Restarting ').*--port\b/m;
 
 function notStarted(entry: DevServerEntry, problem = 'This app did not start.'): string {
   const said = lastWords(entry).split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
   return `${problem}${said && ` It said:\n${said}`}`;
 }
 
-const restartsOf = (entry: DevServerEntry, spawn: () => Promise<DevProcess>) => ({
+const restartsOf = (entry: DevServerEntry, plan: DevServerPlan, spawn: () => Promise<DevProcess>) => ({
   cwd: entry.cwd,
+  hasWatcher: plan.noticesChanges,
   spawn() {
     // What the last one said is of no use any more.
     if (entry.proc) entry.output = '';
     return spawn();
   },
-  comesUp: (proc: DevProcess) => waitForPort(entry.port, proc, Date.now() + READY_TIMEOUT_MS),
+  comesUp: (proc: DevProcess) => waitForPort(entry, plan, proc),
   onRestart() {
     entry.codeAt = Date.now();
     noteSettings(entry);
@@ -397,14 +407,35 @@ function entryFor(options: DevStartOptions, plan: DevServerPlan | null, port: nu
 }
 
 /** The port is asked first: what starts a server may end as soon as it has handed over. */
-async function waitForPort(port: number, proc: DevProcess, deadline: number): Promise<boolean> {
-  while (Date.now() < deadline) {
-    if (await serverAnswers(port)) return true;
+async function waitForPort(
+  entry: DevServerEntry,
+  { nodeWatches }: DevServerPlan,
+  proc: DevProcess,
+): Promise<boolean> {
+  const begun = Date.now();
+  while (Date.now() < begun + READY_TIMEOUT_MS) {
+    if (await serverAnswers(entry.port)) return true;
     if (isOver(proc)) return false;
+    const isDecided = nodeWatches === 'all' || (nodeWatches === 'some' && Date.now() > begun + OTHERS_MS);
+    if (isDecided && serverEnded(entry)) await proc.kill();
     await sleep(POLL_INTERVAL_MS);
   }
   return false;
 }
+
+/** Node's watcher stays when what it runs has ended, and has nothing to wait for but a change. */
+function serverEnded({ cwd, output }: DevServerEntry): boolean {
+  const file = SERVER_ENDED.exec(stripControlSequences(output))?.[1];
+  // The app itself may speak in such words of something else.
+  const words = Object.values(scriptsIn(cwd))
+    .join(' ')
+    .split(/[\s"']+/);
+  return file !== undefined && words.includes(file);
+}
+const SERVER_ENDED = /^(?:\[[^\]]+\] )?(?:Failed|Completed) running '([^' ]+)(?![\s\S]*\bRestarting ')/m;
+
+/** What runs beside it may still come up. */
+const OTHERS_MS = 10_000;
 
 const isOver = (proc: DevProcess) => proc.ended() || Boolean(proc.exitCode());
 

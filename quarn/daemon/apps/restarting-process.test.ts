@@ -19,6 +19,7 @@ test('a server runs with what was saved last, however often that was, and rests 
   let writes = false;
   const server = await RestartingProcess.start({
     cwd,
+    hasWatcher: false,
     async spawn() {
       starts.push(readFileSync(join(cwd, 'server.js'), 'utf8'));
       if (writes) writeFileSync(join(cwd, 'made.js'), `Start ${starts.length}`);
@@ -50,5 +51,51 @@ test('a server runs with what was saved last, however often that was, and rests 
   await vi.waitFor(() => expect(starts.at(-1)).toBe('with a date'));
   await server.caughtUp();
   expect(starts.length - before).toBeLessThan(10);
+  await server.kill();
+});
+
+test('Node’s own watcher says which changes matter, and sees alone to what its server writes itself', async () => {
+  const cwd = mkdtempSync(join(tmpdir(), 'restarts-'));
+  let starts = 0;
+  let print = (_text: string) => {};
+  const server = await RestartingProcess.start({
+    cwd,
+    hasWatcher: true,
+    async spawn() {
+      starts++;
+      return {
+        pid: 1,
+        ended: () => false,
+        exitCode: () => null,
+        onOutput(listener) {
+          print = listener;
+        },
+        onExit() {},
+        kill: async () => {},
+      };
+    },
+    comesUp: async () => true,
+    onRestart: () => notice(),
+  });
+  const notice = () => print("\x1b[32mRestarting 'server.js'\x1b[39m\n");
+  const startsAfter = async (...steps: (() => void)[]) => {
+    const before = starts;
+    for (const step of steps) {
+      step();
+      await sleep(1_000);
+      await server.caughtUp();
+    }
+    return starts - before;
+  };
+  const save = () => writeFileSync(join(cwd, 'server.js'), `Save ${Math.random()}`);
+  const saveData = () => writeFileSync(join(cwd, 'visits.json'), `${Math.random()}`);
+  server.watch();
+  // Nothing that it runs.
+  expect(await startsAfter(save)).toBe(0);
+  // Its pages are loaded again after that, and have it write its data.
+  expect(await startsAfter(save, notice)).toBe(1);
+  expect(await startsAfter(saveData, notice, saveData, notice)).toBe(0);
+  // Whoever has changed its data may only say so later.
+  expect(await startsAfter(() => server.noteChange())).toBe(1);
   await server.kill();
 });
