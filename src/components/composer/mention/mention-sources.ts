@@ -315,13 +315,14 @@ async function listFolder(folder: string) {
 async function listWork(folder: string, projectId: string | undefined): Promise<FolderListing[]> {
   const files = await listFolder(folder);
   if (!files.some(({ relativePath }) => relativePath === PROJECT_MARKER)) return [{ folder, files }];
-  const elsewhere = (await readAppFolders(projectId)).flatMap(
-    ({ web_app_id: id, local_path: path, exists }) =>
-      id && path && exists && !path.startsWith(joinPath(folder, ''))
-        ? [{ path, begin: id.split('-', 1)[0]! }]
-        : [],
+  const apps = (await readAppFolders(projectId)).flatMap(({ web_app_id: id, local_path: path, exists }) =>
+    id && path && exists ? [{ path, begin: id.split('-', 1)[0]! }] : [],
   );
-  const isLeft = (path: string) => elsewhere.some(({ begin }) => path.split('/', 1)[0]!.endsWith(begin));
+  const isLeft = (inside: string) => {
+    const top = inside.split('/', 1)[0]!;
+    return apps.some(({ path, begin }) => top.includes(begin) && joinPath(folder, top) !== path);
+  };
+  const elsewhere = apps.filter(({ path }) => !path.startsWith(joinPath(folder, '')));
   return [
     { folder, files: files.filter(({ relativePath }) => !isLeft(relativePath)) },
     ...(await Promise.all(
