@@ -1,7 +1,7 @@
 'use client';
 
 import { Check, Link2 } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { isFailedStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { ShipEnvironment } from '@/common/apps/ship-status';
 import { to } from '@/common/daemon/routes';
@@ -32,6 +32,8 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
   const own = data?.deployments.filter((row) => row.environment === environment) ?? [];
   const online = own.find(({ status }) => isReadyStatus(status));
   const isOnline = !data || online !== undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was said of an address that waits is over once it opens
+  useEffect(() => setNotice(null), [isOnline]);
 
   const [busy, publish] = useBusy(async () => {
     if (!hostname.trim() || busy) return;
