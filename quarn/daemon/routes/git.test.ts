@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { NO_GIT_MESSAGE, resetGitBinCache } from '@/quarn/daemon/shipping/git-bin';
+import { keepPresent } from '@/quarn/daemon/shipping/undo';
 import { startComputer } from '@/test/computer';
 
 const { home, account, daemon } = await startComputer();
@@ -82,6 +83,16 @@ test('a folder goes back to a checkpoint, for whoever may work on its project', 
   expect((await daemon.post('/v1/undo', { cwd })).body.data).toMatchObject({ ok: true, filesChanged: 1 });
   expect(readFileSync(page, 'utf8')).toBe(first);
   expect(await list()).toMatchObject({ points: { length: 2 }, last: { label: 'a manual checkpoint' } });
+
+  // An agent that is told to take the last change back: its request begins where that has led.
+  writeFileSync(page, 'green');
+  await keepPresent(cwd, 'Make it large');
+  writeFileSync(page, 'large');
+  await keepPresent(cwd, 'Take it back');
+  expect((await daemon.post('/v1/undo', { cwd })).body.data).toMatchObject({ filesChanged: 1 });
+  expect(readFileSync(page, 'utf8')).toBe('green');
+  await daemon.post('/v1/checkpoints', { cwd, label: 'Before I try something' });
+  expect((await daemon.post('/v1/undo', { cwd })).body.data).not.toHaveProperty('filesChanged');
 
   // Without any git, that is why it can't be done, and not the folder.
   const { PATH } = process.env;

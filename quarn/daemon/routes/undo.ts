@@ -66,7 +66,7 @@ async function goBack(call: Call<'POST /undo'>): Promise<void> {
   const fields = await sentFields(call);
   const cwd = await passSent(call, fields);
   if (!cwd) return;
-  const ref = firstText(fields.ref) ?? (await lastRestorePoint(cwd))?.ref;
+  const ref = firstText(fields.ref) ?? (await lastChange(cwd));
   if (!ref) throw new Refusal("There's nothing to undo yet for this app.", 409);
   const result = await undoTo(cwd, ref);
   if (!result.ok) throw new Refusal(result.error, 409);
@@ -74,6 +74,20 @@ async function goBack(call: Call<'POST /undo'>): Promise<void> {
   const withPictures = await replacedPictures(cwd, savedAs, restoredTo);
   noteChangedCode(cwd, { withPictures, withData: await differInData(cwd, savedAs, restoredTo) });
   sendData(response, result);
+}
+
+/** The latest checkpoint of each folder that somebody took by hand. */
+const taken = new Map<string, string | undefined>();
+const rootOf = (cwd: string) => managedFolder(cwd) ?? cwd;
+
+/**
+ * Where undoing leads. Each request begins with a point of its own: an agent that is told to take the last change back has
+ * changed nothing since, and means the one before. Whoever took a checkpoint means that, whatever came of it.
+ */
+async function lastChange(cwd: string): Promise<string | undefined> {
+  const latest = (await lastRestorePoint(cwd))?.ref;
+  if (!latest || latest === taken.get(rootOf(cwd))) return latest;
+  return (await listWaysBack(cwd)).last?.ref ?? latest;
 }
 
 async function markPoint(call: Call<'POST /checkpoints'>): Promise<void> {
@@ -85,6 +99,7 @@ async function markPoint(call: Call<'POST /checkpoints'>): Promise<void> {
   if (point === 'nothing' && !managedFolder(cwd)) throw new Refusal(OTHERS_FOLDER, 409);
   if (typeof point === 'string') throw new Refusal(WHY_NONE[point], 409);
   await listPoint(cwd, point);
+  taken.set(rootOf(cwd), (await lastRestorePoint(cwd))?.ref);
   sendData(response, { point });
 }
 
