@@ -256,6 +256,16 @@ test('work goes to whom the owner added to the team, and to nobody who is not th
     expect(await add(role)).toMatchObject({ exitCode: 2, complaint: expect.stringContaining('Translator') });
 });
 
+test('whoever takes a change back hears what went with it that was nobody’s mistake', async () => {
+  const went = { ok: true, savedAs: 'e5fa5c5124aa', filesChanged: 2 };
+  const restore = async (byHand?: string[]) => {
+    answers['POST /undo'] = { body: { data: { ...went, byHand } } };
+    return (await runBrimlet(['restore'], STEP)).out;
+  };
+  expect(await restore(['orders.db'])).toMatch(/^2 files put back.*\n.*orders\.db.*git show e5fa5c5124:/);
+  expect(await restore()).not.toContain('git show');
+});
+
 test("reports a run's own step as done, never the whole plan", async () => {
   await runBrimlet(['task', 'done', 'The cart works'], STEP);
   expect(calls.map(({ at, body }) => [at, body])).toEqual([

@@ -1,5 +1,6 @@
 import { type CommandInput, command, type Desk, type Group } from '@/cli/command';
 import { lines, table } from '@/cli/print';
+import type { Restored } from '@/common/apps/restore-point';
 import { to } from '@/common/daemon/routes';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
@@ -34,6 +35,16 @@ const sync = (usage: string, about: string, verb: 'pull' | 'push' | 'sync' | 'sw
             ),
     exitCode: (answer) => ([answer].flat().some((one) => 'ok' in one && !one.ok) ? 1 : 0),
   });
+
+/** What people or the app itself wrote since, such as its database, may have gone back with a change that nobody liked. */
+function wentBack({ filesChanged = 0, savedAs, byHand = [] }: Restored): string {
+  const saved = savedAs.slice(0, 10);
+  return lines(
+    `${plural(filesChanged, 'file')} put back. \`brimlet restore ${saved}\` undoes this.`,
+    byHand.length > 0 &&
+      `No agent had changed these, and they went back as well: ${byHand.join(', ')}. Unless that was meant, bring each of them back with \`git show ${saved}:./<file> > <file>\`.`,
+  );
+}
 
 const NOT_THE_APPS =
   "These are the project's own files. Each app below has checkpoints of its own, made in its folder.";
@@ -79,7 +90,7 @@ can't decide, then run \`brimlet sync\`. The other computer gets the result with
               answer.points.map(({ ref, at, label }) => [ref.slice(0, 10), timeAgo(at), `before "${label}"`]),
               'There is nothing to go back to yet.',
             )
-          : `${plural(answer.filesChanged ?? 0, 'file')} put back. \`brimlet restore ${answer.savedAs.slice(0, 10)}\` undoes this.`,
+          : wentBack(answer),
     }),
     sync('sync', 'Bring this folder and Brimlet’s copy of the code together', 'sync'),
     sync('sync pull', 'Only bring in what is new on Brimlet', 'pull'),
