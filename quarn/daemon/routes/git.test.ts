@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -59,7 +60,7 @@ test('an agent sends the app it stands in, and from the project’s folder all o
 });
 
 test('a folder goes back to a checkpoint, for whoever may work on its project', async () => {
-  const { folder: cwd } = await newApp('Notes');
+  const { id, folder: cwd } = await newApp('Notes');
   const page = join(cwd, 'app/page.tsx');
   const first = readFileSync(page, 'utf8');
   expect((await daemon.post('/v1/undo', { cwd })).body.error.message).toBe(
@@ -91,6 +92,12 @@ test('a folder goes back to a checkpoint, for whoever may work on its project', 
   await keepPresent(cwd, 'Take it back');
   expect((await daemon.post('/v1/undo', { cwd })).body.data).toMatchObject({ filesChanged: 1 });
   expect(readFileSync(page, 'utf8')).toBe('green');
+  // Other computers don't go on from what was taken back here.
+  const head = () => execFileSync('git', ['rev-parse', 'HEAD'], { cwd, encoding: 'utf8' }).trim();
+  const source = `GET /quarn/projects/${projectId}/source?webAppId=${id}`;
+  await expect
+    .poll(async () => (await account.computer(source)).head === head(), { timeout: 8_000 })
+    .toBe(true);
   await daemon.post('/v1/checkpoints', { cwd, label: 'Before I try something' });
   expect((await daemon.post('/v1/undo', { cwd })).body.data).not.toHaveProperty('filesChanged');
 

@@ -1,5 +1,7 @@
 import { firstText } from '@/common/daemon/json.pure';
 import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
+import { activeRuns } from '@/quarn/daemon/runs/active-runs';
+import { sendWork } from '@/quarn/daemon/runs/unsent-work';
 import { APP_MARKER, PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { passScope } from '@/quarn/daemon/server/record-scope';
 import { sentFields } from '@/quarn/daemon/server/relay';
@@ -74,6 +76,16 @@ async function goBack(call: Call<'POST /undo'>): Promise<void> {
   const withPictures = await replacedPictures(cwd, savedAs, restoredTo);
   noteChangedCode(cwd, { withPictures, withData: await differInData(cwd, savedAs, restoredTo) });
   sendData(response, result);
+  void sendAlong(call, rootOf(cwd));
+}
+
+/** The cloud's copy is what other computers go on from. With what an agent is in the middle of it is sent when that is done. */
+async function sendAlong({ upstream }: Call<'POST /undo'>, folder: string): Promise<void> {
+  const { appId, projectId } = readMarker(folder, APP_MARKER) ?? {};
+  const [webAppId, project] = [firstText(appId), firstText(projectId)];
+  if (!webAppId || !project || [...activeRuns.values()].some((run) => run.projectId === project)) return;
+  // What can't be sent now is kept for later.
+  await sendWork(upstream, { projectId: project, webAppId, folder }).catch(() => {});
 }
 
 /** The latest checkpoint of each folder that somebody took by hand. */
