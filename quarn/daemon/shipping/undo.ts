@@ -252,15 +252,26 @@ async function filesAsCommitted(root: string): Promise<string | undefined> {
  * of one that changed nothing.
  */
 async function sameAs(present: string, states: readonly string[], root: string): Promise<Set<string>> {
-  const args = ['diff-tree', '--stdin', '-r', '--name-only', '--no-renames', '-z'];
+  // Only what lies at the top at first: of a state from long ago, thousands of files can be others.
+  const near = await statesWhere((name) => name.startsWith('.brimlet'), present, states, root);
+  return new Set([present, ...(await statesWhere(isWrittenByBrimlet, present, near, root, ['-r']))]);
+}
+
+/** The states of which `fits` holds for each name that is another in the present one. */
+async function statesWhere(
+  fits: (name: string) => boolean,
+  present: string,
+  states: readonly string[],
+  root: string,
+  how: readonly string[] = [],
+): Promise<string[]> {
+  if (states.length === 0) return [];
+  const args = ['diff-tree', '--stdin', '--name-only', '--no-renames', '-z', ...how];
   const input = states.map((state) => `${state} ${present}\n`).join('');
   const { stdout } = await git(root, args, { input });
-  const same = new Set([present]);
   // The two that are compared stand before the names of what differs.
   const [, ...answers] = stdout.split(/([0-9a-f]{40,}) [0-9a-f]{40,}\n/);
-  for (let at = 0; at < answers.length; at += 2)
-    if (namesIn(answers[at + 1]!).every(isWrittenByBrimlet)) same.add(answers[at]!);
-  return same;
+  return answers.filter((_, at) => at % 2 === 0 && namesIn(answers[at + 1]!).every(fits));
 }
 
 const MOST_LISTED = 50;
