@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { NO_GIT_MESSAGE, resetGitBinCache } from '@/quarn/daemon/shipping/git-bin';
 import { keepPresent } from '@/quarn/daemon/shipping/undo';
@@ -85,21 +86,35 @@ test('a folder goes back to a checkpoint, for whoever may work on its project', 
   expect(readFileSync(page, 'utf8')).toBe(first);
   expect(await list()).toMatchObject({ points: { length: 2 }, last: { label: 'a manual checkpoint' } });
 
-  // An agent that is told to take the last change back: its request begins where that has led.
+  const goBack = async (from = cwd) => (await daemon.post('/v1/undo', { cwd: from })).body.data;
+  const head = () => execFileSync('git', ['rev-parse', 'HEAD'], { cwd, encoding: 'utf8' }).trim();
+  const source = `GET /quarn/projects/${projectId}/source?webAppId=${id}`;
+  const sent = async () => (await account.computer(source)).head;
+  const isSent = () => expect.poll(async () => (await sent()) === head(), { timeout: 8_000 }).toBe(true);
+  // Other computers don't go on from what was taken back here.
+  await isSent();
+  const before = head();
+  // A copy that somebody has put aside goes back by itself.
+  const copy = join(home, 'notes-put-aside');
+  cpSync(cwd, copy, { recursive: true });
+  writeFileSync(join(copy, 'old.txt'), '');
+  await keepPresent(copy, 'Try something');
+  writeFileSync(join(copy, 'new.txt'), '');
+  expect(await goBack(copy)).toMatchObject({ filesChanged: 1 });
+
+  // What an agent is in the middle of is sent when it is done.
+  activeRuns.set('run', { projectId, webAppId: id, cwd } as ActiveRun);
   writeFileSync(page, 'green');
   await keepPresent(cwd, 'Make it large');
   writeFileSync(page, 'large');
-  await keepPresent(cwd, 'Take it back');
-  expect((await daemon.post('/v1/undo', { cwd })).body.data).toMatchObject({ filesChanged: 1 });
+  expect(await goBack()).toMatchObject({ filesChanged: 1 });
+  // Whoever makes sure by going back once more keeps what was asked for before.
+  expect(await goBack()).not.toHaveProperty('filesChanged');
   expect(readFileSync(page, 'utf8')).toBe('green');
-  // Other computers don't go on from what was taken back here.
-  const head = () => execFileSync('git', ['rev-parse', 'HEAD'], { cwd, encoding: 'utf8' }).trim();
-  const source = `GET /quarn/projects/${projectId}/source?webAppId=${id}`;
-  await expect
-    .poll(async () => (await account.computer(source)).head === head(), { timeout: 8_000 })
-    .toBe(true);
-  await daemon.post('/v1/checkpoints', { cwd, label: 'Before I try something' });
-  expect((await daemon.post('/v1/undo', { cwd })).body.data).not.toHaveProperty('filesChanged');
+  expect(await sent()).toBe(before);
+  activeRuns.clear();
+  await isSent();
+  expect(existsSync(join(cwd, 'old.txt'))).toBe(false);
 
   // Without any git, that is why it can't be done, and not the folder.
   const { PATH } = process.env;

@@ -1,5 +1,8 @@
+import { realpath } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { firstText } from '@/common/daemon/json.pure';
 import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
+import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { sendWork } from '@/quarn/daemon/runs/unsent-work';
 import { APP_MARKER, PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
@@ -9,7 +12,7 @@ import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
-import { replacedPictures } from '@/quarn/daemon/shipping/turn-record';
+import { changedCode, filesNow, replacedPictures } from '@/quarn/daemon/shipping/turn-record';
 import {
   DISK_FULL,
   differInData,
@@ -68,7 +71,7 @@ async function goBack(call: Call<'POST /undo'>): Promise<void> {
   const fields = await sentFields(call);
   const cwd = await passSent(call, fields);
   if (!cwd) return;
-  const ref = firstText(fields.ref) ?? (await lastChange(cwd));
+  const ref = firstText(fields.ref) ?? (await lastRestorePoint(cwd))?.ref;
   if (!ref) throw new Refusal("There's nothing to undo yet for this app.", 409);
   const result = await undoTo(cwd, ref);
   if (!result.ok) throw new Refusal(result.error, 409);
@@ -76,30 +79,34 @@ async function goBack(call: Call<'POST /undo'>): Promise<void> {
   const withPictures = await replacedPictures(cwd, savedAs, restoredTo);
   noteChangedCode(cwd, { withPictures, withData: await differInData(cwd, savedAs, restoredTo) });
   sendData(response, result);
-  void sendAlong(call, rootOf(cwd));
-}
-
-/** The cloud's copy is what other computers go on from. With what an agent is in the middle of it is sent when that is done. */
-async function sendAlong({ upstream }: Call<'POST /undo'>, folder: string): Promise<void> {
-  const { appId, projectId } = readMarker(folder, APP_MARKER) ?? {};
-  const [webAppId, project] = [firstText(appId), firstText(projectId)];
-  if (!webAppId || !project || [...activeRuns.values()].some((run) => run.projectId === project)) return;
   // What can't be sent now is kept for later.
-  await sendWork(upstream, { projectId: project, webAppId, folder }).catch(() => {});
+  void sendAlong(call, cwd, restoredTo ?? savedAs).catch(() => {});
 }
 
-/** The latest checkpoint of each folder that somebody took by hand. */
-const taken = new Map<string, string | undefined>();
-const rootOf = (cwd: string) => managedFolder(cwd) ?? cwd;
+const LOOK_AGAIN_MS = 1_000;
 
-/**
- * Where undoing leads. Each request begins with a point of its own: an agent that is told to take the last change back has
- * changed nothing since, and means the one before. Whoever took a checkpoint means that, whatever came of it.
- */
-async function lastChange(cwd: string): Promise<string | undefined> {
-  const latest = (await lastRestorePoint(cwd))?.ref;
-  if (!latest || latest === taken.get(rootOf(cwd))) return latest;
-  return (await listWaysBack(cwd)).last?.ref ?? latest;
+/** The cloud's copy is what other computers go on from, so it goes back as well. */
+async function sendAlong(call: Call<'POST /undo'>, cwd: string, restored: string): Promise<void> {
+  const folder = managedFolder(cwd);
+  const marker = folder ? readMarker(folder, APP_MARKER) : undefined;
+  const [webAppId, projectId] = [firstText(marker?.appId), firstText(marker?.projectId)];
+  if (!folder || !webAppId || !projectId) return;
+  // A copy that somebody has put aside says that it is the app's, too.
+  const linked = await resolveAppFolder(call, webAppId);
+  if (!linked || (await realpath(linked)) !== (await realpath(folder))) return;
+  // Who works on another app sends that one only.
+  const isWorkedOn = () =>
+    [...activeRuns.values()].some(
+      (run) => run.projectId === projectId && (run.webAppId ?? webAppId) === webAppId,
+    );
+  if (isWorkedOn()) {
+    // An agent that has just finished may still be sending what was taken back here.
+    while (isWorkedOn()) await sleep(LOOK_AGAIN_MS, undefined, { ref: false });
+    const now = await filesNow(folder);
+    // What was changed since is sent with the work that it belongs to, or not at all where that was stopped.
+    if (!now || (await changedCode(folder, restored, now)).length > 0) return;
+  }
+  await sendWork(call.upstream, { projectId, webAppId, folder: linked });
 }
 
 async function markPoint(call: Call<'POST /checkpoints'>): Promise<void> {
@@ -111,7 +118,6 @@ async function markPoint(call: Call<'POST /checkpoints'>): Promise<void> {
   if (point === 'nothing' && !managedFolder(cwd)) throw new Refusal(OTHERS_FOLDER, 409);
   if (typeof point === 'string') throw new Refusal(WHY_NONE[point], 409);
   await listPoint(cwd, point);
-  taken.set(rootOf(cwd), (await lastRestorePoint(cwd))?.ref);
   sendData(response, { point });
 }
 
