@@ -302,7 +302,7 @@ async function listFolder(folder: string) {
     .catch(() => desktop.collabListDirectory(folder))
     // Another folder that its owner has chosen is open once a page has asked for it.
     .catch(async () => {
-      await desktop.collabApproveDirectory(folder);
+      await desktop.collabApproveDirectory(folder, false);
       return desktop.collabListDirectory(folder);
     });
   return files ?? [];
