@@ -91,9 +91,6 @@ async function sendAlong(call: Call<'POST /undo'>, cwd: string, restored: string
   const marker = folder ? readMarker(folder, APP_MARKER) : undefined;
   const [webAppId, projectId] = [firstText(marker?.appId), firstText(marker?.projectId)];
   if (!folder || !webAppId || !projectId) return;
-  // A copy that somebody has put aside says that it is the app's, too.
-  const linked = await resolveAppFolder(call, webAppId);
-  if (!linked || (await realpath(linked)) !== (await realpath(folder))) return;
   // Who works on another app sends that one only.
   const isWorkedOn = () =>
     [...activeRuns.values()].some(
@@ -106,6 +103,9 @@ async function sendAlong(call: Call<'POST /undo'>, cwd: string, restored: string
     // What was changed since is sent with the work that it belongs to, or not at all where that was stopped.
     if (!now || (await changedCode(folder, restored, now)).length > 0) return;
   }
+  // A copy that somebody has put aside says that it is the app's, too.
+  const linked = await resolveAppFolder(call, webAppId);
+  if (!linked || (await realpath(linked)) !== (await realpath(folder))) return;
   await sendWork(call.upstream, { projectId, webAppId, folder: linked });
 }
 
