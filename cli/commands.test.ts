@@ -256,6 +256,24 @@ test('work goes to whom the owner added to the team, and to nobody who is not th
     expect(await add(role)).toMatchObject({ exitCode: 2, complaint: expect.stringContaining('Translator') });
 });
 
+test('whoever takes a change back hears what went with it that was nobody’s mistake', async () => {
+  const went = { ok: true, savedAs: 'e5fa5c5124aa', filesChanged: 2 };
+  const restore = async (byHand?: string[]) => {
+    answers['POST /undo'] = { body: { data: { ...went, byHand } } };
+    return (await runBrimlet(['restore'], STEP)).out;
+  };
+  expect(await restore(['orders.db'])).toMatch(/^2 files put back.*\n.*orders\.db.*git show e5fa5c5124:/);
+  expect(await restore()).not.toContain('git show');
+});
+
+test('whoever has nothing to take back of their own hears how an earlier change is taken back', async () => {
+  answers['POST /undo'] = { body: { data: { ok: true, savedAs: 'e5fa5c5124aa' } } };
+  const last = { ref: '7448d8798a43', at: '2026-01-01T00:00:00Z', label: 'Make it large' };
+  answers[`GET /undo?cwd=${encodeURIComponent(folder)}`] = { body: { data: { points: [last], last } } };
+  expect((await runBrimlet(['restore'], STEP)).out).toMatch(/"Make it large".*`brimlet restore 7448d8798a`/);
+  expect((await runBrimlet(['restore', '7448d8798a'], STEP)).out).not.toContain('brimlet restore');
+});
+
 test("reports a run's own step as done, never the whole plan", async () => {
   await runBrimlet(['task', 'done', 'The cart works'], STEP);
   expect(calls.map(({ at, body }) => [at, body])).toEqual([

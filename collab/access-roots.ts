@@ -18,11 +18,13 @@ const chosenFolders = pathMemory('chosen-folders.json', 'chosen folders');
 /** The owner chose this folder outside the pages, so that a page may ask for it without a question. */
 export const rememberChosenFolder = (folder: string): void => chosenFolders.add(folder);
 
-export const approveDirectory = (folder: string): Promise<FileOutcome> =>
+/** What comes along while somebody types, such as a list of files, asks nobody: then only what was chosen before is opened. */
+export const approveDirectory = (folder: string, mayAsk = true): Promise<FileOutcome> =>
   done(async () => {
     const path = resolve(folder);
     if (!(await stat(path)).isDirectory()) throw new Error('Path is not a directory');
-    if (!(await isApproved(path)) && !chosenFolders.has(path) && !(await askFor(path))) {
+    const isKnown = (await isApproved(path)) || chosenFolders.has(path);
+    if (!isKnown && !(mayAsk && (await askFor(path)))) {
       throw new Error(`Brimlet was not allowed to work in ${path}.`);
     }
     chosenFolders.add(path);

@@ -27,7 +27,7 @@ import { openOwnersFile, revealPath } from './open-path';
 /** How pages reach the files of this computer. */
 export function setupCollabIPC(): void {
   answerPages<CollabRequests>({
-    'collab:approveDirectory': (_page, folder) => approveDirectory(folder),
+    'collab:approveDirectory': (_page, folder, mayAsk) => approveDirectory(folder, mayAsk),
     'collab:listDirectory': (_page, folder) => listDirectory(folder),
     'collab:listDirectoryShallow': (_page, folder) => listDirectoryShallow(folder),
     'collab:readFile': (_page, path) => readFileText(path),

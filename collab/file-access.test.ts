@@ -113,6 +113,8 @@ test('another folder opens up when its owner chose it or says yes, and is known 
     success: false,
     error: `There is no ${join(home, 'gone')} on this computer any more.`,
   });
+  expect(await approveDirectory(work, false)).toMatchObject({ success: false });
+  expect(box.asked).toEqual([]);
   expect(await approveDirectory(work)).toMatchObject({ success: false });
   expect(box.asked).toEqual([expect.stringContaining(work)]);
   await expect(validatePath(work)).rejects.toThrow('Access denied');

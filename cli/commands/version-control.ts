@@ -1,5 +1,6 @@
 import { type CommandInput, command, type Desk, type Group } from '@/cli/command';
 import { lines, table } from '@/cli/print';
+import type { Restored, RestorePoint } from '@/common/apps/restore-point';
 import { to } from '@/common/daemon/routes';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
@@ -35,6 +36,27 @@ const sync = (usage: string, about: string, verb: 'pull' | 'push' | 'sync' | 'sw
     exitCode: (answer) => ([answer].flat().some((one) => 'ok' in one && !one.ok) ? 1 : 0),
   });
 
+/** What came of going back, and where an earlier change would be taken back if nothing did. */
+function wentBack({
+  filesChanged = 0,
+  savedAs,
+  byHand = [],
+  last,
+}: Restored & { last?: RestorePoint }): string {
+  const saved = savedAs.slice(0, 10);
+  if (filesChanged === 0)
+    return lines(
+      'The files are like that already.',
+      last && `To take back "${last.label}", run \`brimlet restore ${last.ref.slice(0, 10)}\`.`,
+    );
+  return lines(
+    `${plural(filesChanged, 'file')} put back. \`brimlet restore ${saved}\` undoes this.`,
+    // What people or the app itself wrote since, such as its database, may have gone back with a change that nobody liked.
+    byHand.length > 0 &&
+      `No agent had changed these, and they went back as well: ${byHand.join(', ')}. Unless that was meant, bring each of them back with \`git show ${saved}:./<file> > <file>\`.`,
+  );
+}
+
 const NOT_THE_APPS =
   "These are the project's own files. Each app below has checkpoints of its own, made in its folder.";
 
@@ -69,17 +91,20 @@ can't decide, then run \`brimlet sync\`. The other computer gets the result with
       about: 'Bring the files of this folder back to the last checkpoint, or to another one',
       only: 'builder',
       options: { '--list': 'only show what there is to go back to' },
-      run: async (input, { place, get, post }) =>
-        input.has('list')
-          ? get('/checkpoints', { cwd: place.cwd })
-          : post('/undo', { cwd: place.cwd, ref: input.text('point') }),
+      run: async (input, { place: { cwd }, get, post }) => {
+        if (input.has('list')) return get('/checkpoints', { cwd });
+        const restored = await post('/undo', { cwd, ref: input.text('point') });
+        if (restored.filesChanged || input.has('point')) return restored;
+        // Each request begins with a checkpoint: whoever is asked to take the last change back means the one before.
+        return { ...restored, last: (await get('/undo', { cwd })).last };
+      },
       print: (answer) =>
         'points' in answer
           ? table(
               answer.points.map(({ ref, at, label }) => [ref.slice(0, 10), timeAgo(at), `before "${label}"`]),
               'There is nothing to go back to yet.',
             )
-          : `${plural(answer.filesChanged ?? 0, 'file')} put back. \`brimlet restore ${answer.savedAs.slice(0, 10)}\` undoes this.`,
+          : wentBack(answer),
     }),
     sync('sync', 'Bring this folder and Brimlet’s copy of the code together', 'sync'),
     sync('sync pull', 'Only bring in what is new on Brimlet', 'pull'),

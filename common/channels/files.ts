@@ -66,7 +66,7 @@ export interface OpenInAppParams {
 }
 
 export interface CollabRequests {
-  'collab:approveDirectory': (folder: string) => FileOutcome;
+  'collab:approveDirectory': (folder: string, mayAsk?: boolean) => FileOutcome;
   'collab:listDirectory': (folder: string) => FileTreeEntry[];
   'collab:listDirectoryShallow': (folder: string) => FileTreeEntry[];
   'collab:readFile': (path: string) => string;

@@ -124,7 +124,12 @@ describe('buildPrompt', () => {
     expect(inApp).toContain('  - Shop  —  /work/p/a1/   (you are here)\n  - (unnamed app)  —  /work/p/a2\n');
     expect(inApp).toContain('It is the folder of Shop.');
     expect(inApp).toContain('brimlet checkpoint');
-    expect(briefing({ workingDirectory: '/work/p', projectApps })).toContain('It is the project folder');
+    const around = briefing({ workingDirectory: '/work/p', projectApps });
+    expect(around).toContain("the project's apps are subfolders");
+    // The folder in which that app began is still there.
+    const linked = [...projectApps, { appId: 'a3', appName: 'Blog', path: '/home/ada/blog' }];
+    const elsewhere = briefing({ workingDirectory: '/work/p', projectApps: linked });
+    expect(elsewhere).toContain("a subfolder that isn't listed is out of use");
     expect(briefing({ workingDirectory: '/work/p/a1' })).toContain('the only place for this work');
   });
 

@@ -1,3 +1,5 @@
+import { isInside } from '@/system/safe-path';
+
 /** Where an agent works, what it may do there, and what it hands over. */
 
 /** Who changes no files publishes none. */
@@ -39,9 +41,12 @@ export function workingFolder(
     return `Working folder: ${folder}. ${place}`;
   }
   const own = apps.find(here);
+  const isAround = apps.every(({ path, dir }) => isInside(folder, path ?? dir ?? folder));
   const what = own
     ? `It is the folder of ${own.appName?.trim() || "one of this project's apps"}.`
-    : "It is the project folder; the project's apps are subfolders of it, named by app id.";
+    : isAround
+      ? "It is the project folder; the project's apps are subfolders of it, named by app id."
+      : "It is the project folder. The owner keeps the code of an app elsewhere: each app is only where this list has it, and a subfolder that isn't listed is out of use.";
   const list = apps.map((app) => {
     const name = app.appName?.trim() || '(unnamed app)';
     return `  - ${name}  —  ${app.path ?? app.dir ?? ''}${here(app) ? '   (you are here)' : ''}`;

@@ -1,7 +1,9 @@
+import { readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { anyText } from '@/common/daemon/json.pure';
 import { AppRecord } from '@/common/records/app';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { isAppSource } from './app-source';
 import {
   appFolderState,
   defaultAgentFolder,
@@ -9,6 +11,7 @@ import {
   type FolderNames,
   type FolderPrepareResult,
   holdsProjects,
+  listProjectApps,
   prepareAgentFolder,
   prepareAppFolder,
   readAppMarker,
@@ -93,7 +96,10 @@ export async function whyTaken(
     );
   const marker = readAppMarker(folder);
   const owner = anyText(marker?.appId);
-  if (!owner || owner === appId) return undefined;
+  if (owner === appId) return undefined;
+  if (holdsOnlyApps(folder))
+    return never('Other apps lie in that folder. Choose the one inside it that holds the code of this app.');
+  if (!owner) return undefined;
   const known = await upstream.call({ path: upstreamPath('apps', owner), reads: AppRecord });
   if (known.status !== 404) {
     const other = known.data?.name ?? anyText(marker?.appName) ?? 'another app';
@@ -103,6 +109,12 @@ export async function whyTaken(
   if (!adopt) return { message: HOLDS_FILES, adoptable: true };
   releaseAppFolder(folder);
   return undefined;
+}
+
+/** Who looks for their code among several projects easily stops one folder too early. */
+function holdsOnlyApps(folder: string): boolean {
+  const apps = listProjectApps(folder).map(({ dir }) => dir);
+  return apps.length > 0 && !isAppSource(readdirSync(folder).filter((name) => !apps.includes(name)));
 }
 
 export async function makeAgentFolder(

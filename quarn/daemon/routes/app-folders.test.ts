@@ -75,6 +75,14 @@ test("a folder with somebody's files is only used once the owner says so", async
     const { error } = (await prepare(other, { localPath: around, adoptExisting: true })).body;
     expect(error).toMatchObject({ code: 'folder_unavailable', details: { adoptable: false } });
   }
+  // One folder too early. Code of its own around an app is another matter.
+  const around = join(home, 'code-of-mine');
+  await prepare(await newApp('Recipes'), { localPath: join(around, 'recipes') });
+  const early = async () => (await prepare(other, { localPath: around })).body.error.details;
+  expect(await early()).toEqual({ adoptable: false });
+  writeFileSync(join(around, 'server.js'), '');
+  expect(await early()).toEqual({ adoptable: true });
+
   await daemon.remove(`/v1/apps/${id}`);
   const marker = () => readFileSync(join(localPath, '.brimlet-app'), 'utf8');
   expect((await prepare(other, { localPath })).body.error.details).toEqual({ adoptable: true });

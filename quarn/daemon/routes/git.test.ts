@@ -1,8 +1,11 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { NO_GIT_MESSAGE, resetGitBinCache } from '@/quarn/daemon/shipping/git-bin';
+import { keepPresent } from '@/quarn/daemon/shipping/undo';
 import { startComputer } from '@/test/computer';
 
 const { home, account, daemon } = await startComputer();
@@ -58,7 +61,7 @@ test('an agent sends the app it stands in, and from the project’s folder all o
 });
 
 test('a folder goes back to a checkpoint, for whoever may work on its project', async () => {
-  const { folder: cwd } = await newApp('Notes');
+  const { id, folder: cwd } = await newApp('Notes');
   const page = join(cwd, 'app/page.tsx');
   const first = readFileSync(page, 'utf8');
   expect((await daemon.post('/v1/undo', { cwd })).body.error.message).toBe(
@@ -82,6 +85,36 @@ test('a folder goes back to a checkpoint, for whoever may work on its project', 
   expect((await daemon.post('/v1/undo', { cwd })).body.data).toMatchObject({ ok: true, filesChanged: 1 });
   expect(readFileSync(page, 'utf8')).toBe(first);
   expect(await list()).toMatchObject({ points: { length: 2 }, last: { label: 'a manual checkpoint' } });
+
+  const goBack = async (from = cwd) => (await daemon.post('/v1/undo', { cwd: from })).body.data;
+  const head = () => execFileSync('git', ['rev-parse', 'HEAD'], { cwd, encoding: 'utf8' }).trim();
+  const source = `GET /quarn/projects/${projectId}/source?webAppId=${id}`;
+  const sent = async () => (await account.computer(source)).head;
+  const isSent = () => expect.poll(async () => (await sent()) === head(), { timeout: 8_000 }).toBe(true);
+  // Other computers don't go on from what was taken back here.
+  await isSent();
+  const before = head();
+  // A copy that somebody has put aside goes back by itself.
+  const copy = join(home, 'notes-put-aside');
+  cpSync(cwd, copy, { recursive: true });
+  writeFileSync(join(copy, 'old.txt'), '');
+  await keepPresent(copy, 'Try something');
+  writeFileSync(join(copy, 'new.txt'), '');
+  expect(await goBack(copy)).toMatchObject({ filesChanged: 1 });
+
+  // What an agent is in the middle of is sent when it is done.
+  activeRuns.set('run', { projectId, webAppId: id, cwd } as ActiveRun);
+  writeFileSync(page, 'green');
+  await keepPresent(cwd, 'Make it large');
+  writeFileSync(page, 'large');
+  expect(await goBack()).toMatchObject({ filesChanged: 1 });
+  // Whoever makes sure by going back once more keeps what was asked for before.
+  expect(await goBack()).not.toHaveProperty('filesChanged');
+  expect(readFileSync(page, 'utf8')).toBe('green');
+  expect(await sent()).toBe(before);
+  activeRuns.clear();
+  await isSent();
+  expect(existsSync(join(cwd, 'old.txt'))).toBe(false);
 
   // Without any git, that is why it can't be done, and not the folder.
   const { PATH } = process.env;

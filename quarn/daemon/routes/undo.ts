@@ -1,5 +1,10 @@
+import { realpath } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { firstText } from '@/common/daemon/json.pure';
 import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
+import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import { activeRuns } from '@/quarn/daemon/runs/active-runs';
+import { sendWork } from '@/quarn/daemon/runs/unsent-work';
 import { APP_MARKER, PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { passScope } from '@/quarn/daemon/server/record-scope';
 import { sentFields } from '@/quarn/daemon/server/relay';
@@ -7,7 +12,7 @@ import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
-import { replacedPictures } from '@/quarn/daemon/shipping/turn-record';
+import { changedCode, filesNow, replacedPictures } from '@/quarn/daemon/shipping/turn-record';
 import {
   DISK_FULL,
   differInData,
@@ -74,6 +79,34 @@ async function goBack(call: Call<'POST /undo'>): Promise<void> {
   const withPictures = await replacedPictures(cwd, savedAs, restoredTo);
   noteChangedCode(cwd, { withPictures, withData: await differInData(cwd, savedAs, restoredTo) });
   sendData(response, result);
+  // What can't be sent now is kept for later.
+  void sendAlong(call, cwd, restoredTo ?? savedAs).catch(() => {});
+}
+
+const LOOK_AGAIN_MS = 1_000;
+
+/** The cloud's copy is what other computers go on from, so it goes back as well. */
+async function sendAlong(call: Call<'POST /undo'>, cwd: string, restored: string): Promise<void> {
+  const folder = managedFolder(cwd);
+  const marker = folder ? readMarker(folder, APP_MARKER) : undefined;
+  const [webAppId, projectId] = [firstText(marker?.appId), firstText(marker?.projectId)];
+  if (!folder || !webAppId || !projectId) return;
+  // Who works on another app sends that one only.
+  const isWorkedOn = () =>
+    [...activeRuns.values()].some(
+      (run) => run.projectId === projectId && (run.webAppId ?? webAppId) === webAppId,
+    );
+  if (isWorkedOn()) {
+    // An agent that has just finished may still be sending what was taken back here.
+    while (isWorkedOn()) await sleep(LOOK_AGAIN_MS, undefined, { ref: false });
+    const now = await filesNow(folder);
+    // What was changed since is sent with the work that it belongs to, or not at all where that was stopped.
+    if (!now || (await changedCode(folder, restored, now)).length > 0) return;
+  }
+  // A copy that somebody has put aside says that it is the app's, too.
+  const linked = await resolveAppFolder(call, webAppId);
+  if (!linked || (await realpath(linked)) !== (await realpath(folder))) return;
+  await sendWork(call.upstream, { projectId, webAppId, folder: linked });
 }
 
 async function markPoint(call: Call<'POST /checkpoints'>): Promise<void> {

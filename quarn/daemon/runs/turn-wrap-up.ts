@@ -193,7 +193,7 @@ async function takeAsWork(place: Restorable): Promise<void> {
         noteChangedCode(folder, { withPictures: await replacedPictures(folder, before, now) });
       await listPoint(folder, point);
     }
-    await recordTurn(folder, point.ref, now);
+    await recordTurn(folder, point.ref, now, Date.parse(point.at));
   } catch (error) {
     console.warn(`[Brimlet Code] Could not record what a turn left in ${folder}:`, error);
   }

@@ -36,8 +36,16 @@ const readFiles = (folder: string) =>
     return writeTree(folder, { env }).catch(() => undefined);
   });
 
-/** Remembers what came of one commit's files without the work of people. Of turns that changed nothing one is enough. */
-export async function recordTurn(folder: string, from: string, to: string): Promise<void> {
+/**
+ * Remembers what came of one commit's files without the work of people, and since when. Of turns that changed nothing one is
+ * enough.
+ */
+export async function recordTurn(
+  folder: string,
+  from: string,
+  to: string,
+  begun = Date.now(),
+): Promise<void> {
   const [start, end] = await Promise.all([filesOf(folder, from), filesOf(folder, to)]);
   const ref = `${TURNS}/${start}`;
   const isRecorded = async () =>
@@ -45,13 +53,14 @@ export async function recordTurn(folder: string, from: string, to: string): Prom
   const write = async () => {
     if (start === end && (await isRecorded())) return;
     // Several turns can end in the same second.
-    const commit = await gitDo(folder, ['commit-tree', end, '-m', String(Date.now())]);
+    const commit = await gitDo(folder, ['commit-tree', end, '-m', `${Date.now()}-${begun}`]);
     await gitDo(folder, ['update-ref', ref, commit]);
   };
   await (start === end ? untilTouched(folder, 'turn without a change', write) : write());
 }
 
 interface Turn {
+  begun: number;
   at: number;
   /** The files that it began with, and those that it ended with. */
   start: string;
@@ -65,8 +74,9 @@ export async function turnsIn(folder: string): Promise<Turn[]> {
   return stdout
     .split('\n')
     .flatMap((line) => {
-      const [at, start = '', end = ''] = line.split(' ');
-      return end ? [{ at: Number(at), start, end }] : [];
+      const [times = '', start = '', end = ''] = line.split(' ');
+      const [at = 0, begun = at] = times.split('-').map(Number);
+      return end ? [{ begun, at, start, end }] : [];
     })
     .sort((a, b) => a.at - b.at);
 }
@@ -82,11 +92,14 @@ export async function changedByHand(folder: string, from: string, to: string): P
   const pauses: Promise<string[]>[] = [];
   // Of a state that no turn began with, nobody knows what came next.
   for (let place = turns.findIndex((turn) => turn.start === start); turns[place]; ) {
-    const { end } = turns[place]!;
+    const { end, at } = turns[place]!;
     // Of the turns that began with the same files the last one is known. What came before it was taken back by then.
     const again = turns.findIndex((turn, later) => later > place && turn.start === end);
     place = again < 0 ? place + 1 : again;
-    if (again < 0) pauses.push(changedCode(folder, end, turns[place]?.start ?? to));
+    const next = turns[place];
+    // Agents that work side by side end one after another, and what lies between their states is the work of the others.
+    const isPause = !next || !turns.some((turn) => turn.at > at && turn.begun < Math.max(at, next.begun));
+    if (again < 0 && isPause) pauses.push(changedCode(folder, end, next?.start ?? to));
   }
   const names = new Set((await Promise.all(pauses)).flat());
   return [...names].filter(isWork);

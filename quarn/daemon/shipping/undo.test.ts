@@ -17,11 +17,13 @@ import type { RestorePoint } from '@/common/apps/restore-point';
 import { stageAll } from './own-files';
 import { filesNow, recordTurn, replacedPictures } from './turn-record';
 import {
+  commitAll,
   differInData,
   keepPresent,
   lastRestorePoint,
   listPoint,
   listRestorePoints,
+  listWaysBack,
   markRestorePoint,
   type UndoResult,
   undoTo,
@@ -376,6 +378,43 @@ test('going back names the files that people worked on since, and not what agent
   await turn('Add a menu', () => put('menu.txt', 'agent'));
   put('menu.txt', 'agent, corrected');
   expect(await undoTo(app, first)).toMatchObject({ byHand: ['menu.txt', 'notes.txt', 'page.txt'] });
+});
+
+test('what agents change side by side is nobody else’s work', async () => {
+  const app = appFolder('two-at-once');
+  const put = (name: string, text: string) => writeFileSync(join(app, name), text);
+  const begin = async (label: string) => ({ ...(await markRestorePoint(app, label))!, begun: Date.now() });
+  const end = async ({ ref, begun }: { ref: string; begun: number }) =>
+    recordTurn(app, ref, (await filesNow(app))!, begun);
+  const design = await begin('Draw the page');
+  put('page.txt', 'drawn');
+  await end(design);
+  const text = await begin('Write the page');
+  put('plan.txt', 'begun');
+  const price = await begin('Raise the price');
+  put('page.txt', 'written');
+  await end(text);
+  put('price.txt', '21');
+  await end(price);
+  put('mine.txt', 'mine');
+  expect(await undoTo(app, design.ref)).toMatchObject({ filesChanged: 4, byHand: ['mine.txt'] });
+});
+
+test('nobody goes back to before Brimlet’s own notes', async () => {
+  const app = appFolder('noted');
+  const notes = join(app, '.brimlet/memory/project.json');
+  mkdirSync(join(notes, '..'), { recursive: true });
+  await markRestorePoint(app, 'Raise the price');
+  writeFileSync(join(app, 'page.txt'), 'two');
+  writeFileSync(notes, '["raised"]');
+  const checked = await markRestorePoint(app, 'Check it');
+  for (const text of ['["raised", "checked"]', '["raised", "checked", "sent"]']) {
+    writeFileSync(notes, text);
+    const { points, last } = await listWaysBack(app);
+    expect([last, ...points].map((point) => point?.label)).toEqual(['Raise the price', 'Raise the price']);
+    await commitAll(app, 'Sent');
+  }
+  expect(await undoTo(app, checked!.ref)).not.toHaveProperty('filesChanged');
 });
 
 test('saving a large folder that nobody has the time for gets further with every try', async () => {

@@ -4,6 +4,7 @@ import { dirname, isAbsolute, join } from 'node:path';
 import { GOING_BACK, LABEL_KEPT, type Restored, type RestorePoint } from '@/common/apps/restore-point';
 import { contentTypeFor } from '@/common/files/mime-types.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
+import { isWrittenByBrimlet } from '@/quarn/daemon/apps/app-source';
 import { OWNER_MARKERS } from '@/quarn/daemon/server/folder-markers';
 import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
@@ -240,9 +241,37 @@ export async function listWaysBack(
  */
 async function filesAsCommitted(root: string): Promise<string | undefined> {
   // A turn may begin to keep the folder just now: this look must not stand in its way.
-  const status = ['--no-optional-locks', 'status', '--porcelain', '--ignore-submodules=dirty'];
-  const { ok, stdout } = await git(root, [...status, ...ownFiles(root)]);
-  return ok && !stdout ? (await git(root, ['log', '-1', '--format=%T'])).stdout.trim() : undefined;
+  const status = ['--no-optional-locks', 'status', '--porcelain', '--no-renames', '-z'];
+  const { ok, stdout } = await git(root, [...status, '--ignore-submodules=dirty', ...ownFiles(root)]);
+  const isUnchanged = ok && namesIn(stdout).every((entry) => isWrittenByBrimlet(entry.slice(3)));
+  return isUnchanged ? (await git(root, ['log', '-1', '--format=%T'])).stdout.trim() : undefined;
+}
+
+/**
+ * Those of some states that are the present one but for what Brimlet itself writes. It notes down what came of every turn, also
+ * of one that changed nothing.
+ */
+async function sameAs(present: string, states: readonly string[], root: string): Promise<Set<string>> {
+  // Only what lies at the top at first: of a state from long ago, thousands of files can be others.
+  const near = await statesWhere((name) => name.startsWith('.brimlet'), present, states, root);
+  return new Set([present, ...(await statesWhere(isWrittenByBrimlet, present, near, root, ['-r']))]);
+}
+
+/** The states of which `fits` holds for each name that is another in the present one. */
+async function statesWhere(
+  fits: (name: string) => boolean,
+  present: string,
+  states: readonly string[],
+  root: string,
+  how: readonly string[] = [],
+): Promise<string[]> {
+  if (states.length === 0) return [];
+  const args = ['diff-tree', '--stdin', '--name-only', '--no-renames', '-z', ...how];
+  const input = states.map((state) => `${state} ${present}\n`).join('');
+  const { stdout } = await git(root, args, { input });
+  // The two that are compared stand before the names of what differs.
+  const [, ...answers] = stdout.split(/([0-9a-f]{40,}) [0-9a-f]{40,}\n/);
+  return answers.filter((_, at) => at % 2 === 0 && namesIn(answers[at + 1]!).every(fits));
 }
 
 const MOST_LISTED = 50;
@@ -260,9 +289,11 @@ async function readPoints(
   const count = Math.min(MOST_LISTED, Math.max(1, Math.trunc(limit) || 1));
   const read = present ? MOST_LISTED : count;
   const lines = await logPoints(root, read, besideBranch, '%H%x00%aI%x00%T%x00%s');
+  const states = lines.flatMap((line) => line.split('\0')[2] ?? []);
+  const left = present ? await sameAs(present, states, root) : new Set<string>();
   const points = lines.flatMap((line) => {
-    const [ref, at = '', files, subject = ''] = line.split('\0');
-    if (!ref || files === present) return [];
+    const [ref, at = '', files = '', subject = ''] = line.split('\0');
+    if (!ref || left.has(files)) return [];
     return [{ ref, at, label: MARKED.exec(subject)?.[1] ?? 'a change' }];
   });
   return points.slice(0, count);
@@ -325,7 +356,7 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
       now?.ref ?? target,
     ];
     const differing = namesIn((await git(root, [...between, ...files])).stdout);
-    const changed = differing.filter((name) => !left.includes(name));
+    const changed = differing.filter((name) => !left.includes(name) && !isWrittenByBrimlet(name));
     const written = await changedByHand(root, target, saved.ref).catch((): string[] => []);
     const byHand = changed.filter((name) => written.includes(name));
     const submodules = await changedSubmodules(root, target);

@@ -75,6 +75,12 @@ export function useApprovalCenter(): ApprovalCenter {
   return useContext(ApprovalContext) ?? INERT;
 }
 
+/** Whether the owner is asked just now about an action in a project that begins so, such as with "db.". */
+export function useIsAsked(projectId: string, action: string): boolean {
+  const { decisions } = useApprovalCenter();
+  return decisions.some((decision) => decision.projectId === projectId && decision.action.startsWith(action));
+}
+
 export function useApprovalCenterMounted(): boolean {
   return useContext(ApprovalContext) !== null;
 }

@@ -6,6 +6,7 @@ import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
 import { type AppVariable, AppVariableValue } from '@/common/records/app-variable';
 import { plural } from '@/common/text/title-case.pure';
+import { useIsAsked } from '@/src/components/approvals/approval-center';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import {
   Button,
@@ -26,7 +27,7 @@ import {
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type EnvVariable, envEntries, revealedVariable } from './app-env.pure';
-import { NoticeLine, refusalNotice, useNotice } from './notice-line';
+import { NoticeLine, refusalNotice, useNotice, WAITING } from './notice-line';
 
 const HIDDEN = '••••••••';
 const NEW: EnvVariable = {
@@ -54,6 +55,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const added = entered ?? (isAdding ? NEW : null);
   const [busy, during] = useBusyWith();
   const [notice, setNotice] = useNotice('Environment variables');
+  const isAsked = useIsAsked(projectId, 'env.');
 
   /** One request at a time; what came of it is said in the head, which is in view wherever one is in the list. */
   const ask = async <T,>(key: string, request: Promise<ApiFetchResult<T>>) => {
@@ -165,7 +167,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
           <Plus aria-hidden="true" />
           Add variable
         </Button>
-        <NoticeLine notice={notice} className="mt-0 w-full" />
+        <NoticeLine notice={busy && isAsked ? WAITING : notice} className="mt-0 w-full" />
       </header>
       {added ? (
         <Form className="mt-3 flex flex-wrap gap-2 rounded-md border p-3" onSubmit={add}>

@@ -7,6 +7,7 @@ import { to } from '@/common/daemon/routes';
 import { type DnsRecord, Domain } from '@/common/records/domain';
 import { listOf } from '@/common/records/schema';
 import { readTime } from '@/common/text/relative-time.pure';
+import { useIsAsked } from '@/src/components/approvals/approval-center';
 import { withoutSent } from '@/src/components/common/drafts';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
@@ -26,7 +27,7 @@ import {
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { domainIn, hasWrongRecords, isGivenOut, isLiveDomain, writtenDomain } from './domains.pure';
-import { NoticeLine, refusalNotice, useNotice } from './notice-line';
+import { NoticeLine, refusalNotice, useNotice, WAITING } from './notice-line';
 import { PublishAddress } from './publish-address';
 
 /** The names of an app: the one Brimlet gives it, and those its owner bought. */
@@ -37,6 +38,7 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
   const [typed, setTyped] = useState('');
   const [running, during] = useBusyWith();
   const [notice, setNotice] = useNotice('Domains');
+  const isAsked = useIsAsked(projectId, 'domain.');
 
   const act = async (key: string, request: Promise<ApiFetchResult>, done: string) => {
     setNotice(null);
@@ -91,7 +93,7 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
             Add
           </Button>
         </Form>
-        <NoticeLine notice={notice} />
+        <NoticeLine notice={running && isAsked ? WAITING : notice} />
         {data?.length ? (
           <ul className="mt-3 space-y-2">
             {data.map((domain) => (

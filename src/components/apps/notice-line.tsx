@@ -33,6 +33,9 @@ export function refusalNotice(
   return { tone: 'error', text: reply.error.message || failed };
 }
 
+/** Stands where something goes on that the owner is asked about, perhaps in another window. */
+export const WAITING: LineNotice = { tone: 'approval', text: 'Waiting for your approval…' };
+
 const TONE = { success: 'text-success', error: 'text-danger', approval: 'text-warning' };
 
 export function NoticeLine({ notice, className }: { notice: LineNotice | null; className?: string }) {

@@ -1,15 +1,16 @@
 'use client';
 
 import { Check, Link2 } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { isFailedStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { ShipEnvironment } from '@/common/apps/ship-status';
 import { to } from '@/common/daemon/routes';
 import { AppAddresses, GivenAddress } from '@/common/records/deployment';
+import { useIsAsked } from '@/src/components/approvals/approval-center';
 import { Button, CopyButton, Form, Input, SegmentedChoice, StatusPill, useBusy } from '@/src/components/kit';
 import { useDeployments } from '@/src/quarn-client/use-publishing';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { NoticeLine, refusalNotice, useNotice } from './notice-line';
+import { NoticeLine, refusalNotice, useNotice, WAITING } from './notice-line';
 import { AddressLink } from './ship-ladder';
 
 const ENVIRONMENTS = [
@@ -27,11 +28,14 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
   const [environment, setEnvironment] = useState<ShipEnvironment>('production');
   const [typed, setTyped] = useState<string | null>(null);
   const [notice, setNotice] = useNotice('Publishing');
+  const isAsked = useIsAsked(projectId, 'publish.');
   const hostname = typed ?? (environment === 'production' ? info.data?.hostname : '') ?? '';
   const address = environment === 'production' ? info.data?.production_url : info.data?.preview_url;
   const own = data?.deployments.filter((row) => row.environment === environment) ?? [];
   const online = own.find(({ status }) => isReadyStatus(status));
   const isOnline = !data || online !== undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was said of an address that waits is over once it opens
+  useEffect(() => setNotice(null), [isOnline]);
 
   const [busy, publish] = useBusy(async () => {
     if (!hostname.trim() || busy) return;
@@ -95,7 +99,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
           <CopyButton iconOnly label="Copy address" text={address} />
         </p>
       ) : null}
-      <NoticeLine notice={notice} />
+      <NoticeLine notice={busy && isAsked ? WAITING : notice} />
     </section>
   );
 }

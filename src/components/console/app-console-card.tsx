@@ -75,7 +75,7 @@ export function AppConsoleCard({
         </header>
         <p className="truncate text-muted-foreground text-xs">{appStatusLine(app, view)}</p>
         {hasSummary(type) ? <AppSummaryNote projectId={projectId} app={app} /> : null}
-        {server?.output ? (
+        {view === 'local' && server?.output ? (
           <details className="group text-xs">
             <FoldSummary className="text-faint hover:text-foreground">Output</FoldSummary>
             <pre className="mt-1 max-h-40 overflow-auto rounded-md bg-muted p-2 font-mono text-2xs">

@@ -24,6 +24,7 @@ import {
 } from '@/src/components/kit';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTeammates } from '@/src/components/tasks/use-teammates';
+import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 
 /** Asks the project's team for something: the message goes into a channel, where the conversation goes on. */
 export function ProjectComposer({
@@ -42,6 +43,7 @@ export function ProjectComposer({
 }) {
   const router = useRouter();
   const { channels, error, reload } = useProjectChannels(projectId);
+  const { path: folder } = useEnsureProjectFolder(projectId);
   const manager = usePmRunOn(projectId);
   const teammates = useTeammates(projectId, manager);
   const [chosen, setChosen] = useState<string | null>(null);
@@ -71,6 +73,7 @@ export function ProjectComposer({
       <TaskComposer
         ref={ref}
         projectId={projectId}
+        folder={folder}
         teammates={teammates}
         draft={draft}
         placeholder={placeholder}

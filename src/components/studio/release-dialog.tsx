@@ -140,7 +140,7 @@ function ReleaseReviewFacts({ review, app }: { review: ReleaseReview; app: AppRe
         </Fact>
         <Fact label="Target">Production</Fact>
         <Fact label="Public address">
-          {address ? <AddressLink url={address} /> : (unknown ?? 'Not attached yet')}
+          {address ? <AddressLink url={address} /> : review.keptName || (unknown ?? 'Not attached yet')}
         </Fact>
         <Fact label="Domain">{review.domainSummary}</Fact>
         <Fact label="Environment">

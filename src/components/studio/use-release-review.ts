@@ -118,6 +118,8 @@ export function useReleaseReview({
     /** Whether it is known what is live, and where. */
     isLiveKnown: deployments !== null && info.data !== null,
     brandedUrl,
+    /** Its name under Brimlet's domain, also while nothing is live there. */
+    keptName: info.data?.hostname,
     domainSummary: domainSummary(domains, brandedUrl),
     envCount: variables.data?.length,
     canDispatch: preview !== undefined,

@@ -82,6 +82,7 @@ export function SkillsSection({
             <span className="flex items-center gap-0.5">
               <button type="button" className="bm-focus rounded-sm" onClick={() => setShown(skill)}>
                 {skill}
+                {names.includes(skill) ? null : <span className="text-faint"> · not installed</span>}
               </button>
               <button
                 type="button"

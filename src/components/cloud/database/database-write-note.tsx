@@ -1,7 +1,7 @@
 'use client';
 
 import type { ComponentProps } from 'react';
-import { useApprovalCenter } from '@/src/components/approvals/approval-center';
+import { useIsAsked } from '@/src/components/approvals/approval-center';
 import { Spinner } from '@/src/components/kit';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 
@@ -11,10 +11,7 @@ export function DatabaseWriteNote({
   busy,
   problem,
 }: ComponentProps<typeof WriteProblemNote> & { projectId: string; busy: boolean }) {
-  const { decisions } = useApprovalCenter();
-  const isAsked = decisions.some(
-    (decision) => decision.projectId === projectId && decision.action.startsWith('db.'),
-  );
+  const isAsked = useIsAsked(projectId, 'db.');
   if (busy && isAsked) return <Spinner label="Waiting for your approval…" />;
   return <WriteProblemNote problem={problem} />;
 }

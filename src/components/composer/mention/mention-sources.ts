@@ -3,9 +3,10 @@
 import { type UseQueryResult, useQueries } from '@tanstack/react-query';
 import { useEffect, useMemo, useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
+import { PROJECT_MARKER } from '@/common/daemon/folder-project.pure';
 import { isOldAfter } from '@/common/daemon/kinds';
 import { to } from '@/common/daemon/routes';
-import { fileNameOf } from '@/common/files/path-text.pure';
+import { fileNameOf, joinPath } from '@/common/files/path-text.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { AppRecord } from '@/common/records/app';
@@ -138,11 +139,15 @@ async function readWorkflows(projectId: string | undefined): Promise<MentionItem
   }));
 }
 
+const queryFor = (projectId: string | undefined) => (projectId ? { project: projectId } : undefined);
+
+const readAppFolders = (projectId: string | undefined) =>
+  dataOf(askDaemon({ reads: listOf(AppFolder), path: '/app-folders', query: queryFor(projectId) }));
+
 async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
-  const query = projectId ? { project: projectId } : undefined;
   const [apps, folders] = await Promise.all([
-    dataOf(askDaemon({ reads: listOf(AppRecord), path: '/apps', query })),
-    dataOf(askDaemon({ reads: listOf(AppFolder), path: '/app-folders', query })).catch(() => null),
+    dataOf(askDaemon({ reads: listOf(AppRecord), path: '/apps', query: queryFor(projectId) })),
+    readAppFolders(projectId).catch(() => null),
   ]);
   return apps.map(({ id, name, type, framework = '', status }): MentionItem => {
     const folder = folders?.find((row) => row.web_app_id === id && row.local_path)?.local_path ?? '';
@@ -279,7 +284,8 @@ function gather(results: UseQueryResult<MentionItem[]>[]) {
 
 interface FolderListing {
   folder: string;
-  files: readonly { relativePath: string; name: string; isDirectory: boolean }[];
+  /** Nothing where they couldn't be read. */
+  files: readonly { relativePath: string; name: string; isDirectory: boolean }[] | null;
 }
 
 export const contextFolders = (tags: readonly ContextTag[]) =>
@@ -288,40 +294,70 @@ export const contextFolders = (tags: readonly ContextTag[]) =>
 /** What tools keep for themselves. */
 const HIDDEN = /(?:^|\/)\.(?!env)/;
 
-async function listFolder(folder: string): Promise<FolderListing> {
+async function listFolder(folder: string) {
   const desktop = desktopApi();
   // The team's folders and the workspace of this computer's agents are opened to pages apart from each other.
   const files = await desktop
     ?.workspaceListDirectoryFiles(folder)
-    .catch(() => desktop.collabListDirectory(folder));
-  return { folder, files: (files ?? []).filter(({ relativePath }) => !HIDDEN.test(relativePath)) };
+    .catch(() => desktop.collabListDirectory(folder))
+    // Another folder that its owner has chosen is open once a page has asked for it.
+    .catch(async () => {
+      await desktop.collabApproveDirectory(folder, false);
+      return desktop.collabListDirectory(folder);
+    });
+  return files ?? [];
+}
+
+/**
+ * A folder's files, and where it is a project's, those of its apps wherever they lie. An app whose owner has brought its code
+ * along leaves the folder behind in which it began, and nobody works there any more. That bears the beginning of its id.
+ */
+async function listWork(folder: string, projectId: string | undefined): Promise<FolderListing[]> {
+  const files = await listFolder(folder);
+  if (!files.some(({ relativePath }) => relativePath === PROJECT_MARKER)) return [{ folder, files }];
+  const apps = (await readAppFolders(projectId)).flatMap(({ web_app_id: id, local_path: path, exists }) =>
+    id && path && exists ? [{ path, begin: id.split('-', 1)[0]! }] : [],
+  );
+  const isLeft = (inside: string) => {
+    const top = inside.split('/', 1)[0]!;
+    return apps.some(({ path, begin }) => top.includes(begin) && joinPath(folder, top) !== path);
+  };
+  const elsewhere = apps.filter(({ path }) => !path.startsWith(joinPath(folder, '')));
+  return [
+    { folder, files: files.filter(({ relativePath }) => !isLeft(relativePath)) },
+    ...(await Promise.all(
+      elsewhere.map(async ({ path }) => ({ folder: path, files: await listFolder(path).catch(() => null) })),
+    )),
+  ];
 }
 
 /** The files inside the given folders, read anew each time the list opens. */
-export function useFolderFiles(folders: readonly string[], isOpen: boolean) {
+export function useFolderFiles(folders: readonly string[], projectId: string | undefined, isOpen: boolean) {
   const wanted = [...new Set(folders)];
   const read = useSharedRead<FolderListing[]>(
     isOpen && wanted.length > 0 ? `mentioned-files ${wanted.join('\n')}` : null,
-    () => Promise.all(wanted.map(listFolder)),
+    async () => (await Promise.all(wanted.map((folder) => listWork(folder, projectId)))).flat(),
     { about: { kind: 'app-files' } },
   );
   const files = useMemo(
     () =>
-      (read.data ?? []).flatMap((group) =>
-        group.files
-          .filter(({ isDirectory }) => !isDirectory)
+      (read.data ?? []).flatMap((group, _, { length }) =>
+        (group.files ?? [])
+          .filter(({ isDirectory, relativePath }) => !isDirectory && !HIDDEN.test(relativePath))
           .map(({ relativePath, name }): MentionItem => {
             const inside = relativePath.split('/').slice(0, -1).join('/');
+            // Several apps may have a folder of this name.
+            const place = length > 1 ? joinPath(fileNameOf(group.folder), inside) : inside;
             return {
               id: `file-${group.folder}-${relativePath}`,
               type: 'file',
               label: name,
-              description: inside || fileNameOf(group.folder),
+              description: inside ? place : fileNameOf(group.folder),
               value: `${group.folder.replace(/\/+$/, '')}/${relativePath.replace(/^\/+/, '')}`,
             };
           }),
       ),
     [read.data],
   );
-  return { files, isUnread: read.error !== null };
+  return { files, isUnread: read.error !== null || read.data?.some((group) => !group.files) === true };
 }

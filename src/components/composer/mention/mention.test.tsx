@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render } from '@testing-library/react';
+import { cleanup, fireEvent, render, renderHook, waitFor } from '@testing-library/react';
 import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { DesktopApi } from '@/common/channels/window-api';
@@ -8,6 +8,7 @@ import { cpuTime } from '@/test/cpu-time';
 import { clearHighlights, drawSurface, highlightView, select, selectionIn } from './chip-surface';
 import { highlightsOf } from './inline-highlight.pure';
 import { filterMentions, type MentionItem, mentionItems, NO_SOURCES } from './mention-filter.pure';
+import { useFolderFiles } from './mention-sources';
 import { MentionTextarea } from './mention-textarea';
 import { findTrigger, insertMention, insertMentionsAt, mentionOf } from './mention-trigger.pure';
 import { deletedRange, TypingHistory } from './surface-edits.pure';
@@ -131,6 +132,44 @@ test('names that begin with what was typed come first, and each kind stays under
   expect(found('arch')).toEqual(['Software Architect', 'architecture.md']);
   expect(found('d')[0]).toBe('Designer');
   expect(found('design.')).toEqual(['design.md']);
+});
+
+test('in a project the files of its apps are on offer, and not what an app has left behind', async () => {
+  const listings: Record<string, string[]> = {
+    '/b/shop': ['.brimlet-project', 'menu-1a2b3c4d/page.tsx', 'blog-5e6f7a8b/page.tsx', 'notes.md'],
+    '/code/menu': ['.git/config', 'server.js', 'public/index.html'],
+  };
+  const approved = new Set(['/b/shop']);
+  window.desktopApi = {
+    workspaceListDirectoryFiles: () => Promise.reject(new Error('outside')),
+    collabApproveDirectory: async (folder: string) => ({ success: approved.add(folder).has(folder) }),
+    collabListDirectory: async (folder: string) => {
+      if (!approved.has(folder) || !listings[folder]) throw new Error('denied');
+      const named = (relativePath: string) => ({ relativePath, name: relativePath.split('/').at(-1)! });
+      return listings[folder].map((path) => ({ ...named(path), isDirectory: false, size: 1 }));
+    },
+  } as unknown as DesktopApi;
+  const app = (id: string, path: string) => ({ web_app_id: `${id}-0-0`, local_path: path, exists: true });
+  const folders = [app('1a2b3c4d', '/code/menu'), app('5e6f7a8b', '/b/shop/blog-5e6f7a8b')];
+  window.quarnApi = { fetch: async () => ({ ok: true, status: 200, data: folders }) } as never;
+  const filesOf = async (folder: string) => {
+    const { result } = renderHook(() => useFolderFiles([folder], 'p', true));
+    await waitFor(() => expect(result.current.files).not.toEqual([]));
+    expect(result.current.isUnread).toBe(folders.length > 2);
+    return result.current.files.map(({ label, description }) => `${description}: ${label}`);
+  };
+  const all = [
+    'shop/blog-5e6f7a8b: page.tsx',
+    'shop: notes.md',
+    'menu: server.js',
+    'menu/public: index.html',
+  ];
+  expect(await filesOf('/b/shop')).toEqual(all);
+  expect(await filesOf('/code/menu')).toEqual(['menu: server.js', 'public: index.html']);
+  // One that can't be read takes nothing from the others.
+  folders.push(app('9c0d1e2f', '/unplugged'));
+  expect(await filesOf('/b/shop')).toEqual(all);
+  window.desktopApi = undefined;
 });
 
 test('a place within a mention is behind its chip', () => {

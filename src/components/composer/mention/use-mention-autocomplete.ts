@@ -56,6 +56,7 @@ export function useMentionAutocomplete({
   const { sources, loading, unread } = useMentionSources(projectId, isOpen);
   const { files: folderFiles, isUnread } = useFolderFiles(
     [...(folder ? [folder] : []), ...contextFolders(contextTags)],
+    projectId,
     isOpen,
   );
   const all = useMemo(
