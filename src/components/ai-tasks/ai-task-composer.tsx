@@ -14,7 +14,7 @@ import { useEntered } from '@/src/components/common/use-entered';
 import { ComposerField, type ComposerHandle } from '@/src/components/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
-import { PromptInput, PromptInputProvider } from '@/src/components/composer/prompt-input';
+import { PromptInput, PromptInputProvider, type WrittenPrompt } from '@/src/components/composer/prompt-input';
 import { PromptModelPicker } from '@/src/components/composer/prompt-model-picker';
 import { type UploadedFile, useUpload } from '@/src/components/composer/use-upload';
 import { ErrorNote, useBusy } from '@/src/components/kit';
@@ -44,7 +44,8 @@ export interface AiTaskComposerProps {
   onSubtaskCreated?: (task: AiAgentTask) => void;
   onCancelTask?: () => unknown;
   /** What an agent of the thread waits to hear: the next words answer it. */
-  question?: ThreadQuestion;
+  /** Null until it is known. */
+  question?: ThreadQuestion | null;
   /** The hosted employee whose thread this is; it then does the follow-up too. */
   employeeAiAgentId?: string;
   env?: string;
@@ -96,7 +97,7 @@ export function AiTaskComposer({
     return requestTask(request, employee, taskId ? onSubtaskCreated : undefined);
   };
 
-  const send = async ({ text, files }: { text: string; files: UploadedFile[] }) => {
+  const send = async ({ text, files, answers }: WrittenPrompt<UploadedFile>) => {
     setError(null);
     try {
       const prompt = text.trim();
@@ -105,7 +106,7 @@ export function AiTaskComposer({
         throw new Error(`Your message is too long. Please reduce it to ${most} characters or less.`);
       }
       // What is pointed at needs an agent that begins anew.
-      const isAnswer = question && tags.length === 0;
+      const isAnswer = question && question.id === answers && tags.length === 0;
       const sent = files.map(({ path, url, filename: label, note }) => {
         return { type: 'file', label, value: path ?? url, note };
       });
@@ -151,13 +152,14 @@ export function AiTaskComposer({
         globalDrop
         convert={upload}
         onSubmit={sendNow}
+        question={question}
         onError={({ message }) => setError(message)}
         onInput={() => setError(null)}
         aria-label={taskId ? 'Follow-up' : 'New task'}
         className={COMPOSER_BOX}
       >
         <ContextTags tags={tags} onTagsChange={setTags} className="px-3.5 pt-3" />
-        <QuestionNotice question={question} />
+        <QuestionNotice question={question ?? undefined} />
         <ComposerField
           ref={ref}
           projectId={projectId}

@@ -248,3 +248,40 @@ test('files wait with the text until they are sent', async () => {
   await act(() => sleep(0));
   expect(screen.queryByText('plan.pdf')).toBeNull();
 });
+
+test('words begun before an agent asked are no answer; those begun since, left here earlier, or written before it was read, are', async () => {
+  const onSubmit = vi.fn();
+  const prompt = (id?: string | null, draft?: string) => (
+    <PromptInputProvider key={draft} draft={draft}>
+      <PromptInput question={id ? { id } : (id as null | undefined)} onSubmit={onSubmit}>
+        <Attached />
+        <PromptInputSubmit />
+      </PromptInput>
+    </PromptInputProvider>
+  );
+  const send = async () => {
+    await userEvent.click(screen.getByRole('button', { name: 'Submit' }));
+    return onSubmit.mock.lastCall?.[0].answers;
+  };
+  const { rerender } = render(prompt());
+  await userEvent.type(screen.getByLabelText('Text'), 'Back up');
+  rerender(prompt('which size'));
+  await userEvent.type(screen.getByLabelText('Text'), ' the recordings');
+  // Nor does a second try answer it.
+  onSubmit.mockRejectedValueOnce(new Error('Not now.'));
+  expect(await send()).toBeUndefined();
+  expect(await send()).toBeUndefined();
+  await userEvent.type(screen.getByLabelText('Text'), 'Large');
+  expect(await send()).toBe('which size');
+
+  keepDraft('left', 'Small');
+  rerender(prompt(undefined, 'left'));
+  rerender(prompt('which size', 'left'));
+  expect(await send()).toBe('which size');
+
+  // Nobody knew yet that one waits.
+  rerender(prompt(null, 'led here'));
+  await userEvent.type(screen.getByLabelText('Text'), 'Small');
+  rerender(prompt('which size', 'led here'));
+  expect(await send()).toBe('which size');
+});

@@ -27,6 +27,7 @@ import { cn, IconButton, useIsHere } from '@/src/components/kit';
 import { useEarlyFiles } from './early-files';
 import { splitDropped } from './mention/dropped-files';
 import { type FileLimits, type PromptFile, type PromptFileError, takeFiles } from './prompt-files.pure';
+import { useMeantFor } from './use-meant-for';
 
 interface AttachedFile extends PromptFile {
   file: File;
@@ -168,6 +169,8 @@ interface PromptInputScope extends PromptStore {
   addFiles: (files: readonly File[]) => void;
   /** Goes on where one writes. */
   focusField: RefObject<(() => void) | null>;
+  /** Sending answers the open question. */
+  isAnswer: boolean;
   /** Takes dropped folders: there is nothing in them that could be attached. */
   takesFolders: RefObject<((folders: readonly File[]) => unknown) | null>;
 }
@@ -185,6 +188,13 @@ async function withContent({ file, ...attachment }: AttachedFile): Promise<Promp
   return { ...attachment, url: await fileAsDataUrl(file) };
 }
 
+export interface WrittenPrompt<F extends PromptFile = PromptFile> {
+  text: string;
+  files: F[];
+  /** The question that was open as the text was begun. */
+  answers?: string;
+}
+
 export type PromptInputProps<F extends PromptFile = PromptFile> = Omit<
   ComponentProps<'form'>,
   'onSubmit' | 'onError'
@@ -197,7 +207,9 @@ export type PromptInputProps<F extends PromptFile = PromptFile> = Omit<
     syncHiddenInput?: boolean;
     onError?: (error: PromptFileError) => void;
     /** What it throws, or rejects with, leaves text and files as they are. */
-    onSubmit: (message: { text: string; files: F[] }, event: FormEvent<HTMLFormElement>) => unknown;
+    onSubmit: (message: WrittenPrompt<F>, event: FormEvent<HTMLFormElement>) => unknown;
+    /** An agent waits for words to answer it. Null until it is known whether one does. */
+    question?: { id: string } | null;
     /** Resolves once messages can go out, for a page that may be left before. */
     ready?: () => Promise<unknown>;
     /** How a file is handed over; by default with its whole content. */
@@ -225,6 +237,7 @@ function PromptForm<F extends PromptFile>({
   syncHiddenInput = false,
   onError,
   onSubmit,
+  question,
   ready,
   convert = withContent as unknown as (file: PromptFile & { file: File }) => Promise<F>,
   early = false,
@@ -236,6 +249,7 @@ function PromptForm<F extends PromptFile>({
   const chooser = useRef<HTMLInputElement>(null);
   const form = useRef<HTMLFormElement>(null);
   const isHere = useIsHere();
+  const { answers, stay } = useMeantFor(store.text, question);
 
   const addFiles = (files: readonly File[]) => {
     tellChange(form.current);
@@ -282,10 +296,11 @@ function PromptForm<F extends PromptFile>({
         unreadable(error);
         throw error;
       });
-      await onSubmit({ text, files }, event);
+      await onSubmit({ text, files, answers }, event);
       release(taken.files);
     } catch (failure) {
       // Whoever refused the message has said why; it stays for another try.
+      stay(answers);
       store.putBack({ ...taken, text });
       if (isHere()) return;
       const description = `What you wrote is back in its field. ${messageOf(failure)}`.trim();
@@ -317,6 +332,7 @@ function PromptForm<F extends PromptFile>({
     remove,
     addFiles,
     focusField,
+    isAnswer: Boolean(question) && answers === question?.id,
     takesFolders,
     chooseFiles: () => chooser.current?.click(),
   };

@@ -15,7 +15,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { promptOf, requestTask } from '@/src/components/ai-tasks/start-ai-task';
 import type { ThreadQuestion } from '@/src/components/ai-tasks/thread-question';
 import { pathOnThisComputer } from '@/src/components/common/file-upload';
-import type { PromptFile } from '@/src/components/composer/prompt-files.pure';
+import type { WrittenPrompt } from '@/src/components/composer/prompt-input';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
 import { notifyLocalAgentStarted, useLocalAgentSend } from './use-local-agent-send';
@@ -86,8 +86,9 @@ export function useChatSend(options: ChatSendOptions) {
   };
 
   /** What is pointed at needs an agent that begins anew. */
-  const answer = async (text: string): Promise<boolean> =>
+  const answer = async ({ text, answers }: WrittenPrompt): Promise<boolean> =>
     question !== undefined &&
+    question.id === answers &&
     tags.length === 0 &&
     question.onAnswer(wordsOfPrompt(text), await fileMentions());
 
@@ -106,7 +107,8 @@ export function useChatSend(options: ChatSendOptions) {
   };
 
   /** What it rejects stays in the field. */
-  const send = async ({ text, files }: { text: string; files: readonly PromptFile[] }) => {
+  const send = async (prompt: WrittenPrompt) => {
+    const { text, files } = prompt;
     if (busy.current) throw new Error('One request at a time.');
     const attached = uploads.files;
     if (attached.some(({ isUploading }) => isUploading)) {
@@ -120,7 +122,7 @@ export function useChatSend(options: ChatSendOptions) {
         throw new Error('No project selected. Please select a project in the main window first.');
       }
       if (files.length > 0) throw new Error('Say what the files are for and attach them, then send.');
-      const isAnswered = await answer(text);
+      const isAnswered = await answer(prompt);
       if (!isAnswered && isLocalAgentModel(model) && onWatch) await handOver(text, projectId, onWatch);
       else if (!isAnswered) await startTask(text, projectId);
       for (const { id } of attached) uploads.remove(id);
