@@ -80,7 +80,7 @@ export function AiTaskComposer({
     if (offered) setError(null);
   }, [offered]);
 
-  const upload = useUpload('subtask_file', 'Failed to upload');
+  const upload = useUpload('subtask_file', 'Failed to upload', Boolean(employeeAiAgentId));
 
   const start = (text: string, files: CloudAttachment[], model: string): Promise<AiAgentTask> => {
     const request = {

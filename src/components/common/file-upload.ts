@@ -1,3 +1,5 @@
+import { fileAddressOf } from '@/common/files/path-text.pure';
+import { MOST_UPLOADED_BYTES } from '@/common/files/upload-limit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 /** A file's whole content as a data address. Fails for one that was moved or changed since it was picked. */
@@ -26,4 +28,10 @@ export async function pathOnThisComputer(file: File): Promise<string | undefined
     { name: file.name, bytes: new Uint8Array(await file.arrayBuffer()) },
   ]);
   return saved?.path;
+}
+
+/** A recording or a film, which is too large for the cloud: whoever works on this computer opens it where it lies. */
+export async function leftInPlace(file: File): Promise<{ url: string; path: string } | undefined> {
+  const path = file.size > MOST_UPLOADED_BYTES ? await pathOnThisComputer(file) : undefined;
+  return path === undefined ? undefined : { url: fileAddressOf(path), path };
 }
