@@ -1,10 +1,16 @@
 import { fileAddressOf } from '@/common/files/path-text.pure';
 import { MOST_UPLOADED_BYTES } from '@/common/files/upload-limit';
+import { formatUploadSize } from '@/common/text/byte-size.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
-/** A file's whole content as a data address. Fails for one that was moved or changed since it was picked. */
-export const fileAsDataUrl = (file: File) =>
+/**
+ * A file's whole content as a data address. Fails for one that was moved or changed since it was picked, and for one that
+ * wouldn't be taken where it goes: to read a film would end the page.
+ */
+export const fileAsDataUrl = (file: File, most = MOST_UPLOADED_BYTES) =>
   new Promise<string>((done, fail) => {
+    if (file.size > most)
+      throw new Error(`“${file.name}” is larger than the ${formatUploadSize(most)} allowed.`);
     const reader = new FileReader();
     reader.onload = () => done(String(reader.result));
     reader.onerror = () =>

@@ -54,8 +54,12 @@ test('a recording that is too large for the cloud is given as it lies here, and 
   expect(result.current.files).toMatchObject([
     { url: 'file:///home/mei/Interview%201.wav', isUploading: false },
   ]);
-  expect(readAll).not.toHaveBeenCalled();
   vi.unstubAllGlobals();
+  // One that lies nowhere here can't be given at all.
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await act(() => result.current.attach([{ file: recording, description: 'To cut' }]));
+  expect(result.current.files).toHaveLength(1);
+  expect(readAll).not.toHaveBeenCalled();
 });
 
 test('notifications stand by day, and say no more than there is', () => {

@@ -227,7 +227,7 @@ function useUpload(folder: string) {
         if (there.has(file.name.toLowerCase())) {
           throw new Error(`There is already something called ${file.name} here. Rename one of them first.`);
         }
-        const base64 = (await fileAsDataUrl(file)).split(',', 2)[1] ?? '';
+        const base64 = (await fileAsDataUrl(file, Number.POSITIVE_INFINITY)).split(',', 2)[1] ?? '';
         const answer = await desktop.collabWriteFileBase64(joinPath(into, file.name), base64);
         if (!answer.success) throw new Error(answer.error);
       }
