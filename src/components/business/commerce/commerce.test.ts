@@ -112,13 +112,13 @@ test('an order is sent with what it comes to, to the cent', () => {
   const lines = [
     emptyLine('a'),
     { ...emptyLine('b'), name: 'Cup', price: '1.15', quantity: '3.0', discount: '0.10', tax: '0.07' },
-    { ...emptyLine('c'), name: 'Bag', quantity: '0' },
+    { ...emptyLine('c'), name: 'Bag', quantity: '' },
   ];
   const order = { ...placed, values, lines, shipping: { ...placed.shipping, city: 'Riga' } };
   expect(orderProblem(order, null)).toBeNull();
   expect(orderProblem({ ...order, lines: [{ ...lines[1]!, price: 'ten' }] }, null)).toMatch(/“ten”/);
   expect(orderProblem({ ...order, values: { ...values, currency: 'Euro' } }, null)).toMatch(/“Euro”/);
-  for (const quantity of ['1,000', '1.000', 'three'])
+  for (const quantity of ['1,000', '1.000', 'three', '0', '-3'])
     expect(orderProblem({ ...order, lines: [{ ...lines[1]!, quantity }] }, null)).toContain(`“${quantity}”`);
   // The goods of 3.35, the tax of 0.07 and the shipping of 4.90 can be given away, and no more than that.
   const lowered = (discount_amount: string) => ({ ...order, values: { ...values, discount_amount } });

@@ -148,8 +148,12 @@ export function sumProblem({ values, lines }: Pick<OrderForm, 'values' | 'lines'
   const currency = currencyOf(values.currency);
   const wrong = typed.find((text) => text.trim() && (toMinorUnits(text, currency) ?? -1) < 0);
   if (wrong !== undefined) return amountProblem(wrong, currency);
-  const unclear = named(lines).find(({ quantity }) => toCount(quantity) === null);
-  return unclear ? `“${unclear.quantity}” is no whole number. Write it like 1000.` : null;
+  // Nobody who writes 0 wants to be charged for one.
+  const unclear = named(lines).find(({ quantity }) => quantity.trim() && (toCount(quantity) ?? 0) < 1);
+  if (!unclear) return null;
+  return toCount(unclear.quantity) === null
+    ? `“${unclear.quantity}” is no whole number. Write it like 1000.`
+    : `“${unclear.quantity}” is no quantity. Write at least 1.`;
 }
 
 /** Why an order can't be saved as it stands. */
