@@ -159,7 +159,7 @@ export function AiTaskComposer({
         className={COMPOSER_BOX}
       >
         <ContextTags tags={tags} onTagsChange={setTags} className="px-3.5 pt-3" />
-        <QuestionNotice question={question ?? undefined} />
+        <QuestionNotice question={question} />
         <ComposerField
           ref={ref}
           projectId={projectId}

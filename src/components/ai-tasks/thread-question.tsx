@@ -44,7 +44,7 @@ export function useThreadQuestion(
 }
 
 /** Above the field whose words answer it. */
-export function QuestionNotice({ question }: { question?: ThreadQuestion }) {
+export function QuestionNotice({ question }: { question?: ThreadQuestion | null }) {
   if (!question) return null;
   const { ask } = question;
   const show = () => {

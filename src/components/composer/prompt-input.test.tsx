@@ -279,6 +279,15 @@ test('words begun before an agent asked are no answer; those begun since, left h
   rerender(prompt('which size', 'left'));
   expect(await send()).toBe('which size');
 
+  // Whoever looks at another page in the middle goes on with the same message.
+  rerender(prompt(undefined, 'half'));
+  await userEvent.type(screen.getByLabelText('Text'), 'Back up');
+  rerender(prompt('which size', 'half'));
+  rerender(prompt(null, 'elsewhere'));
+  rerender(prompt(null, 'half'));
+  rerender(prompt('which size', 'half'));
+  expect(await send()).toBeUndefined();
+
   // Nobody knew yet that one waits.
   rerender(prompt(null, 'led here'));
   await userEvent.type(screen.getByLabelText('Text'), 'Small');

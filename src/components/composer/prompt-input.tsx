@@ -34,6 +34,8 @@ interface AttachedFile extends PromptFile {
 }
 
 interface PromptStore {
+  /** Names the place that text and files are kept for. */
+  draft?: string;
   text: string;
   setText: (text: string) => void;
   files: readonly AttachedFile[];
@@ -139,8 +141,8 @@ function usePromptStore(draft?: string): PromptStore {
     [draft],
   );
   return useMemo(
-    () => ({ text, setText, files, add, remove, annotate, take, hold, putBack }),
-    [text, files, add, remove, annotate, take, putBack],
+    () => ({ draft, text, setText, files, add, remove, annotate, take, hold, putBack }),
+    [draft, text, files, add, remove, annotate, take, putBack],
   );
 }
 
@@ -249,7 +251,7 @@ function PromptForm<F extends PromptFile>({
   const chooser = useRef<HTMLInputElement>(null);
   const form = useRef<HTMLFormElement>(null);
   const isHere = useIsHere();
-  const { answers, stay } = useMeantFor(store.text, question);
+  const { answers, stay } = useMeantFor(store.text, question, store.draft);
 
   const addFiles = (files: readonly File[]) => {
     tellChange(form.current);

@@ -32,8 +32,8 @@ export interface ChatSendOptions {
   folder?: string | null;
   /** It is asked beside the files, where it is found again. */
   isCollab?: boolean;
-  /** What an agent of the thread waits to hear: the next words answer it. */
-  question?: ThreadQuestion;
+  /** What an agent of the thread waits to hear: the next words answer it. Null until it is known. */
+  question?: ThreadQuestion | null;
   onCreated: (task: AiAgentTask) => void;
   /** An agent of this computer took the request; it answers at that address of the app. */
   onHandedOver?: (href: string) => void;
@@ -86,11 +86,10 @@ export function useChatSend(options: ChatSendOptions) {
   };
 
   /** What is pointed at needs an agent that begins anew. */
-  const answer = async ({ text, answers }: WrittenPrompt): Promise<boolean> =>
-    question !== undefined &&
-    question.id === answers &&
-    tags.length === 0 &&
-    question.onAnswer(wordsOfPrompt(text), await fileMentions());
+  const answer = async ({ text, answers }: WrittenPrompt): Promise<boolean> => {
+    if (!question || question.id !== answers || tags.length > 0) return false;
+    return question.onAnswer(wordsOfPrompt(text), await fileMentions());
+  };
 
   const startTask = async (text: string, project: string) => {
     const request = {
