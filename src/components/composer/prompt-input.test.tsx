@@ -288,6 +288,14 @@ test('words begun before an agent asked are no answer; those begun since, left h
   rerender(prompt('which size', 'half'));
   expect(await send()).toBeUndefined();
 
+  // An input method hands over the first words once they are chosen.
+  rerender(prompt(undefined, 'in Kanji'));
+  fireEvent.compositionStart(screen.getByLabelText('Text'));
+  rerender(prompt('which size', 'in Kanji'));
+  fireEvent.change(screen.getByLabelText('Text'), { target: { value: '庭' } });
+  fireEvent.compositionEnd(screen.getByLabelText('Text'));
+  expect(await send()).toBeUndefined();
+
   // Nobody knew yet that one waits.
   rerender(prompt(null, 'led here'));
   await userEvent.type(screen.getByLabelText('Text'), 'Small');

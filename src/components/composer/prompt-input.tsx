@@ -251,7 +251,10 @@ function PromptForm<F extends PromptFile>({
   const chooser = useRef<HTMLInputElement>(null);
   const form = useRef<HTMLFormElement>(null);
   const isHere = useIsHere();
-  const { answers, stay } = useMeantFor(store.text, question, store.draft);
+  // What an input method still holds is written, too.
+  const [isComposing, setComposing] = useState(false);
+  const written = isComposing ? `${store.text}…` : store.text;
+  const { answers, stay } = useMeantFor(written, question, store.draft);
 
   const addFiles = (files: readonly File[]) => {
     tellChange(form.current);
@@ -352,7 +355,15 @@ function PromptForm<F extends PromptFile>({
           if (!syncHiddenInput) currentTarget.value = '';
         }}
       />
-      <form ref={form} onSubmit={submit} onKeyDown={passOn} onClick={goToField} {...rest}>
+      <form
+        ref={form}
+        onSubmit={submit}
+        onKeyDown={passOn}
+        onClick={goToField}
+        onCompositionStart={() => setComposing(true)}
+        onCompositionEnd={() => setComposing(false)}
+        {...rest}
+      >
         {children}
       </form>
     </Scope>
