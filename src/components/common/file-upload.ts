@@ -1,4 +1,4 @@
-import { fileAddressOf } from '@/common/files/path-text.pure';
+import { fileAddressOf, pathOfFileAddress } from '@/common/files/path-text.pure';
 import { MOST_UPLOADED_BYTES } from '@/common/files/upload-limit';
 import { formatUploadSize } from '@/common/text/byte-size.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -40,4 +40,12 @@ export async function pathOnThisComputer(file: File): Promise<string | undefined
 export async function leftInPlace(file: File): Promise<{ url: string; path: string } | undefined> {
   const path = file.size > MOST_UPLOADED_BYTES ? await pathOnThisComputer(file) : undefined;
   return path === undefined ? undefined : { url: fileAddressOf(path), path };
+}
+
+/** Of such a file the cloud has no copy: fails when it is gone by the time it is sent. */
+export async function checkInPlace(url: string, name: string): Promise<void> {
+  const path = pathOfFileAddress(url);
+  const [found] = path === null ? [] : ((await desktopApi()?.classifyPaths([path])) ?? []);
+  if (found?.type === 'unknown')
+    throw new Error(`“${name}” can’t be read any more. Attach it again, or remove it.`);
 }

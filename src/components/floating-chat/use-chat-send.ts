@@ -14,7 +14,7 @@ import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { promptOf, requestTask } from '@/src/components/ai-tasks/start-ai-task';
 import type { ThreadQuestion } from '@/src/components/ai-tasks/thread-question';
-import { pathOnThisComputer } from '@/src/components/common/file-upload';
+import { checkInPlace, pathOnThisComputer } from '@/src/components/common/file-upload';
 import type { WrittenPrompt } from '@/src/components/composer/prompt-input';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
@@ -58,12 +58,10 @@ export function useChatSend(options: ChatSendOptions) {
 
   const attachedFiles = () =>
     Promise.all(
-      uploads.files.map(async ({ file, url, description, name }) => ({
-        url,
-        description,
-        name,
-        path: (await pathOnThisComputer(file)) ?? url,
-      })),
+      uploads.files.map(async ({ file, url, description, name }) => {
+        await checkInPlace(url, name);
+        return { url, description, name, path: (await pathOnThisComputer(file)) ?? url };
+      }),
     );
 
   const fileMentions = async () =>
