@@ -16,6 +16,7 @@ import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/compose
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
 import { PromptInput, PromptInputProvider, type WrittenPrompt } from '@/src/components/composer/prompt-input';
 import { PromptModelPicker } from '@/src/components/composer/prompt-model-picker';
+import { useQuestionFor } from '@/src/components/composer/use-meant-for';
 import { type UploadedFile, useUpload } from '@/src/components/composer/use-upload';
 import { ErrorNote, useBusy } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
@@ -97,6 +98,7 @@ export function AiTaskComposer({
     return requestTask(request, employee, taskId ? onSubtaskCreated : undefined);
   };
 
+  const questionFor = useQuestionFor(question);
   const send = async ({ text, files, answers }: WrittenPrompt<UploadedFile>) => {
     setError(null);
     try {
@@ -106,11 +108,11 @@ export function AiTaskComposer({
         throw new Error(`Your message is too long. Please reduce it to ${most} characters or less.`);
       }
       // What is pointed at needs an agent that begins anew.
-      const isAnswer = question && question.id === answers && tags.length === 0;
+      const asked = tags.length === 0 ? questionFor(answers) : undefined;
       const sent = files.map(({ path, url, filename: label, note }) => {
         return { type: 'file', label, value: path ?? url, note };
       });
-      if (isAnswer && (await question.onAnswer(wordsOfPrompt(prompt), sent))) return;
+      if (await asked?.onAnswer(wordsOfPrompt(prompt), sent)) return;
       const given = files.map(({ url, path, filename, note }) => ({
         url,
         path,

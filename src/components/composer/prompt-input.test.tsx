@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { setTimeout as sleep } from 'node:timers/promises';
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { createRef } from 'react';
 import { toast } from 'sonner';
@@ -10,6 +10,7 @@ import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { ComposerField, type ComposerHandle } from './composer-field';
 import type { PromptFile } from './prompt-files.pure';
 import { PromptInput, PromptInputProvider, PromptInputSubmit, usePromptInput } from './prompt-input';
+import { useQuestionFor } from './use-meant-for';
 
 afterEach(cleanup);
 
@@ -301,4 +302,14 @@ test('words begun before an agent asked are no answer; those begun since, left h
   await userEvent.type(screen.getByLabelText('Text'), 'Small');
   rerender(prompt('which size', 'led here'));
   expect(await send()).toBe('which size');
+});
+
+test('an answer finds its question also when a second one came before it was sent', () => {
+  const size = { id: 'which size' };
+  const { result, rerender } = renderHook(useQuestionFor<{ id: string }>, {
+    initialProps: size as { id: string } | undefined,
+  });
+  rerender(undefined);
+  expect(result.current('which size')).toBe(size);
+  expect(result.current(undefined)).toBeUndefined();
 });

@@ -21,6 +21,7 @@ import type { PromptFile } from './prompt-files.pure';
 import { PromptInput, PromptInputProvider, type WrittenPrompt } from './prompt-input';
 import { PromptModelPicker } from './prompt-model-picker';
 import { type ComposedMessage, composeMessage, type Teammates } from './send-target.pure';
+import { useQuestionFor } from './use-meant-for';
 
 export interface TaskComposerProps extends ComposerFieldProps {
   /** Names the talk, so that what wasn't sent is there again when one comes back to it. */
@@ -90,6 +91,7 @@ function ComposerForm({
   const [error, setError] = useState<string | null>(null);
   const { selection, select, clear } = useCanvasSelection();
 
+  const questionFor = useQuestionFor(question);
   const send = async ({ text, files, answers }: WrittenPrompt<FileOnDisk>) => {
     const attached = files.map(({ filename, path, note }) => ({ name: filename, path, note }));
     const message = composeMessage(text, attached, teammates, selection ? [selectionContext(selection)] : []);
@@ -97,8 +99,7 @@ function ComposerForm({
     try {
       if ('error' in message) throw new Error(message.error);
       clear();
-      const isAnswer =
-        question && question.id === answers && !message.target && (await question.onAnswer(message));
+      const isAnswer = !message.target && (await questionFor(answers)?.onAnswer(message));
       if (!isAnswer) await onSend(message);
     } catch (failure) {
       if (selection) select(selection);

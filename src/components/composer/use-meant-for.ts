@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
 
 interface Words {
@@ -29,4 +29,11 @@ export function useMeantFor(text: string, question: { id: string } | null | unde
       words.meantFor = answers ?? null;
     },
   };
+}
+
+/** Finds the question that words were begun for: it still waits for them when another one has come since. */
+export function useQuestionFor<Q extends { id: string }>(question: Q | null | undefined) {
+  const last = useRef(question);
+  if (question) last.current = question;
+  return (answers: string | undefined) => (last.current?.id === answers ? last.current : undefined);
 }

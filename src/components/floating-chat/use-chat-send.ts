@@ -16,6 +16,7 @@ import { promptOf, requestTask } from '@/src/components/ai-tasks/start-ai-task';
 import type { ThreadQuestion } from '@/src/components/ai-tasks/thread-question';
 import { checkInPlace, pathOnThisComputer } from '@/src/components/common/file-upload';
 import type { WrittenPrompt } from '@/src/components/composer/prompt-input';
+import { useQuestionFor } from '@/src/components/composer/use-meant-for';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
 import { notifyLocalAgentStarted, useLocalAgentSend } from './use-local-agent-send';
@@ -83,10 +84,12 @@ export function useChatSend(options: ChatSendOptions) {
     onHandedOver?.(started.href);
   };
 
+  const questionFor = useQuestionFor(question);
   /** What is pointed at needs an agent that begins anew. */
   const answer = async ({ text, answers }: WrittenPrompt): Promise<boolean> => {
-    if (!question || question.id !== answers || tags.length > 0) return false;
-    return question.onAnswer(wordsOfPrompt(text), await fileMentions());
+    const asked = questionFor(answers);
+    if (!asked || tags.length > 0) return false;
+    return asked.onAnswer(wordsOfPrompt(text), await fileMentions());
   };
 
   const startTask = async (text: string, project: string) => {
