@@ -3,6 +3,7 @@ import { lstat, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:
 import { basename, dirname } from 'node:path';
 import { BINARY_FILE, type FileOutcome } from '@/common/channels/files';
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
+import { MOST_WRITTEN_BYTES } from '@/common/files/upload-limit';
 import { decodeText, encodeText, encodingOf } from '@/common/text/decode-text.pure';
 import { isInside } from '@/system/safe-path';
 import { createWholeFile, writeWholeFile } from '@/system/whole-file';
@@ -10,7 +11,6 @@ import { validateEntry, validatePath, validateReadPath } from './access-roots';
 
 const MB = 1024 * 1024;
 const MAX_READ_SIZE = 10 * MB;
-const MAX_WRITE_SIZE = 50 * MB;
 const CANNOT_REPLACE: ReadonlySet<string | undefined> = new Set(['EACCES', 'EPERM', 'EBUSY']);
 
 /** Reading and writing for the pages. A refused or failed access throws; each is checked before anything happens. */
@@ -31,8 +31,8 @@ export const textIn = (bytes: Buffer): string =>
 export async function readAsDataUrl(target: string, most?: number): Promise<string> {
   const path = await validateReadPath(target);
   const bytes = await (most === undefined
-    ? readUpTo(path, MAX_WRITE_SIZE)
-    : readBeginning(path, Math.min(most, MAX_WRITE_SIZE)));
+    ? readUpTo(path, MOST_WRITTEN_BYTES)
+    : readBeginning(path, Math.min(most, MOST_WRITTEN_BYTES)));
   return `data:${mimeTypeOf(path)};base64,${bytes.toString('base64')}`;
 }
 
@@ -136,8 +136,8 @@ async function sizeOf(path: string): Promise<number> {
 }
 
 async function write(path: string, bytes: Uint8Array, what: string): Promise<FileOutcome> {
-  if (bytes.length > MAX_WRITE_SIZE) {
-    return { success: false, error: tooLarge(what, bytes.length, MAX_WRITE_SIZE) };
+  if (bytes.length > MOST_WRITTEN_BYTES) {
+    return { success: false, error: tooLarge(what, bytes.length, MOST_WRITTEN_BYTES) };
   }
   await mkdir(dirname(path), { recursive: true });
   try {

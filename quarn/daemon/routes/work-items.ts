@@ -3,6 +3,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { anyText } from '@/common/daemon/json.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
+import { MOST_ATTACHED_BYTES } from '@/common/files/upload-limit';
 import type { WorkItemRow } from '@/common/records/work-item';
 import {
   isPriority,
@@ -37,8 +38,6 @@ import { dispatchWorkItem, madeFor, talksAbout } from './work-item-dispatch';
 
 type Fields = Record<string, unknown>;
 
-const MAX_ATTACHMENT_BYTES = 25 * 1024 * 1024;
-
 /** The cards of a project's board. A card of another project doesn't show through this one's path. */
 export const workItemRoutes = routes({
   async 'GET /projects/:projectId/work-items'({ response, upstream, query, projectId }) {
@@ -58,7 +57,7 @@ export const workItemRoutes = routes({
     sendData(call.response, await listAttachments(call.daemon, (await find(call)).id)),
   // Files come as base64 text, which is a third longer than they are.
   'POST /projects/:projectId/work-items/:cardId/attachments': {
-    limit: MAX_ATTACHMENT_BYTES * 1.5,
+    limit: MOST_ATTACHED_BYTES * 1.5,
     answer: attach,
   },
   async 'GET /projects/:projectId/work-items/:cardId/conversation'(call) {
@@ -155,8 +154,8 @@ async function attach(call: Call<'POST /projects/:projectId/work-items/:cardId/a
   const bytes = Buffer.from(data, 'base64');
   const sizeBytes = bytes.length;
   if (sizeBytes === 0) throw new Refusal('Uploaded file is empty.');
-  if (sizeBytes > MAX_ATTACHMENT_BYTES) {
-    throw new Refusal(`Attachment is too large (${sizeBytes} bytes, max ${MAX_ATTACHMENT_BYTES}).`);
+  if (sizeBytes > MOST_ATTACHED_BYTES) {
+    throw new Refusal(`Attachment is too large (${sizeBytes} bytes, max ${MOST_ATTACHED_BYTES}).`);
   }
   const mimeType = anyText(fields.mimeType)?.trim() || 'application/octet-stream';
   const folder = attachmentsDir(call.daemon.dataFolder, id);

@@ -170,7 +170,7 @@ export function AIAgentTaskView({
           opening={!task}
           usualModel={task && modelOfTask(followUpTasks.at(-1)?.task ?? task)}
           onSubtaskCreated={onSubtaskCreated}
-          question={question}
+          question={isLoadingFollowUps ? null : question}
           {...composer}
         />
       </div>

@@ -14,8 +14,9 @@ import { useEntered } from '@/src/components/common/use-entered';
 import { ComposerField, type ComposerHandle } from '@/src/components/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
-import { PromptInput, PromptInputProvider } from '@/src/components/composer/prompt-input';
+import { PromptInput, PromptInputProvider, type WrittenPrompt } from '@/src/components/composer/prompt-input';
 import { PromptModelPicker } from '@/src/components/composer/prompt-model-picker';
+import { useQuestionFor } from '@/src/components/composer/use-meant-for';
 import { type UploadedFile, useUpload } from '@/src/components/composer/use-upload';
 import { ErrorNote, useBusy } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
@@ -44,7 +45,8 @@ export interface AiTaskComposerProps {
   onSubtaskCreated?: (task: AiAgentTask) => void;
   onCancelTask?: () => unknown;
   /** What an agent of the thread waits to hear: the next words answer it. */
-  question?: ThreadQuestion;
+  /** Null until it is known. */
+  question?: ThreadQuestion | null;
   /** The hosted employee whose thread this is; it then does the follow-up too. */
   employeeAiAgentId?: string;
   env?: string;
@@ -79,7 +81,7 @@ export function AiTaskComposer({
     if (offered) setError(null);
   }, [offered]);
 
-  const upload = useUpload('subtask_file', 'Failed to upload');
+  const upload = useUpload('subtask_file', 'Failed to upload', Boolean(employeeAiAgentId));
 
   const start = (text: string, files: CloudAttachment[], model: string): Promise<AiAgentTask> => {
     const request = {
@@ -96,7 +98,8 @@ export function AiTaskComposer({
     return requestTask(request, employee, taskId ? onSubtaskCreated : undefined);
   };
 
-  const send = async ({ text, files }: { text: string; files: UploadedFile[] }) => {
+  const questionFor = useQuestionFor(question);
+  const send = async ({ text, files, answers }: WrittenPrompt<UploadedFile>) => {
     setError(null);
     try {
       const prompt = text.trim();
@@ -105,11 +108,11 @@ export function AiTaskComposer({
         throw new Error(`Your message is too long. Please reduce it to ${most} characters or less.`);
       }
       // What is pointed at needs an agent that begins anew.
-      const isAnswer = question && tags.length === 0;
+      const asked = tags.length === 0 ? questionFor(answers) : undefined;
       const sent = files.map(({ path, url, filename: label, note }) => {
         return { type: 'file', label, value: path ?? url, note };
       });
-      if (isAnswer && (await question.onAnswer(wordsOfPrompt(prompt), sent))) return;
+      if (await asked?.onAnswer(wordsOfPrompt(prompt), sent)) return;
       const given = files.map(({ url, path, filename, note }) => ({
         url,
         path,
@@ -151,6 +154,7 @@ export function AiTaskComposer({
         globalDrop
         convert={upload}
         onSubmit={sendNow}
+        question={question}
         onError={({ message }) => setError(message)}
         onInput={() => setError(null)}
         aria-label={taskId ? 'Follow-up' : 'New task'}

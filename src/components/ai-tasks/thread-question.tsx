@@ -12,6 +12,7 @@ import { isSettled } from '@/src/components/conversation/questions/requests/requ
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
 
 export interface ThreadQuestion {
+  id: string;
   ask: AgentAsk;
   /** False: nobody waits for it any more. */
   onAnswer: (text: string, files: readonly MessageMention[]) => Promise<boolean>;
@@ -30,6 +31,7 @@ export function useThreadQuestion(
     const [ask, ...others] = toAgentAsks(open);
     if (!ask || others.length > 0 || !takesWords(ask)) return undefined;
     return {
+      id: ask.id,
       ask,
       onAnswer: async (text, files) => {
         const outcome = await respondToRequest(ask.id, text, files);
@@ -42,7 +44,7 @@ export function useThreadQuestion(
 }
 
 /** Above the field whose words answer it. */
-export function QuestionNotice({ question }: { question?: ThreadQuestion }) {
+export function QuestionNotice({ question }: { question?: ThreadQuestion | null }) {
   if (!question) return null;
   const { ask } = question;
   const show = () => {

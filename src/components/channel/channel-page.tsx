@@ -95,16 +95,16 @@ function ChannelView({
     if (data) channel.take(data);
     else toast.error(error);
   };
-  const [sought, seek] = useState<string | null>(null);
-  const open = ({ id, seq }: { id: string; seq: number }) =>
+  const [sought, seek] = useState<[message: string, words: string] | null>(null);
+  const open = ({ id, seq }: { id: string; seq: number }, words: string) =>
     channel.loadUntil(seq).then(
-      () => seek(id),
+      () => seek([id, words]),
       (error: Error) => toast.error(error.message),
     );
   // Its row exists once the older messages are drawn.
   // biome-ignore lint/correctness/useExhaustiveDependencies: with the messages come the rows
   useEffect(() => {
-    if (sought && thread.current?.scrollToMessage(sought)) seek(null);
+    if (sought && thread.current?.scrollToMessage(...sought)) seek(null);
   }, [sought, channel.messages]);
   const loadStep = async ({ id }: ConversationStep) => {
     const { data, error } = await getChannelMessageStepDetail(projectId, channelId, id);

@@ -37,7 +37,7 @@ export function ChannelSearchPanel({
 }: {
   projectId: string;
   channelId: string;
-  onOpen: (message: ChannelMessage) => void;
+  onOpen: (message: ChannelMessage, words: string) => void;
 }) {
   const [open, setOpen] = useState(false);
   return (
@@ -51,9 +51,9 @@ export function ChannelSearchPanel({
         <Results
           projectId={projectId}
           channelId={channelId}
-          onOpen={(message) => {
+          onOpen={(message, words) => {
             setOpen(false);
-            onOpen(message);
+            onOpen(message, words);
           }}
         />
       </PopoverContent>
@@ -98,7 +98,7 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
           <li key={message.id}>
             <button
               type="button"
-              onClick={() => onOpen(message)}
+              onClick={() => onOpen(message, query)}
               className="bm-focus block w-full rounded-sm px-2 py-1.5 text-left hover:bg-accent focus-visible:bg-accent"
             >
               <span className="flex items-center gap-1.5 text-faint text-xs">

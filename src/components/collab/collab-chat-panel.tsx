@@ -126,7 +126,7 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
           projectId={task.project_id}
           primaryTask={task}
           usualModel={modelOfTask(entries.at(-1)!.task)}
-          question={question}
+          question={thread.isLoadingFollowUps ? null : question}
           running={entries.some(({ task }) => isWorking(task))}
           onStop={stop}
           onCreated={thread.onSent}

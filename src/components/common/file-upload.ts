@@ -1,8 +1,16 @@
+import { fileAddressOf, pathOfFileAddress } from '@/common/files/path-text.pure';
+import { MOST_UPLOADED_BYTES } from '@/common/files/upload-limit';
+import { formatUploadSize } from '@/common/text/byte-size.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
-/** A file's whole content as a data address. Fails for one that was moved or changed since it was picked. */
-export const fileAsDataUrl = (file: File) =>
+/**
+ * A file's whole content as a data address. Fails for one that was moved or changed since it was picked, and for one that
+ * wouldn't be taken where it goes: to read a film would end the page.
+ */
+export const fileAsDataUrl = (file: File, most = MOST_UPLOADED_BYTES) =>
   new Promise<string>((done, fail) => {
+    if (file.size > most)
+      throw new Error(`“${file.name}” is larger than the ${formatUploadSize(most)} allowed.`);
     const reader = new FileReader();
     reader.onload = () => done(String(reader.result));
     reader.onerror = () =>
@@ -26,4 +34,18 @@ export async function pathOnThisComputer(file: File): Promise<string | undefined
     { name: file.name, bytes: new Uint8Array(await file.arrayBuffer()) },
   ]);
   return saved?.path;
+}
+
+/** A recording or a film, which is too large for the cloud: whoever works on this computer opens it where it lies. */
+export async function leftInPlace(file: File): Promise<{ url: string; path: string } | undefined> {
+  const path = file.size > MOST_UPLOADED_BYTES ? await pathOnThisComputer(file) : undefined;
+  return path === undefined ? undefined : { url: fileAddressOf(path), path };
+}
+
+/** Of such a file the cloud has no copy: fails when it is gone by the time it is sent. */
+export async function checkInPlace(url: string, name: string): Promise<void> {
+  const path = pathOfFileAddress(url);
+  const [found] = path === null ? [] : ((await desktopApi()?.classifyPaths([path])) ?? []);
+  if (found?.type === 'unknown')
+    throw new Error(`“${name}” can’t be read any more. Attach it again, or remove it.`);
 }

@@ -18,6 +18,7 @@ import type { WorkElsewhere } from '@/src/quarn-client/turns';
 import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
 import { contextItem } from './mention/mention-filter.pure';
 import { HELD_BACK, isPosted, sendMessageAgain, takeBackMessage, type WaitingMessage } from './message-queue';
+import { usePromptInput } from './prompt-input';
 import type { ComposedMessage } from './send-target.pure';
 
 /** Above the text field: what waits for the owner, and what waits to be sent. */
@@ -43,7 +44,7 @@ export function NeedsYou({
   onOpen,
 }: {
   questions: readonly AgentAsk[];
-  /** What is written below answers it. */
+  /** What is written below answers it, unless it was begun before. */
   byEnter?: boolean;
   onOpen: () => void;
 }) {
@@ -63,9 +64,14 @@ export function NeedsYou({
       <span className="min-w-0 flex-1 basis-56 truncate text-muted-foreground">
         {first.title || first.why || askTitle(first)}
       </span>
-      {byEnter ? <span className="shrink-0 text-faint">Enter answers it</span> : null}
+      {byEnter ? <AnsweredByEnter /> : null}
     </button>
   );
+}
+
+function AnsweredByEnter() {
+  const { isAnswer } = usePromptInput();
+  return isAnswer ? <span className="shrink-0 text-faint">Enter answers it</span> : null;
 }
 
 const ELSEWHERE = {
@@ -94,6 +100,7 @@ export function AtWorkElsewhere({
 
 /** What an agent waits to hear. */
 export interface OpenQuestion {
+  id: string;
   text: string;
   /** False: it has been answered meanwhile. */
   onAnswer: (message: ComposedMessage) => Promise<boolean>;

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { setTimeout as sleep } from 'node:timers/promises';
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { createRef } from 'react';
 import { toast } from 'sonner';
@@ -10,6 +10,7 @@ import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { ComposerField, type ComposerHandle } from './composer-field';
 import type { PromptFile } from './prompt-files.pure';
 import { PromptInput, PromptInputProvider, PromptInputSubmit, usePromptInput } from './prompt-input';
+import { useQuestionFor } from './use-meant-for';
 
 afterEach(cleanup);
 
@@ -247,4 +248,68 @@ test('files wait with the text until they are sent', async () => {
   render(page);
   await act(() => sleep(0));
   expect(screen.queryByText('plan.pdf')).toBeNull();
+});
+
+test('words begun before an agent asked are no answer; those begun since, left here earlier, or written before it was read, are', async () => {
+  const onSubmit = vi.fn();
+  const prompt = (id?: string | null, draft?: string) => (
+    <PromptInputProvider key={draft} draft={draft}>
+      <PromptInput question={id ? { id } : (id as null | undefined)} onSubmit={onSubmit}>
+        <Attached />
+        <PromptInputSubmit />
+      </PromptInput>
+    </PromptInputProvider>
+  );
+  const send = async () => {
+    await userEvent.click(screen.getByRole('button', { name: 'Submit' }));
+    return onSubmit.mock.lastCall?.[0].answers;
+  };
+  const { rerender } = render(prompt());
+  await userEvent.type(screen.getByLabelText('Text'), 'Back up');
+  rerender(prompt('which size'));
+  await userEvent.type(screen.getByLabelText('Text'), ' the recordings');
+  // Nor does a second try answer it.
+  onSubmit.mockRejectedValueOnce(new Error('Not now.'));
+  expect(await send()).toBeUndefined();
+  expect(await send()).toBeUndefined();
+  await userEvent.type(screen.getByLabelText('Text'), 'Large');
+  expect(await send()).toBe('which size');
+
+  keepDraft('left', 'Small');
+  rerender(prompt(undefined, 'left'));
+  rerender(prompt('which size', 'left'));
+  expect(await send()).toBe('which size');
+
+  // Whoever looks at another page in the middle goes on with the same message.
+  rerender(prompt(undefined, 'half'));
+  await userEvent.type(screen.getByLabelText('Text'), 'Back up');
+  rerender(prompt('which size', 'half'));
+  rerender(prompt(null, 'elsewhere'));
+  rerender(prompt(null, 'half'));
+  rerender(prompt('which size', 'half'));
+  expect(await send()).toBeUndefined();
+
+  // An input method hands over the first words once they are chosen.
+  rerender(prompt(undefined, 'in Kanji'));
+  fireEvent.compositionStart(screen.getByLabelText('Text'));
+  rerender(prompt('which size', 'in Kanji'));
+  fireEvent.change(screen.getByLabelText('Text'), { target: { value: '庭' } });
+  fireEvent.compositionEnd(screen.getByLabelText('Text'));
+  expect(await send()).toBeUndefined();
+
+  // Nobody knew yet that one waits.
+  rerender(prompt(null, 'led here'));
+  await userEvent.type(screen.getByLabelText('Text'), 'Small');
+  rerender(prompt('which size', 'led here'));
+  expect(await send()).toBe('which size');
+});
+
+test('an answer finds its question also when a second one came before it was sent', () => {
+  const size = { id: 'which size' };
+  const { result, rerender } = renderHook(useQuestionFor<{ id: string }>, {
+    initialProps: size as { id: string } | undefined,
+  });
+  rerender(undefined);
+  expect(result.current('which size')).toBe(size);
+  expect(result.current(undefined)).toBeUndefined();
 });

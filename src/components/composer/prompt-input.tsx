@@ -27,12 +27,15 @@ import { cn, IconButton, useIsHere } from '@/src/components/kit';
 import { useEarlyFiles } from './early-files';
 import { splitDropped } from './mention/dropped-files';
 import { type FileLimits, type PromptFile, type PromptFileError, takeFiles } from './prompt-files.pure';
+import { useMeantFor } from './use-meant-for';
 
 interface AttachedFile extends PromptFile {
   file: File;
 }
 
 interface PromptStore {
+  /** Names the place that text and files are kept for. */
+  draft?: string;
   text: string;
   setText: (text: string) => void;
   files: readonly AttachedFile[];
@@ -138,8 +141,8 @@ function usePromptStore(draft?: string): PromptStore {
     [draft],
   );
   return useMemo(
-    () => ({ text, setText, files, add, remove, annotate, take, hold, putBack }),
-    [text, files, add, remove, annotate, take, putBack],
+    () => ({ draft, text, setText, files, add, remove, annotate, take, hold, putBack }),
+    [draft, text, files, add, remove, annotate, take, putBack],
   );
 }
 
@@ -168,6 +171,8 @@ interface PromptInputScope extends PromptStore {
   addFiles: (files: readonly File[]) => void;
   /** Goes on where one writes. */
   focusField: RefObject<(() => void) | null>;
+  /** Sending answers the open question. */
+  isAnswer: boolean;
   /** Takes dropped folders: there is nothing in them that could be attached. */
   takesFolders: RefObject<((folders: readonly File[]) => unknown) | null>;
 }
@@ -185,6 +190,13 @@ async function withContent({ file, ...attachment }: AttachedFile): Promise<Promp
   return { ...attachment, url: await fileAsDataUrl(file) };
 }
 
+export interface WrittenPrompt<F extends PromptFile = PromptFile> {
+  text: string;
+  files: F[];
+  /** The question that was open as the text was begun. */
+  answers?: string;
+}
+
 export type PromptInputProps<F extends PromptFile = PromptFile> = Omit<
   ComponentProps<'form'>,
   'onSubmit' | 'onError'
@@ -197,7 +209,9 @@ export type PromptInputProps<F extends PromptFile = PromptFile> = Omit<
     syncHiddenInput?: boolean;
     onError?: (error: PromptFileError) => void;
     /** What it throws, or rejects with, leaves text and files as they are. */
-    onSubmit: (message: { text: string; files: F[] }, event: FormEvent<HTMLFormElement>) => unknown;
+    onSubmit: (message: WrittenPrompt<F>, event: FormEvent<HTMLFormElement>) => unknown;
+    /** An agent waits for words to answer it. Null until it is known whether one does. */
+    question?: { id: string } | null;
     /** Resolves once messages can go out, for a page that may be left before. */
     ready?: () => Promise<unknown>;
     /** How a file is handed over; by default with its whole content. */
@@ -225,6 +239,7 @@ function PromptForm<F extends PromptFile>({
   syncHiddenInput = false,
   onError,
   onSubmit,
+  question,
   ready,
   convert = withContent as unknown as (file: PromptFile & { file: File }) => Promise<F>,
   early = false,
@@ -236,6 +251,10 @@ function PromptForm<F extends PromptFile>({
   const chooser = useRef<HTMLInputElement>(null);
   const form = useRef<HTMLFormElement>(null);
   const isHere = useIsHere();
+  // What an input method still holds is written, too.
+  const [isComposing, setComposing] = useState(false);
+  const written = isComposing ? `${store.text}…` : store.text;
+  const { answers, stay } = useMeantFor(written, question, store.draft);
 
   const addFiles = (files: readonly File[]) => {
     tellChange(form.current);
@@ -282,10 +301,11 @@ function PromptForm<F extends PromptFile>({
         unreadable(error);
         throw error;
       });
-      await onSubmit({ text, files }, event);
+      await onSubmit({ text, files, answers }, event);
       release(taken.files);
     } catch (failure) {
       // Whoever refused the message has said why; it stays for another try.
+      stay(answers);
       store.putBack({ ...taken, text });
       if (isHere()) return;
       const description = `What you wrote is back in its field. ${messageOf(failure)}`.trim();
@@ -317,6 +337,7 @@ function PromptForm<F extends PromptFile>({
     remove,
     addFiles,
     focusField,
+    isAnswer: Boolean(question) && answers === question?.id,
     takesFolders,
     chooseFiles: () => chooser.current?.click(),
   };
@@ -334,7 +355,15 @@ function PromptForm<F extends PromptFile>({
           if (!syncHiddenInput) currentTarget.value = '';
         }}
       />
-      <form ref={form} onSubmit={submit} onKeyDown={passOn} onClick={goToField} {...rest}>
+      <form
+        ref={form}
+        onSubmit={submit}
+        onKeyDown={passOn}
+        onClick={goToField}
+        onCompositionStart={() => setComposing(true)}
+        onCompositionEnd={() => setComposing(false)}
+        {...rest}
+      >
         {children}
       </form>
     </Scope>

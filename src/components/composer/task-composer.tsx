@@ -18,9 +18,10 @@ import { ComposerField, type ComposerFieldProps, type ComposerHandle } from './c
 import type { OpenQuestion } from './composer-notices';
 import { COMPOSER_BOX, ComposerToolbar } from './composer-toolbar';
 import type { PromptFile } from './prompt-files.pure';
-import { PromptInput, PromptInputProvider } from './prompt-input';
+import { PromptInput, PromptInputProvider, type WrittenPrompt } from './prompt-input';
 import { PromptModelPicker } from './prompt-model-picker';
 import { type ComposedMessage, composeMessage, type Teammates } from './send-target.pure';
+import { useQuestionFor } from './use-meant-for';
 
 export interface TaskComposerProps extends ComposerFieldProps {
   /** Names the talk, so that what wasn't sent is there again when one comes back to it. */
@@ -38,8 +39,8 @@ export interface TaskComposerProps extends ComposerFieldProps {
   ready?: () => Promise<unknown>;
   /** Sends the message. Its text and files come back into the field when this fails. */
   onSend: (message: ComposedMessage) => Promise<unknown>;
-  /** Takes the message in place of `onSend`, unless that is meant for somebody else. */
-  question?: OpenQuestion;
+  /** Takes the message in place of `onSend`, unless that is meant for somebody else. Null until questions are read. */
+  question?: OpenQuestion | null;
   /** Above the field. */
   notices?: ReactNode;
   /** Beside the agent picker. */
@@ -90,14 +91,15 @@ function ComposerForm({
   const [error, setError] = useState<string | null>(null);
   const { selection, select, clear } = useCanvasSelection();
 
-  const send = async ({ text, files }: { text: string; files: FileOnDisk[] }) => {
+  const questionFor = useQuestionFor(question);
+  const send = async ({ text, files, answers }: WrittenPrompt<FileOnDisk>) => {
     const attached = files.map(({ filename, path, note }) => ({ name: filename, path, note }));
     const message = composeMessage(text, attached, teammates, selection ? [selectionContext(selection)] : []);
     setError(null);
     try {
       if ('error' in message) throw new Error(message.error);
       clear();
-      const isAnswer = question && !message.target && (await question.onAnswer(message));
+      const isAnswer = !message.target && (await questionFor(answers)?.onAnswer(message));
       if (!isAnswer) await onSend(message);
     } catch (failure) {
       if (selection) select(selection);
@@ -111,6 +113,7 @@ function ComposerForm({
       globalDrop
       ready={ready}
       onSubmit={send}
+      question={question}
       onError={({ message }) => setError(message)}
       onInput={() => setError(null)}
       aria-label="Message"

@@ -1,5 +1,5 @@
 import { uploadFileMultipart } from '@/src/actions/storage';
-import { fileAsDataUrl, pathOnThisComputer } from '@/src/components/common/file-upload';
+import { fileAsDataUrl, leftInPlace, pathOnThisComputer } from '@/src/components/common/file-upload';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import type { PromptFile } from './prompt-files.pure';
@@ -9,12 +9,17 @@ export interface UploadedFile extends PromptFile {
   path?: string;
 }
 
-/** Hands attached files over by storing them in the account's cloud. What fails names the file, and says why. */
-export function useUpload(tag: string, failure: string) {
+/**
+ * Hands attached files over by storing them in the account's cloud. What fails names the file, and says why. A `hosted` agent
+ * can open them nowhere else.
+ */
+export function useUpload(tag: string, failure: string, hosted = false) {
   const userId = useBrimletUserStore(({ id }) => id);
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
   return async ({ file, ...attached }: PromptFile & { file: File }): Promise<UploadedFile> => {
     const { filename, mediaType } = attached;
+    const here = hosted ? undefined : await leftInPlace(file);
+    if (here) return { ...attached, ...here };
     const { url } = await uploadFileMultipart({
       file: await fileAsDataUrl(file),
       file_name: filename,

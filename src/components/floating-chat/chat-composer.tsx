@@ -48,6 +48,7 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
         await sendNow.current(written);
         setTags([]);
       }}
+      question={question}
       onError={({ message }) => report(message)}
       aria-label={primaryTask ? 'Follow-up' : 'Task'}
       className={`${COMPOSER_BOX} mx-3 mb-3 shrink-0`}

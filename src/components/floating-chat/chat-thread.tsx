@@ -94,7 +94,7 @@ export function ChatThread({
         projectId={task.project_id}
         primaryTask={task}
         usualModel={modelOfTask(latest)}
-        question={question}
+        question={thread.isLoadingFollowUps ? null : question}
         running={Boolean(working)}
         onStop={cancel}
         onCreated={thread.onSent}

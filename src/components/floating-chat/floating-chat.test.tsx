@@ -41,6 +41,27 @@ test('files of a batch go up one after another; what fails or is taken off leave
   expect(shown()).toContainEqual(['d', 'https://x/d', false]);
 });
 
+test('a recording that is too large for the cloud is given as it lies here, and never read into the page', async () => {
+  const recording = new File([], 'Interview 1.wav');
+  Object.defineProperty(recording, 'size', { value: 300 * 1024 * 1024 });
+  const readAll = vi.spyOn(FileReader.prototype, 'readAsDataURL');
+  vi.stubGlobal('desktopApi', {
+    getPathForFile: () => '/home/mei/Interview 1.wav',
+    classifyPaths: async ([path]: string[]) => [{ path, name: 'Interview 1.wav', type: 'file' }],
+  });
+  const { result } = renderHook(() => useTaskFiles('o'));
+  await act(() => result.current.attach([{ file: recording, description: 'To cut' }]));
+  expect(result.current.files).toMatchObject([
+    { url: 'file:///home/mei/Interview%201.wav', isUploading: false },
+  ]);
+  vi.unstubAllGlobals();
+  // One that lies nowhere here can't be given at all.
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await act(() => result.current.attach([{ file: recording, description: 'To cut' }]));
+  expect(result.current.files).toHaveLength(1);
+  expect(readAll).not.toHaveBeenCalled();
+});
+
 test('notifications stand by day, and say no more than there is', () => {
   const at = (day: number, id: string): ChatNotification => ({
     id,

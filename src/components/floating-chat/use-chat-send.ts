@@ -14,8 +14,9 @@ import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { promptOf, requestTask } from '@/src/components/ai-tasks/start-ai-task';
 import type { ThreadQuestion } from '@/src/components/ai-tasks/thread-question';
-import { pathOnThisComputer } from '@/src/components/common/file-upload';
-import type { PromptFile } from '@/src/components/composer/prompt-files.pure';
+import { checkInPlace, pathOnThisComputer } from '@/src/components/common/file-upload';
+import type { WrittenPrompt } from '@/src/components/composer/prompt-input';
+import { useQuestionFor } from '@/src/components/composer/use-meant-for';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
 import { notifyLocalAgentStarted, useLocalAgentSend } from './use-local-agent-send';
@@ -32,8 +33,8 @@ export interface ChatSendOptions {
   folder?: string | null;
   /** It is asked beside the files, where it is found again. */
   isCollab?: boolean;
-  /** What an agent of the thread waits to hear: the next words answer it. */
-  question?: ThreadQuestion;
+  /** What an agent of the thread waits to hear: the next words answer it. Null until it is known. */
+  question?: ThreadQuestion | null;
   onCreated: (task: AiAgentTask) => void;
   /** An agent of this computer took the request; it answers at that address of the app. */
   onHandedOver?: (href: string) => void;
@@ -58,12 +59,10 @@ export function useChatSend(options: ChatSendOptions) {
 
   const attachedFiles = () =>
     Promise.all(
-      uploads.files.map(async ({ file, url, description, name }) => ({
-        url,
-        description,
-        name,
-        path: (await pathOnThisComputer(file)) ?? url,
-      })),
+      uploads.files.map(async ({ file, url, description, name }) => {
+        await checkInPlace(url, name);
+        return { url, description, name, path: (await pathOnThisComputer(file)) ?? url };
+      }),
     );
 
   const fileMentions = async () =>
@@ -85,11 +84,13 @@ export function useChatSend(options: ChatSendOptions) {
     onHandedOver?.(started.href);
   };
 
+  const questionFor = useQuestionFor(question);
   /** What is pointed at needs an agent that begins anew. */
-  const answer = async (text: string): Promise<boolean> =>
-    question !== undefined &&
-    tags.length === 0 &&
-    question.onAnswer(wordsOfPrompt(text), await fileMentions());
+  const answer = async ({ text, answers }: WrittenPrompt): Promise<boolean> => {
+    const asked = questionFor(answers);
+    if (!asked || tags.length > 0) return false;
+    return asked.onAnswer(wordsOfPrompt(text), await fileMentions());
+  };
 
   const startTask = async (text: string, project: string) => {
     const request = {
@@ -106,7 +107,8 @@ export function useChatSend(options: ChatSendOptions) {
   };
 
   /** What it rejects stays in the field. */
-  const send = async ({ text, files }: { text: string; files: readonly PromptFile[] }) => {
+  const send = async (prompt: WrittenPrompt) => {
+    const { text, files } = prompt;
     if (busy.current) throw new Error('One request at a time.');
     const attached = uploads.files;
     if (attached.some(({ isUploading }) => isUploading)) {
@@ -120,7 +122,7 @@ export function useChatSend(options: ChatSendOptions) {
         throw new Error('No project selected. Please select a project in the main window first.');
       }
       if (files.length > 0) throw new Error('Say what the files are for and attach them, then send.');
-      const isAnswered = await answer(text);
+      const isAnswered = await answer(prompt);
       if (!isAnswered && isLocalAgentModel(model) && onWatch) await handOver(text, projectId, onWatch);
       else if (!isAnswered) await startTask(text, projectId);
       for (const { id } of attached) uploads.remove(id);

@@ -6,7 +6,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { uploadImage } from '@/src/actions/storage';
 import { useAuth } from '@/src/auth/auth-context';
 import { type DraftFile, keepDraftFiles, readDraftFiles } from '@/src/components/common/draft-files';
-import { fileAsDataUrl } from '@/src/components/common/file-upload';
+import { fileAsDataUrl, leftInPlace } from '@/src/components/common/file-upload';
 
 /** A file that goes with the next request. */
 interface TaskFileUpload {
@@ -80,21 +80,24 @@ export function useTaskFiles(organizationId: string | null, tag = 'task_file', p
 
   const upload = async ({ id, file, name, type }: TaskFileUpload) => {
     try {
-      const { url } = await uploadImage({
-        file: (await fileAsDataUrl(file)).split(',')[1] ?? '',
-        file_name: name,
-        file_type: type,
-        prefix: 'project-files',
-        tags: [tag],
-        organization_id: organizationId ?? undefined,
-        uploaded_by_user_id: user?.id,
-      });
+      const here = await leftInPlace(file);
+      const { url } =
+        here ??
+        (await uploadImage({
+          file: (await fileAsDataUrl(file)).split(',')[1] ?? '',
+          file_name: name,
+          file_type: type,
+          prefix: 'project-files',
+          tags: [tag],
+          organization_id: organizationId ?? undefined,
+          uploaded_by_user_id: user?.id,
+        }));
       if (!url) throw new Error('The cloud answered without an address.');
       if (!current.current.some((other) => other.id === id)) return;
       change(
         current.current.map((other) => (other.id === id ? { ...other, url, isUploading: false } : other)),
       );
-      toast.success(`${name} uploaded successfully`);
+      if (!here) toast.success(`${name} uploaded successfully`);
     } catch (error) {
       console.error('Failed to upload file:', name, error);
       toast.error(`Failed to upload ${name}`, { description: messageOf(error) });

@@ -9,6 +9,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { trackIntentStarted } from '@/src/analytics/analytics';
 import { useModelToSend, useResolvedAgents } from '@/src/components/agents/use-default-model';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
+import { checkInPlace } from '@/src/components/common/file-upload';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { useEntered } from '@/src/components/common/use-entered';
 import { ComposerField, type ComposerHandle } from '@/src/components/composer/composer-field';
@@ -137,6 +138,7 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
         inferred_destination: belongs,
       });
       try {
+        await Promise.all(files.map(({ url, filename }) => checkInPlace(url, filename)));
         const request = {
           destination,
           projectId,

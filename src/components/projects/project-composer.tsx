@@ -80,6 +80,7 @@ export function ProjectComposer({
         locked={sending && 'Sending…'}
         runOn={runOn ?? manager}
         onRunOnChange={setRunOn}
+        runOnNote="Your choice holds for what you send from here."
         onSend={send}
         controls={
           <Menu>

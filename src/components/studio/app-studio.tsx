@@ -1,13 +1,14 @@
 'use client';
 
 import { MessageCircle, X } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AppRecord } from '@/common/records/app';
 import { unansweredRequest } from '@/common/steps/talk.pure';
 import { track } from '@/src/analytics/analytics';
 import { type AreaId, areaOf, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { StudioPreview } from '@/src/components/apps/running/studio-preview';
 import { useAppFolder, useArrivingCode } from '@/src/components/apps/running/use-app-folder';
+import type { TaskThreadHandle } from '@/src/components/conversation/thread/types';
 import { cn, IconButton, OverlayDrawer, PaneEdge, useResizablePane } from '@/src/components/kit';
 import { LifecycleNav } from './lifecycle-nav';
 import { PublishPanel } from './publish-panel';
@@ -65,6 +66,7 @@ export function AppStudio({
     onSent: () => setAssistantOpen(true),
   });
   const { talk, say } = studio;
+  const thread = useRef<TaskThreadHandle>(null);
   // Whoever is led here by a question, or by a request that failed, finds it also in a small window.
   const isRead = !talk.loading && studio.asks.isRead;
   const isWaiting = studio.asks.pendingAsks.length > 0 || unansweredRequest(talk.messages) !== undefined;
@@ -78,10 +80,21 @@ export function AppStudio({
   const cwd = folder?.local_path ?? null;
   const sendAboutShown = (text: string) => void say(text, { app, others: [] });
   const composer = (
-    <StudioComposer projectId={projectId} app={app} apps={apps} folder={cwd} studio={studio} />
+    <StudioComposer
+      projectId={projectId}
+      app={app}
+      apps={apps}
+      folder={cwd}
+      studio={studio}
+      onShowQuestion={() => {
+        setAssistantOpen(true);
+        thread.current?.scrollToBottom();
+      }}
+    />
   );
   const assistant = (
     <StudioAssistant
+      thread={thread}
       projectId={projectId}
       app={app}
       cwd={cwd}

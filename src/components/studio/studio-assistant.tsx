@@ -1,13 +1,12 @@
 'use client';
 
 import { useRouter } from 'next/navigation';
-import { type ReactNode, useRef } from 'react';
+import type { ReactNode, RefObject } from 'react';
 import type { AppRecord } from '@/common/records/app';
 import { useApprovalCenter } from '@/src/components/approvals/approval-center';
 import { OwnDecision } from '@/src/components/approvals/own-decision';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { entityHref, recordsHref } from '@/src/components/common/page-links.pure';
-import { NeedsYou } from '@/src/components/composer/composer-notices';
 import type { useAsks } from '@/src/components/conversation/questions/use-asks';
 import { TaskThread } from '@/src/components/conversation/thread/task-thread';
 import type { TaskThreadHandle } from '@/src/components/conversation/thread/types';
@@ -23,6 +22,7 @@ import { wordWork } from './work-words.pure';
 
 /** What was said about the app and done to it, with the field to go on. */
 export function StudioAssistant({
+  thread,
   projectId,
   app,
   cwd,
@@ -33,6 +33,7 @@ export function StudioAssistant({
   onSay,
   onRestored,
 }: {
+  thread: RefObject<TaskThreadHandle | null>;
   projectId: string;
   app: AppRecord;
   cwd: string | null;
@@ -47,7 +48,6 @@ export function StudioAssistant({
 }) {
   const viewer = useViewer();
   const router = useRouter();
-  const thread = useRef<TaskThreadHandle>(null);
   const openProjectTab = useProjectTabs(projectId);
   const openApp = useOpenApp(projectId);
   const { decisions } = useApprovalCenter();
@@ -91,11 +91,6 @@ export function StudioAssistant({
         }
       />
       <div className="shrink-0 space-y-2 px-3 pb-3">
-        <NeedsYou
-          questions={asks.pendingAsks.toReversed()}
-          byEnter={asks.question !== undefined}
-          onOpen={() => thread.current?.scrollToBottom()}
-        />
         <TryAgain
           conversationId={talk.id}
           messages={talk.messages}

@@ -1,7 +1,7 @@
 'use client';
 
 import type { AppRecord } from '@/common/records/app';
-import { AtWorkElsewhere, WaitingMessages } from '@/src/components/composer/composer-notices';
+import { AtWorkElsewhere, NeedsYou, WaitingMessages } from '@/src/components/composer/composer-notices';
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
 import { TaskComposer } from '@/src/components/composer/task-composer';
 import { AppAutonomyPicker } from './app-autonomy-picker';
@@ -15,6 +15,7 @@ export function StudioComposer({
   apps,
   folder,
   studio,
+  onShowQuestion,
 }: {
   projectId: string;
   app: AppRecord;
@@ -22,8 +23,9 @@ export function StudioComposer({
   /** Of the app, on this computer. */
   folder: string | null;
   studio: StudioTalk;
+  onShowQuestion: () => void;
 }) {
-  const { talk, picked, composer, runOn } = studio;
+  const { talk, picked, composer, runOn, asks } = studio;
   const waiting = useWaitingMessages(talk.id ? { conversationId: talk.id } : null);
   const unlinked = new Set(
     apps.flatMap(({ id }) => (talk.folders?.some((one) => one.web_app_id === id && one.exists) ? [] : id)),
@@ -43,7 +45,7 @@ export function StudioComposer({
       runOnNote={runOn.note}
       onStop={talk.stop}
       onSend={studio.send}
-      question={studio.asks.question}
+      question={asks.question}
       controls={
         <>
           <AppAutonomyPicker value={studio.autonomy} onChange={studio.setAutonomy} />
@@ -57,6 +59,11 @@ export function StudioComposer({
       }
       notices={
         <>
+          <NeedsYou
+            questions={asks.pendingAsks.toReversed()}
+            byEnter={asks.question !== undefined}
+            onOpen={onShowQuestion}
+          />
           <AtWorkElsewhere how={talk.elsewhere} steps={talk.steps} />
           <WaitingMessages messages={waiting} onTakeBack={(written) => composer.current?.insert(written)} />
         </>

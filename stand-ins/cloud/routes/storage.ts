@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http';
+import { MOST_UPLOADED_BYTES } from '@/common/files/upload-limit';
 import { numeric, text, textOr } from '@/common/records/schema';
 import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, Failure, notFound, unauthorized } from '@/stand-ins/cloud/failure';
@@ -10,7 +11,8 @@ import type { StoredFile } from '@/stand-ins/cloud/rows';
 
 /** Uploads of every kind, and the addresses that stored files are read from. */
 
-const UPLOAD_LIMIT = 16 * 1024 * 1024;
+/** With what a form says around the file. */
+const UPLOAD_LIMIT = MOST_UPLOADED_BYTES + 64 * 1024;
 const PRESIGNED_LIMIT = 1024 * 1024 * 1024;
 
 export const fileUrl = (call: CloudCall, { path }: Pick<StoredFile, 'path'>) =>

@@ -7,6 +7,7 @@ import type { FileTreeEntry } from '@/common/channels/files';
 import { MADE_IN_APPS } from '@/common/files/made-folders.pure';
 import { fileNameOf, joinPath } from '@/common/files/path-text.pure';
 import { isBinaryPreviewFile, previewKindOf } from '@/common/files/preview-kind.pure';
+import { MOST_WRITTEN_BYTES } from '@/common/files/upload-limit';
 import { messageOf } from '@/common/text/error-message.pure';
 import { fileAsDataUrl } from '@/src/components/common/file-upload';
 import { KeepsState } from '@/src/components/common/kept-state';
@@ -227,7 +228,7 @@ function useUpload(folder: string) {
         if (there.has(file.name.toLowerCase())) {
           throw new Error(`There is already something called ${file.name} here. Rename one of them first.`);
         }
-        const base64 = (await fileAsDataUrl(file)).split(',', 2)[1] ?? '';
+        const base64 = (await fileAsDataUrl(file, MOST_WRITTEN_BYTES)).split(',', 2)[1] ?? '';
         const answer = await desktop.collabWriteFileBase64(joinPath(into, file.name), base64);
         if (!answer.success) throw new Error(answer.error);
       }

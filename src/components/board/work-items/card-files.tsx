@@ -2,6 +2,7 @@ import { Paperclip } from 'lucide-react';
 import { useRef } from 'react';
 import { toast } from 'sonner';
 import { to } from '@/common/daemon/routes';
+import { MOST_ATTACHED_BYTES } from '@/common/files/upload-limit';
 import { formatUploadSize } from '@/common/text/byte-size.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { fileAsDataUrl } from '@/src/components/common/file-upload';
@@ -19,7 +20,7 @@ export function CardFiles(card: { projectId: string; cardId: string }) {
   /** Why it failed; null when it is there. */
   const send = async (file: File): Promise<string | null> => {
     if (file.size === 0) return 'It is empty.';
-    const dataBase64 = (await fileAsDataUrl(file)).split(',')[1] ?? '';
+    const dataBase64 = (await fileAsDataUrl(file, MOST_ATTACHED_BYTES)).split(',')[1] ?? '';
     const body = { fileName: file.name, mimeType: file.type, dataBase64 };
     const reply = await call({ path, method: 'POST', body });
     return reply.ok ? null : reply.error.message || 'Try again.';

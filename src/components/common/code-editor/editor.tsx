@@ -204,7 +204,11 @@ const BASICS = [
     {
       '&': { height: '100%', backgroundColor: GROUND, color: '#d4d4d4', fontSize: '13px' },
       '&.cm-focused': { outline: 'none' },
-      '.cm-scroller': { fontFamily: 'var(--bm-font-mono)', lineHeight: '1.5' },
+      '.cm-scroller': {
+        fontFamily: 'var(--bm-font-mono)',
+        fontFeatureSettings: '"calt" 0',
+        lineHeight: '1.5',
+      },
       '.cm-content': { padding: '12px 0', caretColor: '#e5e5e5' },
       '.cm-cursor': { borderLeftColor: '#e5e5e5' },
       '.cm-gutters': { backgroundColor: GROUND, color: '#737373', border: 'none' },

@@ -93,6 +93,7 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
   const question: OpenQuestion | undefined =
     only && others.length === 0 && takesWords(only)
       ? {
+          id: only.id,
           text: askTitle(only),
           onAnswer: async ({ text, mentions }) => {
             const outcome = await respondToRequest(only.id, text, mentions);
@@ -158,5 +159,6 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
           })}
     />
   );
-  return { pendingAsks, isRead: Boolean(data), question, onAnswerAsk, renderAsks, onCreateApp };
+  const isRead = Boolean(data);
+  return { pendingAsks, isRead, question: isRead ? question : null, onAnswerAsk, renderAsks, onCreateApp };
 }

@@ -21,6 +21,7 @@ import {
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import { Button, cn, EmptyState, Spinner, useBusy } from '@/src/components/kit';
 import { isFocusFree } from '@/src/components/kit/use-return-focus';
+import { showWords } from './show-words';
 import { useKeptMark } from './use-kept-mark';
 import { useMarkedRows } from './use-marked-rows';
 
@@ -238,7 +239,8 @@ export function ConversationContent({
 }
 
 export interface ConversationRowsHandle {
-  scrollToIndex: (index: number) => void;
+  /** To the beginning of a row, or to words in it. */
+  scrollToIndex: (index: number, words?: string) => Promise<void>;
   scrollToBottom: () => void;
 }
 
@@ -272,7 +274,7 @@ export function ConversationRows<T>({
   children: (row: T) => ReactElement;
   top?: ReactNode;
 }) {
-  const { scroller, scrollToBottom, onLed, readsBack, isOpen } = useLog();
+  const { scroller, scrollToBottom, onLed, readsBack, untilStill, isOpen } = useLog();
   const list = useRef<VirtualizerHandle>(null);
   const shown = useRef<readonly Key[]>([]);
   const keys = rows.map(keyOf);
@@ -293,9 +295,14 @@ export function ConversationRows<T>({
   });
 
   useImperativeHandle(ref, () => ({
-    scrollToIndex: (index) => {
+    scrollToIndex: async (index, words) => {
       onLed();
       list.current?.scrollToIndex(index, { align: 'start', offset: -16 });
+      if (!words) return;
+      await new Promise(requestAnimationFrame);
+      await untilStill();
+      const row = scroller.current?.querySelector(`[data-row="${CSS.escape(String(keys[index]))}"]`);
+      if (row) showWords(row, words);
     },
     scrollToBottom,
   }));

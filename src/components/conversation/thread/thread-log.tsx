@@ -40,9 +40,9 @@ export function ThreadLog<Row extends { key: string }>({
   // While the messages are read.
   useEffect(prepareMarkdown, []);
   useImperativeHandle(ref, () => ({
-    scrollToMessage: (messageId) => {
+    scrollToMessage: (messageId, words) => {
       const index = indexOf(messageId);
-      if (index >= 0) list.current?.scrollToIndex(index);
+      if (index >= 0) void list.current?.scrollToIndex(index, words);
       return index >= 0;
     },
     scrollToBottom: () => list.current?.scrollToBottom(),

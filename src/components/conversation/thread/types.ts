@@ -114,6 +114,6 @@ export interface TaskThreadProps extends Openers {
 /** What a page can ask of a thread that it shows. */
 export interface TaskThreadHandle {
   /** Brings a message into view; false when it hasn't been read yet. */
-  scrollToMessage: (messageId: string) => boolean;
+  scrollToMessage: (messageId: string, words?: string) => boolean;
   scrollToBottom: () => void;
 }

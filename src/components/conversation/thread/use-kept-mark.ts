@@ -33,7 +33,7 @@ function markNow(log: Element | null): Mark | null {
 }
 
 /** The place behind so many letters of a text. */
-function placeIn(text: Element, letters: number): [Node, number] {
+export function placeIn(text: Element, letters: number): [Node, number] {
   const walk = document.createTreeWalker(text, NodeFilter.SHOW_TEXT);
   let left = letters;
   for (let node = walk.nextNode(); node; node = walk.nextNode()) {

@@ -37,7 +37,7 @@ export function DeliverablesPanel({
   if (artifacts.length === 0) {
     return (
       <EmptyState icon={<PackageOpen />} title="Nothing delivered yet">
-        Files, pages and apps appear here as the team makes them.
+        Files, pages and apps appear here once the team hands them over.
       </EmptyState>
     );
   }
