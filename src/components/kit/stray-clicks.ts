@@ -5,15 +5,26 @@ const HALVES_PX = 5;
 
 const pressableOf = ({ target }: Event) => (target instanceof Element ? target.closest(PRESSABLE) : null);
 
+/** What has got the focus by itself since a key was pressed last. */
+let offered: Element | null = null;
+
+/** Gives the focus to what nobody has gone to, such as the button of a dialog that closes. */
+export function offerFocus(to: HTMLElement, options?: FocusOptions): void {
+  offered = to;
+  to.focus(options);
+}
+
 /**
- * Some buttons go with the first press, or make room for others. The second half of a double click then meets what has
- * come into their place, which it was never meant for.
+ * Some buttons go with the first press, make room for others or open a dialog above them. The second half of a double click then
+ * meets what has come into their place, which it was never meant for: the next button, or the page behind the dialog, which
+ * would close it again. And whoever presses Enter twice to save a dialog would open it anew.
  */
 export function ignoreStrayClicks(): () => void {
   let first: { on: Element | null; at: number; x: number; y: number } | null = null;
   const isStray = (event: Event) => {
     const on = pressableOf(event);
-    return Boolean(first?.on && on && on !== first.on);
+    // What opens something with the first half would close it with the second.
+    return Boolean(first?.on && (on !== first.on || on.hasAttribute('aria-expanded')));
   };
   const onPress = (event: MouseEvent) => {
     if (event.detail < 2 || !isStray(event)) return;
@@ -27,10 +38,31 @@ export function ignoreStrayClicks(): () => void {
     if (isSecond && isStray(event)) event.stopImmediatePropagation();
     else first = { on: pressableOf(event), at, x, y };
   };
+  let key: { name: string; at: number } | null = null;
+  const onKey = (event: KeyboardEvent) => {
+    const { key: name, timeStamp: at, repeat } = event;
+    const isPress = name === 'Enter' || name === ' ';
+    const isSecond = isPress && name === key?.name && (repeat || at - key.at < HALVES_MS);
+    if (isSecond && event.target === offered) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      return;
+    }
+    key = { name, at };
+    offered = null;
+  };
+  // Whoever has written there knows where they are.
+  const onInput = () => {
+    key = null;
+  };
+  window.addEventListener('keydown', onKey, true);
+  window.addEventListener('input', onInput, true);
   window.addEventListener('pointerdown', onPointerDown, true);
   window.addEventListener('mousedown', onPress, true);
   window.addEventListener('click', onPress, true);
   return () => {
+    window.removeEventListener('keydown', onKey, true);
+    window.removeEventListener('input', onInput, true);
     window.removeEventListener('pointerdown', onPointerDown, true);
     window.removeEventListener('mousedown', onPress, true);
     window.removeEventListener('click', onPress, true);
