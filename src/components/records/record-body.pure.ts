@@ -14,7 +14,7 @@ export interface FieldSpec {
   hint?: string | ((values: Values) => string);
   /** Why it can't hold what stands there. */
   problem?: (values: Values) => string | null;
-  /** For a "select": one of its options holds always. */
+  /** It can't be left empty: a "select" has no choice for that. */
   required?: boolean;
   /** Takes a line of its own. */
   wide?: boolean;

@@ -94,6 +94,7 @@ function RecordControl({
   const typed = {
     placeholder,
     value,
+    'aria-required': required,
     onChange: ({ target }: { target: { value: string } }) => onChange(target.value),
     ...control,
   };

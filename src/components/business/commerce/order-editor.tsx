@@ -31,7 +31,7 @@ import { asChoices, ORDER_STATUSES, ORDER_TYPES, PAYMENT_STATUSES } from './orde
 import { ToggleRow } from './toggle-row';
 
 const detailsWith = (customers: FieldSpec['options']): FieldSpec[] => [
-  { key: 'order_number', placeholder: '1001' },
+  { key: 'order_number', required: true, placeholder: '1001' },
   {
     key: 'customer_id',
     label: 'Customer',

@@ -31,7 +31,7 @@ const choices = (...values: string[]) =>
   values.map((value) => ({ value, label: value.slice(0, 1).toUpperCase() + value.slice(1) }));
 
 const FIELDS: FieldSpec[] = [
-  { key: 'name', wide: true, placeholder: 'Ceramic cup' },
+  { key: 'name', required: true, wide: true, placeholder: 'Ceramic cup' },
   { key: 'description', type: 'textarea', placeholder: 'What makes it worth having?' },
   { key: 'price', placeholder: amountText(1250) },
   { key: 'currency', type: 'currency', placeholder: 'usd' },
