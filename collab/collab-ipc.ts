@@ -1,4 +1,5 @@
 import type { CollabRequests } from '@/common/channels/files';
+import { mimeTypeOf } from '@/common/files/mime-types.pure';
 import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { announceChange } from '@/system/changes';
 import { processAlive } from '@/system/child-registry';
@@ -35,8 +36,8 @@ export function setupCollabIPC(): void {
     'collab:writeFileBase64': (_page, path, base64) => written(path, writeBase64(path, base64)),
     'collab:createFile': (_page, path, text) => changed(createFile(path, text)),
     'collab:createDirectory': (_page, path) => changed(createDirectory(path)),
-    'collab:deleteEntry': (_page, path) => changed(deleteEntry(path)),
-    'collab:renameEntry': (_page, from, to) => changed(renameEntry(from, to)),
+    'collab:deleteEntry': (_page, path) => written(path, deleteEntry(path)),
+    'collab:renameEntry': (_page, from, to) => written(to, renameEntry(from, to)),
     'collab:searchInDirectory': (_page, folder, query, options) => searchInDirectory(folder, query, options),
     'collab:watchDirectory': (_page, folder) => watchDirectory(folder),
     'collab:unwatchDirectory': () => {
@@ -57,10 +58,10 @@ export function setupCollabIPC(): void {
   void initAppResolver();
 }
 
-/** An app that runs from the file shows it as it is now. */
+/** An app that runs from the file shows it as it is now, or that it is gone. */
 async function written<T extends { success: boolean }>(path: string, writing: Promise<T>): Promise<T> {
   const outcome = await changed(writing);
-  if (outcome.success) noteChangedCode(path);
+  if (outcome.success) noteChangedCode(path, { withPictures: mimeTypeOf(path).startsWith('image/') });
   return outcome;
 }
 

@@ -11,8 +11,12 @@ export interface RestorePoint {
 /** So much of a label is kept with a state, and listed again. */
 export const LABEL_KEPT = 60;
 
-/** The label of a listed state, with a sign where the rest of it is missing. */
-export const listedLabel = (label: string) => (label.length < LABEL_KEPT ? label : `${label}…`);
+/** The label of what somebody went back from: nothing was asked for then. */
+export const GOING_BACK = 'going back';
+
+/** What came after a listed state: a request as it was written, with a sign where the rest of it is missing. */
+export const listedLabel = (label: string) =>
+  label === GOING_BACK ? label : `“${label}${label.length < LABEL_KEPT ? '' : '…'}”`;
 
 /** A return to such a state. */
 export interface Restored {

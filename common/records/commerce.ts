@@ -26,6 +26,7 @@ export const Product = openRecord({
   price_amount: numeric(),
   price_currency: text(),
   image_url: text(),
+  track_inventory: flag(true),
   quantity_on_hand: numeric(),
 });
 

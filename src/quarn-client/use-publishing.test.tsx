@@ -117,3 +117,33 @@ test('what an owner does to an app in a terminal shows on its page once they are
   window.dispatchEvent(new Event('focus'));
   await vi.waitFor(() => expect(shown()).toBe('draft'));
 });
+
+test('a publish that was refused is told until its change is taken back, and not again with the next one', async () => {
+  let state = 'not_previewed';
+  window.quarnApi = {
+    fetch: async ({ path }: { path: string }) => {
+      if (path.endsWith('/deploy')) {
+        return { ok: false, status: 409, error: { code: 'conflict', message: 'Two versions meet.' } };
+      }
+      const data = path.endsWith('git/ship-status') ? { state } : { deployments: [] };
+      return { ok: true, status: 200, data };
+    },
+    onDeployProgress: () => () => {},
+  } as never;
+  const { result } = renderHook(() => usePublishing('p', 'shop', '/shop'));
+  const becomes = async (next: string) => {
+    state = next;
+    window.dispatchEvent(new Event('focus'));
+    await vi.waitFor(() => expect(result.current.ship?.state).toBe(next));
+    return result.current.sending?.error?.message;
+  };
+  const refused = 'Two versions meet.';
+  await becomes('not_previewed');
+  await act(async () => void (await result.current.send('preview')));
+  expect([await becomes('unknown'), await becomes('not_previewed')]).toEqual([refused, refused]);
+  expect([await becomes('not_published'), await becomes('not_previewed')]).toEqual([undefined, undefined]);
+
+  await becomes('not_published');
+  await act(async () => void (await result.current.send('production')));
+  expect(await becomes('live')).toBe(refused);
+});

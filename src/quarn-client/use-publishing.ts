@@ -223,6 +223,13 @@ export function usePublishing(projectId: string, webAppId: string | null, cwd: s
   }, [deployId, status, reload]);
 
   const sender = usePublish(projectId, webAppId, cwd, reload);
+  const { sending, forget } = sender;
+  const isOnTestSite = ship?.state === 'live' || ship?.state === 'not_published';
+  const isTakenBack = isOnTestSite && sending?.environment === 'preview' && sending.error !== undefined;
+  // Nobody could try again what went wrong, and it says nothing of the next change.
+  useEffect(() => {
+    if (isTakenBack) forget();
+  }, [isTakenBack, forget]);
   return {
     /** Null until it was read. */
     ship,

@@ -39,7 +39,7 @@ test('an owner sets the business up, sells something and settles what is open', 
 
   await tab('Products');
   await press('Add product');
-  await page.getByLabel('Name', { exact: true }).fill('Mug');
+  await page.getByLabel('Name *', { exact: true }).fill('Mug');
   await page.getByLabel('Price', { exact: true }).fill('1.15');
   await press('Add variant');
   await page.getByLabel('Variant name').fill('Large');

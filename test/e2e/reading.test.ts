@@ -119,7 +119,7 @@ test('a task’s conversation can be read: what was said, done and made, also lo
   await scrollUp();
   await log.getByText('Question 1', { exact: true }).waitFor();
   // The button goes as it is pressed. That doesn't stop the way to the end.
-  await log.getByRole('button', { name: 'New activity' }).click();
+  await log.getByRole('button', { name: 'Latest' }).click();
   await log.getByText('Hours are shown').waitFor();
   await app.quit();
 });

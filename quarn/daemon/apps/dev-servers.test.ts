@@ -157,7 +157,10 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   const watching = await run(other, 'node --watch server.js');
   const { startedAt } = getDevServer(other)!;
   writeFileSync(join(watching.cwd, 'server.js'), says("' + process.env.HOURS + '"));
-  await expect.poll(watching.answer).toBe('undefined');
+  // Whoever looks now doesn't see the old code.
+  noteChangedCode(watching.cwd);
+  await serverAfterChange(other, 0);
+  expect(await watching.answer()).toBe('undefined');
   noteChangedSettings(watching.cwd);
   noteChangedCode(watching.cwd);
   expect(getDevServer(other)?.startedAt).toBe(startedAt);

@@ -181,8 +181,17 @@ export function noteChangedCode(path: string, { withPictures = false, withData =
     if (proc instanceof RestartingProcess && !isOld) updating(webAppId, proc.restart());
     else if (isOld || isHeld || (isOfAgent && (withData || plan?.noticesChanges === false)))
       updating(webAppId, startAnew({ webAppId, kind, cwd, tunnel }));
+    else if (plan?.noticesChanges && !refreshesPages(plan)) updating(webAppId, showOnceNoticed(entry));
     else if (withPictures || !plan || !refreshesPages(plan)) entry.codeAt = Date.now();
   }
+}
+
+/** Until then a server that begins anew by itself may still answer with its old code. */
+const NOTICED_MS = 1_000;
+
+async function showOnceNoticed(entry: DevServerEntry): Promise<void> {
+  await sleep(NOTICED_MS);
+  entry.codeAt = Date.now();
 }
 
 /** Has an app begin anew whose settings have changed: a server has those that there were when it started. */

@@ -106,9 +106,22 @@ export function inspectPage(nonce: string, reported: readonly string[], shown: P
   const nameOf = (element: Element) =>
     ['aria-label', 'alt', 'placeholder'].map((name) => element.getAttribute(name)?.trim()).find(Boolean) ??
     '';
+  /** All of its words, also the bold ones and those after a line break, but not the lists and choices below it. */
+  const sentenceOf = (element: Element): string =>
+    [...read(element, 'childNodes')]
+      .map((node) => {
+        if (node.nodeType === 3) return node.nodeValue;
+        if (node.nodeType !== 1) return '';
+        const child = node as Element;
+        const isWithin = tagOf(child) !== 'br' && getComputedStyle(child).display.startsWith('inline');
+        return isWithin ? sentenceOf(child) : ' ';
+      })
+      .join('');
   const labelOf = (element: Element) => {
     const id = element.getAttribute('id');
-    return (textOf(element) || nameOf(element) || (id ? `#${id}` : '')).slice(0, 60);
+    // What only holds sentences has none of its own.
+    const text = textOf(element) && inOneLine(sentenceOf(element));
+    return (text || nameOf(element) || (id ? `#${id}` : '')).slice(0, 60);
   };
 
   const computedOf = (element: Element) => {

@@ -21,7 +21,7 @@ const SHOP = `<!doctype html><title>Cake  shop</title><style>h1 { font-size: 32p
 <!-- above --><h1 style="color:red">Fresh   cakes</h1>
 <script>document.addEventListener('click', () => { document.title = 'clicked' }, true)</script>
 <form><input name=children><input name=style><button disabled>Book</button></form>
-<table><tr><td class=price>12 <b>euro</b></table>
+<table><tr><td class=price>12 <b>euro</b><ul><li>each</ul></table>
 <a id=two href="/two.html?a=1#b"><span>Two</span></a> <a id=down href="#down">Down</a>`;
 
 const folder = mkdtempSync(join(tmpdir(), 'page-scripts-'));
@@ -92,7 +92,11 @@ test('elements have the place that they have in the file, and are told when they
   expect(await hear('bm-canvas:select')).toMatchObject({
     selector: 'body > table > tbody > tr > td.price > b',
   });
-  await hear('bm-inspect:select');
+  expect((await hear('bm-inspect:select')).node.path.slice(-3).map(({ label }) => label)).toEqual([
+    '',
+    '12 euro',
+    'euro',
+  ]);
   await frame.click('button', { force: true });
   expect((await hear('bm-inspect:select')).node.path.map(({ tag }) => tag)).toEqual([
     'html',

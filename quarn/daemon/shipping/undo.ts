@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
-import { LABEL_KEPT, type Restored, type RestorePoint } from '@/common/apps/restore-point';
+import { GOING_BACK, LABEL_KEPT, type Restored, type RestorePoint } from '@/common/apps/restore-point';
 import { contentTypeFor } from '@/common/files/mime-types.pure';
 import { beginningOf } from '@/common/text/text-clamp.pure';
 import { OWNER_MARKERS } from '@/quarn/daemon/server/folder-markers';
@@ -301,7 +301,7 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     // Whoever changes their mind tomorrow finds it as well.
     const listed = await logPoints(root, LISTED, ALL_POINTS, '%T');
     const isListed = listed.includes(await gitDo(root, ['rev-parse', `${saved.ref}^{tree}`]));
-    if (!isListed) await keepVersion(root, saved.ref, 'going back');
+    if (!isListed) await keepVersion(root, saved.ref, GOING_BACK);
     const files = filesToRestore(root);
     let left: string[] = [];
     const putBack = async (options?: GitOptions) => {

@@ -91,6 +91,7 @@ export function AIAgentTaskView({
     () => (task ? [{ task, steps }, ...followUpTasks] : NOTHING),
     [task, steps, followUpTasks],
   );
+  const last = entries.at(-1);
   const live = entries.some((entry) => isLive(entry.task));
   const asks = useMemo(() => openAsks(messagesOfThread(entries)).length > 0, [entries]);
   const question = useThreadQuestion(aiRequests, onAnswered);
@@ -154,7 +155,9 @@ export function AIAgentTaskView({
             </div>
           )}
         </ConversationContent>
-        <ProjectChatNewActivityButton />
+        <ProjectChatNewActivityButton
+          latest={`${last?.task.id} ${last?.task.status} ${last?.steps.at(-1)?.id}`}
+        />
       </TalkLog>
       <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
         <AiTaskComposer

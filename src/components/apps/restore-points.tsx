@@ -6,6 +6,7 @@ import { toast } from 'sonner';
 import { listedLabel } from '@/common/apps/restore-point';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { Ago } from '@/src/components/common/ago';
+import { refreshLocalMedia } from '@/src/components/files/local-media';
 import { Button, useBusyWith } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -34,6 +35,7 @@ export function useRestorePoints(cwd: string | null, onRestored: () => void) {
     const reply = await during(ref, call({ path: '/undo', method: 'POST', body }));
     reload();
     onRestored();
+    if (cwd) refreshLocalMedia(cwd);
     if (!reply.ok) {
       toast.error(reply.error.message || 'The files couldn’t be put back. Try again.');
       return false;
@@ -75,7 +77,7 @@ export function RestorePoints({ cwd, onRestored }: { cwd: string; onRestored: ()
         {points.map(({ ref, at, label }) => (
           <li key={ref} className="flex min-h-11 items-center gap-3 py-1.5">
             <p className="min-w-0 flex-1 truncate" title={listedLabel(label)}>
-              Before “{listedLabel(label)}”
+              Before {listedLabel(label)}
               <span className="text-faint">
                 {' '}
                 · <Ago at={at} as={ageLabel} />

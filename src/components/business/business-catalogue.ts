@@ -96,10 +96,10 @@ export const CAPABILITIES = (Object.keys(BUSINESS_FLAGS) as BusinessFlag[]).map(
   help: HELP[key],
 }));
 
-export const CURRENCIES =
-  'usd eur gbp aud brl cad chf cny czk dkk hkd huf idr ils inr jpy krw mxn myr nok nzd php pln ron sek sgd thb try twd vnd zar'.split(
-    ' ',
-  );
+/** Every currency that amounts can be written in, and those most in use first. */
+export const CURRENCIES = [...new Set(['USD', 'EUR', 'GBP', ...Intl.supportedValuesOf('currency')])].map(
+  (code) => code.toLowerCase(),
+);
 
 export const BRAND_COLORS = [
   { key: 'primary', label: 'Primary', fallback: '#2563EB' },

@@ -4,7 +4,13 @@ import { useState } from 'react';
 import { id, openRecord } from '@/common/records/schema';
 import { SegmentedTabs } from '@/src/components/kit';
 import { inWords } from '@/src/components/records/cell-format.pure';
-import { centsProblem, currencyProblem, worthOfCents } from '@/src/components/records/money.pure';
+import {
+  centsProblem,
+  currencyProblem,
+  formatMoney,
+  wholeAmount,
+  worthOfCents,
+} from '@/src/components/records/money.pure';
 import {
   type BusinessRecord,
   type FieldSpec,
@@ -22,7 +28,7 @@ import { useBusinessConfig } from './use-business-config';
 const words = (...values: string[]) => values.map((value) => ({ value, label: inWords(value) }));
 const text = (value: unknown) => String(value ?? '');
 
-const name: FieldSpec = { key: 'name', wide: true };
+const name: FieldSpec = { key: 'name', required: true, wide: true };
 const title: FieldSpec = { key: 'title', wide: true };
 const active: FieldSpec = { key: 'is_active', label: 'Active', type: 'boolean' };
 const slug: FieldSpec = { key: 'slug', placeholder: 'about-us' };
@@ -76,7 +82,12 @@ const MARKETING: Record<string, FieldsAlone> = {
     columns: [
       { key: 'code' },
       { key: 'type' },
-      { key: 'value' },
+      {
+        key: 'value',
+        // The cloud keeps cents, and "500 chf" would be read as francs.
+        render: ({ type, value, currency }) =>
+          type === 'fixed_amount' ? formatMoney(wholeAmount(value), currencyOf(currency)) : text(value),
+      },
       { key: 'currency' },
       { key: 'is_active', label: 'Active' },
       { key: 'ends_at', label: 'Ends' },
@@ -84,13 +95,14 @@ const MARKETING: Record<string, FieldsAlone> = {
     addLabel: 'Add discount',
     editorTitle: (row) => (row ? `Edit ${text(row.code)}` : 'New discount'),
     fields: [
-      { key: 'code', placeholder: 'WELCOME10' },
+      { key: 'code', required: true, placeholder: 'WELCOME10' },
       { key: 'type', type: 'select', options: words('percentage', 'fixed_amount', 'free_shipping') },
       {
         key: 'value',
         type: 'number',
         hint: ({ value = '', currency, ...values }) =>
           (isFixed(values) && worthOfCents(value, currencyOf(currency))) || 'Percent, or an amount in cents',
+        unit: ({ type }) => (type === 'percentage' ? '%' : ''),
         problem: ({ value = '', ...values }) => (isFixed(values) ? centsProblem(value) : null),
       },
       {
@@ -180,7 +192,7 @@ const CONTENT: Record<string, FieldsAlone> = {
     columns: [{ key: 'title' }, { key: 'slug' }, statusColumn(), publishedAt],
     addLabel: 'Add page',
     editorTitle: (row) => (row ? `Edit ${text(row.title)}` : 'New page'),
-    fields: [title, slug, { ...state, hideOnCreate: true }, body],
+    fields: [{ ...title, required: true }, slug, { ...state, hideOnCreate: true }, body],
     deleteQuestion: (row) => `Delete page "${text(row.title)}"?`,
     emptyText: 'No pages yet.',
   },
@@ -191,7 +203,7 @@ const CONTENT: Record<string, FieldsAlone> = {
     columns: [{ key: 'title' }, { key: 'category' }, statusColumn(), publishedAt],
     addLabel: 'Add blog post',
     editorTitle: (row) => (row ? `Edit ${text(row.title)}` : 'New blog post'),
-    fields: [title, { key: 'category' }, { ...state, hideOnCreate: true }, body],
+    fields: [{ ...title, required: true }, { key: 'category' }, { ...state, hideOnCreate: true }, body],
     deleteQuestion: (row) => `Delete blog post "${text(row.title)}"?`,
     emptyText: 'No blog posts yet.',
   },

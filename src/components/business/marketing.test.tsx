@@ -16,7 +16,7 @@ test('a discount of a fixed amount is whole cents, and says what they come to', 
   render(<MarketingTab projectId="p" />);
   await userEvent.click(screen.getByRole('tab', { name: 'Discounts' }));
   await userEvent.click(await screen.findByRole('button', { name: 'Add discount' }));
-  await userEvent.type(screen.getByLabelText('Code'), 'MAY');
+  await userEvent.type(screen.getByLabelText('Code *'), 'MAY');
   await userEvent.keyboard('{Tab}F');
   await userEvent.type(screen.getByLabelText('Value'), '1.250,50');
   await userEvent.click(screen.getByRole('button', { name: 'Create' }));

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { currencyProblem } from '@/src/components/records/money.pure';
+import { CURRENCIES } from './business-catalogue';
 import { fileSize } from './marketing-content';
 import { firstProfile, settingsBody, withPart } from './profile-body.pure';
 import { chooseType, configBody, EMPTY_SETUP, enabled, toggleFlag } from './setup-form.pure';
@@ -19,6 +21,11 @@ test('a type brings its usual capabilities until the user has chosen some', () =
     has_tipping: true,
     has_waitlist: false,
   });
+});
+
+test('every shop finds the money that it takes', () => {
+  expect(CURRENCIES).toEqual(expect.arrayContaining(['usd', 'eur', 'ghs', 'ngn', 'aed', 'jpy']));
+  expect(CURRENCIES.filter((code) => currencyProblem(code))).toEqual([]);
 });
 
 test('a profile is sent as it was filled in, and what was emptied is cleared', () => {

@@ -142,6 +142,7 @@ export function ChannelThread({
           rows={rows}
           indexOf={(messageId) => rows.findIndex((row) => messagesIn(row).some(({ id }) => id === messageId))}
           messages={messages}
+          steps={steps}
           loading={loading}
           earlier={earlier}
           empty={empty}

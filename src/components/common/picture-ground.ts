@@ -41,26 +41,33 @@ async function groundUnder(picture: HTMLImageElement): Promise<string> {
   try {
     const read = await inSmall(picture).catch(() => asShown(picture));
     paper!.drawImage(read, 0, 0, SIDE, SIDE);
-    return groundFor(paper!.getImageData(0, 0, SIDE, SIDE).data);
+    return groundFor(paper!.getImageData(0, 0, SIDE, SIDE).data, SIDE);
   } catch {
     // Other sites show their pictures here and don't let them be read.
     return 'white';
   }
 }
 
+/** Less than this is a faint edge, which has no colour of its own. */
+const FAINT = 32;
+
 /**
  * Drawings are made for paper: without a ground of their own, dark letters lie on what is behind them. White ones, such as a
- * logo for dark pages, need a dark one, and what covers all of its place none: it would only get bands beside it.
+ * logo for dark pages, need a dark one, and what covers all of its place none: it would only get bands beside it. White that
+ * lies inside of something else, such as the dots of a die, is seen on any ground. Fine white lines are see-through themselves
+ * by now, with no gaps left between them.
  */
-export function groundFor(pixels: Uint8ClampedArray): string {
+export function groundFor(pixels: Uint8ClampedArray, width: number): string {
+  const isClear = (at: number) => pixels[at + 3]! < FAINT;
+  const needsGround = (at: number) =>
+    pixels[at + 3]! < 255 - FAINT || [at - 4, at + 4, at - 4 * width, at + 4 * width].some(isClear);
   let [isWhole, hasDark, hasPale] = [true, false, false];
   for (let at = 0; at < pixels.length; at += 4) {
     const [red, green, blue, cover] = [pixels[at]!, pixels[at + 1]!, pixels[at + 2]!, pixels[at + 3]!];
     isWhole &&= cover === 255;
-    // A faint edge has no colour of its own.
-    if (cover < 32) continue;
+    if (cover < FAINT) continue;
     hasDark ||= Math.max(red, green, blue) < 128;
-    hasPale ||= Math.min(red, green, blue) > 200;
+    hasPale ||= Math.min(red, green, blue) > 200 && needsGround(at);
   }
   if (isWhole) return 'none';
   return hasPale && !hasDark ? '#333' : 'white';

@@ -7,7 +7,7 @@ import type { ConsoleApp } from '@/common/daemon/console';
 import { AppSummaryNote, hasSummary } from '@/src/components/apps/app-summary';
 import { AppThumb } from '@/src/components/common/app-thumb';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
-import { Button, cn, IconButton, SegmentedTabs } from '@/src/components/kit';
+import { Button, cn, FoldSummary, IconButton, SegmentedTabs } from '@/src/components/kit';
 import { type AppView, appStatusLine, viewAddress, viewsOf } from './console.pure';
 import { hudElapsed } from './guidance.pure';
 import { RunIdentity } from './run-identity';
@@ -76,8 +76,8 @@ export function AppConsoleCard({
         <p className="truncate text-muted-foreground text-xs">{appStatusLine(app, view)}</p>
         {hasSummary(type) ? <AppSummaryNote projectId={projectId} app={app} /> : null}
         {server?.output ? (
-          <details className="text-xs">
-            <summary className="bm-focus w-fit rounded-sm text-faint hover:text-foreground">Output</summary>
+          <details className="group text-xs">
+            <FoldSummary className="text-faint hover:text-foreground">Output</FoldSummary>
             <pre className="mt-1 max-h-40 overflow-auto rounded-md bg-muted p-2 font-mono text-2xs">
               {server.output}
             </pre>

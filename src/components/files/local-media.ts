@@ -1,3 +1,4 @@
+import { toSlashes } from '@/common/files/path-text.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 /** Pictures and recordings of this computer as addresses that a page can draw. */
@@ -7,7 +8,8 @@ const MOST_CHARACTERS = 120_000_000;
 /** By path, latest used last; null for a file that can't be read. */
 const known = new Map<string, string | null>();
 const reading = new Map<string, Promise<string | null>>();
-const listeners = new Set<(path: string) => void>();
+/** Who shows a file, and which. */
+const listeners = new Map<() => void, string>();
 
 /** What is known already; nothing for a file that nobody has read yet. */
 export const peekLocalMedia = (path: string): string | null | undefined => known.get(path);
@@ -49,19 +51,23 @@ function forgetOldest(): void {
   }
 }
 
-/** Hears which file was written anew. */
-export function subscribeLocalMedia(listener: (path: string) => void): () => void {
-  listeners.add(listener);
+/** Hears when the file was written anew. */
+export function subscribeLocalMedia(path: string, listener: () => void): () => void {
+  listeners.set(listener, path);
   return () => listeners.delete(listener);
 }
 
-function tell(path: string): void {
-  for (const listener of [...listeners]) listener(path);
+const isWithin = (place: string, path: string) =>
+  path === place || toSlashes(path).startsWith(`${toSlashes(place)}/`);
+
+function tell(place: string): void {
+  for (const [listener, path] of [...listeners]) if (isWithin(place, path)) listener();
 }
 
-/** To be called after a file was written anew. */
-export function refreshLocalMedia(path: string): void {
-  known.delete(path);
-  reading.delete(path);
-  tell(path);
+/** To be called after a file was written anew, or a folder with all that is in it. */
+export function refreshLocalMedia(place: string): void {
+  for (const held of [known, reading]) {
+    for (const path of [...held.keys()]) if (isWithin(place, path)) held.delete(path);
+  }
+  tell(place);
 }

@@ -14,7 +14,7 @@ export function useLocalMedia(path: string | null | undefined): string | null | 
     let gone = false;
     const read = () => readLocalMedia(path).then((address) => gone || setFound({ path, address }));
     void read();
-    const unsubscribe = subscribeLocalMedia((changed) => changed === path && void read());
+    const unsubscribe = subscribeLocalMedia(path, () => void read());
     return () => {
       gone = true;
       unsubscribe();

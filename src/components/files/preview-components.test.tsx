@@ -53,6 +53,13 @@ it('shows a file anew once it was written anew', async () => {
   refreshLocalMedia('/b.csv');
   act(() => refreshLocalMedia('/a.csv'));
   await screen.findByText('19');
+  // All of its folder was put back.
+  text = 'Week\n18';
+  render(<SpreadsheetPreview brief artifact={{ name: 'b.csv', url: 'file:///shop/lists/b.csv' }} />);
+  await screen.findByText('18');
+  text = 'Week\n17';
+  act(() => refreshLocalMedia('/shop'));
+  await screen.findByText('17');
 });
 
 it('reads what its name says nothing about, where it is a text', async () => {

@@ -30,7 +30,7 @@ export function usePreview<T>(
   useEffect(() => {
     const own = localPathOf(url);
     if (own === null) return;
-    return subscribeLocalMedia((path) => path === own && setWritten((count) => count + 1));
+    return subscribeLocalMedia(own, () => setWritten((count) => count + 1));
   }, [url]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for what is read

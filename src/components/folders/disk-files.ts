@@ -1,6 +1,7 @@
 import type { DesktopApi } from '@/common/channels/window-api';
 import { fileNameOf, joinPath, parentPathOf } from '@/common/files/path-text.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import { refreshLocalMedia } from '@/src/components/files/local-media';
 import { speak } from '@/src/components/kit/speak';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
@@ -35,6 +36,7 @@ export async function saveFileText(
     }
     const answer = await desktop.collabWriteFile(path, text);
     if (!answer.success) return { saved: false, reason: answer.error };
+    refreshLocalMedia(path);
     speak(`${fileNameOf(path)} is saved.`);
     return { saved: true };
   } catch (error) {

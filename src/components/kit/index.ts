@@ -26,7 +26,7 @@ export {
   ValueInput,
 } from './field';
 export * from './fields';
-export { FoldArrow, FoldMark } from './fold-mark';
+export { FoldArrow, FoldMark, FoldSummary } from './fold-mark';
 export * from './folder-status-icons';
 export { IconRenderer } from './icon-renderer';
 export { Modal } from './modal';

@@ -12,9 +12,11 @@ export interface FieldSpec {
   options?: readonly { value: string; label: string }[];
   placeholder?: string;
   hint?: string | ((values: Values) => string);
+  /** For a "number": what people may write behind it, such as "%". */
+  unit?: (values: Values) => string;
   /** Why it can't hold what stands there. */
   problem?: (values: Values) => string | null;
-  /** It can't be left empty: a "select" has no choice for that. */
+  /** Nothing can be saved without it. Of a "select", one of the options holds always. */
   required?: boolean;
   /** Takes a line of its own. */
   wide?: boolean;
@@ -25,6 +27,9 @@ export interface FieldSpec {
 export type BusinessRecord = Record<string, unknown>;
 export type Values = Readonly<Record<string, string>>;
 
+/** Whether somebody has to write something into it first. */
+export const needsText = ({ required, type }: FieldSpec) => required === true && type !== 'select';
+
 export const fieldLabel = ({ key, label }: FieldSpec) => label ?? inWords(key);
 
 export const shownFields = (fields: readonly FieldSpec[], existing: BusinessRecord | null) =>
@@ -33,6 +38,13 @@ export const shownFields = (fields: readonly FieldSpec[], existing: BusinessReco
 export const initialRecordValues = (fields: readonly FieldSpec[], existing: BusinessRecord | null): Values =>
   Object.fromEntries(fields.map(({ key }) => [key, textForm(existing?.[key])]));
 
+/** The number as it is sent; null for what is none. */
+function numberIn({ key, unit }: FieldSpec, values: Values): string | null {
+  const typed = (values[key] ?? '').trim();
+  const sign = unit?.(values) ?? '';
+  return toNumberText(typed.endsWith(sign) ? typed.slice(0, typed.length - sign.length) : typed);
+}
+
 /** Why a form can't be sent as it stands. What is stored may stay, whatever it is. */
 export function valuesProblem(
   fields: readonly FieldSpec[],
@@ -40,10 +52,15 @@ export function valuesProblem(
   existing: BusinessRecord | null,
 ): string | null {
   const stored = initialRecordValues(fields, existing);
-  const wrong = fields.find(({ key, type }) => {
+  const missing = fields.find(
+    (field) => needsText(field) && !values[field.key]?.trim() && (!existing || stored[field.key]),
+  );
+  if (missing) return `${fieldLabel(missing)} is required.`;
+  const wrong = fields.find((field) => {
+    const { key, type } = field;
     const value = values[key] ?? '';
     if (type !== 'number' || !value.trim() || value === stored[key]) return false;
-    return !toNumberText(value);
+    return numberIn(field, values) === null;
   });
   if (wrong) return `“${values[wrong.key]}” is no number. Write it like 1000 or 12.5.`;
   const stays = ({ key, problem }: FieldSpec) => values[key] === stored[key] && problem?.(stored);
@@ -57,13 +74,14 @@ export function recordBody(
   existing: BusinessRecord | null,
 ): BusinessRecord {
   const body: BusinessRecord = {};
-  for (const { key, type } of fields) {
+  for (const field of fields) {
+    const { key, type } = field;
     const value = values[key] ?? '';
     if (type === 'boolean') {
       const on = value === 'true';
       if (!existing || on !== (existing[key] === true)) body[key] = on;
     } else if (value !== textForm(existing?.[key]))
-      body[key] = type === 'number' ? (toNumberText(value) ?? value.trim()) : value;
+      body[key] = type === 'number' ? (numberIn(field, values) ?? value.trim()) : value;
   }
   return body;
 }

@@ -2,7 +2,14 @@
 
 import type { ReactNode } from 'react';
 import { cn, Field, Input, Select, Textarea } from '@/src/components/kit';
-import { type FieldSpec, fieldLabel, fromLocalTime, toLocalTime, type Values } from './record-body.pure';
+import {
+  type FieldSpec,
+  fieldLabel,
+  fromLocalTime,
+  needsText,
+  toLocalTime,
+  type Values,
+} from './record-body.pure';
 
 export interface FieldChoice {
   value: string;
@@ -63,6 +70,7 @@ export function RecordFields({
         <Field
           key={field.key}
           label={fieldLabel(field)}
+          required={needsText(field)}
           hint={typeof field.hint === 'function' ? field.hint(values) : field.hint}
           className={cn('min-w-0', (field.wide || field.type === 'textarea') && 'sm:col-span-2')}
         >

@@ -89,7 +89,7 @@ export function RecordTab<Row extends StoredRecord>({
   const columns: ColumnSpec<Row>[] = [...kind.columns];
   if (verbs) {
     columns.push({
-      key: 'verbs',
+      key: 'actions',
       label: '',
       width: verbs.width,
       render: (row) => (

@@ -124,6 +124,19 @@ test('an editor sends what was filled in, or what changed', () => {
   );
   expect(problems.map(Boolean)).toEqual([false, false, true, true, true, true]);
   expect(valuesProblem(fields, { count: '1.125' }, { count: 1.125 })).toBeNull();
+  // What can't be left out is asked for by its name, unless it was stored without it.
+  const titled: FieldSpec[] = [
+    { key: 'deal_title', required: true },
+    { key: 'stage', type: 'select', required: true },
+  ];
+  const untitled = [null, { deal_title: 'A' }, { deal_title: null }].map((existing) =>
+    valuesProblem(titled, { deal_title: ' ' }, existing),
+  );
+  expect(untitled).toEqual(['Deal title is required.', 'Deal title is required.', null]);
+  const share: FieldSpec[] = [{ key: 'share', type: 'number', unit: ({ of }) => (of ? '%' : '') }];
+  expect(recordBody(share, { share: '12,5 %', of: 'all' }, null)).toEqual({ share: '12.5' });
+  const shares: Values[] = [{ share: '10%', of: 'all' }, { share: '10%' }, { share: '%', of: 'all' }];
+  expect(shares.map((values) => valuesProblem(share, values, null) === null)).toEqual([true, false, false]);
   // What another field makes wrong is refused, too, unless it was stored so.
   const problem = ({ cents, value }: Values) => (cents === 'yes' && value === '1.5' ? 'No.' : null);
   const price: FieldSpec[] = [{ key: 'cents' }, { key: 'value', problem }];

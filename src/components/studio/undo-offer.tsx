@@ -55,10 +55,15 @@ export function UndoOffer({
   const canUndo =
     recordOf(verify).cwd === cwd && latest && readTime(latest.at) <= readTime(summary?.created_at);
   if (!failed || typeof ref !== 'string' || kept.includes(failed) || !canUndo) return null;
+  // It can fail to start, or its page have errors, where no check of its own looks for that.
+  const problem =
+    recordOf(verify).ok === false
+      ? 'The last change didn’t pass its checks.'
+      : 'The app has errors since the last change.';
   return (
     <div className="flex items-center gap-2 rounded-md border bg-raised py-1 pr-1 pl-3 text-sm">
       <span role="status" className="min-w-0 flex-1">
-        The last change didn’t pass its checks.
+        {problem}
       </span>
       <Button
         size="xs"

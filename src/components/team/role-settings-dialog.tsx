@@ -1,6 +1,6 @@
 'use client';
 
-import { ChevronRight, X } from 'lucide-react';
+import { X } from 'lucide-react';
 import { useState } from 'react';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
@@ -14,7 +14,16 @@ import ModelPicker, {
   localModelFromModel,
 } from '@/src/components/agents/local-agent-models';
 import { RoleAvatar } from '@/src/components/agents/role-avatar';
-import { Button, Checkbox, ErrorNote, IconButton, Input, Modal, Textarea } from '@/src/components/kit';
+import {
+  Button,
+  Checkbox,
+  ErrorNote,
+  FoldSummary,
+  IconButton,
+  Input,
+  Modal,
+  Textarea,
+} from '@/src/components/kit';
 import { EnvEditor } from './env-editor';
 import { ArgumentsInput, McpEditor } from './mcp-editor';
 import { ReferenceEditor } from './reference-editor';
@@ -252,13 +261,7 @@ function Advanced({ member: { advanced }, onChange }: PartProps) {
     onChange({ advanced: next?.extraArgs?.length || next?.env ? next : undefined });
   return (
     <details className="group">
-      <summary className="bm-focus flex w-fit list-none items-center gap-1 rounded-sm font-medium">
-        <ChevronRight
-          aria-hidden="true"
-          className="size-3.5 text-faint transition-transform group-open:rotate-90"
-        />
-        Advanced
-      </summary>
+      <FoldSummary className="font-medium">Advanced</FoldSummary>
       <div className="mt-3 space-y-4 pl-4.5">
         <TeamSection title="Arguments" hint="Added to the command line of its agent.">
           <ArgumentsInput

@@ -8,7 +8,7 @@ import type { VideoPreviewStart } from '@/common/records/video-workspace';
 import { PreviewFrame } from '@/src/components/apps/running/preview-frame';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
 import { PointButton, PreviewAddress, usePointing } from '@/src/components/composer/use-pointing';
-import { EmptyState, ErrorNote, IconButton, Spinner } from '@/src/components/kit';
+import { EmptyState, ErrorNote, FoldSummary, IconButton, Spinner } from '@/src/components/kit';
 import { ProjectComposer } from '@/src/components/projects/project-composer';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -116,10 +116,8 @@ function NotShown({ onRetry, ...started }: VideoPreviewStart & { onRetry: () => 
     <div className="w-full max-w-xl space-y-2">
       <ErrorNote reason={error || "The editor didn't start."} onRetry={onRetry} />
       {detail ? (
-        <details className="text-xs">
-          <summary className="bm-focus w-fit rounded-sm text-muted-foreground hover:text-foreground">
-            What it said
-          </summary>
+        <details className="group text-xs">
+          <FoldSummary className="text-muted-foreground hover:text-foreground">What it said</FoldSummary>
           <pre className="mt-1 max-h-60 overflow-auto whitespace-pre-wrap rounded-md bg-muted p-3">
             {detail}
           </pre>

@@ -98,7 +98,9 @@ function Output({
           </Button>
         </MenuTrigger>
         <MenuContent>
-          {free.length === 0 ? <MenuLabel>There is no other node to connect.</MenuLabel> : null}
+          {free.length === 0 ? (
+            <MenuLabel>No other node is left to connect. “Add node” adds one.</MenuLabel>
+          ) : null}
           {free.map(({ id, data }) => (
             <MenuItem key={id} onSelect={() => onConnect(output, id)}>
               {data.label}

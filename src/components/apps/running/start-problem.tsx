@@ -1,6 +1,6 @@
 'use client';
 
-import { ChevronRight, Undo2 } from 'lucide-react';
+import { Undo2 } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
@@ -11,7 +11,7 @@ import { AskToFix } from '@/src/components/apps/ask-to-fix';
 import { useRestorePoints } from '@/src/components/apps/restore-points';
 import { useLogEnd } from '@/src/components/common/use-log-end';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
-import { Button, Card, ErrorNote, LEAVING, useTry } from '@/src/components/kit';
+import { Button, Card, ErrorNote, FoldSummary, LEAVING, useTry } from '@/src/components/kit';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { explainPreviewError } from './preview-error.pure';
 import type { DevServerHandle, MissingRuntime } from './use-dev-server';
@@ -72,10 +72,7 @@ export function StartProblem({
           className="group"
           onToggle={() => end.ref.current?.scrollTo(0, end.ref.current.scrollHeight)}
         >
-          <summary className="bm-focus flex w-fit list-none items-center gap-1 rounded-sm text-muted-foreground text-xs">
-            <ChevronRight aria-hidden="true" className="size-3.5 transition-transform group-open:rotate-90" />
-            What it printed
-          </summary>
+          <FoldSummary className="text-muted-foreground text-xs">What it printed</FoldSummary>
           <div className="mt-2">{log}</div>
         </details>
       ) : null}
@@ -85,7 +82,7 @@ export function StartProblem({
             <Button
               size="sm"
               variant="outline"
-              title={`Back to before “${listedLabel(before.label)}”`}
+              title={`Back to before ${listedLabel(before.label)}`}
               onClick={() => void goTo(before.ref)}
               loading={returning !== null}
               icon={<Undo2 aria-hidden="true" />}

@@ -9,7 +9,12 @@ import { Button, Field, Input } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { centsProblem, currencyProblem, worthOfCents } from '@/src/components/records/money.pure';
-import { type FieldSpec, initialRecordValues, recordBody } from '@/src/components/records/record-body.pure';
+import {
+  type FieldSpec,
+  initialRecordValues,
+  recordBody,
+  valuesProblem,
+} from '@/src/components/records/record-body.pure';
 import { ChoiceField, RecordFields } from '@/src/components/records/record-fields';
 import { saveRecord, useRecords } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
@@ -18,7 +23,7 @@ import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { currencyOf, customerChoices } from './commerce-records';
 
 const fieldsWith = (stages: readonly PipelineStage[]): FieldSpec[] => [
-  { key: 'title', placeholder: 'Deal name', wide: true },
+  { key: 'title', required: true, placeholder: 'Deal name', wide: true },
   { key: 'description', type: 'textarea' },
   {
     key: 'stage_id',
@@ -81,7 +86,10 @@ export function DealEditor({
   const fields = fieldsWith(stages);
 
   const save = async () => {
-    const wrong = centsProblem(values.amount ?? '') ?? currencyProblem(values.currency);
+    const wrong =
+      centsProblem(values.amount ?? '') ??
+      currencyProblem(values.currency) ??
+      valuesProblem(fields, values, existing);
     if (wrong) return refuse(wrong);
     if (naming) return refuse('Add the new customer first, or cancel that.');
     const body = {

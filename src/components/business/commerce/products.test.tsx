@@ -19,7 +19,7 @@ test('a product that was stored without its variant isn’t written over by the 
   render(<ProductsTab projectId="p" />);
   const press = async (name: string) => userEvent.click(await screen.findByRole('button', { name }));
   await press('Add product');
-  await userEvent.type(screen.getByLabelText('Name'), 'Teapot');
+  await userEvent.type(screen.getByLabelText('Name *'), 'Teapot');
   await press('Add variant');
   await userEvent.type(screen.getByLabelText('Variant name'), 'Large');
   await userEvent.type(screen.getByLabelText('Options'), 'size=L');
@@ -27,7 +27,7 @@ test('a product that was stored without its variant isn’t written over by the 
   await screen.findByText(/^The product is saved, but not its variant/);
   await userEvent.keyboard('{Escape}');
   await press('Add product');
-  await userEvent.type(screen.getByLabelText('Name'), 'Saucer');
+  await userEvent.type(screen.getByLabelText('Name *'), 'Saucer');
   await press('Add product');
   await expect.poll(() => screen.queryByRole('dialog')).toBeNull();
   expect(sent).toEqual([

@@ -16,14 +16,20 @@ const PRODUCTS: BusinessRecordKind<Product> = {
   path: 'products',
   title: 'Products',
   columns: [
-    { key: 'image_url', label: '', width: 44, render: ({ image_url }) => <Thumbnail src={image_url} /> },
+    { key: 'picture', label: '', width: 44, render: ({ image_url }) => <Thumbnail src={image_url} /> },
     { key: 'name', render: ({ name }) => <span className="font-medium">{name}</span> },
     {
       key: 'price_amount',
       label: 'Price',
       render: ({ price_amount, price_currency }) => formatMoney(price_amount, currencyOf(price_currency)),
     },
-    { key: 'quantity_on_hand', label: 'Stock' },
+    {
+      key: 'quantity_on_hand',
+      label: 'Stock',
+      // Of a service, or of what is made to order, "0" would say that it is sold out.
+      render: ({ track_inventory, quantity_on_hand }) =>
+        (track_inventory ? quantity_on_hand : quantity_on_hand || null) ?? '—',
+    },
     statusColumn(),
   ],
   addLabel: 'Add product',

@@ -430,9 +430,11 @@ export function ConversationScrollback({
   );
 }
 
-/** Leads back to the end once the reader has left it. */
-export function ProjectChatNewActivityButton() {
+/** Leads back to the end once the reader has left it, and says whether something came there since: `latest` names what is last. */
+export function ProjectChatNewActivityButton({ latest }: { latest: string }) {
   const { atBottom, scrollToBottom } = useLog();
+  const [seen, setSeen] = useState(latest);
+  if (atBottom && seen !== latest) setSeen(latest);
   if (atBottom) return null;
   return (
     <div className="-mt-12 pointer-events-none sticky bottom-4 z-10 flex h-12 items-end justify-center">
@@ -443,7 +445,7 @@ export function ProjectChatNewActivityButton() {
         className="pointer-events-auto rounded-full bg-raised shadow-lg"
       >
         <ArrowDown aria-hidden="true" />
-        New activity
+        {seen === latest ? 'Latest' : 'New activity'}
       </Button>
     </div>
   );

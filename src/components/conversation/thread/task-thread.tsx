@@ -94,6 +94,7 @@ export function TaskThread({
           rows={rows}
           indexOf={(messageId) => rowIndexOf(rows, messageId)}
           messages={messages}
+          steps={steps}
           loading={loading}
           earlier={earlier}
           opening={opening}

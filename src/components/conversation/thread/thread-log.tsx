@@ -22,12 +22,13 @@ export function ThreadLog<Row extends { key: string }>({
   rows,
   indexOf,
   messages,
+  steps,
   loading,
   earlier,
   opening,
   empty,
   children,
-}: Pick<TaskThreadProps, 'messages' | 'loading' | 'earlier' | 'opening' | 'empty'> & {
+}: Pick<TaskThreadProps, 'messages' | 'steps' | 'loading' | 'earlier' | 'opening' | 'empty'> & {
   ref?: Ref<TaskThreadHandle>;
   label?: string;
   rows: readonly Row[];
@@ -46,6 +47,7 @@ export function ThreadLog<Row extends { key: string }>({
     },
     scrollToBottom: () => list.current?.scrollToBottom(),
   }));
+  const last = messages.at(-1);
   return (
     <TalkLog label={label} loading={loading}>
       {rows.length > 0 ? (
@@ -71,7 +73,7 @@ export function ThreadLog<Row extends { key: string }>({
       ) : (
         <ConversationEmptyState>{empty}</ConversationEmptyState>
       )}
-      <ProjectChatNewActivityButton />
+      <ProjectChatNewActivityButton latest={`${last?.id} ${last?.content.length} ${steps.at(-1)?.id}`} />
     </TalkLog>
   );
 }

@@ -39,12 +39,26 @@ export function useFileSaving({ id }: CollabOpenFile): Saving {
   return { outcome, save, settle: () => setOutcome(null) };
 }
 
-export function SaveProblem({ outcome, save, settle, file }: Saving & { file: CollabOpenFile }) {
+/** What stands over a file with changes: the way to save them, and why that failed. */
+export function SaveChanges({ outcome, save, settle, file }: Saving & { file: CollabOpenFile }) {
   const reload = async () => {
     await reloadFile(file);
     settle();
   };
-  return file.isDirty ? <NotSaved outcome={outcome} onSave={save} onReload={reload} /> : null;
+  if (!file.isDirty) return null;
+  return (
+    <>
+      <NotSaved outcome={outcome} onSave={save} onReload={reload} />
+      <Button
+        size="xs"
+        title="Ctrl or Cmd + S"
+        className="absolute right-5 bottom-8 z-10 shadow-lg"
+        onClick={() => void save()}
+      >
+        Save
+      </Button>
+    </>
+  );
 }
 
 const NOTE = 'flex flex-wrap items-center gap-2 border-b bg-warning/10 px-3 py-2 text-sm';

@@ -9,7 +9,7 @@ import { useOpenCollabFile } from '@/src/components/folders/collab-files';
 import { type CollabOpenFile, useCollabStore } from '@/src/components/folders/collab-store';
 import { FileToType } from '@/src/components/folders/file-to-type';
 import { filePathsIn } from '@/src/components/folders/folder-reads';
-import { SaveProblem, useFileSaving } from './saving';
+import { SaveChanges, useFileSaving } from './saving';
 import { OpenElsewhere, ViewerBar, type ViewerMode, ViewModeToggle } from './viewer-parts';
 
 export function CodeViewer({ file }: { file: CollabOpenFile }) {
@@ -19,8 +19,8 @@ export function CodeViewer({ file }: { file: CollabOpenFile }) {
   const openFile = useOpenCollabFile();
   const goneTo = useContext(FileToType);
   return (
-    <div className="flex h-full flex-col">
-      <SaveProblem {...saving} file={file} />
+    <div className="relative flex h-full flex-col">
+      <SaveChanges {...saving} file={file} />
       <CodeEditor
         className="flex-1"
         value={file.content}
@@ -47,11 +47,11 @@ export function MarkdownViewer({ file }: { file: CollabOpenFile }) {
       ? openArtifact({ href: link, local: true })
       : openFile(linkedPath(link, file.relativePath)));
   return (
-    <div className="flex h-full flex-col">
+    <div className="relative flex h-full flex-col">
       <ViewerBar>
         <ViewModeToggle mode={mode} onChange={setMode} tableLabel="Preview" rawLabel="Edit" />
       </ViewerBar>
-      <SaveProblem {...saving} file={file} />
+      <SaveChanges {...saving} file={file} />
       {mode === 'raw' ? (
         <CodeEditor
           className="flex-1"
