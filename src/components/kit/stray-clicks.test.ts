@@ -55,6 +55,19 @@ test('a double click leaves open what it has opened: a dialog over the page, or 
   expect(pressed).toEqual(['list']);
 });
 
+test('whoever has seen a list open closes it and opens it again at once, though that counts as one long double click', async () => {
+  stop = ignoreStrayClicks();
+  document.body.innerHTML = '<button aria-expanded="false"></button>';
+  const list = document.querySelector('button')!;
+  let pressed = 0;
+  list.addEventListener('click', () => pressed++);
+  for (const count of [1, 2, 3]) {
+    click(list, count);
+    await sleep(300);
+  }
+  expect(pressed).toBe(3);
+});
+
 test('a key that is pressed twice does nothing where the focus has moved by itself meanwhile', () => {
   stop = ignoreStrayClicks();
   document.body.innerHTML = '<button></button><input>';
