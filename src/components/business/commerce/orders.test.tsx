@@ -52,7 +52,7 @@ test('whoever leaves out the order number is led to its field', async () => {
   render(<OrderEditor projectId="p" order={null} mode="live" onClose={nothing} onSaved={nothing} />);
   await userEvent.click(screen.getByRole('button', { name: 'Create order' }));
   screen.getByText('An order number is required.');
-  expect(document.activeElement).toBe(screen.getByLabelText('Order number'));
+  expect(document.activeElement).toBe(screen.getByLabelText(/^Order number/));
 });
 
 test('customers of one name are told apart where one is chosen', () => {
