@@ -55,18 +55,25 @@ test('a double click leaves open what it has opened: a dialog over the page, or 
   expect(pressed).toEqual(['list']);
 });
 
-test('whoever has seen a list open closes it and opens it again at once, though that counts as one long double click', async () => {
-  stop = ignoreStrayClicks();
-  document.body.innerHTML = '<button aria-expanded="false"></button>';
-  const list = document.querySelector('button')!;
-  let pressed = 0;
-  list.addEventListener('click', () => pressed++);
-  for (const count of [1, 2, 3]) {
-    click(list, count);
-    await sleep(300);
-  }
-  expect(pressed).toBe(3);
-});
+test.each(['<button aria-expanded="false"></button>', '<details><summary></summary></details>'])(
+  'a fold stays as a double click has put it, and follows whoever has seen that: %s',
+  async (fold) => {
+    stop = ignoreStrayClicks();
+    document.body.innerHTML = fold;
+    const list = document.querySelector<HTMLElement>('button, summary')!;
+    let pressed = 0;
+    list.addEventListener('click', () => pressed++);
+    click(list, 1);
+    click(list, 2);
+    expect(pressed).toBe(1);
+    // It still counts as one long double click.
+    for (const count of [3, 4]) {
+      await sleep(300);
+      click(list, count);
+    }
+    expect(pressed).toBe(3);
+  },
+);
 
 test('a key that is pressed twice does nothing where the focus has moved by itself meanwhile', () => {
   stop = ignoreStrayClicks();

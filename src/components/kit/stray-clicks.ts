@@ -1,4 +1,5 @@
 const PRESSABLE = 'a, button, summary, [role=button], [role=option], [role=menuitem]';
+const FOLDS = 'summary, [aria-expanded]';
 /** How long and how far apart the two halves of a double click are at most. */
 const HALVES_MS = 500;
 const HALVES_PX = 5;
@@ -21,7 +22,7 @@ function halfMs(first: Element | null, on: Element | null): number {
   if (!first) return 0;
   if (on && on !== first) return HALVES_MS;
   // What opens something with the first half would close it with the second.
-  return !on || on.hasAttribute('aria-expanded') ? SEEN_MS : 0;
+  return !on || on.matches(FOLDS) ? SEEN_MS : 0;
 }
 
 /**
