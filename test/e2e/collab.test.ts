@@ -86,7 +86,7 @@ test('a folder is opened, its files are written, a command runs in it and an age
   // Also from what was thought better of.
   await page.keyboard.press('Shift+F10');
   await page.getByRole('menuitem', { name: 'Delete' }).press('Enter');
-  await page.getByRole('button', { name: 'Cancel' }).press('Enter');
+  await page.getByRole('button', { name: 'Cancel' }).press('Escape');
   await list.waitFor();
   await page.keyboard.press('Shift+F10');
   await page.getByRole('menuitem', { name: 'New Folder' }).press('Enter');

@@ -120,6 +120,8 @@ test('projects, channels and settings are found, made and changed by keyboard al
   await page.keyboard.type('opening day');
   await page.keyboard.press('Enter');
   await sidebar.getByRole('link', { name: 'opening day' }).waitFor();
+  // Sooner, it would be the second half of the same press.
+  await page.waitForTimeout(300);
   await sidebar.getByRole('button', { name: 'Options for opening day' }).press('Enter');
   await page.getByRole('menuitem', { name: 'Delete' }).press('Enter');
   await page.getByRole('button', { name: 'Delete channel' }).press('Enter');

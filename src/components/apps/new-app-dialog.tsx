@@ -17,6 +17,7 @@ import {
   QuietAction,
   Textarea,
 } from '@/src/components/kit';
+import { offerFocus } from '@/src/components/kit/stray-clicks';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type NewAppChoice, newAppChoices } from './app-catalog.pure';
 import { CreateAppSteps } from './create-app-steps';
@@ -129,7 +130,11 @@ export function NewAppDialog({
           placeholder={label}
           maxLength={60}
           value={name}
-          onFocus={(event) => event.target.select()}
+          onFocus={({ target }) => {
+            // Whoever pressed Enter twice on the kind hasn't seen the name yet.
+            offerFocus(target);
+            target.select();
+          }}
           onChange={(event) => setName(event.target.value)}
         />
         {requestDraft ? (

@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
-import { render, screen } from '@testing-library/react';
+import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { expect, test } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { BusinessOverview } from './business-overview';
+
+afterEach(cleanup);
 
 test('a brand that can’t be read isn’t called empty', async () => {
   let away = true;
@@ -20,4 +22,20 @@ test('a brand that can’t be read isn’t called empty', async () => {
   away = false;
   await userEvent.click(screen.getByRole('button', { name: 'Retry' }));
   await screen.findByText('Cups for life');
+});
+
+test('a first profile that was left half done is there again with its pictures', async () => {
+  window.quarnApi = { fetch: async () => ({ ok: true, status: 200, data: null }) } as never;
+  render(<BusinessOverview projectId="half done" />);
+  const open = async () =>
+    userEvent.click(await screen.findByRole('button', { name: 'Edit Brand & contact' }));
+  await open();
+  await userEvent.click(screen.getAllByRole('button', { name: 'Use a URL instead' })[0]!);
+  await userEvent.type(screen.getByLabelText('Logo address'), 'https://example.com/logo.png');
+  await userEvent.keyboard('{Escape}');
+  await open();
+  await screen.findByRole('button', { name: 'Logo: Replace image' });
+  await userEvent.click(screen.getByRole('button', { name: 'Cancel' }));
+  await open();
+  await screen.findByRole('button', { name: 'Logo: Upload image' });
 });

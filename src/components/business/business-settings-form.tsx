@@ -3,7 +3,7 @@
 import { type ReactNode, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { BusinessSettings } from '@/common/records/business';
-import { changesTo, useChanges, withEdits } from '@/src/components/common/use-changes';
+import { changesTo, useDialogChanges, withEdits } from '@/src/components/common/use-changes';
 import { Field } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
@@ -64,7 +64,8 @@ export function BusinessSettingsForm({
   onSaved: () => void;
 }) {
   const call = useQuarnAction();
-  const { shown: profile, edits, set } = useChanges(withParts(existing));
+  const draft = existing ? null : `business settings ${projectId}`;
+  const { shown: profile, edits, set, clear } = useDialogChanges(draft, withParts(existing));
   const [uploads, setUploads] = useState(0);
   const { busy, problem, write, refuse } = useWrite();
   const { address, brand_colors, social_media_links } = profile;
@@ -107,6 +108,7 @@ export function BusinessSettingsForm({
     }, 'Couldn’t save these settings.');
     if (!done) return;
     onSaved();
+    clear?.();
     onClose();
   };
   const networks = [...new Set([...Object.keys(NETWORKS), ...Object.keys(social_media_links ?? {})])];
@@ -120,6 +122,7 @@ export function BusinessSettingsForm({
       submitLabel="Save changes"
       onSubmit={save}
       onClose={onClose}
+      onCancel={clear}
     >
       <div className="space-y-6">
         <ProfileSection title="Contact">{fields(CONTACT, 'sm:grid-cols-3')}</ProfileSection>

@@ -66,6 +66,12 @@ export function AppPicker({
         placeholder="Search apps…"
         value={search}
         onChange={setSearch}
+        onKeyDown={(event) => {
+          const first = wanted && busy === null ? shown[0] : undefined;
+          if (event.key !== 'Enter' || !first) return;
+          event.preventDefault();
+          onPick(first);
+        }}
         className="max-w-sm"
       />
       <ul className="mt-3 grid grid-cols-[repeat(auto-fill,minmax(11rem,1fr))] gap-2">

@@ -7,6 +7,7 @@ import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { Button } from './button';
 import { cn } from './cn';
 import { inFront, keepShortcuts } from './front-dialog';
+import { offerFocus } from './stray-clicks';
 import { useKeptText } from './use-kept-text';
 import { useReturnFocus } from './use-return-focus';
 
@@ -132,9 +133,10 @@ export function Modal({
             onOpenAutoFocus={(event) => {
               event.preventDefault();
               const dialog = event.currentTarget as HTMLElement;
-              const first =
-                dialog.querySelector<HTMLElement>(TEXT_FIELD) ?? dialog.querySelector<HTMLElement>(FIRST);
-              (first ?? dialog).focus();
+              const field = dialog.querySelector<HTMLElement>(TEXT_FIELD);
+              if (field) field.focus();
+              // A question is read before it is answered, also by those who press a key twice.
+              else offerFocus(dialog.querySelector<HTMLElement>(FIRST) ?? dialog);
             }}
             onCloseAutoFocus={returnFocus}
             // A stray click doesn't throw away what was written.

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useState } from 'react';
+import { offerFocus } from './stray-clicks';
 
 /** An element and all around it, each with what stands before it: so its place is known when it is gone. */
 interface Place {
@@ -148,7 +149,7 @@ function standIn(heir: HTMLElement): void {
     };
     heir.addEventListener('blur', leave, { once: true });
   }
-  heir.focus({ preventScroll: true });
+  offerFocus(heir, { preventScroll: true });
 }
 
 /**

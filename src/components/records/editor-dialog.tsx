@@ -9,6 +9,9 @@ import { WriteProblemNote } from './write-problem-note';
 const datesAndAddressesIn = (form: HTMLElement) =>
   form.querySelectorAll<HTMLInputElement>('[type^=date], [type=email], [inputmode=email]');
 
+const WRONG = '[aria-invalid=true]';
+const WATCHED = `${WRONG}, [aria-required=true]`;
+
 const nameOf = ({ labels, ariaLabel }: HTMLInputElement) =>
   labels?.[0]?.textContent || ariaLabel || 'A field';
 
@@ -131,8 +134,9 @@ export function EditorDialog({
           const found = readingProblem(event.currentTarget, stored.current ?? []);
           setUnread(found);
           if (found) return;
+          const fields = event.currentTarget.querySelectorAll<HTMLInputElement>(WATCHED);
           // It may lie above what is shown.
-          event.currentTarget.querySelector<HTMLElement>('[aria-invalid=true]')?.focus();
+          [...fields].find((field) => field.matches(WRONG) || !field.value.trim())?.focus();
           onSubmit();
         }}
       >

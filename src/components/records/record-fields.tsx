@@ -89,7 +89,7 @@ export function RecordFields({
 }
 
 function RecordControl({
-  field: { type, options = [], placeholder, required },
+  field,
   value,
   onChange,
   ...control
@@ -99,9 +99,11 @@ function RecordControl({
   onChange: (value: string) => void;
   id: string;
 }) {
+  const { type, options = [], placeholder, required } = field;
   const typed = {
     placeholder,
     value,
+    'aria-required': needsText(field),
     onChange: ({ target }: { target: { value: string } }) => onChange(target.value),
     ...control,
   };

@@ -8,6 +8,7 @@ import { Plus, Zap } from 'lucide-react';
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { Button, EmptyState, SidePane, useResizablePane } from '@/src/components/kit';
+import { offerFocus } from '@/src/components/kit/stray-clicks';
 import { isIdle } from '@/src/components/kit/use-return-focus';
 import { withNames } from './canvas-names.pure';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
@@ -82,9 +83,11 @@ function Editor({ workflow, projectId, choosesStart, onGone }: EditorProps) {
       if (document.activeElement !== from && !isIdle()) return;
       // Some are quicker with the mouse.
       if (document.activeElement?.closest('[data-node-fields], [role=dialog], [role=menu]')) return;
+      const field = panel?.querySelector<HTMLElement>(first);
       // An editor that is still loading may be what comes first.
       if (panel?.querySelector('[data-node-fields] [role=status]')) setTimeout(goInto, 100, from);
-      else panel?.querySelector<HTMLElement>(first)?.focus();
+      // Or the button that activates the workflow, which a second Enter isn't meant for.
+      else if (field) offerFocus(field);
     };
     // By then the panel is there, and a dialog that was open has given the focus back.
     if (enter) setTimeout(() => goInto(), 100);

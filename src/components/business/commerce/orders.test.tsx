@@ -45,6 +45,16 @@ test('an order has no sum while one of its numbers can’t be read', async () =>
   expect(screen.getAllByText('$200.00')).toHaveLength(2);
 });
 
+test('whoever leaves out the order number is led to its field', async () => {
+  cleanup();
+  window.quarnApi = { fetch: async () => ({ ok: true, status: 200, data: [] }) } as never;
+  const nothing = () => {};
+  render(<OrderEditor projectId="p" order={null} mode="live" onClose={nothing} onSaved={nothing} />);
+  await userEvent.click(screen.getByRole('button', { name: 'Create order' }));
+  screen.getByText('An order number is required.');
+  expect(document.activeElement).toBe(screen.getByLabelText(/^Order number/));
+});
+
 test('customers of one name are told apart where one is chosen', () => {
   const customer = (id: string, email: string | null, phone = '') => ({
     id,
