@@ -130,6 +130,8 @@ export interface QuarnRequests {
   'quarn:registerPreviewUrl': (url: string) => boolean;
   /** Has a framed preview tell which of its elements is clicked. False when it isn't there. */
   'quarn:inspectPreview': (input: InspectPreviewInput) => boolean;
+  /** Loads the page that a framed preview has been led to anew. False when none of that address is there. */
+  'quarn:reloadPreview': (url: string) => boolean;
   /** The file, line and column of an element that was pointed at in the preview at `url`. */
   'quarn:findSource': (input: { url: string; built: string }) => string | null;
   'quarn:detectAgents': () => AgentDetection[];

@@ -49,6 +49,7 @@ const WINDOW_API = {
     setActiveProject: request('quarn:setActiveProject'),
     registerPreviewUrl: request('quarn:registerPreviewUrl'),
     inspectPreview: request('quarn:inspectPreview'),
+    reloadPreview: request('quarn:reloadPreview'),
     findSource: request('quarn:findSource'),
     detectAgents: request('quarn:detectAgents'),
     connectAgent: request('quarn:connectAgent', (agent: string, projectDir?: string) => [

@@ -18,7 +18,7 @@ import { activeScope, setActiveProject } from './active-project';
 import type { AppDaemon } from './app-daemon';
 import { ensureCliInstalled } from './cli-refresh';
 import { ensurePreviewReachable, registerQuarnPreviewUrl } from './preview-headers';
-import { inspectPreview } from './preview-inspector';
+import { inspectPreview, reloadPreview } from './preview-inspector';
 import { injectRolesIntoMainAgent } from './roles-injection';
 
 /** The pages that frame previews: the studio, projects with their apps, dashboard, home and workspace. */
@@ -96,6 +96,8 @@ export function registerQuarnIpc(daemon: AppDaemon): void {
     },
     'quarn:inspectPreview': ({ pageId }, input) =>
       inspectPreview(windowOf(pageId)?.webContents.mainFrame.frames ?? [], input),
+    'quarn:reloadPreview': ({ pageId }, url) =>
+      reloadPreview(windowOf(pageId)?.webContents.mainFrame.frames ?? [], url),
     'quarn:findSource': (_, { url, built }) => findSource(url, built),
     'quarn:design:captureRect': ({ pageId }, rect) => captureRect(pageId, rect),
   });

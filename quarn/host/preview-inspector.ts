@@ -13,15 +13,30 @@ export async function inspectPreview(
   frames: readonly WebFrameMain[],
   { url, nonce }: InspectPreviewInput,
 ): Promise<boolean> {
-  if (!isQuarnHostedPreviewUrl(url) || !isNonce(nonce)) return false;
+  return isNonce(nonce) && runInPreview(frames, url, inspectorProgram(nonce));
+}
+
+/**
+ * A page that is gone by now gives way to the first one. An address with a "#" would only be gone to within the page, and a form
+ * that was sent isn't sent again.
+ */
+const LOAD_ANEW = `void fetch(location.href).then(({ status }) => status === 404, () => false).then((isGone) =>
+  isGone ? location.replace('/') : location.hash ? location.reload() : location.replace(location.href))`;
+
+/** Whoever looks at a page of an app further in stays there while its code changes. */
+export const reloadPreview = (frames: readonly WebFrameMain[], url: string) =>
+  runInPreview(frames, url, LOAD_ANEW);
+
+async function runInPreview(frames: readonly WebFrameMain[], url: string, program: string): Promise<boolean> {
+  if (!isQuarnHostedPreviewUrl(url)) return false;
   const { origin } = new URL(url);
   const frame = frames.find((one) => URL.canParse(one.url) && new URL(one.url).origin === origin);
   if (!frame) return false;
   try {
-    await frame.executeJavaScript(inspectorProgram(nonce));
+    await frame.executeJavaScript(program);
     return true;
   } catch (error) {
-    console.warn('[Brimlet] A preview could not be inspected:', messageOf(error));
+    console.warn('[Brimlet] A preview could not be reached:', messageOf(error));
     return false;
   }
 }

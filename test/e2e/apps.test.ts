@@ -115,6 +115,8 @@ test('an app goes from a wish to its running page, and is changed there by point
   await page.getByText('Say it in Welsh').waitFor();
   expect(await page.getByText('The user is pointing').count()).toBe(0);
   await shop.getByRole('heading', { name: 'Cacennau' }).waitFor();
+  // On the page that its owner had gone to.
+  expect(await shop.locator('html').evaluate(() => location.pathname)).toBe('/account');
 
   // Found in its code, changed there by hand, and seen at once.
   await page.getByRole('tab', { name: 'Code' }).click();

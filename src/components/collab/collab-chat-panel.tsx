@@ -3,8 +3,10 @@
 import { Plus } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { toast } from 'sonner';
+import { fileNameOf } from '@/common/files/path-text.pure';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
+import { allOf } from '@/common/text/title-case.pure';
 import { modelOfTask } from '@/src/components/ai-tasks/start-ai-task';
 import { TaskThreadLog } from '@/src/components/ai-tasks/thread-log';
 import { useThreadQuestion } from '@/src/components/ai-tasks/thread-question';
@@ -12,10 +14,11 @@ import { useThreadActions } from '@/src/components/ai-tasks/use-thread-actions';
 import { moveDraftFiles } from '@/src/components/common/draft-files';
 import { moveDraft } from '@/src/components/common/drafts';
 import type { ComposerHandle } from '@/src/components/composer/composer-field';
-import { PromptInputProvider } from '@/src/components/composer/prompt-input';
+import { PromptInputProvider, useSharedPrompt } from '@/src/components/composer/prompt-input';
 import { isWorking, useAiTask } from '@/src/components/conversation/use-ai-task';
 import { ChatComposer } from '@/src/components/floating-chat/chat-composer';
 import { useTaskFiles } from '@/src/components/floating-chat/use-task-files';
+import { saveFile } from '@/src/components/folders/collab-files';
 import { useCollabStore } from '@/src/components/folders/collab-store';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { VoiceConversationView } from '@/src/components/voice/voice-conversation-view';
@@ -71,6 +74,7 @@ function NewTask({ uploads }: { uploads: Uploads }) {
         <CollabEmptyState projectId={projectId} onSuggest={(prompt) => field.current?.fill(prompt)} />
       </div>
       <div className="mx-auto w-full max-w-[46rem] shrink-0">
+        <UnsavedFiles onSaved={() => field.current?.focus()} />
         <ChatComposer
           ref={field}
           uploads={uploads}
@@ -120,6 +124,7 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
         className="mx-auto w-full max-w-[46rem] space-y-6 px-4 pt-4"
       />
       <div className="mx-auto w-full max-w-[46rem] shrink-0">
+        <UnsavedFiles onSaved={() => field.current?.focus()} />
         <ChatComposer
           ref={field}
           uploads={uploads}
@@ -132,6 +137,29 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
           onCreated={thread.onSent}
         />
       </div>
+    </div>
+  );
+}
+
+/** An agent reads what lies on the disk, and not what its owner sees in the editor beside it. */
+function UnsavedFiles({ onSaved }: { onSaved: () => void }) {
+  const { text } = useSharedPrompt();
+  const unsaved = useCollabStore((store) => store.openFiles).filter(({ isDirty }) => isDirty);
+  if (!text.trim() || unsaved.length === 0) return null;
+  const names = allOf(unsaved.map(({ relativePath }) => `“${fileNameOf(relativePath)}”`));
+  const save = async () => {
+    const outcomes = await Promise.all(unsaved.map(({ id }) => saveFile(id)));
+    if (outcomes.every(({ saved }) => saved)) onSaved();
+    else toast.error('Not everything could be saved. Press “Save” beside the text to see why.');
+  };
+  return (
+    <div className="flex items-center gap-2 px-4 pb-1 text-muted-foreground text-xs">
+      <p role="status" className="min-w-0 flex-1">
+        Not saved yet, so agents don’t see your changes: {names}.
+      </p>
+      <Button size="xs" variant="outline" onClick={save}>
+        Save
+      </Button>
     </div>
   );
 }

@@ -16,6 +16,7 @@ import { ProductionHealthBadge } from '@/src/components/apps/production-health-b
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { PointButton, PreviewAddress, usePointing } from '@/src/components/composer/use-pointing';
 import { Button, cn, EmptyState, ErrorNote, IconButton, SegmentedTabs, Spinner } from '@/src/components/kit';
+import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { PreviewFrame } from './preview-frame';
 import { StartProblem } from './start-problem';
 import type { ArrivingCode } from './use-app-folder';
@@ -73,7 +74,6 @@ export function StudioPreview({
   onRestored: () => void;
 }) {
   const [chosen, setChosen] = useState<{ area: AreaId; site: Site } | null>(null);
-  const [shows, setShows] = useState(0);
   const online = {
     preview: resolveAppIframeUrl(app, 'preview'),
     production: resolveAppIframeUrl(app, 'production'),
@@ -93,11 +93,19 @@ export function StudioPreview({
   const talks = app.type === 'ai-agent';
   const framed = address && framedAddress(address, app.id);
   const { frame, setFrame, ...point } = usePointing(framed);
+  // One that wasn't there yet is asked for again.
+  const [shows, setShows] = useState(0);
   const codeAt = isHere ? dev.server?.codeAt : undefined;
-  // The old page stands until the new one is there.
+  /** The old page stands until the new one is there; one that shows none begins with the first. */
+  const loadAnew = async (page: HTMLIFrameElement, url: string) => {
+    const stays = await quarnApi()
+      ?.reloadPreview(url)
+      .catch(() => false);
+    if (!stays) page.src = url;
+  };
   // biome-ignore lint/correctness/useExhaustiveDependencies: a frame that has just come shows the newest
   useEffect(() => {
-    if (codeAt && frame && framed) frame.src = framed;
+    if (codeAt && frame && framed) void loadAnew(frame, framed);
   }, [codeAt]);
   // An address stays when something new is published there.
   const build = deployments?.find((row) => row.environment === site && isReadyStatus(row.status))?.id;
@@ -127,7 +135,11 @@ export function StudioPreview({
           {address && !talks ? (
             <>
               <PointButton {...point} />
-              <Tool label="Load it again" icon={<RotateCw />} onClick={() => setShows(shows + 1)} />
+              <Tool
+                label="Load it again"
+                icon={<RotateCw />}
+                onClick={() => (frame && framed ? loadAnew(frame, framed) : setShows(shows + 1))}
+              />
               <Tool
                 label="Open in your browser"
                 icon={<ExternalLink />}
