@@ -44,8 +44,7 @@ export interface AiTaskComposerProps {
   usualModel?: string | null;
   onSubtaskCreated?: (task: AiAgentTask) => void;
   onCancelTask?: () => unknown;
-  /** What an agent of the thread waits to hear: the next words answer it. */
-  /** Null until it is known. */
+  /** What an agent of the thread waits to hear: the next words answer it. Null until it is known. */
   question?: ThreadQuestion | null;
   /** The hosted employee whose thread this is; it then does the follow-up too. */
   employeeAiAgentId?: string;

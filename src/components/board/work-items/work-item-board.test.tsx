@@ -17,7 +17,8 @@ test('a board that is tried out takes cards as the real one does, and leaves not
   await userEvent.type(screen.getByRole('textbox', { name: 'Title' }), 'Paint the door');
   await userEvent.click(screen.getByRole('button', { name: 'Create' }));
   await screen.findByText('Add a description so both people and agents know what done means.');
-  await userEvent.type(screen.getByRole('textbox', { name: 'Description' }), 'It is blue.');
+  // The keyboard is where the description goes.
+  await userEvent.keyboard('It is blue.');
   await userEvent.type(screen.getByRole('textbox', { name: 'Labels' }), 'a, b, , a, c, d, e');
   await userEvent.click(screen.getByRole('button', { name: 'Create' }));
 

@@ -1,6 +1,6 @@
 'use client';
 
-import { useId, useLayoutEffect, useState } from 'react';
+import { useId, useLayoutEffect, useRef, useState } from 'react';
 import { withChanges } from '@/common/daemon/json-changes.pure';
 import { to } from '@/common/daemon/routes';
 import type { WorkItemRow } from '@/common/records/work-item';
@@ -25,6 +25,7 @@ import {
   Textarea,
   useTry,
 } from '@/src/components/kit';
+import { offerFocus } from '@/src/components/kit/stray-clicks';
 import { useTurn } from '@/src/quarn-client/turns';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -93,6 +94,7 @@ export function WorkItemDialog({
     if (column) set({ status: column });
   }, []);
   const { title, description, status, priority, labels, owner, agent } = shown;
+  const descriptionField = useRef<HTMLTextAreaElement>(null);
   const [deleting, setDeleting] = useState(false);
   const names = item && { projectId, cardId: item.id };
   const { data: talk } = useQuarnFetch(
@@ -113,7 +115,10 @@ export function WorkItemDialog({
   };
   const [busy, save, error] = useTry(item?.title ?? 'New work item', async (handsOver?: boolean) => {
     if (busy) return;
-    if (!item && !description.trim()) return NO_DESCRIPTION;
+    if (!item && !description.trim()) {
+      if (descriptionField.current) offerFocus(descriptionField.current);
+      return NO_DESCRIPTION;
+    }
     // What a card no longer has is cleared; a new one goes without.
     const none = item ? null : undefined;
     const written = {
@@ -217,6 +222,7 @@ export function WorkItemDialog({
           onChange={({ target }) => set({ title: target.value })}
         />
         <Textarea
+          ref={descriptionField}
           rows={4}
           aria-label="Description"
           placeholder="When is it done?"
