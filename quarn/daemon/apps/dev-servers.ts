@@ -3,6 +3,7 @@ export { expectedAppPort, resolveAppPort } from './app-port';
 export { hasTunnelDependency, installTunnelDependency, lackedNetwork } from './dev-installs';
 export {
   devServerOutput,
+  endedSince,
   getBegunDevServer,
   getDevServer,
   getLiveDevServer,

@@ -112,6 +112,23 @@ test('the code that an app had before its owner chose another folder is never ta
   expect((await prepare(id)).body.data).toMatchObject({ localPath: `${data.localPath}-2`, created: true });
 });
 
+test('how an app ended says nothing of the code that its owner brings along afterwards', async () => {
+  const id = await newApp('Bakery');
+  const broken = (await prepare(id)).body.data.localPath;
+  const dev = `node -e "require('http').createServer((_, r) => r.end()).listen(process.env.PORT); setTimeout(process.exit, 300, 3)"`;
+  writeFileSync(join(broken, 'package.json'), JSON.stringify({ scripts: { dev } }));
+  expect((await daemon.post('/v1/dev-server', { projectId, webAppId: id })).status).toBe(200);
+  const ended = async () => (await daemon.get(`/v1/dev-server?webAppId=${id}`)).body.data.ended;
+  await expect.poll(ended).toMatchObject({ exitCode: 3 });
+  // Whoever only looks at the app has it prepared as well.
+  await prepare(id);
+  expect(await ended()).toMatchObject({ exitCode: 3 });
+  const localPath = join(home, 'code', 'bakery');
+  mkdirSync(localPath, { recursive: true });
+  await prepare(id, { localPath });
+  expect(await ended()).toBe(null);
+});
+
 test("an agent's workspace is to be filled until something lies in it", async () => {
   const ask = `/v1/app-folders/agent?projectId=${projectId}&agentId=a1&agentName=Ann`;
   const { path, ...state } = (await daemon.get(ask)).body.data;

@@ -5,7 +5,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { linkAppFolder, linkedAppFolder, listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
 import { appFolderOwner, releaseAppFolder, workspaceIsEmpty } from '@/quarn/daemon/apps/app-workspace';
 import { ensureDependencies, type InstallResult, missingProgram } from '@/quarn/daemon/apps/dev-installs';
-import { getBegunDevServer, stopDevServer } from '@/quarn/daemon/apps/dev-servers';
+import { endedSince, getBegunDevServer, stopDevServer } from '@/quarn/daemon/apps/dev-servers';
 import {
   makeAgentFolder,
   makeAppFolder,
@@ -104,8 +104,8 @@ async function prepare(call: Call<'POST /app-folders/prepare'>): Promise<void> {
   const linked = await linkAppFolder(upstream, link);
   if (!linked.ok) return relayUpstream(response, linked);
   if (before && resolve(before) !== resolve(path)) releaseAppFolder(before);
-  // What runs is the code of the folder that it had before.
-  const server = getBegunDevServer(webAppId);
+  // What runs is the code of the folder that it had before, and how that ended says nothing of the new one.
+  const server = getBegunDevServer(webAppId) ?? endedSince(webAppId, 0);
   if (server && server.cwd !== path) await stopDevServer(webAppId);
   const docs = await ensureAgentDocs(upstream, { ...link, projectName });
   sendData(response, { localPath: path, created, isDefault: !chosen, folder: linked.data, docs });

@@ -47,8 +47,8 @@ export function useRestorePoints(cwd: string | null, onRestored: () => void) {
     else {
       toast.success('The app is as it was before.', {
         description,
-        // Reading which files they are takes a while.
-        duration: description ? 15_000 : undefined,
+        // It can take seconds until the preview shows what came of it, and reading which files they are takes a while, too.
+        duration: description ? 15_000 : 8_000,
         action: { label: 'Take it back', onClick: () => void goTo(savedAs) },
       });
     }
