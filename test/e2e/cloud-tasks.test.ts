@@ -200,8 +200,10 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
   await more.fill('Sell it');
   await more.press('Enter');
   await log.getByText('Which colour?').waitFor();
+  // What could come next is offered once the answer is whole.
+  await log.getByRole('button', { name: 'Open it' }).waitFor();
   await app.screenshot('cloud-reply');
-  await log.getByRole('textbox', { name: 'Name of the app' }).press('Enter');
+  await log.getByRole('button', { name: 'Add the app' }).click();
   await log.getByText('I go on.').waitFor();
   await log.getByRole('radio', { name: 'Red' }).click();
   await log.getByRole('button', { name: 'Next' }).click();
