@@ -200,10 +200,11 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
   await more.fill('Sell it');
   await more.press('Enter');
   await log.getByText('Which colour?').waitFor();
-  // What could come next is offered once the answer is whole.
-  await log.getByRole('button', { name: 'Open it' }).waitFor();
   await app.screenshot('cloud-reply');
-  await log.getByRole('button', { name: 'Add the app' }).click();
+  // It takes an answer once its agent has finished.
+  const appName = log.getByRole('textbox', { name: 'Name of the app' });
+  await expect.poll(() => appName.isEnabled()).toBe(true);
+  await appName.press('Enter');
   await log.getByText('I go on.').waitFor();
   await log.getByRole('radio', { name: 'Red' }).click();
   await log.getByRole('button', { name: 'Next' }).click();
