@@ -380,7 +380,8 @@ it('takes what an agent wrote for its work also when the app died under it', asy
   await markRestorePoint(app, 'What time is it?');
   writeFileSync(join(app, 'gold.css'), 'half');
 
-  const left = { optsSnapshot: { cwd: app, projectId: 'p', prompt: 'The door: paint it gold' } };
+  const prompt = '- The door: paint it gold\n\n--- the delivery ---\nWhat was delivered:\n- Doors: done.';
+  const left = { optsSnapshot: { cwd: app, projectId: 'p', prompt } };
   await takeStockOfLeft(daemon, [left as unknown as JobRun]);
   writeFileSync(join(app, 'mine.txt'), 'mine');
   expect((await listRestorePoints(app)).map(({ label }) => label)).toContain('The door: paint it gold');

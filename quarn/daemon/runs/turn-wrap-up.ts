@@ -6,6 +6,7 @@ import { recordOf } from '@/common/daemon/json.pure';
 import { wordsOfMessage } from '@/common/mentions/selection-context.pure';
 import type { JobRun } from '@/common/records/job-run';
 import type { ChangedFile } from '@/common/steps/changed-file';
+import { taskToPlan } from '@/common/tasks/planning-request.pure';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import { noteChangedCode, noteChangedSettings } from '@/quarn/daemon/apps/dev-servers';
 import { projectApps, type WithUpstream } from '@/quarn/daemon/apps/resolve-app';
@@ -40,7 +41,6 @@ import { autoSyncFolder } from './folder-sync';
 import { type LiveTurn, type Restorable, tell } from './live-turn';
 import { markAgain, putMarkersBack } from './lost-markers';
 import { warningCardBlock } from './run-errors.pure';
-import { runHeadline } from './run-identity.pure';
 import type { TurnAgent } from './turn-attempts';
 import type { TurnEnd, TurnSnapshot } from './turn-options';
 
@@ -90,12 +90,13 @@ async function foldersOf(
 }
 
 /**
- * What was asked for, also where it reads like a label: "A site for a bakery: bread and cakes". Of a step that came back that
- * is what was said about it.
+ * What was asked for: of a message its first line, whatever that looks like ("- bread: 3 €"), since what comes after the owner's
+ * words is for the agent. Of a step that came back that is what was said about it.
  */
 const labelOf = ({ stepTitle, request, prompt = '' }: Partial<TurnSnapshot>) => {
-  const asked = redact(request ?? stepTitle ?? prompt);
-  return runHeadline(asked) || wordsOfMessage(asked).trim().split('\n', 1)[0] || 'a change';
+  const asked = wordsOfMessage(redact(request ?? stepTitle ?? prompt)).trim();
+  const [first = ''] = asked.replace(/^```.*?^```\s*/ms, '').split('\n', 1);
+  return taskToPlan(asked) || first.replace(/^(?:[#>*-]+\s+)+/, '').trim() || 'a change';
 };
 
 const UNSAVED = 'The folder couldn’t be saved as it is now.';
