@@ -92,7 +92,7 @@ function taskEntry(task: TaskHead, now: UnderWay, isEarlierRun: boolean): Palett
 function conversationEntry(
   conversation: Conversation,
   projectId: string,
-  { keys = NO_KEYS, apps = null }: WorkNames,
+  { keys = NO_KEYS, openTasks = null, apps = null }: KnownWork,
   now: UnderWay,
 ): PaletteEntry | null {
   const { id, scope_label, project_task_id, web_app_id } = conversation;
@@ -106,7 +106,9 @@ function conversationEntry(
     conversation.title ||
     (scope_label ? `${scope_label} conversation` : 'Untitled conversation');
   const state = stateNow(now, about);
-  const own = conversation.status === 'ended' ? 'Ended' : 'Open';
+  // Nobody closes the talk about a task: it is over with the task.
+  const isOver = Boolean(project_task_id && openTasks && !openTasks.has(project_task_id));
+  const own = isOver || conversation.status === 'ended' ? 'Ended' : 'Open';
   const status = state ? TASK_STATUS_LABEL[STATUS_NOW[state]] : own;
   const key = keys.get(project_task_id ?? '');
   return {
@@ -129,10 +131,12 @@ function conversationEntry(
 
 const NO_KEYS: ReadonlyMap<string, string> = new Map();
 
-/** What people call the things that conversations are about. */
-interface WorkNames {
+/** What is known of the things that conversations are about. */
+interface KnownWork {
   /** By a task's id its number, such as "SHO-9". */
   keys?: ReadonlyMap<string, string>;
+  /** Those that haven't been accepted yet. Null as long as they aren't known. */
+  openTasks?: ReadonlySet<string> | null;
   /** Null as long as they aren't known. */
   apps?: readonly Named[] | null;
 }
@@ -142,7 +146,7 @@ export function workEntries(
   tasks: readonly TaskHead[],
   conversations: readonly Conversation[],
   projectId: string,
-  names: WorkNames = {},
+  known: KnownWork = {},
   now = underWay(null),
 ): PaletteEntry[] {
   const own = tasks.filter(({ trigger_id }) => !trigger_id);
@@ -150,7 +154,7 @@ export function workEntries(
   return [
     ...own.map((task) => taskEntry(task, now, !recent.has(task))),
     ...conversations.flatMap((row) =>
-      row.archived ? [] : (conversationEntry(row, projectId, names, now) ?? []),
+      row.archived ? [] : (conversationEntry(row, projectId, known, now) ?? []),
     ),
   ].sort((a, b) => b.work!.at - a.work!.at);
 }

@@ -119,6 +119,14 @@ describe('palette', () => {
     expect(counts).toEqual({ All: 6, 'Needs you': 2, Working: 2, Recent: 2 });
   });
 
+  test('the talk about a task is over with the task', () => {
+    const talks = ['open', 'accepted'].map((id) => ({ ...talk, status: 'open', project_task_id: id }));
+    const said = (openTasks: ReadonlySet<string> | null) =>
+      workEntries([], talks, 'p', { openTasks }).map(({ status }) => status);
+    expect(said(new Set(['open']))).toEqual(['Open', 'Ended']);
+    expect(said(null)).toEqual(['Open', 'Open']);
+  });
+
   test('a search finds whatever holds the letters, in the order of the groups', () => {
     const channels = [{ id: 'c1', name: 'bread-talk' }];
     const index = searchIndex({ project, projects: [project], channels, apps: [], work });

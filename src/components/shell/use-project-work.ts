@@ -6,6 +6,7 @@ import type { AppRecord } from '@/common/records/app';
 import { Conversation } from '@/common/records/conversation';
 import { TaskDetail } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
+import { isClosed } from '@/common/tasks/task-status.pure';
 import { getTaskHeads } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { underWay } from '@/src/components/common/under-way.pure';
@@ -53,8 +54,11 @@ export function useProjectWork(projectId: string, query = '', apps: readonly App
   const work = useMemo(() => {
     const named = older ? [...board.tasks, older] : board.tasks;
     const keys = new Map(named.flatMap(({ id, key }) => (key ? [[id, key] as const] : [])));
-    return workEntries(tasks.rows, conversations.rows, projectId, { keys, apps }, { working, waiting });
-  }, [tasks.rows, conversations.rows, projectId, board.tasks, older, apps, working, waiting]);
+    const open = board.tasks.filter(({ status }) => !isClosed(status));
+    const openTasks = board.isRead ? new Set(open.map(({ id }) => id)) : null;
+    const known = { keys, openTasks, apps };
+    return workEntries(tasks.rows, conversations.rows, projectId, known, { working, waiting });
+  }, [tasks.rows, conversations.rows, projectId, board.tasks, board.isRead, older, apps, working, waiting]);
   return {
     work,
     loading: tasks.loading || conversations.loading || loading,

@@ -95,7 +95,7 @@ export function useBoardTasks(projectId: string | null | undefined, refreshMs?: 
   const total = data?.acceptedTotal ?? null;
   return {
     ...state,
-    isRead: data !== null,
+    isRead: data !== null && !isOther,
     tasks,
     /** How many were accepted and don't stand here; null where the cloud doesn't say, although there may be some. */
     earlier: total === null && accepted >= most ? null : Math.max(0, (total ?? 0) - accepted),
