@@ -87,10 +87,16 @@ export function typedChanges(
   return Object.fromEntries(changed);
 }
 
-/** As the database reads it: for it "1.2.2026" would be the second of January, and "12,5" nothing. */
+const takesNumber = (type: string) => IS_NUMBER.test(type) || type === 'money';
+
+/** Money may be typed with its sign, as it shows. */
+const numberOf = (typed: string, type: string) =>
+  toNumberText(type === 'money' ? typed.replace(/\p{Sc}/gu, '') : typed, decimalMark());
+
+/** As the database reads it: for it "1.2.2026" would be the second of January, and "12,50" nothing, or a thousand dollars. */
 function asStored(typed: string, type: string): string {
   if (IS_TIME.test(type)) return typedDate(typed);
-  if (IS_NUMBER.test(type)) return toNumberText(typed, decimalMark()) ?? typed;
+  if (takesNumber(type)) return numberOf(typed, type) ?? typed;
   // What is pasted from a spreadsheet brings a line break along. With it, no search for the words would find them.
   return typed.replace(/\n+$/, '');
 }
@@ -119,8 +125,8 @@ function typeProblem(typed: string, type: string): string | null {
     const isKnown = TRUTHS.some((truth) => truth.startsWith(typed.trim().toLowerCase()));
     return isKnown ? null : `“${typed}” is neither true nor false.`;
   }
-  if (!IS_NUMBER.test(type)) return null;
-  const number = toNumberText(typed, decimalMark());
+  if (!takesNumber(type)) return null;
+  const number = numberOf(typed, type);
   if (!type.includes('int')) return number ? null : `“${typed}” is no number. Write it like 1000 or 12.5.`;
   return number && !number.includes('.') ? null : `“${typed}” is no whole number. Write it like 1000.`;
 }

@@ -54,12 +54,17 @@ test('only what was changed is sent, and clearing a field counts', () => {
   });
   expect(typedChanges(COLUMNS, { ...typedValues(COLUMNS, null), name: 'Bo' }, null)).toEqual({ name: 'Bo' });
   // As it is written in much of Europe; a text stays as it is, but for what a spreadsheet puts behind it.
-  const typed = { name: '1.2.1990\n', born: '1.2.1990', weight: '12,5' };
-  const columns = [...COLUMNS, { column_name: 'weight', data_type: 'numeric(6,2)', is_nullable: 'YES' }];
+  const typed = { name: '1.2.1990\n', born: '1.2.1990', weight: '12,5', price: '$12,50' };
+  const columns = [
+    ...COLUMNS,
+    { column_name: 'weight', data_type: 'numeric(6,2)', is_nullable: 'YES' },
+    { column_name: 'price', data_type: 'money', is_nullable: 'YES' },
+  ];
   expect(typedChanges(columns, typed, null)).toEqual({
     name: '1.2.1990',
     born: '1990-02-01',
     weight: '12.5',
+    price: '12.50',
   });
 });
 
@@ -68,7 +73,9 @@ test.each([
   ['numeric(6,2)', '12,5', null],
   ['numeric(6,2)', '1,250', 'Year made: “1,250” is no number. Write it like 1000 or 12.5.'],
   ['numeric(6,2)[]', '{12.5,1}', null],
+  ['money', '$1,250.00', null],
   ['integer', '', null],
+  ['integer', '１２', null],
   ['integer', '1974', null],
   ['integer', '6.5', 'Year made: “6.5” is no whole number. Write it like 1000.'],
   ['boolean', 'Yes', null],
