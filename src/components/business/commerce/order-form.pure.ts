@@ -1,5 +1,5 @@
 import { isSameJson } from '@/common/daemon/json-changes.pure';
-import type { LineItem, Order, OrderMode } from '@/common/records/commerce';
+import type { LineItem, Order, OrderMode, Product } from '@/common/records/commerce';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import {
   amountProblem,
@@ -52,6 +52,8 @@ export interface LineForm {
   key: string;
   name: string;
   product_id: string;
+  /** The currency of its product, where that is another than the order's. */
+  sold_in: string;
   sku: string;
   price: string;
   quantity: string;
@@ -76,12 +78,33 @@ export const emptyLine = (key: string): LineForm => ({
   key,
   name: '',
   product_id: '',
+  sold_in: '',
   sku: '',
   price: '',
   quantity: '1',
   discount: '',
   tax: '',
 });
+
+/** A line with what its product costs. Nobody knows that in another currency than the product's. */
+export function withPriceOf(
+  { price_amount, price_currency }: Product,
+  line: LineForm,
+  currency: string,
+): LineForm {
+  const own = currencyOf(price_currency);
+  const price = amountText(price_amount);
+  if (own === currencyOf(currency.trim())) return { ...line, price, sold_in: '' };
+  return { ...line, price: line.price === price ? '' : line.price, sold_in: price && own };
+}
+
+/** The lines once the order is in another currency. What somebody has typed as a price stays. */
+export const linesIn = (currency: string, lines: readonly LineForm[], products: readonly Product[]) =>
+  lines.map((line) => {
+    const product = products.find(({ id }) => id === line.product_id);
+    const isTyped = line.price !== '' && line.price !== amountText(product?.price_amount);
+    return product && !isTyped ? withPriceOf(product, line, currency) : line;
+  });
 
 const pick = (keys: readonly string[], read: (key: string) => string) =>
   Object.fromEntries(keys.map((key) => [key, read(key)]));
@@ -148,6 +171,8 @@ export function sumProblem({ values, lines }: Pick<OrderForm, 'values' | 'lines'
   const currency = currencyOf(values.currency);
   const wrong = typed.find((text) => text.trim() && (toMinorUnits(text, currency) ?? -1) < 0);
   if (wrong !== undefined) return amountProblem(wrong, currency);
+  const unknown = named(lines).find(({ sold_in, price }) => sold_in && !price.trim());
+  if (unknown) return `“${unknown.name}” is sold in ${unknown.sold_in}. Write what it costs in ${currency}.`;
   // Nobody who writes 0 wants to be charged for one.
   const unclear = named(lines).find(({ quantity }) => quantity.trim() && (toCount(quantity) ?? 0) < 1);
   if (!unclear) return null;
