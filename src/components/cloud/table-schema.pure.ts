@@ -39,6 +39,7 @@ export const ownFirst = (tables: readonly TableSummary[]) => [
 ];
 
 const IS_TIME = /timestamp|date/i;
+const IS_ZONED = /^timestamp.* with time zone$/;
 const IS_NUMBER = /^(?:(?:small|big)int|integer|numeric(?:\(.+\))?|real|double precision)$/;
 const NAMES_A_TIME = /_at$/i;
 
@@ -93,8 +94,22 @@ const takesNumber = (type: string) => IS_NUMBER.test(type) || type === 'money';
 const numberOf = (typed: string, type: string) =>
   toNumberText(type === 'money' ? typed.replace(/\p{Sc}/gu, '') : typed, decimalMark());
 
+const LOCAL_TIME = /^(\d{4}-\d\d-\d\d)(?:[T ](\d{1,2}:\d\d(?::\d\d(?:\.\d+)?)?))?$/;
+
+/** A time without a zone is meant as clocks here show it, and so do the tables. The database takes it for one in Greenwich. */
+function withZone(typed: string): string {
+  const [, day, hour = '00:00'] = LOCAL_TIME.exec(typed) ?? [];
+  const time = new Date(`${day}T${hour.replace(/^\d:/, '0$&')}`);
+  // Whether there is such a day, the database says.
+  if (Number.isNaN(time.getTime())) return typed;
+  const parts = new Intl.DateTimeFormat('en', { timeZoneName: 'longOffset' }).formatToParts(time);
+  const zone = parts.find(({ type }) => type === 'timeZoneName')?.value.replace('GMT', '');
+  return `${day} ${hour}${zone ?? ''}`;
+}
+
 /** As the database reads it: for it "1.2.2026" would be the second of January, and "12,50" nothing, or a thousand dollars. */
 function asStored(typed: string, type: string): string {
+  if (IS_ZONED.test(type)) return withZone(typedDate(typed));
   if (IS_TIME.test(type)) return typedDate(typed);
   if (takesNumber(type)) return numberOf(typed, type) ?? typed;
   // What is pasted from a spreadsheet brings a line break along. With it, no search for the words would find them.

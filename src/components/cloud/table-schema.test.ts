@@ -69,6 +69,26 @@ test('only what was changed is sent, and clearing a field counts', () => {
 });
 
 test.each([
+  ['24.12.2026 9:30', '2026-12-24 9:30+01:00'],
+  ['2026-07-01', '2026-07-01 00:00+02:00'],
+  // What names its zone, or is no time, is the database's to read.
+  ['2026-12-24 09:30+09', '2026-12-24 09:30+09'],
+  ['2026-12-24T09:30:00Z', '2026-12-24T09:30:00Z'],
+  ['tomorrow', 'tomorrow'],
+  ['31.11.2026 10:00', '2026-11-31 10:00+01:00'],
+  ['', undefined],
+])('a time with a zone that is typed as %j is sent as %j', (starts_at, sent) => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  const columns = [{ column_name: 'starts_at', data_type: 'timestamp with time zone', is_nullable: 'YES' }];
+  expect(typedChanges(columns, { starts_at }, null)).toEqual({ ...(sent && { starts_at: sent }) });
+  const stored = [{ ...columns[0]!, data_type: 'timestamp without time zone' }];
+  expect(typedChanges(stored, { starts_at: '24.12.2026 9:30' }, null)).toEqual({
+    starts_at: '2026-12-24 9:30',
+  });
+  vi.unstubAllEnvs();
+});
+
+test.each([
   ['text', '1,250', null],
   ['numeric(6,2)', '12,5', null],
   ['numeric(6,2)', '1,250', 'Year made: “1,250” is no number. Write it like 1000 or 12.5.'],
