@@ -6,7 +6,7 @@ import {
   PROTECTED_TABLES,
 } from '@/common/apps/project-database.pure';
 import type { TableColumn, TableSummary } from '@/common/records/database';
-import { decimalMark, toNumberText } from '@/common/text/number-text.pure';
+import { decimalMark, toNumberText, withPlainDigits } from '@/common/text/number-text.pure';
 import { typedDate } from '@/common/text/year-first.pure';
 import { inWords, textForm } from '@/src/components/records/cell-format.pure';
 
@@ -94,23 +94,25 @@ const takesNumber = (type: string) => IS_NUMBER.test(type) || type === 'money';
 const numberOf = (typed: string, type: string) =>
   toNumberText(type === 'money' ? typed.replace(/\p{Sc}/gu, '') : typed, decimalMark());
 
-const LOCAL_TIME = /^(\d{4}-\d\d-\d\d)(?:[T ](\d{1,2}:\d\d(?::\d\d(?:\.\d+)?)?))?$/;
+/** A day, with or without a time, that names no zone. */
+const LOCAL_TIME = /^\d{4}([-/.])\d{1,2}\1\d{1,2}(?:[T\s]+\d{1,2}:[\d:.]+(?:\s*[ap]m)?)?$/i;
 
-/** A time without a zone is meant as clocks here show it, and so do the tables. The database takes it for one in Greenwich. */
+/** It is meant as clocks here show it, and so do the tables. The database would take it for one in Greenwich. */
 function withZone(typed: string): string {
-  const [, day, hour = '00:00'] = LOCAL_TIME.exec(typed) ?? [];
-  const time = new Date(`${day}T${hour.replace(/^\d:/, '0$&')}`);
+  const time = new Date(LOCAL_TIME.test(typed) ? typed.replace('T', ' ') : Number.NaN);
   // Whether there is such a day, the database says.
   if (Number.isNaN(time.getTime())) return typed;
   const parts = new Intl.DateTimeFormat('en', { timeZoneName: 'longOffset' }).formatToParts(time);
   const zone = parts.find(({ type }) => type === 'timeZoneName')?.value.replace('GMT', '');
-  return `${day} ${hour}${zone ?? ''}`;
+  return `${typed} ${zone ?? ''}`.trim();
 }
 
 /** As the database reads it: for it "1.2.2026" would be the second of January, and "12,50" nothing, or a thousand dollars. */
 function asStored(typed: string, type: string): string {
-  if (IS_ZONED.test(type)) return withZone(typedDate(typed));
-  if (IS_TIME.test(type)) return typedDate(typed);
+  if (IS_TIME.test(type)) {
+    const time = typedDate(withPlainDigits(typed));
+    return IS_ZONED.test(type) ? withZone(time) : time;
+  }
   if (takesNumber(type)) return numberOf(typed, type) ?? typed;
   // What is pasted from a spreadsheet brings a line break along. With it, no search for the words would find them.
   return typed.replace(/\n+$/, '');
