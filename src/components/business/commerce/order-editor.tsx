@@ -264,11 +264,17 @@ function LineItems({
     const isAlone = products.filter((each) => each.name === name).length === 1;
     return isAlone || !sku ? name : `${name} (${sku})`;
   };
+  /** What is sold in two currencies may be two products of one name. */
+  const productOf = (isMeant: (label: string) => boolean) => {
+    const found = products.filter((each) => isMeant(labelOf(each)));
+    const code = currencyOf(currency.trim());
+    return found.find(({ price_currency }) => currencyOf(price_currency) === code) ?? found[0];
+  };
   const named = (line: LineForm, text: string): LineForm => {
     const product =
-      products.find((each) => labelOf(each) === text) ??
+      productOf((label) => label === text) ??
       // Typed in a hurry, it would cost nothing.
-      products.find((each) => labelOf(each).toLowerCase() === text.toLowerCase());
+      productOf((label) => label.toLowerCase() === text.toLowerCase());
     if (!product) return { ...line, name: text, product_id: '', sku: '', sold_in: '' };
     const chosen = { ...line, name: product.name, product_id: product.id, sku: String(product.sku ?? '') };
     return withPriceOf(product, chosen, currency);

@@ -47,11 +47,15 @@ test('an order has no sum while one of its numbers can’t be read', async () =>
 
 test('a product that is sold in another currency isn’t given away', async () => {
   cleanup();
-  const manga = { id: 'm', name: 'Manga', price_amount: 98_000, price_currency: 'jpy' };
+  const products = [
+    { id: 'm', name: 'Manga', price_amount: 98_000, price_currency: 'jpy' },
+    { id: 'c', name: 'Cup', price_amount: 90_000, price_currency: 'jpy' },
+    { id: 'd', name: 'Cup', price_amount: 700, price_currency: 'eur' },
+  ];
   const fetch = async ({ path }: { path: string }) => ({
     ok: true,
     status: 200,
-    data: path.includes('products') ? [manga] : [],
+    data: path.includes('products') ? products : [],
   });
   window.quarnApi = { fetch } as never;
   const nothing = () => {};
@@ -78,6 +82,9 @@ test('a product that is sold in another currency isn’t given away', async () =
   await userEvent.clear(currency);
   await userEvent.type(currency, 'eur');
   expect(screen.getAllByText('€6.50')).toHaveLength(2);
+  await userEvent.clear(screen.getByLabelText('Item'));
+  await userEvent.type(screen.getByLabelText('Item'), 'Cup');
+  expect(screen.getAllByText('€7.00')).toHaveLength(2);
 });
 
 test('whoever leaves out the order number is led to its field', async () => {
