@@ -26,6 +26,7 @@ import {
   orderForm,
   orderProblem,
   orderTotals,
+  productIn,
   sumProblem,
   withPriceOf,
 } from './order-form.pure';
@@ -264,12 +265,11 @@ function LineItems({
     const isAlone = products.filter((each) => each.name === name).length === 1;
     return isAlone || !sku ? name : `${name} (${sku})`;
   };
-  /** What is sold in two currencies may be two products of one name. */
-  const productOf = (isMeant: (label: string) => boolean) => {
-    const found = products.filter((each) => isMeant(labelOf(each)));
-    const code = currencyOf(currency.trim());
-    return found.find(({ price_currency }) => currencyOf(price_currency) === code) ?? found[0];
-  };
+  const productOf = (isMeant: (label: string) => boolean) =>
+    productIn(
+      currency,
+      products.filter((each) => isMeant(labelOf(each))),
+    );
   const named = (line: LineForm, text: string): LineForm => {
     const product =
       productOf((label) => label === text) ??

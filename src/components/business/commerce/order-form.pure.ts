@@ -52,7 +52,7 @@ export interface LineForm {
   key: string;
   name: string;
   product_id: string;
-  /** The currency of its product, where that is another than the order's. */
+  /** The currency in which its product has a price. */
   sold_in: string;
   sku: string;
   price: string;
@@ -94,16 +94,24 @@ export function withPriceOf(
 ): LineForm {
   const own = currencyOf(price_currency);
   const price = amountText(price_amount);
-  if (own === currencyOf(currency.trim())) return { ...line, price, sold_in: '' };
-  return { ...line, price: line.price === price ? '' : line.price, sold_in: price && own };
+  const isOwn = own === currencyOf(currency.trim());
+  const known = line.price === price ? '' : line.price;
+  return { ...line, price: isOwn ? price : known, sold_in: price && own };
 }
+
+/** What is sold in two currencies may be two products of one name: the one that is meant in an order. */
+export const productIn = (currency: string, alike: readonly Product[]) =>
+  alike.find(({ price_currency }) => currencyOf(price_currency) === currencyOf(currency.trim())) ?? alike[0];
 
 /** The lines once the order is in another currency. What somebody has typed as a price stays. */
 export const linesIn = (currency: string, lines: readonly LineForm[], products: readonly Product[]) =>
   lines.map((line) => {
-    const product = products.find(({ id }) => id === line.product_id);
-    const isTyped = line.price !== '' && line.price !== amountText(product?.price_amount);
-    return product && !isTyped ? withPriceOf(product, line, currency) : line;
+    const chosen = products.find(({ id }) => id === line.product_id);
+    const isTyped = line.price !== '' && line.price !== amountText(chosen?.price_amount);
+    if (!chosen || isTyped) return line;
+    const alike = products.filter(({ name, sku }) => name === chosen.name && sku === chosen.sku);
+    const product = productIn(currency, [chosen, ...alike]) ?? chosen;
+    return withPriceOf(product, { ...line, product_id: product.id }, currency);
   });
 
 const pick = (keys: readonly string[], read: (key: string) => string) =>
@@ -168,10 +176,10 @@ export function sumProblem({ values, lines }: Pick<OrderForm, 'values' | 'lines'
     ...Object.keys(ADJUSTMENTS).map((key) => values[key] ?? ''),
     ...named(lines).flatMap(({ price, discount, tax }) => [price, discount, tax]),
   ];
-  const currency = currencyOf(values.currency);
+  const currency = currencyOf(values.currency?.trim());
   const wrong = typed.find((text) => text.trim() && (toMinorUnits(text, currency) ?? -1) < 0);
   if (wrong !== undefined) return amountProblem(wrong, currency);
-  const unknown = named(lines).find(({ sold_in, price }) => sold_in && !price.trim());
+  const unknown = named(lines).find(({ sold_in, price }) => sold_in && sold_in !== currency && !price.trim());
   if (unknown) return `“${unknown.name}” is sold in ${unknown.sold_in}. Write what it costs in ${currency}.`;
   // Nobody who writes 0 wants to be charged for one.
   const unclear = named(lines).find(({ quantity }) => quantity.trim() && (toCount(quantity) ?? 0) < 1);

@@ -82,9 +82,14 @@ test('a product that is sold in another currency isn’t given away', async () =
   await userEvent.clear(currency);
   await userEvent.type(currency, 'eur');
   expect(screen.getAllByText('€6.50')).toHaveLength(2);
+  await userEvent.clear(screen.getByLabelText('Unit price'));
+  screen.getByText('“Manga” is sold in JPY. Write what it costs in EUR.');
   await userEvent.clear(screen.getByLabelText('Item'));
   await userEvent.type(screen.getByLabelText('Item'), 'Cup');
   expect(screen.getAllByText('€7.00')).toHaveLength(2);
+  await userEvent.clear(currency);
+  await userEvent.type(currency, 'jpy');
+  expect(screen.getAllByText('¥900')).toHaveLength(2);
 });
 
 test('whoever leaves out the order number is led to its field', async () => {
