@@ -72,7 +72,9 @@ test.each([
   ['24.12.2026 9:30', '2026-12-24 9:30 +01:00'],
   ['2026-07-01', '2026-07-01 +02:00'],
   ['２０２６／１／５ １９：３０', '2026/1/5 19:30 +01:00'],
-  ['12/24/2026 7:30 PM', '2026-12-24 7:30 PM +01:00'],
+  ['12/24/2026, 7:30pm', '2026-12-24, 7:30pm +01:00'],
+  // Copied from a table.
+  ['Jul 24, 2026, 7:30\u202fPM', 'Jul 24, 2026, 7:30 PM +02:00'],
   // What names its zone, or is no time, is the database's to read.
   ['2026-12-24 09:30+09', '2026-12-24 09:30+09'],
   ['2026-12-24T09:30:00Z', '2026-12-24T09:30:00Z'],
@@ -86,6 +88,23 @@ test.each([
   const stored = [{ ...columns[0]!, data_type: 'timestamp without time zone' }];
   expect(typedChanges(stored, { starts_at: '24.12.2026 9:30' }, null)).toEqual({
     starts_at: '2026-12-24 9:30',
+  });
+  vi.unstubAllEnvs();
+});
+
+test('a stored time with a zone is edited as it was typed, and moves into summer as it stands', () => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  const columns = [{ column_name: 'starts_at', data_type: 'timestamp with time zone', is_nullable: 'YES' }];
+  const row = { starts_at: '2026-12-24T18:30:00Z' };
+  expect(typedValues(columns, row)).toEqual({ starts_at: '2026-12-24 19:30' });
+  expect(typedChanges(columns, typedValues(columns, row), row)).toEqual({});
+  expect(typedChanges(columns, { starts_at: '2027-07-01 19:30' }, row)).toEqual({
+    starts_at: '2027-07-01 19:30 +02:00',
+  });
+  const others = { starts_at: 'infinity' };
+  expect(typedValues(columns, others)).toEqual(others);
+  expect(typedValues(columns, { starts_at: '2026-12-24T18:30:05.123456Z' })).toEqual({
+    starts_at: '2026-12-24 19:30:05.123456',
   });
   vi.unstubAllEnvs();
 });
