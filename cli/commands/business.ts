@@ -117,8 +117,9 @@ export const business: Group = {
   guide: `The owner sees and edits the same records on the Business page. \`brimlet business resources\` names them all; a resource
 inside another is written with its id, such as \`products/p1/variants\`.
 
-Amounts are whole hundredths of their currency: 1250 is 12.50. Currencies are lower-case codes, such as \`eur\`. Look at a
-record of the kind before you write one: its fields are named as they are read.`,
+Amounts are whole hundredths of their currency, also where it has no cents: 1250 is 12.50 euros, and 98000 is 980 yen.
+Currencies are lower-case codes, such as \`eur\`. Look at a record of the kind before you write one: its fields are named as
+they are read.`,
   commands: [
     command<Record<string, string>>({
       usage: 'business resources',

@@ -21,6 +21,9 @@ export const db: Group = {
 table or a column always does. Long values are cut in the tables that are printed; \`--json\` gives them whole. Long
 numbers, times and JSON come as text, exactly as they are stored.
 
+The database's own clock is in UTC, and the owner sees times with a zone as clocks here show them. Write those with the zone
+that is meant: \`'2026-12-24 19:30+01:00'\`.
+
 The tables user, account, session and verification hold the accounts of the apps' users: \`brimlet help auth\`.`,
   commands: [
     command({

@@ -97,6 +97,8 @@ export const SalesOverview = record({
     record({
       revenue: numeric(),
       paid_orders: numeric(),
+      /** Those of them that `revenue` leaves out: amounts of several currencies have no sum. */
+      paid_in_other_currencies: numeric(),
       total_orders: numeric(),
       average_order_value: numeric(),
       new_customers: numeric(),

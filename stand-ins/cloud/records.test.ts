@@ -214,7 +214,7 @@ test('an order is numbered and adds itself up', async () => {
   });
   await computer(`POST ${orders}`, { ...paid, currency: 'eur' });
   expect(await computer(`GET /quarn/projects/${project}/analytics/business/overview`)).toMatchObject({
-    totals: { revenue: 890, paid_orders: 2 },
+    totals: { revenue: 890, paid_orders: 2, paid_in_other_currencies: 1 },
     currency: 'usd',
     top_products: [{ name: 'Cup', units: 2, revenue: 900 }],
   });

@@ -4,7 +4,8 @@ import { launchApp } from '@/test/launch-app';
 test('an owner sets the business up, sells something and settles what is open', async () => {
   const app = await launchApp();
   const { page } = app;
-  const { project, computer } = await app.signUp();
+  const account = await app.signUp();
+  const { project, computer } = account;
   await fetch(`${app.cloud.url}/__dev/seed`, {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
@@ -148,5 +149,10 @@ test('an owner sets the business up, sells something and settles what is open', 
   await row('where is my order?').getByText('closed').waitFor();
   await tab('Analytics');
   await page.getByText('$30.45').waitFor();
+  // Of another project one sees the same.
+  await account.page('POST /projects', { name: 'Second shop', organization_id: account.organization });
+  await press('My first project');
+  await page.getByRole('menuitem', { name: 'Second shop' }).press('Enter');
+  await page.getByText('$0.00').first().waitFor();
   await app.quit();
 });

@@ -46,7 +46,7 @@ export const businessContext = (sentence: string) =>
   `Business context for this project: ${sentence}${onceBuilt('business', BUSINESS_RECORDS)}`;
 
 const BUSINESS_RECORDS =
-  " Its records are reached with `brimlet business resources` (what there is), `brimlet business list <resource>`, `brimlet business get <resource> <id>`, `brimlet business create <resource> --body '{...}'`, `brimlet business update <resource> <id> --body '{...}'`, `brimlet business delete <resource> <id>` and `brimlet business action <resource> <id> <verb>`. Amounts are whole hundredths of their currency: 12.50 is written as 1250.";
+  " Its records are reached with `brimlet business resources` (what there is), `brimlet business list <resource>`, `brimlet business get <resource> <id>`, `brimlet business create <resource> --body '{...}'`, `brimlet business update <resource> <id> --body '{...}'`, `brimlet business delete <resource> <id>` and `brimlet business action <resource> <id> <verb>`. Amounts are whole hundredths of their currency, also where it has no cents: 12.50 euros are written as 1250, and 980 yen as 98000.";
 
 export const PAYMENTS = `Payments: Brimlet's own payment processing is not something an app should rely on yet. Do it the standard way: Stripe Checkout or Payment Links for the buyer, and a webhook endpoint that confirms the payment on the server, never a redirect in the browser alone. Ask the owner for the secret key and the webhook signing key with a "brimlet-ask" block of kind secret; never assume that one is set. Build and try it with test keys; live ones come from the owner when the owner wants to take money. Use another provider only when the owner names one.`;
 

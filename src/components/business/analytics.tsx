@@ -3,6 +3,7 @@
 import { CreditCard, ShieldAlert } from 'lucide-react';
 import { to } from '@/common/daemon/routes';
 import { SalesOverview } from '@/common/records/commerce';
+import { plural } from '@/common/text/title-case.pure';
 import { Card, EmptyState, ErrorNote, RefreshButton, Spinner } from '@/src/components/kit';
 import { formatMoney } from '@/src/components/records/money.pure';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -40,10 +41,15 @@ export function BusinessAnalytics({ projectId }: { projectId: string }) {
 function Figures({ totals, top_products, currency }: SalesOverview) {
   const money = (amount: number | null | undefined) => formatMoney(amount, currencyOf(currency));
   const count = (number: number | null | undefined) => String(number ?? 0);
+  const others = totals?.paid_in_other_currencies ?? 0;
   return (
     <>
       <div className="grid grid-cols-2 gap-3 lg:grid-cols-5">
-        <StatCard label="Revenue (30d)" value={money(totals?.revenue)} />
+        <StatCard
+          label="Revenue (30d)"
+          value={money(totals?.revenue)}
+          sub={others > 0 ? `without ${plural(others, 'order')} in other currencies` : ''}
+        />
         <StatCard
           label="Paid orders"
           value={count(totals?.paid_orders)}
@@ -56,7 +62,9 @@ function Figures({ totals, top_products, currency }: SalesOverview) {
       <Card className="p-4">
         <h3 className="mb-2 font-medium">Top products</h3>
         {top_products.length === 0 ? (
-          <p className="py-4 text-muted-foreground">No product sales in range yet.</p>
+          <p className="py-4 text-muted-foreground">
+            No product sales {others > 0 ? `in ${currencyOf(currency)} ` : ''}in range yet.
+          </p>
         ) : (
           <ul className="divide-y">
             {top_products.map(({ product_id, name, units, revenue }) => (

@@ -6,9 +6,10 @@ import {
   PROTECTED_TABLES,
 } from '@/common/apps/project-database.pure';
 import type { TableColumn, TableSummary } from '@/common/records/database';
-import { decimalMark, toNumberText } from '@/common/text/number-text.pure';
+import { decimalMark, toNumberText, withPlainDigits } from '@/common/text/number-text.pure';
 import { typedDate } from '@/common/text/year-first.pure';
 import { inWords, textForm } from '@/src/components/records/cell-format.pure';
+import { toLocalTime } from '@/src/components/records/record-body.pure';
 
 /** What the pages know about a project's tables: their columns, and what is sent to change them. */
 
@@ -39,6 +40,7 @@ export const ownFirst = (tables: readonly TableSummary[]) => [
 ];
 
 const IS_TIME = /timestamp|date/i;
+const IS_ZONED = /^timestamp.* with time zone$/;
 const IS_NUMBER = /^(?:(?:small|big)int|integer|numeric(?:\(.+\))?|real|double precision)$/;
 const NAMES_A_TIME = /_at$/i;
 
@@ -71,8 +73,18 @@ export const datesLeftOut = (columns: readonly TableColumn[], shown: readonly Ta
 
 export type TypedValues = Partial<Record<string, string>>;
 
+/** What a field begins with: a time with a zone as clocks here show it, for that is also how it is typed. */
+function fieldText(value: unknown, type?: string | null): string {
+  const text = textForm(value);
+  const local = IS_ZONED.test(type ?? '') ? toLocalTime(text).replace('T', ' ') : '';
+  const seconds = /T\d\d:\d\d(:\d\d(?:\.\d+)?)/.exec(text)?.[1] ?? '';
+  return local ? local + (seconds === ':00' ? '' : seconds) : text;
+}
+
 export const typedValues = (columns: readonly TableColumn[], row: TableRow | null): TypedValues =>
-  Object.fromEntries(columns.map(({ column_name: name }) => [name, textForm(row?.[name])]));
+  Object.fromEntries(
+    columns.map(({ column_name: name, data_type }) => [name, fieldText(row?.[name], data_type)]),
+  );
 
 /** What is sent of a form: of a new row all that was filled in, of another what differs now. */
 export function typedChanges(
@@ -82,15 +94,40 @@ export function typedChanges(
 ): Record<string, string> {
   const types = new Map(columns.map(({ column_name, data_type }) => [column_name, data_type ?? '']));
   const changed = Object.entries(values)
-    .filter(([name, value = '']) => value !== (row ? textForm(row[name]) : ''))
+    .filter(([name, value = '']) => value !== fieldText(row?.[name], types.get(name)))
     .map(([name, value = '']) => [name, asStored(value, types.get(name) ?? '')]);
   return Object.fromEntries(changed);
 }
 
-/** As the database reads it: for it "1.2.2026" would be the second of January, and "12,5" nothing. */
+const takesNumber = (type: string) => IS_NUMBER.test(type) || type === 'money';
+
+/** Money may be typed with its sign, as it shows. */
+const numberOf = (typed: string, type: string) =>
+  toNumberText(type === 'money' ? typed.replace(/\p{Sc}/gu, '') : typed, decimalMark());
+
+/** A day, also as the tables show it, with or without a time, that names no zone. */
+const LOCAL_TIME =
+  /^(\d{4}([-/.])\d{1,2}\2\d{1,2}|[a-z]+ \d{1,2},? \d{4}|\d{1,2} [a-z]+ \d{4})(?:(?:T|,? )(\d{1,2}:[\d:.]+) ?([ap]m)?)?$/i;
+
+/** It is meant as clocks here show it, and so do the tables. The database would take it for one in Greenwich. */
+function withZone(typed: string): string {
+  const [, day, , clock = '0:00', half = ''] = LOCAL_TIME.exec(typed) ?? [];
+  const time = new Date(day ? `${day} ${clock} ${half}` : Number.NaN);
+  // Whether there is such a day, the database says.
+  if (Number.isNaN(time.getTime())) return typed;
+  const parts = new Intl.DateTimeFormat('en', { timeZoneName: 'longOffset' }).formatToParts(time);
+  const zone = parts.find(({ type }) => type === 'timeZoneName')?.value.replace('GMT', '');
+  return `${typed} ${zone ?? ''}`.trim();
+}
+
+/** As the database reads it: for it "1.2.2026" would be the second of January, and "12,50" nothing, or a thousand dollars. */
 function asStored(typed: string, type: string): string {
-  if (IS_TIME.test(type)) return typedDate(typed);
-  if (IS_NUMBER.test(type)) return toNumberText(typed, decimalMark()) ?? typed;
+  if (IS_TIME.test(type)) {
+    // What is copied from a table has narrow spaces in it.
+    const time = typedDate(withPlainDigits(typed)).replace(/\s+/g, ' ');
+    return IS_ZONED.test(type) ? withZone(time) : time;
+  }
+  if (takesNumber(type)) return numberOf(typed, type) ?? typed;
   // What is pasted from a spreadsheet brings a line break along. With it, no search for the words would find them.
   return typed.replace(/\n+$/, '');
 }
@@ -104,7 +141,7 @@ export function typedProblem(
 ): string | null {
   for (const column of columns) {
     const typed = values[column.column_name] ?? '';
-    if (!typed.trim() || (row && typed === textForm(row[column.column_name]))) continue;
+    if (!typed.trim() || (row && typed === fieldText(row[column.column_name], column.data_type))) continue;
     const problem = typeProblem(typed, column.data_type ?? '');
     if (problem) return `${tableColumnLabel(column, mode)}: ${problem}`;
   }
@@ -119,8 +156,8 @@ function typeProblem(typed: string, type: string): string | null {
     const isKnown = TRUTHS.some((truth) => truth.startsWith(typed.trim().toLowerCase()));
     return isKnown ? null : `“${typed}” is neither true nor false.`;
   }
-  if (!IS_NUMBER.test(type)) return null;
-  const number = toNumberText(typed, decimalMark());
+  if (!takesNumber(type)) return null;
+  const number = numberOf(typed, type);
   if (!type.includes('int')) return number ? null : `“${typed}” is no number. Write it like 1000 or 12.5.`;
   return number && !number.includes('.') ? null : `“${typed}” is no whole number. Write it like 1000.`;
 }

@@ -54,13 +54,59 @@ test('only what was changed is sent, and clearing a field counts', () => {
   });
   expect(typedChanges(COLUMNS, { ...typedValues(COLUMNS, null), name: 'Bo' }, null)).toEqual({ name: 'Bo' });
   // As it is written in much of Europe; a text stays as it is, but for what a spreadsheet puts behind it.
-  const typed = { name: '1.2.1990\n', born: '1.2.1990', weight: '12,5' };
-  const columns = [...COLUMNS, { column_name: 'weight', data_type: 'numeric(6,2)', is_nullable: 'YES' }];
+  const typed = { name: '1.2.1990\n', born: '1.2.1990', weight: '12,5', price: '$12,50' };
+  const columns = [
+    ...COLUMNS,
+    { column_name: 'weight', data_type: 'numeric(6,2)', is_nullable: 'YES' },
+    { column_name: 'price', data_type: 'money', is_nullable: 'YES' },
+  ];
   expect(typedChanges(columns, typed, null)).toEqual({
     name: '1.2.1990',
     born: '1990-02-01',
     weight: '12.5',
+    price: '12.50',
   });
+});
+
+test.each([
+  ['24.12.2026 9:30', '2026-12-24 9:30 +01:00'],
+  ['2026-07-01', '2026-07-01 +02:00'],
+  ['２０２６／１／５ １９：３０', '2026/1/5 19:30 +01:00'],
+  ['12/24/2026, 7:30pm', '2026-12-24, 7:30pm +01:00'],
+  // Copied from a table.
+  ['Jul 24, 2026, 7:30\u202fPM', 'Jul 24, 2026, 7:30 PM +02:00'],
+  // What names its zone, or is no time, is the database's to read.
+  ['2026-12-24 09:30+09', '2026-12-24 09:30+09'],
+  ['2026-12-24T09:30:00Z', '2026-12-24T09:30:00Z'],
+  ['tomorrow', 'tomorrow'],
+  ['31.11.2026 10:00', '2026-11-31 10:00 +01:00'],
+  ['', undefined],
+])('a time with a zone that is typed as %j is sent as %j', (starts_at, sent) => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  const columns = [{ column_name: 'starts_at', data_type: 'timestamp with time zone', is_nullable: 'YES' }];
+  expect(typedChanges(columns, { starts_at }, null)).toEqual({ ...(sent && { starts_at: sent }) });
+  const stored = [{ ...columns[0]!, data_type: 'timestamp without time zone' }];
+  expect(typedChanges(stored, { starts_at: '24.12.2026 9:30' }, null)).toEqual({
+    starts_at: '2026-12-24 9:30',
+  });
+  vi.unstubAllEnvs();
+});
+
+test('a stored time with a zone is edited as it was typed, and moves into summer as it stands', () => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  const columns = [{ column_name: 'starts_at', data_type: 'timestamp with time zone', is_nullable: 'YES' }];
+  const row = { starts_at: '2026-12-24T18:30:00Z' };
+  expect(typedValues(columns, row)).toEqual({ starts_at: '2026-12-24 19:30' });
+  expect(typedChanges(columns, typedValues(columns, row), row)).toEqual({});
+  expect(typedChanges(columns, { starts_at: '2027-07-01 19:30' }, row)).toEqual({
+    starts_at: '2027-07-01 19:30 +02:00',
+  });
+  const others = { starts_at: 'infinity' };
+  expect(typedValues(columns, others)).toEqual(others);
+  expect(typedValues(columns, { starts_at: '2026-12-24T18:30:05.123456Z' })).toEqual({
+    starts_at: '2026-12-24 19:30:05.123456',
+  });
+  vi.unstubAllEnvs();
 });
 
 test.each([
@@ -68,7 +114,9 @@ test.each([
   ['numeric(6,2)', '12,5', null],
   ['numeric(6,2)', '1,250', 'Year made: “1,250” is no number. Write it like 1000 or 12.5.'],
   ['numeric(6,2)[]', '{12.5,1}', null],
+  ['money', '$1,250.00', null],
   ['integer', '', null],
+  ['integer', '１２', null],
   ['integer', '1974', null],
   ['integer', '6.5', 'Year made: “6.5” is no whole number. Write it like 1000.'],
   ['boolean', 'Yes', null],

@@ -1,11 +1,12 @@
 'use client';
 
 import { Check, ChevronsUpDown, Plus } from 'lucide-react';
-import { useRouter } from 'next/navigation';
+import { usePathname, useRouter } from 'next/navigation';
 import { useState } from 'react';
 import type { Project } from '@/common/records/project';
 import { getProjectsByOrganizationId } from '@/src/actions/projects';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { activeDestination } from '@/src/components/common/navigation.pure';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit/popover';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
@@ -34,10 +35,12 @@ export function useProjectChoice(wanted: boolean) {
 
 export function useOpenProject() {
   const router = useRouter();
+  const path = usePathname();
   const userId = useBrimletUserStore(({ id }) => id);
   return (project: Pick<Project, 'id' | 'name' | 'organization_id'>) => {
     void switchActiveProject(project, userId);
-    router.push(projectHref(project.id));
+    // Whoever has several shops looks at the same of each: that page shows the open project's.
+    if (activeDestination(path) !== 'business') router.push(projectHref(project.id));
   };
 }
 

@@ -1,4 +1,4 @@
-import { decimalMark, toNumberText, withoutGaps } from '@/common/text/number-text.pure';
+import { decimalMark, toNumberText, withoutGaps, withPlainDigits } from '@/common/text/number-text.pure';
 
 /**
  * Amounts are whole hundredths of their currency wherever they are kept, sent or added up. Only here do they become
@@ -28,7 +28,7 @@ function isWhole(currency: string): boolean {
 function signsOf(code: string, locale?: string): string[] {
   const home = new Intl.Locale('und', { region: code.slice(0, 2) }).maximize().minimize();
   const signs = [locale, home, 'en-001'].flatMap((place) =>
-    (['symbol', 'narrowSymbol'] as const).map((currencyDisplay) => {
+    (['symbol', 'narrowSymbol', 'name'] as const).map((currencyDisplay) => {
       const format = new Intl.NumberFormat(place, { style: 'currency', currency: code, currencyDisplay });
       return format.formatToParts(0).find(({ type }) => type === 'currency')?.value ?? code;
     }),
@@ -37,7 +37,7 @@ function signsOf(code: string, locale?: string): string[] {
 }
 
 /** Arabic and Hebrew amounts carry unseen marks for their direction. */
-const withoutMarks = (text: string) => text.replace(/\p{Cf}/gu, '');
+const withoutMarks = (text: string) => withPlainDigits(text).replace(/\p{Cf}/gu, '');
 
 /** Some are shortened, as in "12 kr." */
 const plainSign = (sign: string) => withoutMarks(sign).trim().replace(/\.$/, '').toUpperCase();
@@ -122,10 +122,13 @@ export function formatMoney(amount: unknown, currency: string, locale?: string):
 }
 
 /** For a field that takes cents: what those typed come to, and why something else is none. */
-export const worthOfCents = (typed: string, currency: string): string =>
-  /^\d+$/.test(typed.trim()) ? `That is ${formatMoney(typed.trim(), currency)}` : '';
+export function worthOfCents(typed: string, currency: string): string {
+  const cents = withPlainDigits(typed).trim();
+  return /^\d+$/.test(cents) ? `That is ${formatMoney(cents, currency)}` : '';
+}
+
 export const centsProblem = (typed: string): string | null =>
-  /^\d*$/.test(typed.trim()) ? null : 'The value is a whole number of cents, such as 45000.';
+  /^\d*$/.test(withPlainDigits(typed).trim()) ? null : 'The value is a whole number of cents, such as 45000.';
 
 /** The amount of a record, which may arrive as text. */
 export function wholeAmount(amount: unknown): number | null {

@@ -301,6 +301,7 @@ function overview(call: CloudCall) {
     totals: {
       revenue,
       paid_orders: paid.length,
+      paid_in_other_currencies: paid.length - earned.length,
       total_orders: placed.length,
       average_order_value: earned.length === 0 ? 0 : Math.round(revenue / earned.length),
       new_customers: call.store.count('customers', recent),

@@ -20,12 +20,15 @@ import {
   addressFields,
   emptyLine,
   type LineForm,
+  linesIn,
   type OrderForm,
   orderBody,
   orderForm,
   orderProblem,
   orderTotals,
+  productIn,
   sumProblem,
+  withPriceOf,
 } from './order-form.pure';
 import { asChoices, ORDER_STATUSES, ORDER_TYPES, PAYMENT_STATUSES } from './order-words';
 import { ToggleRow } from './toggle-row';
@@ -105,7 +108,11 @@ export function OrderEditor({
   const { busy, problem, write, refuse } = useWrite();
   const { values, shipping, billing, sameAddress, lines } = form;
   const changeValue = (key: string, value: string) =>
-    edit((known) => ({ ...known, values: { ...known.values, [key]: value } }));
+    edit((known) => ({
+      ...known,
+      values: { ...known.values, [key]: value },
+      ...(key === 'currency' && { lines: linesIn(value, known.lines, products) }),
+    }));
 
   const place = () => {
     const path = to('/projects/:projectId/orders', { projectId });
@@ -258,20 +265,19 @@ function LineItems({
     const isAlone = products.filter((each) => each.name === name).length === 1;
     return isAlone || !sku ? name : `${name} (${sku})`;
   };
+  const productOf = (isMeant: (label: string) => boolean) =>
+    productIn(
+      currency,
+      products.filter((each) => isMeant(labelOf(each))),
+    );
   const named = (line: LineForm, text: string): LineForm => {
     const product =
-      products.find((each) => labelOf(each) === text) ??
+      productOf((label) => label === text) ??
       // Typed in a hurry, it would cost nothing.
-      products.find((each) => labelOf(each).toLowerCase() === text.toLowerCase());
-    if (!product) return { ...line, name: text, product_id: '', sku: '' };
-    const samePrice = currencyOf(product.price_currency) === currencyOf(currency.trim());
-    return {
-      ...line,
-      name: product.name,
-      product_id: product.id,
-      sku: String(product.sku ?? ''),
-      price: samePrice ? amountText(product.price_amount) : line.price,
-    };
+      productOf((label) => label.toLowerCase() === text.toLowerCase());
+    if (!product) return { ...line, name: text, product_id: '', sku: '', sold_in: '' };
+    const chosen = { ...line, name: product.name, product_id: product.id, sku: String(product.sku ?? '') };
+    return withPriceOf(product, chosen, currency);
   };
   // Some may have been named before the products were read.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the products are a reason

@@ -1,5 +1,5 @@
 import { isSameJson } from '@/common/daemon/json-changes.pure';
-import type { LineItem, Order, OrderMode } from '@/common/records/commerce';
+import type { LineItem, Order, OrderMode, Product } from '@/common/records/commerce';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import {
   amountProblem,
@@ -52,6 +52,8 @@ export interface LineForm {
   key: string;
   name: string;
   product_id: string;
+  /** The currency in which its product has a price. */
+  sold_in: string;
   sku: string;
   price: string;
   quantity: string;
@@ -76,12 +78,41 @@ export const emptyLine = (key: string): LineForm => ({
   key,
   name: '',
   product_id: '',
+  sold_in: '',
   sku: '',
   price: '',
   quantity: '1',
   discount: '',
   tax: '',
 });
+
+/** A line with what its product costs. Nobody knows that in another currency than the product's. */
+export function withPriceOf(
+  { price_amount, price_currency }: Product,
+  line: LineForm,
+  currency: string,
+): LineForm {
+  const own = currencyOf(price_currency);
+  const price = amountText(price_amount);
+  const isOwn = own === currencyOf(currency.trim());
+  const known = line.price === price ? '' : line.price;
+  return { ...line, price: isOwn ? price : known, sold_in: price && own };
+}
+
+/** What is sold in two currencies may be two products of one name: the one that is meant in an order. */
+export const productIn = (currency: string, alike: readonly Product[]) =>
+  alike.find(({ price_currency }) => currencyOf(price_currency) === currencyOf(currency.trim())) ?? alike[0];
+
+/** The lines once the order is in another currency. What somebody has typed as a price stays. */
+export const linesIn = (currency: string, lines: readonly LineForm[], products: readonly Product[]) =>
+  lines.map((line) => {
+    const chosen = products.find(({ id }) => id === line.product_id);
+    const isTyped = line.price !== '' && line.price !== amountText(chosen?.price_amount);
+    if (!chosen || isTyped) return line;
+    const alike = products.filter(({ name, sku }) => name === chosen.name && sku === chosen.sku);
+    const product = productIn(currency, [chosen, ...alike]) ?? chosen;
+    return withPriceOf(product, { ...line, product_id: product.id }, currency);
+  });
 
 const pick = (keys: readonly string[], read: (key: string) => string) =>
   Object.fromEntries(keys.map((key) => [key, read(key)]));
@@ -145,9 +176,11 @@ export function sumProblem({ values, lines }: Pick<OrderForm, 'values' | 'lines'
     ...Object.keys(ADJUSTMENTS).map((key) => values[key] ?? ''),
     ...named(lines).flatMap(({ price, discount, tax }) => [price, discount, tax]),
   ];
-  const currency = currencyOf(values.currency);
+  const currency = currencyOf(values.currency?.trim());
   const wrong = typed.find((text) => text.trim() && (toMinorUnits(text, currency) ?? -1) < 0);
   if (wrong !== undefined) return amountProblem(wrong, currency);
+  const unknown = named(lines).find(({ sold_in, price }) => sold_in && sold_in !== currency && !price.trim());
+  if (unknown) return `“${unknown.name}” is sold in ${unknown.sold_in}. Write what it costs in ${currency}.`;
   // Nobody who writes 0 wants to be charged for one.
   const unclear = named(lines).find(({ quantity }) => quantity.trim() && (toCount(quantity) ?? 0) < 1);
   if (!unclear) return null;

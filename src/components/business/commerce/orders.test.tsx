@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from '@testing-library/react';
+import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, test } from 'vitest';
 import type { Order } from '@/common/records/commerce';
@@ -43,6 +43,53 @@ test('an order has no sum while one of its numbers can’t be read', async () =>
   expect(screen.queryByText(/\$100/)).toBeNull();
   await type('Quantity', '2');
   expect(screen.getAllByText('$200.00')).toHaveLength(2);
+});
+
+test('a product that is sold in another currency isn’t given away', async () => {
+  cleanup();
+  const products = [
+    { id: 'm', name: 'Manga', price_amount: 98_000, price_currency: 'jpy' },
+    { id: 'c', name: 'Cup', price_amount: 90_000, price_currency: 'jpy' },
+    { id: 'd', name: 'Cup', price_amount: 700, price_currency: 'eur' },
+  ];
+  const fetch = async ({ path }: { path: string }) => ({
+    ok: true,
+    status: 200,
+    data: path.includes('products') ? products : [],
+  });
+  window.quarnApi = { fetch } as never;
+  const nothing = () => {};
+  render(
+    <OrderEditor
+      projectId="q"
+      order={null}
+      mode="live"
+      defaultCurrency="eur"
+      onClose={nothing}
+      onSaved={nothing}
+    />,
+  );
+  await waitFor(() => expect(document.querySelector('option[value=Manga]')).not.toBeNull());
+  await userEvent.type(screen.getByLabelText('Item'), 'Manga');
+  screen.getByText('“Manga” is sold in JPY. Write what it costs in EUR.');
+  const currency = screen.getByLabelText('Currency');
+  await userEvent.clear(currency);
+  await userEvent.type(currency, 'jpy');
+  expect(screen.getAllByText('¥980')).toHaveLength(2);
+  // What somebody has written themselves stays.
+  await userEvent.clear(screen.getByLabelText('Unit price'));
+  await userEvent.type(screen.getByLabelText('Unit price'), '6,50');
+  await userEvent.clear(currency);
+  await userEvent.type(currency, 'eur');
+  expect(screen.getAllByText('€6.50')).toHaveLength(2);
+  await userEvent.clear(screen.getByLabelText('Unit price'));
+  screen.getByText('“Manga” is sold in JPY. Write what it costs in EUR.');
+  await userEvent.clear(screen.getByLabelText('Item'));
+  await userEvent.type(screen.getByLabelText('Item'), 'Cup');
+  expect(screen.getAllByText('€7.00')).toHaveLength(2);
+  await userEvent.clear(currency);
+  await userEvent.type(currency, 'jpy');
+  expect(screen.getAllByText('¥900')).toHaveLength(2);
 });
 
 test('whoever leaves out the order number is led to its field', async () => {
