@@ -497,27 +497,29 @@ test('a value that didn’t arrive deletes no row, and a null that was written d
 test('a workflow stores what a visitor typed into a form as it was meant', async () => {
   const { page, project } = account;
   const query =
-    'CREATE TABLE visits (name text, at timestamp, price numeric, cars int, until time, more text)';
+    'CREATE TABLE visits (gäste text, at timestamp, price numeric, cars int, until time, more text)';
   await page(`POST /quarn/projects/${project}/db/query`, { query });
   const { add, run } = await newWorkflow();
-  const fields = ['name', 'at', 'price', 'cars', 'until', 'more'].map((name) => [
+  const fields = ['gäste', 'at', 'price', 'cars', 'until', 'more'].map((name) => [
     name,
     `{{$input.body.${name}}}`,
   ]);
   const byFields = { operation: 'INSERT', table: 'visits', data: Object.fromEntries(fields) };
   const { id } = await add('Store', 'postgres', byFields);
-  const sent = { name: '12.01.2027', cars: '', until: '', more: [{ a: 1 }] };
+  const sent = { gäste: '12.01.2027', cars: '', until: '', more: [{ a: 1 }] };
   const typed = { ...sent, at: '12.01.2027 09:30', price: '1.249,90' };
-  const kept = { name: '12.01.2027', cars: null, until: null, more: '[{"a":1}]' };
+  const kept = { gäste: '12.01.2027', cars: null, until: null, more: '[{"a":1}]' };
   const stored = { ...kept, at: '2027-01-12T09:30:00', price: '1249.90' };
   expect((await run(typed)).output).toEqual([stored]);
   const bySql = `INSERT INTO visits VALUES (${fields.map(([, value]) => `'${value}'`)}) RETURNING *`;
   await page(`PATCH /workflow/nodes/${id}`, { parameters: { query: bySql } });
   await run(typed);
-  await run({ ...typed, name: 'Bo', cars: '2' });
-  const read = { operation: 'SELECT', table: 'visits', orderBy: 'name desc, cars' };
+  await run({ ...typed, gäste: 'Bo', cars: '2' });
+  const read = { operation: 'SELECT', table: 'visits', orderBy: 'gäste desc, cars' };
   await page(`PATCH /workflow/nodes/${id}`, { parameters: read });
-  expect((await run({})).output).toEqual([{ ...stored, name: 'Bo', cars: 2 }, stored, stored]);
+  expect((await run({})).output).toEqual([{ ...stored, gäste: 'Bo', cars: 2 }, stored, stored]);
+  await page(`PATCH /workflow/nodes/${id}`, { parameters: { ...byFields, data: '{{$input.body}}' } });
+  expect(await run({})).toMatchObject({ error: expect.stringContaining('There is nothing to store.') });
 });
 
 test('the model of a workflow reads a record as JSON', async () => {

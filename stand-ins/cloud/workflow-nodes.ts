@@ -138,9 +138,10 @@ function respond({ node, data }: NodeContext, parameters: Record<string, unknown
   return { output: response, response };
 }
 
+/** Names of tables and columns are written in any language, such as "gerät" or "Preis in €". */
 const name = (value: string) => {
-  if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(value)) throw new Error(`"${value}" is no name of a table or column.`);
-  return `"${value}"`;
+  if (!value.trim()) throw new Error('The name of a table or column is missing.');
+  return `"${value.trim().replaceAll('"', '""')}"`;
 };
 
 async function postgres(
@@ -171,6 +172,12 @@ async function postgres(
     if (!isRecord(value)) throw new Error(`"${field}" has to be a JSON object such as {"id": 1}.`);
     return value;
   };
+  const given = () => {
+    const values = Object.entries(record('data'));
+    if (values.length === 0)
+      throw new Error('There is nothing to store. Say what, as a JSON object such as {"name": "Ada"}.');
+    return values;
+  };
   const where = () => {
     const conditions = written('where');
     // A value that didn't arrive finds no row: only who writes null means those without one.
@@ -187,10 +194,10 @@ async function postgres(
   const operation = String(parameters.operation ?? 'SELECT').toUpperCase();
   let sql: string;
   if (operation === 'INSERT') {
-    const values = Object.entries(record('data'));
+    const values = given();
     sql = `INSERT INTO ${table} (${values.map(([column]) => name(column)).join(', ')}) VALUES (${values.map(([, value]) => bind(value)).join(', ')}) RETURNING *`;
   } else if (operation === 'UPDATE') {
-    const set = Object.entries(record('data')).map(([column, value]) => `${name(column)} = ${bind(value)}`);
+    const set = given().map(([column, value]) => `${name(column)} = ${bind(value)}`);
     sql = `UPDATE ${table} SET ${set.join(', ')}${where()} RETURNING *`;
   } else if (operation === 'DELETE') sql = `DELETE FROM ${table}${where()} RETURNING *`;
   else if (operation === 'SELECT') {
@@ -200,7 +207,8 @@ async function postgres(
         ? columns.split(',').map((column) => column.trim())
         : (columns as string[] | undefined);
     const { orderBy } = node.parameters;
-    const inWords = typeof orderBy === 'string' && /^[\w\s,]+$/.test(orderBy) ? orderBy.split(',') : null;
+    const inWords =
+      typeof orderBy === 'string' && /^[\p{L}\p{N}_\s,]+$/u.test(orderBy) ? orderBy.split(',') : null;
     const orders = inWords?.map((part) => part.trim().split(/\s+/)) ?? Object.entries(record('orderBy'));
     const order = orders.map(
       ([column = '', direction]) => `${name(column)} ${/^desc/i.test(String(direction)) ? 'DESC' : 'ASC'}`,

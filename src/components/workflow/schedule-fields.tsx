@@ -65,6 +65,8 @@ export function TimezoneField({ value, onChange }: { value: string; onChange: (t
             spellCheck={false}
             placeholder={ownTimeZone()}
             value={value}
+            // Typed behind the old one, another is no zone, and none of the list fits.
+            onFocus={({ target }) => target.select()}
             onChange={({ target }) => onChange(target.value)}
           />
           <datalist id={list}>

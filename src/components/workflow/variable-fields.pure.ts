@@ -75,10 +75,22 @@ export function renameReferences<T>(value: T, from: string, to: string): T {
   return text === JSON.stringify(value) ? value : (JSON.parse(text) as T);
 }
 
-/** Why nothing is put in the place of a reference: no node has its name, as after a slip or once it was deleted. */
+const INPUT_IN_REFERENCE = /\$input\.([\p{L}\p{N}_$-]+)/gu;
+/** What starts a workflow has these parts, and a field stands in one of them. */
+const INPUT_PARTS = ['body', 'query', 'headers'];
+
+/**
+ * Why nothing is put in the place of a reference: no node has its name, as after a slip or once it was deleted; or what
+ * starts the workflow has no such part.
+ */
 export function referenceProblem(text: string, nodes: readonly CanvasNode[]): string | undefined {
   const named = (name: string) => nodes.filter(({ data }) => data.label === name);
-  const references = text.match(/\{\{[^{}]*\}\}/g) ?? [];
+  const references: string[] = text.match(/\{\{[^{}]*\}\}/g) ?? [];
+  const field = references
+    .flatMap((reference) => [...reference.matchAll(INPUT_IN_REFERENCE)])
+    .map(([, name = '']) => name)
+    .find((name) => !INPUT_PARTS.includes(name));
+  if (field) return `Nothing is put in the place of “$input.${field}”. Write {{$input.body.${field}}}.`;
   const missing = references
     .flatMap((reference) => [...reference.matchAll(NODE_IN_REFERENCE)])
     .map(([, plain, single, double]) => plain?.trim() ?? single ?? double ?? '')

@@ -54,7 +54,7 @@ test('the menu writes references to inputs, variables and earlier nodes at the e
   );
 });
 
-test('a text says when it refers to a node that isn’t there', () => {
+test('a text says when it refers to what isn’t there', () => {
   render(<Field text="{{$node['Send Mail'].output.id}} {{$node.Here.output}} {{$input.body.name}}" />);
   expect(screen.queryByRole('alert')).toBeNull();
   cleanup();
@@ -63,6 +63,9 @@ test('a text says when it refers to a node that isn’t there', () => {
   cleanup();
   render(<Field text="{{$node.Webhook.output.name}}" />);
   expect(screen.getByRole('alert').textContent).toContain('{{$input.body}}');
+  cleanup();
+  render(<Field text="{{$input.body.sum}} {{$input.Preis}}" />);
+  expect(screen.getByRole('alert').textContent).toContain('Write {{$input.body.Preis}}.');
 });
 
 test('a line break at the end stays where something can go on below it, and not behind an address', async () => {

@@ -1,7 +1,7 @@
 import type { SelectOption } from '@/src/components/kit';
 import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
 import { type PanelField, PanelForm } from './panel-form';
-import { freeRuleOutput } from './panel-values.pure';
+import { freeRuleOutput, shownText } from './panel-values.pure';
 
 /** They compare with a value, and so choose the way at a switch too. */
 const SWITCH_OPERATORS: SelectOption[] = [
@@ -91,6 +91,20 @@ const SWITCH: readonly PanelField[] = [
 ];
 export const SwitchNodePanel = (props: NodePanelProps) => <PanelForm {...props} fields={SWITCH} />;
 
+/** What may be a field as a condition names it. Here its name would stand in the record, and not its value. */
+const FIELD_NAME = /^[\p{L}_][\p{L}\p{N}_.]*$/u;
+
+function WordsAsWritten({ parameters: { mappings } }: NodePanelProps) {
+  const sources = Array.isArray(mappings) ? mappings.map((each) => shownText(each?.source).trim()) : [];
+  const name = sources.find((source) => FIELD_NAME.test(source));
+  if (!name) return null;
+  return (
+    <p className="text-muted-foreground text-xs">
+      “{name}” is put there word for word. “Var” inserts the value of a field.
+    </p>
+  );
+}
+
 const MAPPING: readonly PanelField[] = [
   {
     kind: 'list',
@@ -118,6 +132,7 @@ const MAPPING: readonly PanelField[] = [
       },
     ],
   },
+  { kind: 'custom', key: 'words', draw: WordsAsWritten },
   {
     kind: 'text',
     key: 'expression',
