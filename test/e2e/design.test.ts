@@ -67,8 +67,14 @@ test('what an agent draws stands on the design board, is changed there and shown
   await board.getByRole('button', { name: 'Cart', exact: true }).press('Enter');
   await board.press('n');
   await board.press('Enter');
-  await app.page.keyboard.type('Show the sum');
+  await app.page.keyboard.type(`Show the sum${'\nand what it is made of'.repeat(12)}`);
   await app.page.keyboard.press('Control+Enter');
+  // Its card holds less than that: all of it is there for who points at it.
+  const note = board.getByRole('button', { name: /^Note: Show the sum/ });
+  const hidden = () => note.locator('p').evaluate((text) => text.scrollHeight - text.clientHeight);
+  expect(await hidden()).toBeGreaterThan(0);
+  await note.hover();
+  await expect.poll(hidden).toBe(0);
   await board.press('e');
   await app.page.getByRole('treeitem', { name: 'main main' }).press('ArrowRight');
   await app.page.getByRole('treeitem', { name: 'Basket h1' }).press('Enter');
@@ -93,7 +99,7 @@ test('what an agent draws stands on the design board, is changed there and shown
   await app.page.getByText('Saved 1 change to 1 file.').waitFor();
   expect(readFileSync(path, 'utf8')).toBe(before.replace('<h1>Cart', '<h1>Your basket'));
   const notes = async () => (await call<BoardRead>('design-pages')).annotations.notes;
-  await expect.poll(notes).toMatchObject([{ text: 'Show the sum' }]);
+  await expect.poll(notes).toMatchObject([{ text: expect.stringMatching(/^Show the sum/) }]);
 
   await app.page.getByText('The board is shared').waitFor();
   await app.page.keyboard.press('Escape');

@@ -186,10 +186,17 @@ export const StickyNote = memo(function StickyNote({
         'group/note bm-focus absolute z-20 origin-top-left rounded-sm bg-[#fff5c2] p-3 text-[#3b3416] text-sm shadow-md ring-1 ring-black/5',
         // From far away it is a yellow dot: it comes closer to be read.
         'hover:z-30 hover:scale-(--legible) focus-visible:z-30 focus-visible:scale-(--legible)',
-        editing && 'z-30 scale-(--legible)',
+        // Its card can be too small for the words: who comes to read them sees them to the end.
+        editing ? 'z-30 scale-(--legible)' : 'hover:h-auto! focus-visible:h-auto!',
         draggable && !editing && 'cursor-grab',
       )}
-      style={{ left: note.x, top: note.y, width: note.width, height: note.height }}
+      style={{
+        left: note.x,
+        top: note.y,
+        width: note.width,
+        height: note.height,
+        minHeight: note.height,
+      }}
       onPointerDown={(event) => {
         event.stopPropagation();
         if (!editing && draggable && event.button === 0) onStartMove(event, note);

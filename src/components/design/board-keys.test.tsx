@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
-import { render, screen } from '@testing-library/react';
+import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useRef } from 'react';
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { actionOf, type KeyedBoard } from './board-keys';
 import { useBoardKeys } from './use-board-keys';
 
@@ -16,16 +16,36 @@ const BOARD = {
 } as unknown as KeyedBoard;
 const hears = { onHold: () => {}, onSave: () => {} };
 
+afterEach(() => {
+  cleanup();
+  vi.clearAllMocks();
+});
+
 function Board() {
   const frame = useRef<HTMLElement>(null);
   return (
-    <section ref={frame} {...useBoardKeys(frame, BOARD, hears)}>
+    <section ref={frame} tabIndex={-1} {...useBoardKeys(frame, BOARD, hears)}>
       <input type="radio" aria-label="Red" />
       <input aria-label="Name" />
       <select aria-label="Weight" />
     </section>
   );
 }
+
+test('keys are for the board also once its last control is gone, but Tab leads to what comes next', async () => {
+  render(<button type="button">Home</button>);
+  render(<Board />);
+  const away = async () => {
+    await userEvent.click(screen.getByRole('radio'));
+    screen.getByRole('radio').blur();
+  };
+  await away();
+  await userEvent.tab();
+  expect(document.activeElement?.textContent).toBe('Home');
+  await away();
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(undo).toHaveBeenCalledOnce();
+});
 
 test('who has chosen a colour goes on with the keys of the board, but for those that choose the next one', async () => {
   render(<Board />);

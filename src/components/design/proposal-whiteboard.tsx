@@ -94,8 +94,8 @@ export function ProposalWhiteboard({
         {notes.map(({ id, x, y, text }) => (
           <p
             key={id}
-            className="absolute overflow-hidden rounded-sm bg-[#fff5c2] p-2.5 text-[#3b3416] text-xs shadow-md"
-            style={{ left: x, top: y, ...PROPOSAL_NOTE_SIZE }}
+            className="absolute rounded-sm bg-[#fff5c2] p-2.5 text-[#3b3416] text-xs shadow-md"
+            style={{ left: x, top: y, width: PROPOSAL_NOTE_SIZE.width, minHeight: PROPOSAL_NOTE_SIZE.height }}
           >
             {text}
           </p>

@@ -61,6 +61,8 @@ export function useBoardKeys(
     // What had the focus may be gone, such as a button that was needed once: the keys are still for the board.
     const onKey = (event: KeyboardEvent) => {
       if (!isHere || event.target !== document.body) return;
+      // It leads on from where the focus was, and from the end of the window to its beginning.
+      if (event.key === 'Tab') return;
       frame.current?.focus({ preventScroll: true });
       pressElsewhere(event);
     };

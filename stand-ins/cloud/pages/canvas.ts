@@ -43,8 +43,9 @@ export function canvasPage(name: string, boards: Board[], { links, notes, ink }:
   <title>${escapeHtml(name)} · Brimlet</title><style>
     body { margin: 0; background: #f2f2ef; color: #17181a; font: 20px/1.4 system-ui, sans-serif; }
     svg { display: block; width: 100%; max-width: ${whole}px; margin: auto; fill: #6a6d73; }
+    svg, foreignObject { overflow: visible; }
     path { fill: none; stroke-width: 4; stroke-linecap: round; stroke-linejoin: round; }
-    aside { height: 100%; padding: 12px; overflow: hidden; background: #fff5c2; border-radius: 4px; box-sizing: border-box; white-space: pre-wrap; }
+    aside { min-height: 100%; padding: 12px; background: #fff5c2; border-radius: 4px; box-sizing: border-box; white-space: pre-wrap; overflow-wrap: break-word; }
   </style></head><body><svg viewBox="${x - AROUND} ${y - AROUND} ${whole} ${height + 2 * AROUND}">
     <defs><marker id="arrow" viewBox="0 0 10 10" refX="9" refY="5" markerWidth="6" markerHeight="6" orient="auto"><path d="M 0 0 L 10 5 L 0 10 Z" style="fill: ${BLUE}" /></marker></defs>
     ${[...pages, ...arrows, ...lines, ...words].join('')}</svg></body></html>`;

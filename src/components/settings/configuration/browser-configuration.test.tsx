@@ -23,6 +23,8 @@ test('a program, data folder or profile that isn’t there is named before it is
   vi.mocked(configuration.checkFolders).mockImplementation(async (paths) =>
     paths.map((path) => ({ path, exists: ['/bin/chrome', '/mine'].includes(path), accessible: true })),
   );
+  const found = { type: 'chrome', executablePath: '/bin/chrome', userDataDirectory: '/mine' };
+  vi.mocked(configuration.readBrowsers).mockResolvedValue({ browsers: [found] } as never);
   useBrimletUserStore.setState({ id: 'u' });
   useProjectStore.setState({ id: 'p' });
   vi.stubGlobal('quarnApi', {});
@@ -39,8 +41,9 @@ test('a program, data folder or profile that isn’t there is named before it is
   await userEvent.type(screen.getByLabelText('Data folder'), '/data');
   await save();
   await screen.findByText(/no folder “\/data” on/);
-  await userEvent.clear(screen.getByLabelText('Data folder'));
-  await userEvent.type(screen.getByLabelText('Data folder'), '/mine');
+  await userEvent.click(screen.getByRole('button', { name: 'Use mine' }));
+  await screen.findByDisplayValue('/mine');
+  expect(screen.queryByText(/no folder/)).toBeNull();
   await userEvent.type(screen.getByLabelText('Profile'), 'Ada');
   await save();
   await screen.findByText(/no profile “Ada” in/);

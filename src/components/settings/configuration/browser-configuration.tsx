@@ -114,6 +114,8 @@ function BrowserForm({ owner, view, onView }: AreaProps) {
   const fill = async () => {
     try {
       const defaults = defaultsFrom((await readBrowsers()).browsers);
+      // What was refused before may stand there no longer.
+      saving.setError(null);
       if (defaults) change(defaults);
       else saving.setError('No browser was found that agents can use. Install Chrome, Edge or Brave.');
     } catch (error) {
