@@ -73,6 +73,9 @@ async function goBack(call: Call<'POST /undo'>): Promise<void> {
   if (!cwd) return;
   const ref = firstText(fields.ref) ?? (await lastRestorePoint(cwd))?.ref;
   if (!ref) throw new Refusal("There's nothing to undo yet for this app.", 409);
+  const folder = managedFolder(cwd);
+  // What an agent in the middle of its work has changed isn't its owner's.
+  if (folder) await Promise.all([...activeRuns.values()].map((run) => run.noteWork?.(folder)));
   const result = await undoTo(cwd, ref);
   if (!result.ok) throw new Refusal(result.error, 409);
   const { savedAs, restoredTo } = result;
