@@ -533,7 +533,7 @@ test('a message about several apps lets its agent write into their folders, and 
   await daemon.page.post(path, { prompt: 'Add a menu', agentType: 'codex', ...place });
   await vi.waitFor(() => expect(existsSync(menu)).toBe(true));
   const undone = (await daemon.post('/v1/undo', { cwd: shop.folder })).body.data;
-  expect(undone).toMatchObject({ ok: true, filesChanged: 1 });
+  expect(undone).toMatchObject({ ok: true, filesChanged: 1, isWorkedOn: true });
   expect(undone).not.toHaveProperty('byHand');
   await daemon.page.post(`${path}/stop`, {});
   await untilIdle(path);
