@@ -29,4 +29,6 @@ export interface Restored {
   byHand?: string[];
   /** Those that were different then, and stay as they are: each has a history of its own. */
   submodules?: string[];
+  /** An agent is in the middle of changing it, and goes on. */
+  isWorkedOn?: boolean;
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { addBrimletTool } from '@/test/brimlet-tool';
@@ -525,4 +525,16 @@ test('a message about several apps lets its agent write into their folders, and 
   expect(there.prompt).toContain('User: Paint it blue');
   const back = await ask('And back', shop);
   expect(back.args.includes('resume')).toBe(true);
+
+  // Whoever goes back while it works takes back its work, and none of their own.
+  const menu = join(shop.folder, 'menu.txt');
+  agents.turn('codex', [run(`echo Bread > '${menu}'`), hang()], { when: 'Add a menu' });
+  const place = { projectId, webAppId: shop.id, cwd: shop.folder };
+  await daemon.page.post(path, { prompt: 'Add a menu', agentType: 'codex', ...place });
+  await vi.waitFor(() => expect(existsSync(menu)).toBe(true));
+  const undone = (await daemon.post('/v1/undo', { cwd: shop.folder })).body.data;
+  expect(undone).toMatchObject({ ok: true, filesChanged: 1, isWorkedOn: true });
+  expect(undone).not.toHaveProperty('byHand');
+  await daemon.page.post(`${path}/stop`, {});
+  await untilIdle(path);
 });

@@ -73,12 +73,17 @@ async function goBack(call: Call<'POST /undo'>): Promise<void> {
   if (!cwd) return;
   const ref = firstText(fields.ref) ?? (await lastRestorePoint(cwd))?.ref;
   if (!ref) throw new Refusal("There's nothing to undo yet for this app.", 409);
+  const folder = managedFolder(cwd);
+  const runs = [...activeRuns.values()];
+  // What an agent in the middle of its work has changed isn't its owner's.
+  if (folder) await Promise.all(runs.map((run) => run.noteWork?.(folder)));
   const result = await undoTo(cwd, ref);
   if (!result.ok) throw new Refusal(result.error, 409);
   const { savedAs, restoredTo } = result;
   const withPictures = await replacedPictures(cwd, savedAs, restoredTo);
   noteChangedCode(cwd, { withPictures, withData: await differInData(cwd, savedAs, restoredTo) });
-  sendData(response, result);
+  const isWorkedOn = runs.some((run) => run.autonomy !== 'plan' && managedFolder(run.cwd) === folder);
+  sendData(response, { ...result, ...(isWorkedOn && { isWorkedOn }) });
   // What can't be sent now is kept for later.
   void sendAlong(call, cwd, restoredTo ?? savedAs).catch(() => {});
 }

@@ -26,6 +26,8 @@ export interface ActiveRun extends Omit<ActiveRunSummary, 'key' | 'traceRunId'> 
   sink: RunSink;
   /** The steps that those routes have recorded. */
   told: ToldStep[];
+  /** Has what it changed in a folder until now count as its work. Absent until its folders are kept as they were. */
+  noteWork?: (folder: string) => Promise<void>;
 }
 
 interface ToldStep extends Pick<RunStep, 'type' | 'status'> {
@@ -93,7 +95,7 @@ function traceForRun(key: string): SubtaskTrace | undefined {
 
 export function listActiveRuns(): ActiveRunSummary[] {
   return [...activeRuns].map(([key, run]) => {
-    const { sink, told, autonomy, origin, claims, othersClaims, filed, ...summary } = run;
+    const { sink, told, noteWork, autonomy, origin, claims, othersClaims, filed, ...summary } = run;
     return { key, ...summary, traceRunId: traceForRun(key)?.runId };
   });
 }

@@ -61,6 +61,9 @@ export async function openTurnFolders(turn: LiveTurn): Promise<void> {
     const point = points[i]!;
     return typeof point === 'string' ? [] : [{ folder, point }];
   });
+  turn.run.noteWork = async (folder) => {
+    await Promise.all(turn.before.filter((place) => place.folder === folder).map(takeAsWork));
+  };
   await lookBefore(turn);
   // Now, while the agent has changed nothing yet.
   const why = WHY_UNSAVED.find(([unkept]) => points.includes(unkept));

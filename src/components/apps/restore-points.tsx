@@ -21,6 +21,8 @@ function takenAlong(files: readonly string[]): string {
   return `This also took back changes that weren’t your agent’s: ${names}${more > 0 ? ` and ${more} more` : ''}.`;
 }
 
+const WORKED_ON = 'An agent is still at work on it and goes on from here, unless you stop it.';
+
 const leftAlone = (submodules: readonly string[]) => `Submodules stay as they are: ${submodules.join(', ')}.`;
 
 /** How an app's folder was before each change that was asked for, and the way back there. */
@@ -40,8 +42,12 @@ export function useRestorePoints(cwd: string | null, onRestored: () => void) {
       toast.error(reply.error.message || 'The files couldn’t be put back. Try again.');
       return false;
     }
-    const { savedAs, filesChanged = 0, byHand = [], submodules = [] } = reply.data;
-    const notes = [byHand.length > 0 && takenAlong(byHand), submodules.length > 0 && leftAlone(submodules)];
+    const { savedAs, filesChanged = 0, byHand = [], submodules = [], isWorkedOn } = reply.data;
+    const notes = [
+      isWorkedOn && WORKED_ON,
+      byHand.length > 0 && takenAlong(byHand),
+      submodules.length > 0 && leftAlone(submodules),
+    ];
     const description = notes.filter(Boolean).join(' ') || undefined;
     if (filesChanged === 0) toast.info('The app is like that already.', { description });
     else {

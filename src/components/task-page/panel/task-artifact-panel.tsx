@@ -26,6 +26,7 @@ import {
   MenuSeparator,
   MenuTrigger,
   PanelCaption,
+  scrollSideways,
 } from '@/src/components/kit';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useStoppedSteps } from '@/src/components/tasks/use-task-records';
@@ -130,7 +131,8 @@ export function TaskArtifactPanel({
           ref={tabs}
           role="tablist"
           aria-label="Beside the conversation"
-          className="flex min-w-0 items-center gap-0.5 overflow-x-auto"
+          onWheel={scrollSideways}
+          className="flex min-w-0 items-center gap-0.5 overflow-x-auto [scrollbar-width:none]"
         >
           {state.tabs.map((tab) => (
             <Tab
@@ -220,7 +222,8 @@ function Tab({
         onClick={onSelect}
         onKeyDown={onKeyDown}
         aria-keyshortcuts={onClose ? 'Delete' : undefined}
-        className={cn('bm-focus h-full rounded-md pl-2.5', onClose ? 'pr-1' : 'pr-2.5')}
+        title={tab.title}
+        className={cn('bm-focus h-full max-w-40 truncate rounded-md pl-2.5', onClose ? 'pr-1' : 'pr-2.5')}
       >
         {tab.title}
       </button>
