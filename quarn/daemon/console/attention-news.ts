@@ -31,14 +31,21 @@ export class AttentionNews {
   #known: ReadonlySet<string> | undefined;
   /** Tasks whose question was announced in its own words, as it was asked; and whether it stands among what waits. */
   readonly #asked = new Map<string, boolean>();
+  /** Nobody needs to hear of what they have accepted themselves. */
+  readonly #accepted = new Set<string>();
 
   noteQuestion(taskId: string): void {
     this.#asked.set(taskId, false);
   }
 
+  noteAccepted(taskId: string): void {
+    this.#accepted.add(taskId);
+  }
+
   fresh(projectId: string, payload: Partial<ConsolePayload>): AttentionNotice | undefined {
     const attention = payload.attention && this.#untold(payload.attention);
-    const pending = pendingIn({ ...payload, attention });
+    const handedOver = payload.handedOver?.filter(({ taskId }) => !this.#accepted.has(taskId));
+    const pending = pendingIn({ ...payload, attention, handedOver });
     const known = this.#known;
     this.#known = new Set(pending.map(({ state }) => state));
     const fresh = known ? pending.filter(({ state }) => !known.has(state)) : [];

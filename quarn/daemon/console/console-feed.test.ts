@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
-import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
+import { localWork, notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { OpenProject } from '@/quarn/daemon/server/project-scope';
 import type { SelfAnswer } from '@/quarn/daemon/server/server';
 import { setPageChannels } from '@/system/page-channels';
@@ -160,6 +160,17 @@ it('a question that was announced as it was asked is no news once its task waits
     'Deploy?',
     'Your team waits for your answer',
   ]);
+});
+
+it('nobody hears of what they have accepted themselves', async () => {
+  const done = (...ids: string[]) =>
+    snapshot({ handedOver: ids.map((taskId) => ({ taskId, title: taskId })) });
+  for (const [at, ids] of [[], ['mine'], ['mine', 'theirs']].entries()) {
+    if (at === 1) localWork.emit('accepted', 'mine');
+    refreshConsoleFeed();
+    await reads[at]?.answer(done(...ids));
+  }
+  expect(announce.mock.calls).toMatchObject([[{ fresh: ['handover:theirs'], kind: 'handover' }]]);
 });
 
 it('an agent that waits in another project is heard of at once, one in the open project with all that waits there', () => {

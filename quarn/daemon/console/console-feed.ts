@@ -58,7 +58,7 @@ export class ConsoleFeeder {
     private readonly ask: (path: string) => Promise<SelfAnswer>,
     private readonly announce: (notice: AttentionNotice) => void,
   ) {
-    localWork.on('changed', this.refresh).on('asked', this.tellRequest);
+    localWork.on('changed', this.refresh).on('asked', this.tellRequest).on('accepted', this.noteAccepted);
     this.armTimer();
   }
 
@@ -119,7 +119,7 @@ export class ConsoleFeeder {
   }
 
   stopConsoleFeed(): void {
-    localWork.off('changed', this.refresh).off('asked', this.tellRequest);
+    localWork.off('changed', this.refresh).off('asked', this.tellRequest).off('accepted', this.noteAccepted);
     this.windows.clear();
     clearInterval(this.timer);
     this.timer = undefined;
@@ -276,6 +276,8 @@ export class ConsoleFeeder {
       href,
     });
   };
+
+  private readonly noteAccepted = (taskId: string): void => this.shown.news.noteAccepted(taskId);
 
   private tellOwner(notice: AttentionNotice): void {
     try {

@@ -30,6 +30,7 @@ import {
   type WorkingRun,
 } from '@/quarn/daemon/runs/runs-elsewhere';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
+import { localWork } from '@/quarn/daemon/server/local-work';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { ownProject } from '@/quarn/daemon/server/record-scope';
 import { relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -114,6 +115,7 @@ async function move(call: Call<'taskId'>): Promise<void> {
   if (moved?.answer.ok && moved.body.status === 'todo') releaseLocally(idIn(moved.answer) ?? id);
   const accepted = moved?.answer.ok && acceptedParentTaskId(moved.body.status, moved.answer.data);
   if (!accepted) return;
+  localWork.emit('accepted', accepted);
   const isOnIt = ({ projectTaskId, parentTaskId, taskId }: WorkingRun) =>
     [projectTaskId, parentTaskId, taskId].includes(accepted);
   const leftHere = listActiveRuns().filter(isOnIt);

@@ -17,6 +17,8 @@ export const localWork = new EventEmitter<{
   /** Agents, their questions, dev servers or operations in the background are no longer what they were. */
   changed: [];
   asked: [AgentRequest];
+  /** The owner has accepted a task here. */
+  accepted: [taskId: string];
   /** An agent's work is in this file: the app's pages may read it from now on, and nothing beside it. */
   made: [path: string];
 }>();
