@@ -119,6 +119,9 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   writeFileSync(join(cwd, 'server.js'), says('closed'));
   await expect.poll(answer).toBe('closed');
   await vi.waitFor(() => expect(getDevServer(plain)).toHaveProperty('codeAt'));
+  const shown = getDevServer(plain)!.codeAt!;
+  writeFileSync(join(cwd, 'page.html'), 'What it sends as it is');
+  await vi.waitFor(() => expect(getDevServer(plain)?.codeAt).toBeGreaterThan(shown));
 
   writeFileSync(join(cwd, 'server.js'), 'throw Error(8)');
   await vi.waitFor(() => expect(devServerOutput(plain)).toContain('Error: 8'));

@@ -18,8 +18,8 @@ interface Restarts {
   onRestart(): void;
 }
 
-/** What a server reads when it starts. Its data is left out: it writes that itself. */
-const CODE = /\.(?:[cm]?[jt]sx?|py)$/;
+/** What a server reads when it starts, or sends as it is. Its data is left out: it writes that itself. */
+const CODE = /\.(?:[cm]?[jt]sx?|py|html?|css)$/;
 /** It reads these as well, and some write them: one that renews a token there would begin anew for ever. */
 const SETTINGS = /(?:^|[\\/])\.env[^\\/]*$/;
 /** What Node's watcher says when it has noticed a change, maybe behind the name that it has among several programs. */
