@@ -281,7 +281,11 @@ const STOPPED: DevServerStartResult = {
   error: 'This app was stopped before it had started.',
 };
 
-async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevServerStartResult> {
+async function launch(
+  entry: DevServerEntry,
+  plan: DevServerPlan,
+  isBuilt = false,
+): Promise<DevServerStartResult> {
   const { webAppId, cwd, port } = entry;
   // An app opened from the desktop only finds the package manager on the PATH of the user's shell.
   await ensureLoginShellPath();
@@ -335,7 +339,15 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   if (!entry.refusesPort && isOver(proc) && NAMES_OPTION.test(entry.output)) {
     entry.refusesPort = true;
     await proc.kill();
-    return launch(entry, plan);
+    return launch(entry, plan, isBuilt);
+  }
+  // Maybe it starts what has to be built first, and nobody has done so yet.
+  if (!isBuilt && isOver(proc) && begun.script === 'start' && scriptsIn(cwd).build) {
+    await proc.kill();
+    if (await build(entry, begun)) return launch(entry, plan, true);
+    if (!isStarting(entry)) return STOPPED;
+    await stopDevServer(webAppId);
+    return { ok: false, error: notStarted(entry, 'This app could not be built.') };
   }
   // Many have a port of their own written in their code, and say that they are up.
   const elsewhere = isOver(proc)
@@ -344,6 +356,22 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   await stopDevServer(webAppId);
   const problem = lackedNetwork(installed) ? notDownloaded('The packages of this app') : elsewhere;
   return { ok: false, error: notStarted(entry, problem) };
+}
+
+async function build(entry: DevServerEntry, { command }: DevServerPlan): Promise<boolean> {
+  const { cwd } = entry;
+  const proc = await spawnDevProcess(command, ['run', 'build'], { cwd, env: appRuntimeEnv(cwd) });
+  const ended = new Promise<void>((done) => proc.onExit(done));
+  // Whoever stops the app ends this as well.
+  if (isStarting(entry)) {
+    entry.proc = proc;
+    entry.output = '';
+    proc.onOutput((text) => addOutput(entry, text));
+    await Promise.race([ended, sleep(READY_TIMEOUT_MS, undefined, { ref: false })]);
+  }
+  const isDone = proc.exitCode() === 0;
+  await proc.kill();
+  return isDone && isStarting(entry);
 }
 
 /** A complaint about the option. Package managers and Node's watcher name it as well: they repeat the command. */
