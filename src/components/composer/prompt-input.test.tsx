@@ -10,6 +10,7 @@ import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { ComposerField, type ComposerHandle } from './composer-field';
 import type { PromptFile } from './prompt-files.pure';
 import { PromptInput, PromptInputProvider, PromptInputSubmit, usePromptInput } from './prompt-input';
+import { withWaitingFiles } from './unsent';
 import { useQuestionFor } from './use-meant-for';
 
 afterEach(cleanup);
@@ -248,6 +249,40 @@ test('files wait with the text until they are sent', async () => {
   render(page);
   await act(() => sleep(0));
   expect(screen.queryByText('plan.pdf')).toBeNull();
+});
+
+test('what is picked in the talk takes the waiting files along, and leaves what is written', async () => {
+  URL.createObjectURL = () => 'blob:x';
+  URL.revokeObjectURL = () => {};
+  const field = createRef<ComposerHandle>();
+  const said = vi.fn();
+  const onSubmit = vi.fn().mockRejectedValueOnce(new Error('Offline'));
+  render(
+    <PromptInput onSubmit={onSubmit} question={{ id: 'colour' }}>
+      <ComposerField ref={field} projectId="p" />
+      <Attached />
+    </PromptInput>,
+  );
+  const pick = (words: string) => act(async () => withWaitingFiles(field, said)(words));
+  const text = screen.getByLabelText<HTMLInputElement>('Text');
+  await userEvent.type(text, 'Mine');
+  await pick('Add a logo');
+  expect([said.mock.calls, onSubmit.mock.calls]).toEqual([[['Add a logo']], []]);
+
+  await userEvent.upload(screen.getByLabelText('Attach files'), new File(['x'], 'prices.csv'));
+  await pick('Import them');
+  // What couldn't be sent stands there with its file.
+  await waitFor(() => expect(text.value).toBe('Import themMine'));
+  await userEvent.clear(text);
+  await userEvent.type(text, 'Mine');
+  await pick('Import them');
+  await waitFor(() => expect(onSubmit).toHaveBeenCalledTimes(2));
+  const { answers, ...sent } = onSubmit.mock.lastCall![0];
+  expect([answers, sent]).toMatchObject([
+    undefined,
+    { text: 'Import them', files: [{ filename: 'prices.csv' }] },
+  ]);
+  expect([text.value, said.mock.calls.length]).toEqual(['Mine', 1]);
 });
 
 test('words begun before an agent asked are no answer; those begun since, left here earlier, or written before it was read, are', async () => {
