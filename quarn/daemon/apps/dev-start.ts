@@ -397,6 +397,9 @@ const restartsOf = (entry: DevServerEntry, plan: DevServerPlan, spawn: () => Pro
     noteBack(entry);
     void noteListener(entry);
   },
+  onPage() {
+    entry.codeAt = Date.now();
+  },
 });
 
 /** The folder may have come here with all it needs but what runs it. */
