@@ -119,14 +119,6 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   writeFileSync(join(cwd, 'server.js'), says('closed'));
   await expect.poll(answer).toBe('closed');
   await vi.waitFor(() => expect(getDevServer(plain)).toHaveProperty('codeAt'));
-  // A page that it sends as it is only has to be loaded again.
-  await serverAfterChange(plain, 0);
-  const { codeAt: shown = 0 } = getDevServer(plain)!;
-  const { pid } = registeredEntry(plain)!.proc!;
-  writeFileSync(join(cwd, 'page.html'), 'Open');
-  await vi.waitFor(() => expect(getDevServer(plain)?.codeAt).toBeGreaterThan(shown));
-  await serverAfterChange(plain, 0);
-  expect(registeredEntry(plain)!.proc!.pid).toBe(pid);
 
   writeFileSync(join(cwd, 'server.js'), 'throw Error(8)');
   await vi.waitFor(() => expect(devServerOutput(plain)).toContain('Error: 8'));

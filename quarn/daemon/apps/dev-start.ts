@@ -397,9 +397,6 @@ const restartsOf = (entry: DevServerEntry, plan: DevServerPlan, spawn: () => Pro
     noteBack(entry);
     void noteListener(entry);
   },
-  onPage() {
-    entry.codeAt = Date.now();
-  },
 });
 
 /** The folder may have come here with all it needs but what runs it. */

@@ -34,7 +34,6 @@ test('a server runs with what was saved last, however often that was, and rests 
     },
     comesUp: async () => true,
     onRestart() {},
-    onPage() {},
   });
   server.watch();
   for (let i = 1; i <= 40; i++) {
@@ -77,7 +76,6 @@ test('Node’s own watcher says which changes matter, and sees alone to what its
     },
     comesUp: async () => true,
     onRestart: () => notice(),
-    onPage() {},
   });
   const notice = () => print("\x1b[32mRestarting 'server.js'\x1b[39m\n");
   const startsAfter = async (...steps: (() => void)[]) => {

@@ -16,14 +16,10 @@ interface Restarts {
   comesUp(proc: DevProcess): Promise<boolean>;
   /** It runs with other code than before. */
   onRestart(): void;
-  /** It sends other pages than before. */
-  onPage(): void;
 }
 
 /** What a server reads when it starts. Its data is left out: it writes that itself. */
 const CODE = /\.(?:[cm]?[jt]sx?|py)$/;
-/** What it reads whenever somebody asks for it. What it holds in its memory would go with a start. */
-const PAGE = /\.(?:html?|css)$/;
 /** It reads these as well, and some write them: one that renews a token there would begin anew for ever. */
 const SETTINGS = /(?:^|[\\/])\.env[^\\/]*$/;
 /** What Node's watcher says when it has noticed a change, maybe behind the name that it has among several programs. */
@@ -126,13 +122,11 @@ export class RestartingProcess implements DevProcess {
 
   private async saw(name: string): Promise<void> {
     // One that waits may lack a setting, and writes none.
-    const isPage = PAGE.test(name) && !this.isDown();
-    if (!isPage && !CODE.test(name) && !(SETTINGS.test(name) && this.isDown())) return;
+    if (!CODE.test(name) && !(SETTINGS.test(name) && this.isDown())) return;
     const content = djb2(await readFile(join(this.how.cwd, name), 'utf8').catch(() => ''));
     if (this.contents.get(name) === content) return;
     this.contents.set(name, content);
-    if (!isPage) this.noteChange();
-    else if (this.isWatched) this.how.onPage();
+    this.noteChange();
   }
 
   /** Somebody has changed something of it. */
