@@ -423,7 +423,14 @@ test('an app that nobody has built yet is built before it starts, or says why it
   });
   const start = () => startDevServer({ webAppId, kind: 'web', cwd });
   expect(await start()).toMatchObject({ ok: true });
+  // The checks of a change build it again, long after its code was written.
+  writeFileSync(join(cwd, 'dist/server.js'), SERVER.replace('GREETING +', '"Built anew" +'));
+  const { server } = await serverAfterChange(webAppId, 0);
+  expect(await (await fetch(server!.url)).text()).toContain('Built anew');
   await stopDevServer(webAppId);
+  // One that is built says itself what is wrong.
+  writeFileSync(join(cwd, 'dist/server.js'), 'throw Error("No key")');
+  expect(await start()).toMatchObject({ ok: false, error: expect.stringContaining('No key') });
   rmSync(join(cwd, 'dist'), { recursive: true });
   rmSync(join(cwd, 'server.js'));
   expect(await start()).toMatchObject({ ok: false, error: expect.stringMatching(/not be built.+ENOENT/s) });

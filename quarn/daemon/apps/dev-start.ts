@@ -1,6 +1,9 @@
-import { isAbsolute } from 'node:path';
+import { existsSync } from 'node:fs';
+import { isAbsolute, join, normalize, sep } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer } from '@/common/apps/dev-server';
+import { MADE_IN_APPS } from '@/common/files/made-folders.pure';
+import { commandWords } from '@/common/steps/shell-words.pure';
 import { djb2 } from '@/common/text/hash.pure';
 import { stripControlSequences } from '@/common/text/terminal-text.pure';
 import { askLoginShell, ensureLoginShellPath } from '@/quarn/cli/agent-path';
@@ -250,8 +253,8 @@ export async function serverAfterChange(
   await updates.get(webAppId);
   const entry = registeredEntry(webAppId);
   if (entry?.proc instanceof RestartingProcess) {
-    // The checks of the change may have built something.
-    await entry.proc.caughtUp();
+    // The checks of the change may have built something, maybe where nobody watches.
+    await (builtFolder(entry) ? entry.proc.restart() : entry.proc.caughtUp());
     if (!entry.proc.isUp) return { error: notStarted(entry) };
   }
   const server = await getLiveDevServer(webAppId);
@@ -341,8 +344,9 @@ async function launch(
     await proc.kill();
     return launch(entry, plan, isBuilt);
   }
-  // Maybe it starts what has to be built first, and nobody has done so yet.
-  if (!isBuilt && isOver(proc) && begun.script === 'start' && scriptsIn(cwd).build) {
+  // It starts what has to be built first, and nobody has done so yet.
+  const made = builtFolder(entry);
+  if (!isBuilt && installed.ok && isOver(proc) && made && !existsSync(join(cwd, made))) {
     await proc.kill();
     if (await build(entry, begun)) return launch(entry, plan, true);
     if (!isStarting(entry)) return STOPPED;
@@ -358,6 +362,17 @@ async function launch(
   return { ok: false, error: notStarted(entry, problem) };
 }
 
+/** Where a build puts what its start script runs, such as "dist" for "node dist/server.js". */
+function builtFolder({ cwd, script }: DevServerEntry): string | undefined {
+  const { build, start = '' } = scriptsIn(cwd);
+  if (script !== 'start' || !build) return undefined;
+  const folders = commandWords(start).map((word) => normalize(word).split(sep)[0]!);
+  return folders.find((folder) => MADE_IN_APPS.has(folder));
+}
+
+/** As long as the checks of a turn give it. */
+const BUILD_TIMEOUT_MS = 8 * 60_000;
+
 async function build(entry: DevServerEntry, { command }: DevServerPlan): Promise<boolean> {
   const { cwd } = entry;
   const proc = await spawnDevProcess(command, ['run', 'build'], { cwd, env: appRuntimeEnv(cwd) });
@@ -367,7 +382,7 @@ async function build(entry: DevServerEntry, { command }: DevServerPlan): Promise
     entry.proc = proc;
     entry.output = '';
     proc.onOutput((text) => addOutput(entry, text));
-    await Promise.race([ended, sleep(READY_TIMEOUT_MS, undefined, { ref: false })]);
+    await Promise.race([ended, sleep(BUILD_TIMEOUT_MS, undefined, { ref: false })]);
   }
   const isDone = proc.exitCode() === 0;
   await proc.kill();
