@@ -39,8 +39,10 @@ test('files travel while the message is written, and a message waits for them', 
   );
   const onSubmit = vi.fn();
   const onError = vi.fn();
+  const field = createRef<ComposerHandle>();
   render(
     <PromptInput early convert={convert} onSubmit={onSubmit} onError={onError}>
+      <ComposerField ref={field} projectId="p" />
       <Attached />
       <PromptInputSubmit />
     </PromptInput>,
@@ -54,7 +56,13 @@ test('files travel while the message is written, and a message waits for them', 
   const submit = screen.getByRole('button', { name: 'Submit' });
   await userEvent.click(submit);
   expect(onError.mock.lastCall![0].message).toBe('Please wait for files to finish uploading');
-  expect(screen.getByLabelText<HTMLInputElement>('Text').value).toBe('Like these');
+  const text = screen.getByLabelText<HTMLInputElement>('Text');
+  expect(text.value).toBe('Like these');
+  // So does what is picked in the talk, however often.
+  for (let i = 0; i < 2; i++) await act(async () => withWaitingFiles(field, vi.fn())('Go on'));
+  expect(text.value).toBe('Go onLike these');
+  await userEvent.clear(text);
+  await userEvent.type(text, 'Like these');
 
   const file = {
     type: 'file',

@@ -288,7 +288,8 @@ function PromptForm<F extends PromptFile>({
     const words = fromElsewhere.current;
     fromElsewhere.current = undefined;
     if (isPending) {
-      if (words) store.putBack({ text: words, files: [] });
+      // It may be picked again before they are there.
+      if (words && !store.text.startsWith(words)) store.putBack({ text: words, files: [] });
       toldToWait.current = true;
       onError?.({ code: 'pending', message: 'Please wait for files to finish uploading' });
       return;
