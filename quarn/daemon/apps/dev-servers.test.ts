@@ -414,6 +414,29 @@ test('an app whose script takes no options is told its port all the same', async
   await stopDevServer(webAppId);
 });
 
+test('an app that nobody has built yet is built before it starts, or says why it can’t be', async () => {
+  const webAppId = await appWithOwnPort();
+  const build = `node -e "fs.cpSync('server.js', 'dist/server.js')"`;
+  const cwd = appFolder({
+    'package.json': { scripts: { build, start: 'node dist/server.js' } },
+    'server.js': SERVER,
+  });
+  const start = () => startDevServer({ webAppId, kind: 'web', cwd });
+  expect(await start()).toMatchObject({ ok: true });
+  // The checks of a change build it again, long after its code was written.
+  writeFileSync(join(cwd, 'dist/server.js'), SERVER.replace('GREETING +', '"Built anew" +'));
+  const { server } = await serverAfterChange(webAppId, 0);
+  expect(await (await fetch(server!.url)).text()).toContain('Built anew');
+  await stopDevServer(webAppId);
+  // One that is built says itself what is wrong.
+  writeFileSync(join(cwd, 'dist/server.js'), 'throw Error("No key")');
+  expect(await start()).toMatchObject({ ok: false, error: expect.stringContaining('No key') });
+  rmSync(join(cwd, 'dist'), { recursive: true });
+  rmSync(join(cwd, 'server.js'));
+  expect(await start()).toMatchObject({ ok: false, error: expect.stringMatching(/not be built.+ENOENT/s) });
+  expect([listDevServers(), await listRecords()]).toEqual([[], []]);
+});
+
 test('a start that is given up leaves nothing behind', async () => {
   const webAppId = await appWithOwnPort();
   const dev = `node -e "console.log('building'); setTimeout(() => {}, 1e6)" --`;

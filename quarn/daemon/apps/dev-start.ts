@@ -1,6 +1,9 @@
-import { isAbsolute } from 'node:path';
+import { existsSync } from 'node:fs';
+import { isAbsolute, join, normalize, sep } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer } from '@/common/apps/dev-server';
+import { MADE_IN_APPS } from '@/common/files/made-folders.pure';
+import { commandWords } from '@/common/steps/shell-words.pure';
 import { djb2 } from '@/common/text/hash.pure';
 import { stripControlSequences } from '@/common/text/terminal-text.pure';
 import { askLoginShell, ensureLoginShellPath } from '@/quarn/cli/agent-path';
@@ -250,8 +253,8 @@ export async function serverAfterChange(
   await updates.get(webAppId);
   const entry = registeredEntry(webAppId);
   if (entry?.proc instanceof RestartingProcess) {
-    // The checks of the change may have built something.
-    await entry.proc.caughtUp();
+    // The checks of the change may have built something, maybe where nobody watches.
+    await (builtFolder(entry) ? entry.proc.restart() : entry.proc.caughtUp());
     if (!entry.proc.isUp) return { error: notStarted(entry) };
   }
   const server = await getLiveDevServer(webAppId);
@@ -281,7 +284,11 @@ const STOPPED: DevServerStartResult = {
   error: 'This app was stopped before it had started.',
 };
 
-async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevServerStartResult> {
+async function launch(
+  entry: DevServerEntry,
+  plan: DevServerPlan,
+  isBuilt = false,
+): Promise<DevServerStartResult> {
   const { webAppId, cwd, port } = entry;
   // An app opened from the desktop only finds the package manager on the PATH of the user's shell.
   await ensureLoginShellPath();
@@ -335,7 +342,16 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   if (!entry.refusesPort && isOver(proc) && NAMES_OPTION.test(entry.output)) {
     entry.refusesPort = true;
     await proc.kill();
-    return launch(entry, plan);
+    return launch(entry, plan, isBuilt);
+  }
+  // It starts what has to be built first, and nobody has done so yet.
+  const made = builtFolder(entry);
+  if (!isBuilt && installed.ok && isOver(proc) && made && !existsSync(join(cwd, made))) {
+    await proc.kill();
+    if (await build(entry, begun)) return launch(entry, plan, true);
+    if (!isStarting(entry)) return STOPPED;
+    await stopDevServer(webAppId);
+    return { ok: false, error: notStarted(entry, 'This app could not be built.') };
   }
   // Many have a port of their own written in their code, and say that they are up.
   const elsewhere = isOver(proc)
@@ -344,6 +360,33 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   await stopDevServer(webAppId);
   const problem = lackedNetwork(installed) ? notDownloaded('The packages of this app') : elsewhere;
   return { ok: false, error: notStarted(entry, problem) };
+}
+
+/** Where a build puts what its start script runs, such as "dist" for "node dist/server.js". */
+function builtFolder({ cwd, script }: DevServerEntry): string | undefined {
+  const { build, start = '' } = scriptsIn(cwd);
+  if (script !== 'start' || !build) return undefined;
+  const folders = commandWords(start).map((word) => normalize(word).split(sep)[0]!);
+  return folders.find((folder) => MADE_IN_APPS.has(folder));
+}
+
+/** As long as the checks of a turn give it. */
+const BUILD_TIMEOUT_MS = 8 * 60_000;
+
+async function build(entry: DevServerEntry, { command }: DevServerPlan): Promise<boolean> {
+  const { cwd } = entry;
+  const proc = await spawnDevProcess(command, ['run', 'build'], { cwd, env: appRuntimeEnv(cwd) });
+  const ended = new Promise<void>((done) => proc.onExit(done));
+  // Whoever stops the app ends this as well.
+  if (isStarting(entry)) {
+    entry.proc = proc;
+    entry.output = '';
+    proc.onOutput((text) => addOutput(entry, text));
+    await Promise.race([ended, sleep(BUILD_TIMEOUT_MS, undefined, { ref: false })]);
+  }
+  const isDone = proc.exitCode() === 0;
+  await proc.kill();
+  return isDone && isStarting(entry);
 }
 
 /** A complaint about the option. Package managers and Node's watcher name it as well: they repeat the command. */

@@ -242,4 +242,7 @@ test('where customers find an app changes only once the owner allows it', async 
   // The internet knows such names by other letters.
   await allowed(daemon.post(`${path}/domains`, { domain: 'bäckerei.test' }));
   expect(await domains()).toMatchObject([{ domain: 'xn--bckerei-5wa.test' }]);
+  // What one buys there has three parts.
+  await allowed(daemon.post(`${path}/domains`, { domain: 'bakery.com.gh' }));
+  expect((await domains())[1].required_records).toMatchObject([{ type: 'A', name: '@' }]);
 });

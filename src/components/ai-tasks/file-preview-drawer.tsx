@@ -16,7 +16,12 @@ import { LocalPagePreview } from '@/src/components/apps/local-page-preview';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';
 import { ArtifactContent } from '@/src/components/files/artifact-content';
-import { revealArtifact, typeOfViewer } from '@/src/components/files/artifact-open';
+import {
+  isFolderHere,
+  openArtifact,
+  revealArtifact,
+  typeOfViewer,
+} from '@/src/components/files/artifact-open';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { openLocalArtifact } from '@/src/components/files/local-artifacts';
 import { ownNameOf } from '@/src/components/files/merge-artifacts.pure';
@@ -69,9 +74,10 @@ export function FilePreviews({
   const [file, setFile] = useState<DrawerFile | null>(null);
   const open = (chosen: DrawerFile) => (isLink(chosen) ? openExternalUrl(chosen.url) : setFile(chosen));
   const openLinked = useCallback(
-    (linked: string) => {
+    async (linked: string) => {
       const path = localArtifactPath(linked, folder);
-      if (path) setFile({ id: path, name: fileNameOf(path), url: fileAddressOf(path) });
+      if (await isFolderHere(path)) await openArtifact({ href: path, local: true });
+      else if (path) setFile({ id: path, name: fileNameOf(path), url: fileAddressOf(path) });
       else toast.error('This file lies in the project’s folder, which couldn’t be opened. Try again.');
     },
     [folder],

@@ -8,7 +8,7 @@ import { readTime } from '@/common/text/relative-time.pure';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
 import type { ComposerHandle } from '@/src/components/composer/composer-field';
-import { keepUnsent } from '@/src/components/composer/unsent';
+import { keepUnsent, withWaitingFiles } from '@/src/components/composer/unsent';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';
 import type { AskHistoryEntry } from '@/src/components/conversation/steps/ask-history.pure';
 import { groupBy } from '@/src/components/conversation/steps/work-log.pure';
@@ -70,7 +70,7 @@ export function TaskTalk({
         cwd={first.directory ?? path}
         running={entries.some(({ task }) => isWorking(task))}
         handlers={{
-          onSend: say,
+          onSend: withWaitingFiles(composer, say),
           onAnswerAsk: asks.onAnswerAsk,
           renderAsks: asks.renderAsks,
           onCreateApp: asks.onCreateApp,

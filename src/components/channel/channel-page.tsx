@@ -15,7 +15,7 @@ import { useWaitingMessages } from '@/src/components/composer/message-queue';
 import { usePlanAutonomy } from '@/src/components/composer/plan-autonomy';
 import { answerTo } from '@/src/components/composer/send-target.pure';
 import { type ComposerHandle, TaskComposer } from '@/src/components/composer/task-composer';
-import { keepUnsent } from '@/src/components/composer/unsent';
+import { keepUnsent, withWaitingFiles } from '@/src/components/composer/unsent';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';
 import { showQuestion } from '@/src/components/conversation/thread/show-question';
 import type { TaskThreadHandle } from '@/src/components/conversation/thread/types';
@@ -146,7 +146,7 @@ function ChannelView({
           running={running}
           cwd={cwd}
           {...asks}
-          onSend={say}
+          onSend={withWaitingFiles(composer, say)}
           onStop={running ? channel.stop : undefined}
           onLoadStepDetail={loadStep}
           onPin={pin}

@@ -15,7 +15,7 @@ import { MentionPopup, optionId } from './mention/mention-popup';
 import { MentionTextarea } from './mention/mention-textarea';
 import { insertMentionsAt } from './mention/mention-trigger.pure';
 import { useMentionAutocomplete } from './mention/use-mention-autocomplete';
-import { usePromptInput } from './prompt-input';
+import { type PromptInputScope, usePromptInput } from './prompt-input';
 import { isEmployee, type Teammates } from './send-target.pure';
 
 export interface ComposerHandle {
@@ -28,6 +28,7 @@ export interface ComposerHandle {
   greet: () => void;
   /** Who was chosen beside it, where that holds for its own talk alone. */
   model?: string | null;
+  sendWithFiles?: PromptInputScope['sendWithFiles'];
 }
 
 export interface ComposerFieldProps {
@@ -68,8 +69,18 @@ export function ComposerField({
   running,
   rows = 1,
 }: ComposerFieldProps) {
-  const { text, setText, files, pending, remove, annotate, addFiles, focusField, takesFolders } =
-    usePromptInput();
+  const {
+    text,
+    setText,
+    files,
+    pending,
+    remove,
+    annotate,
+    addFiles,
+    focusField,
+    takesFolders,
+    sendWithFiles,
+  } = usePromptInput();
   const textarea = useRef<HTMLTextAreaElement>(null);
   const agents = useMemo(() => teammateItems(teammates), [teammates]);
   const madeFiles = useMemo(() => artifactItems(artifacts, folder), [artifacts, folder]);
@@ -109,7 +120,7 @@ export function ComposerField({
       put(offered.current.text);
     };
     const insert = (token: string) => put(`${[text.trimEnd(), token].filter(Boolean).join(' ')} `);
-    return { focus, greet, fill, insert, model };
+    return { focus, greet, fill, insert, model, sendWithFiles };
   });
 
   useEffect(() => {

@@ -10,6 +10,7 @@ import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { ComposerField, type ComposerHandle } from './composer-field';
 import type { PromptFile } from './prompt-files.pure';
 import { PromptInput, PromptInputProvider, PromptInputSubmit, usePromptInput } from './prompt-input';
+import { withWaitingFiles } from './unsent';
 import { useQuestionFor } from './use-meant-for';
 
 afterEach(cleanup);
@@ -38,8 +39,10 @@ test('files travel while the message is written, and a message waits for them', 
   );
   const onSubmit = vi.fn();
   const onError = vi.fn();
+  const field = createRef<ComposerHandle>();
   render(
     <PromptInput early convert={convert} onSubmit={onSubmit} onError={onError}>
+      <ComposerField ref={field} projectId="p" />
       <Attached />
       <PromptInputSubmit />
     </PromptInput>,
@@ -53,7 +56,13 @@ test('files travel while the message is written, and a message waits for them', 
   const submit = screen.getByRole('button', { name: 'Submit' });
   await userEvent.click(submit);
   expect(onError.mock.lastCall![0].message).toBe('Please wait for files to finish uploading');
-  expect(screen.getByLabelText<HTMLInputElement>('Text').value).toBe('Like these');
+  const text = screen.getByLabelText<HTMLInputElement>('Text');
+  expect(text.value).toBe('Like these');
+  // So does what is picked in the talk, however often.
+  for (let i = 0; i < 2; i++) await act(async () => withWaitingFiles(field, vi.fn())('Go on'));
+  expect(text.value).toBe('Go onLike these');
+  await userEvent.clear(text);
+  await userEvent.type(text, 'Like these');
 
   const file = {
     type: 'file',
@@ -248,6 +257,40 @@ test('files wait with the text until they are sent', async () => {
   render(page);
   await act(() => sleep(0));
   expect(screen.queryByText('plan.pdf')).toBeNull();
+});
+
+test('what is picked in the talk takes the waiting files along, and leaves what is written', async () => {
+  URL.createObjectURL = () => 'blob:x';
+  URL.revokeObjectURL = () => {};
+  const field = createRef<ComposerHandle>();
+  const said = vi.fn();
+  const onSubmit = vi.fn().mockRejectedValueOnce(new Error('Offline'));
+  render(
+    <PromptInput onSubmit={onSubmit} question={{ id: 'colour' }}>
+      <ComposerField ref={field} projectId="p" />
+      <Attached />
+    </PromptInput>,
+  );
+  const pick = (words: string) => act(async () => withWaitingFiles(field, said)(words));
+  const text = screen.getByLabelText<HTMLInputElement>('Text');
+  await userEvent.type(text, 'Mine');
+  await pick('Add a logo');
+  expect([said.mock.calls, onSubmit.mock.calls]).toEqual([[['Add a logo']], []]);
+
+  await userEvent.upload(screen.getByLabelText('Attach files'), new File(['x'], 'prices.csv'));
+  await pick('Import them');
+  // What couldn't be sent stands there with its file.
+  await waitFor(() => expect(text.value).toBe('Import themMine'));
+  await userEvent.clear(text);
+  await userEvent.type(text, 'Mine');
+  await pick('Import them');
+  await waitFor(() => expect(onSubmit).toHaveBeenCalledTimes(2));
+  const { answers, ...sent } = onSubmit.mock.lastCall![0];
+  expect([answers, sent]).toMatchObject([
+    undefined,
+    { text: 'Import them', files: [{ filename: 'prices.csv' }] },
+  ]);
+  expect([text.value, said.mock.calls.length]).toEqual(['Mine', 1]);
 });
 
 test('words begun before an agent asked are no answer; those begun since, left here earlier, or written before it was read, are', async () => {

@@ -42,8 +42,8 @@ interface PromptStore {
   add: (files: readonly File[], limits?: FileLimits) => PromptFileError | undefined;
   remove: (id: string) => void;
   annotate: (id: string, note: string) => void;
-  /** Empties the prompt at once, for it to be sent; what couldn't be sent is put back. */
-  take: () => TakenPrompt;
+  /** Empties the prompt at once, for it to be sent; what couldn't be sent is put back. With other `words` its own stay. */
+  take: (words?: string) => TakenPrompt;
   /** What was taken and can't go out yet stays kept with the draft. Null once it goes. */
   hold: (taken: TakenPrompt | null) => void;
   putBack: (taken: TakenPrompt) => void;
@@ -119,10 +119,11 @@ function usePromptStore(draft?: string): PromptStore {
     release(current.current.files.filter((file) => file.id === id));
     setFiles((known) => known.filter((file) => file.id !== id));
   }, []);
-  const take = useCallback(() => {
-    setText('');
+  const take = useCallback((words?: string) => {
+    const { text, files } = current.current;
+    if (words === undefined) setText('');
     setFiles([]);
-    return current.current;
+    return { text: words ?? text, files };
   }, []);
   const putBack = useCallback(
     (taken: TakenPrompt) => {
@@ -163,7 +164,7 @@ export function useSharedPrompt(): PromptStore {
   return store;
 }
 
-interface PromptInputScope extends PromptStore {
+export interface PromptInputScope extends PromptStore {
   /** Files that are still being handed over. */
   pending: ReadonlySet<string>;
   /** Opens the system's file chooser. */
@@ -173,6 +174,8 @@ interface PromptInputScope extends PromptStore {
   focusField: RefObject<(() => void) | null>;
   /** Sending answers the open question. */
   isAnswer: boolean;
+  /** Sends words from elsewhere with the files that wait here; absent where none do. */
+  sendWithFiles?: (words: string) => void;
   /** Takes dropped folders: there is nothing in them that could be attached. */
   takesFolders: RefObject<((folders: readonly File[]) => unknown) | null>;
 }
@@ -279,15 +282,21 @@ function PromptForm<F extends PromptFile>({
     tellChange(form.current);
   }, [isPending]);
 
+  const fromElsewhere = useRef<string>(undefined);
   const submit = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
+    const words = fromElsewhere.current;
+    fromElsewhere.current = undefined;
     if (isPending) {
+      // It may be picked again before they are there.
+      if (words && !store.text.startsWith(words)) store.putBack({ text: words, files: [] });
       toldToWait.current = true;
       onError?.({ code: 'pending', message: 'Please wait for files to finish uploading' });
       return;
     }
     const written = new FormData(event.currentTarget).get('message');
-    const taken = store.take();
+    const taken = store.take(words);
+    const meantFor = words === undefined ? answers : undefined;
     const text = standalone && !taken.text && typeof written === 'string' ? written : taken.text;
     if (standalone) form.current?.reset();
     if (syncHiddenInput && chooser.current) chooser.current.value = '';
@@ -301,11 +310,11 @@ function PromptForm<F extends PromptFile>({
         unreadable(error);
         throw error;
       });
-      await onSubmit({ text, files, answers }, event);
+      await onSubmit({ text, files, answers: meantFor }, event);
       release(taken.files);
     } catch (failure) {
       // Whoever refused the message has said why; it stays for another try.
-      stay(answers);
+      stay(meantFor);
       store.putBack({ ...taken, text });
       if (isHere()) return;
       const description = `What you wrote is back in its field. ${messageOf(failure)}`.trim();
@@ -339,6 +348,13 @@ function PromptForm<F extends PromptFile>({
     focusField,
     isAnswer: Boolean(question) && answers === question?.id,
     takesFolders,
+    sendWithFiles:
+      store.files.length > 0
+        ? (words) => {
+            fromElsewhere.current = words;
+            form.current?.requestSubmit();
+          }
+        : undefined,
     chooseFiles: () => chooser.current?.click(),
   };
   return (

@@ -11,3 +11,8 @@ export const keepUnsent =
     });
     composer.current?.insert(text);
   };
+
+/** For what is picked in a talk as one's next message: the files that wait in the field go with it. */
+export const withWaitingFiles =
+  (composer: RefObject<ComposerHandle | null>, say: (text: string) => unknown) => (text: string) =>
+    (composer.current?.sendWithFiles ?? say)(text);

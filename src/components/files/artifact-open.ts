@@ -26,6 +26,17 @@ export async function openArtifact({ href, local }: Place, cwd?: string | null):
   if (path) await tellFailure(desktopApi()?.collabOpenInNativeApp(path));
 }
 
+/** Whether a path that somebody wrote leads to a folder here: its name doesn't say so. */
+export const isFolderHere = async (path: string | null): Promise<boolean> => {
+  const entries = path && desktopApi()?.collabListDirectoryShallow(path);
+  return entries
+    ? entries.then(
+        () => true,
+        () => false,
+      )
+    : false;
+};
+
 /** Shows a file where it lies. */
 export async function revealArtifact({ href, local }: Place, cwd?: string | null): Promise<void> {
   const path = local ? localArtifactPath(href, cwd) : null;

@@ -1,9 +1,9 @@
 'use client';
 
 import type { ReactNode } from 'react';
-import { fileNameOf } from '@/common/files/path-text.pure';
+import { fileNameOf, localArtifactPath } from '@/common/files/path-text.pure';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
-import type { ArtifactOpeners } from './artifact-open';
+import { type ArtifactOpeners, isFolderHere } from './artifact-open';
 import { useArtifactChoice } from './use-artifact-choice';
 
 /** Whoever follows a link to a file in one of these texts chooses where it opens. */
@@ -18,10 +18,10 @@ export function FileLinks({
   children: ReactNode;
 }) {
   const { choose, dialogs } = useArtifactChoice({ ...openers, cwd });
-  const open = (path: string) =>
+  const open = async (path: string) =>
     choose({
       id: path,
-      kind: path.endsWith('/') ? 'folder' : 'file',
+      kind: path.endsWith('/') || (await isFolderHere(localArtifactPath(path, cwd))) ? 'folder' : 'file',
       title: fileNameOf(path),
       local_path: path,
     });

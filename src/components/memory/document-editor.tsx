@@ -49,6 +49,7 @@ import {
   goToButtons,
   keepPastedLines,
   MARKS_ALL,
+  NAMES_PASTED,
   pasteIntoDocument,
   prepareKey,
   returnToText,
@@ -97,7 +98,7 @@ export function DocumentEditor({
     links: { onClick: openLink },
     // It would take the cursor out of the text, and what one types on would be lost.
     disableExtensions: ['OverrideEscape'],
-    extensions: [MARKS_ALL],
+    extensions: [MARKS_ALL, NAMES_PASTED],
     _tiptapOptions: TEXT_RULES,
     domAttributes: {
       editor: { 'aria-label': 'Text', 'aria-describedby': wayOut },

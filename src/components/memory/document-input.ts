@@ -11,6 +11,8 @@ import {
   markdownToHTML,
 } from '@blocknote/core';
 import { SuggestionMenu } from '@blocknote/core/extensions';
+import { Fragment, Slice } from 'prosemirror-model';
+import { Plugin } from 'prosemirror-state';
 import { toast } from 'sonner';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { anyPattern } from '@/common/text/any-pattern.pure';
@@ -214,6 +216,31 @@ export const MARKS_ALL = createExtension({
       return commands.setTextSelection({ from: 0, to: editor.prosemirrorState.doc.content.size });
     },
   },
+});
+
+const withIds = (lines: Fragment): Fragment =>
+  Fragment.from(
+    lines.content.map((node) => {
+      if (node.isText || node.isTextblock) return node;
+      const { type, attrs, marks, content } = node;
+      const named = attrs.id === null ? { ...attrs, id: crypto.randomUUID() } : attrs;
+      return type.create(named, withIds(content), marks);
+    }),
+  );
+
+/**
+ * To pasted lines without an id the editor gives one after the other, and keeps the whole text as it was before each: of thousands
+ * the page would run out of memory.
+ */
+export const NAMES_PASTED = createExtension({
+  key: 'namesPasted',
+  prosemirrorPlugins: [
+    new Plugin({
+      props: {
+        transformPasted: ({ content, openStart, openEnd }) => new Slice(withIds(content), openStart, openEnd),
+      },
+    }),
+  ],
 });
 
 /** What the editor leaves undone for a key that is about to be pressed in its text. */

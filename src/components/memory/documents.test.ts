@@ -18,6 +18,7 @@ import {
   copiesText,
   keepPastedLines,
   MARKS_ALL,
+  NAMES_PASTED,
   pasteIntoDocument,
   prepareKey,
   readablePage,
@@ -610,6 +611,19 @@ test.each([
   editor.setTextCursorPosition(editor.document[0]!, 'start');
   editor.pasteHTML(html);
   expect(linesOf({ blocks: editor.document }).join('|')).toBe(lines);
+});
+
+test('pasted lines come in as one change, each with an id of its own', () => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const editor = BlockNoteEditor.create({ _tiptapOptions: TEXT_RULES, extensions: [NAMES_PASTED] });
+  editor.mount(document.createElement('div'));
+  let steps = 0;
+  editor._tiptapEditor.on('transaction', ({ transaction, appendedTransactions }) => {
+    for (const one of [transaction, ...appendedTransactions]) steps += one.steps.length;
+  });
+  editor.pasteText('Bread\n'.repeat(100));
+  expect(new Set(editor.document.map(({ id }) => id)).size).toBeGreaterThan(99);
+  expect(steps).toBeLessThan(5);
 });
 
 test('copied tables and lists keep their lines in a letter', () => {

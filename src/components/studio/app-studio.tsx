@@ -8,6 +8,7 @@ import { track } from '@/src/analytics/analytics';
 import { type AreaId, areaOf, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { StudioPreview } from '@/src/components/apps/running/studio-preview';
 import { useAppFolder, useArrivingCode } from '@/src/components/apps/running/use-app-folder';
+import { withWaitingFiles } from '@/src/components/composer/unsent';
 import type { TaskThreadHandle } from '@/src/components/conversation/thread/types';
 import { cn, IconButton, OverlayDrawer, PaneEdge, useResizablePane } from '@/src/components/kit';
 import { LifecycleNav } from './lifecycle-nav';
@@ -102,7 +103,7 @@ export function AppStudio({
       asks={studio.asks}
       runOn={studio.runOn}
       composer={composer}
-      onSay={say}
+      onSay={withWaitingFiles(studio.composer, (text) => say(text))}
       onRestored={onChange}
     />
   );

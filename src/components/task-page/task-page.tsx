@@ -6,6 +6,7 @@ import { useKnownTitle } from '@/src/components/common/known-title';
 import { isPanelTab } from '@/src/components/common/panel-tabs.pure';
 import { CanvasSelectionProvider } from '@/src/components/composer/canvas-selection';
 import { goToAnswer } from '@/src/components/composer/composer-notices';
+import { withWaitingFiles } from '@/src/components/composer/unsent';
 import { isBeingChecked } from '@/src/components/conversation/thread/manager-rules.pure';
 import { TaskThread } from '@/src/components/conversation/thread/task-thread';
 import type { ThreadSubtask } from '@/src/components/conversation/thread/types';
@@ -167,7 +168,7 @@ function Thread({ page }: { page: TaskPageState }) {
       running={talk.running}
       answering={talk.answering}
       activeSubtaskIds={progress.activeSteps}
-      onSend={(text) => say(text)}
+      onSend={withWaitingFiles(page.composer, (text) => say(text))}
       onStop={talk.stop}
       onStopSubtask={({ id }) => actions.stopSubtask(id).then(talk.refresh)}
       onRemoveSubtask={({ id }) => actions.deleteTask(id).then(talk.refresh)}

@@ -1,3 +1,4 @@
+import { getSubdomain } from 'tldts';
 import { flag, numeric, text, wordOf } from '@/common/records/schema';
 import type { CloudCall } from '@/stand-ins/cloud/call';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
@@ -140,10 +141,11 @@ function publishName(call: CloudCall) {
 
 /** The records that a person sets where the domain was bought. */
 function recordsFor(domain: string) {
-  const isRoot = domain.split('.').length === 2;
-  return isRoot
-    ? [{ type: 'A', name: '@', value: '127.0.0.1' }]
-    : [{ type: 'CNAME', name: domain.split('.').slice(0, -2).join('.'), value: 'localhost' }];
+  // Of "shop.bakery.co.uk" one buys "bakery.co.uk".
+  const name = getSubdomain(domain);
+  return name
+    ? [{ type: 'CNAME', name, value: 'localhost' }]
+    : [{ type: 'A', name: '@', value: '127.0.0.1' }];
 }
 
 function domainView(domain: DomainRow) {

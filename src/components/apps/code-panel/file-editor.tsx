@@ -2,6 +2,7 @@
 
 import { ArrowLeft, ExternalLink } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { BINARY_FILE } from '@/common/channels/files';
 import { fileNameOf, joinPath, parentPathOf } from '@/common/files/path-text.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { CodeEditor } from '@/src/components/common/code-editor';
@@ -9,6 +10,7 @@ import { getFileIcon } from '@/src/components/files/file-icons';
 import { type FileSaveOutcome, saveFileText } from '@/src/components/folders/disk-files';
 import { filePathsIn } from '@/src/components/folders/folder-reads';
 import { NotSaved, useInTurn } from '@/src/components/folders/viewers/saving';
+import { OpenElsewhere } from '@/src/components/folders/viewers/viewer-parts';
 import { Button, ErrorNote, IconButton, Spinner } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { keepCodeDraft, useCodeDrafts } from './code-drafts';
@@ -116,8 +118,11 @@ export function FileEditor({
           currentFileRelativePath={relativePath}
           allRelativePaths={() => filePathsIn(folder)}
         />
+      ) : error === BINARY_FILE ? (
+        <OpenElsewhere file={{ relativePath, absolutePath: path }} />
       ) : error ? (
-        <ErrorNote className="m-3" reason={error} onRetry={() => void read().catch(() => {})} />
+        // It is tried again all the time.
+        <ErrorNote className="m-3" reason={error} />
       ) : (
         <Spinner className="m-3" />
       )}

@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
+
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { AgentAsk, AgentCard } from '@/common/cards/agent-blocks.pure';
+import type { DesktopApi } from '@/common/channels/window-api';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { SummaryText } from '@/src/components/common/summary-text';
 import { AgentWords, TurnCards } from './agent-words';
@@ -133,6 +135,30 @@ it('opens the files that a closing message links to, and stays where it is', asy
   const link = await screen.findByRole('link', { name: 'the report' });
   expect(fireEvent.click(link)).toBe(false);
   expect(open).toHaveBeenCalledExactlyOnceWith('out/my report.md');
+});
+
+it('knows a folder that an answer links to from a file without an ending', async () => {
+  onTestFinished(() => void delete window.desktopApi);
+  window.desktopApi = {
+    collabListDirectoryShallow: async (path) => {
+      if (path !== '/work/sketches') throw new Error('Not a folder');
+      return [];
+    },
+    getDefaultApplicationForFile: async () => null,
+    collabOpenInNativeApp: async () => ({ success: true }),
+  } as Partial<DesktopApi> as DesktopApi;
+  render(
+    <ThreadScopeProvider viewer={{}} cwd="/work" running={false} handlers={{}}>
+      <AgentWords isLast content="[Sketches](sketches) under [the licence](LICENSE)" asks={[]} />
+    </ThreadScopeProvider>,
+  );
+  for (const [link, choice] of [
+    ['Sketches', /^Open folder/],
+    ['the licence', /^Open in desktop app/],
+  ] as const) {
+    fireEvent.click(await screen.findByText(link));
+    fireEvent.click(await screen.findByRole('button', { name: choice }));
+  }
 });
 
 it('shows the pictures of a result once', () => {

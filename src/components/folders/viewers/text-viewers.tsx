@@ -4,7 +4,7 @@ import { useContext, useState } from 'react';
 import { fileNameOf, isAbsolutePath, linkedPath } from '@/common/files/path-text.pure';
 import { CodeEditor } from '@/src/components/common/code-editor';
 import { LinkedFiles, MarkdownView } from '@/src/components/common/markdown-view';
-import { openArtifact } from '@/src/components/files/artifact-open';
+import { isFolderHere, openArtifact } from '@/src/components/files/artifact-open';
 import { useOpenCollabFile } from '@/src/components/folders/collab-files';
 import { type CollabOpenFile, useCollabStore } from '@/src/components/folders/collab-store';
 import { FileToType } from '@/src/components/folders/file-to-type';
@@ -42,10 +42,12 @@ export function MarkdownViewer({ file }: { file: CollabOpenFile }) {
   const saving = useFileSaving(file);
   const updateFileContent = useCollabStore((store) => store.updateFileContent);
   const openFile = useOpenCollabFile();
-  const openLinked = (link: string) =>
-    void (isAbsolutePath(link)
-      ? openArtifact({ href: link, local: true })
-      : openFile(linkedPath(link, file.relativePath)));
+  const openLinked = async (link: string) => {
+    const path = linkedPath(link, file.absolutePath);
+    const isElsewhere = isAbsolutePath(link) || (await isFolderHere(path));
+    if (isElsewhere) await openArtifact({ href: path, local: true });
+    else await openFile(linkedPath(link, file.relativePath));
+  };
   return (
     <div className="relative flex h-full flex-col">
       <ViewerBar>

@@ -46,7 +46,13 @@ export function ViewModeToggle({
 }
 
 /** Stands in place of a file that only its own program can show. */
-export function OpenElsewhere({ file, children }: { file: CollabOpenFile; children: ReactNode }) {
+export function OpenElsewhere({
+  file,
+  children,
+}: {
+  file: Pick<CollabOpenFile, 'relativePath' | 'absolutePath'>;
+  children?: ReactNode;
+}) {
   const name = fileNameOf(file.relativePath);
   return (
     <div className="grid h-full place-content-center justify-items-center gap-3 p-6 text-center">

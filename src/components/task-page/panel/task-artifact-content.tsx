@@ -16,7 +16,7 @@ import {
   scriptsOf,
   serviceOf,
 } from '@/src/components/common/panel-tabs.pure';
-import type { ArtifactOpeners } from '@/src/components/files/artifact-open';
+import { type ArtifactOpeners, isFolderHere, openArtifact } from '@/src/components/files/artifact-open';
 import { Spinner } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 import { ChecksPanel } from './checks-panel';
@@ -100,7 +100,8 @@ export function TaskArtifactContent({
   ...plan
 }: ArtifactContentProps & { tab: PanelTab }): ReactElement {
   const project = useProjectStore(({ name }) => name);
-  const openLinked = (path: string) => {
+  const openLinked = async (path: string) => {
+    if (await isFolderHere(path)) return openArtifact({ href: path, local: true });
     const title = fileNameOf(path);
     onOpenArtifactSet?.(path, title, [{ id: path, title, path }]);
   };
