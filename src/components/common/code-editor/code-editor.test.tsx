@@ -65,7 +65,7 @@ test('Text keeps its line ends, and undoing never brings back another file', () 
   expect(onChange).toHaveBeenLastCalledWith('>mixed\r\nends\n');
 });
 
-test('Whoever looks at another file can still undo in the first, unless somebody else wrote there', () => {
+test('Whoever looks at another file can still undo in the first, also what somebody else wrote there', () => {
   const onChange = vi.fn();
   const show = (name: string, value: string) => (
     <KeepsState>
@@ -81,15 +81,24 @@ test('Whoever looks at another file can still undo in the first, unless somebody
   expect(undo(editor())).toBe(true);
   expect(onChange).toHaveBeenLastCalledWith('one\r\n');
 
+  // Written over while it is shown, and while it isn't.
+  rerender(show('a', 'theirs\r\n'));
   rerender(show('b', 'other'));
-  rerender(show('a', 'theirs'));
-  expect(undo(editor())).toBe(false);
-  expect(editor().state.doc.toString()).toBe('theirs');
+  rerender(show('a', 'theirs, longer\r\n'));
+  expect(editor().state.doc.toString()).toBe('theirs, longer\n');
+  for (const text of ['theirs\r\n', 'one\r\n']) {
+    undo(editor());
+    expect(onChange).toHaveBeenLastCalledWith(text);
+    rerender(show('a', text));
+  }
 
   // A formatter made its mixed line ends the same meanwhile, which leaves no place for the cursor at its old end.
-  rerender(show('mixed', 'one\r\ntwo\n'));
-  editor().dispatch({ selection: { anchor: editor().state.doc.length } });
-  rerender(show('b', 'other'));
-  rerender(show('mixed', 'one\r\ntwo\r\n'));
-  expect(editor().state.doc.toString()).toBe('one\ntwo\n');
+  for (const end of ['\r\n', '\n']) {
+    rerender(show(`mixed${end}`, 'one\r\ntwo\n'));
+    editor().dispatch({ selection: { anchor: editor().state.doc.length } });
+    rerender(show('b', 'other'));
+    rerender(show(`mixed${end}`, `one${end}two${end}`));
+    expect(editor().state.doc.toString()).toBe('one\ntwo\n');
+    expect(undo(editor())).toBe(false);
+  }
 });

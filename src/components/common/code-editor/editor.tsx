@@ -1,6 +1,13 @@
 'use client';
 
-import { defaultKeymap, history, historyField, historyKeymap, indentWithTab } from '@codemirror/commands';
+import {
+  defaultKeymap,
+  history,
+  historyField,
+  historyKeymap,
+  indentWithTab,
+  isolateHistory,
+} from '@codemirror/commands';
 import {
   bracketMatching,
   HighlightStyle,
@@ -42,7 +49,7 @@ export function Editor(props: CodeEditorProps) {
   // The editor lives longer than the functions it was given.
   const latest = useRef(props);
   latest.current = props;
-  const [kept] = useKeptState<{ state?: { doc: string } }>(props.keptAs, {});
+  const [kept] = useKeptState<{ state?: EditorState }>(props.keptAs, {});
 
   useLayoutEffect(() => {
     const editor = new EditorView({
@@ -51,18 +58,19 @@ export function Editor(props: CodeEditorProps) {
     });
     view.current = editor;
     return () => {
-      kept.state = editor.state.toJSON(PAST);
+      kept.state = editor.state;
       editor.destroy();
     };
   }, [wayOut, kept]);
 
-  // A text from outside starts anew: undoing must not bring back what belongs to another file. At once, because after the
-  // next letter the page's own echo of this one would count as such a text.
+  // At once, because after the next letter the page's own echo of this one would count as a text from outside.
   useLayoutEffect(() => {
     const editor = view.current!;
     const { state } = editor;
     if (value === textOf(state)) return;
-    const next = stateOf(value, latest, wayOut, languagePart.get(state));
+    // Without a name it may be another file's, which undoing must not bring back.
+    const before = latest.current.keptAs === undefined ? undefined : state;
+    const next = stateOf(value, latest, wayOut, languagePart.get(state), before);
     const anchor = Math.min(state.selection.main.head, next.doc.length);
     editor.setState(next.update({ selection: { anchor } }).state);
   }, [value, wayOut]);
@@ -130,7 +138,7 @@ function stateOf(
   latest: { current: CodeEditorProps },
   wayOut: string,
   language: Extension = [],
-  before?: { doc: string },
+  before?: EditorState,
 ): EditorState {
   const config = {
     doc: text,
@@ -163,8 +171,16 @@ function stateOf(
     ],
   };
   const fresh = EditorState.create(config);
-  // In any other text, also one with other line ends, the places that were kept would be wrong, or none at all.
-  return before?.doc === fresh.sliceDoc() ? EditorState.fromJSON(before, config, PAST) : fresh;
+  // Between other line ends the places that were kept would be wrong, or none at all.
+  const endsOf = (state: EditorState) =>
+    JSON.stringify([state.facet(EditorState.lineSeparator), state.facet(lineEnd)]);
+  // And what was shown because a file couldn't be read never stood in it.
+  if (!before || before.readOnly || endsOf(before) !== endsOf(fresh)) return fresh;
+  const past = EditorState.fromJSON(before.toJSON(PAST), config, PAST);
+  if (past.doc.eq(fresh.doc)) return past;
+  // Somebody else wrote there, perhaps over what its owner had written: undoing brings that back.
+  const changes = { from: 0, to: past.doc.length, insert: fresh.doc };
+  return past.update({ changes, annotations: isolateHistory.of('full') }).state;
 }
 
 function openImport(event: MouseEvent, view: EditorView, props: CodeEditorProps): boolean {
