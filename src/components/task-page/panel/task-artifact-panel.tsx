@@ -26,6 +26,7 @@ import {
   MenuSeparator,
   MenuTrigger,
   PanelCaption,
+  scrollSideways,
 } from '@/src/components/kit';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useStoppedSteps } from '@/src/components/tasks/use-task-records';
@@ -130,7 +131,8 @@ export function TaskArtifactPanel({
           ref={tabs}
           role="tablist"
           aria-label="Beside the conversation"
-          className="flex min-w-0 items-center gap-0.5 overflow-x-auto"
+          onWheel={scrollSideways}
+          className="flex min-w-0 items-center gap-0.5 overflow-x-auto [scrollbar-width:none]"
         >
           {state.tabs.map((tab) => (
             <Tab
