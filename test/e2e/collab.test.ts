@@ -20,7 +20,12 @@ test('a folder is opened, its files are written, a command runs in it and an age
   const recipe = join(folder, 'recipes/cake.ts');
   mkdirSync(join(folder, 'recipes'), { recursive: true });
   writeFileSync(recipe, 'export const eggs = 2;\n');
-  writeFileSync(join(folder, 'notes.md'), '# Kitchen\n\nAll about **cakes**.\n');
+  writeFileSync(
+    join(folder, 'notes.md'),
+    '# Kitchen\n\nAll about **cakes**.\n\n![A cake](recipes/cake.svg)\n',
+  );
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><circle r="9"/></svg>';
+  writeFileSync(join(folder, 'recipes/cake.svg'), drawing);
   await page.getByRole('button', { name: 'Skip for now' }).click();
 
   await page.getByRole('link', { name: 'Collab' }).click();
@@ -119,6 +124,9 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await log.getByText('Shortened.').waitFor();
   await app.screenshot('collab-thread');
   expect(readFileSync(join(folder, 'README.md'), 'utf8')).toBe('Cakes.');
+
+  await page.getByRole('treeitem', { name: 'notes.md' }).click();
+  await page.getByRole('img', { name: 'A cake' }).waitFor();
 
   // Text that isn't saved waits on other pages, and holds the app until its owner lets it go.
   await page.getByRole('link', { name: 'Work', exact: true }).click();

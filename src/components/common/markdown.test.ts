@@ -121,7 +121,7 @@ test('asks nobody for a picture', async () => {
     '![Chart](out/chart.png) <img src="/auth/v1/logout"> <picture><source srcset="/x"></picture> ![Far](https://a.example/b.png)',
   );
   expect(html).toBe(
-    '<p><a href="out/chart.png">Chart</a> <a href="/auth/v1/logout">/auth/v1/logout</a> <picture><source></picture> <a href="https://a.example/b.png">Far</a></p>',
+    '<p><a href="out/chart.png" data-picture="">Chart</a> <a href="/auth/v1/logout" data-picture="">/auth/v1/logout</a> <picture><source></picture> <a href="https://a.example/b.png" data-picture="">Far</a></p>',
   );
 });
 

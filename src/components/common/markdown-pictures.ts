@@ -1,0 +1,24 @@
+import { linkedPath } from '@/common/files/path-text.pure';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { isWebAddress, pathOfLink } from './markdown-text.pure';
+
+/**
+ * Draws the pictures of a text that lie on this computer, as seen from the text's own file. Reading them asks nobody else.
+ * What can't be drawn stays a link.
+ */
+export function drawPictures(text: HTMLElement, path: string): void {
+  for (const link of text.querySelectorAll('a[data-picture]')) {
+    const address = link.getAttribute('href');
+    if (!address || isWebAddress(address) || link.querySelector('img')) continue;
+    const picture = new Image();
+    picture.alt = link.textContent;
+    picture.onload = () => link.replaceChildren(picture);
+    const read = desktopApi()?.collabReadFileAsDataUrl(linkedPath(pathOfLink(address), path));
+    read?.then(
+      (content) => {
+        picture.src = content;
+      },
+      () => {},
+    );
+  }
+}
