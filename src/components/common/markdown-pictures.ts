@@ -1,6 +1,9 @@
 import { linkedPath } from '@/common/files/path-text.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { isWebAddress, pathOfLink } from './markdown-text.pure';
+import { leadsOutside, pathOfLink } from './markdown-text.pure';
+
+/** "//host/share/a.png" lies on a computer of that name, which would be told who asks. */
+const isElsewhere = (address: string) => leadsOutside(address) || /^[\\/]{2}/.test(pathOfLink(address));
 
 /**
  * Draws the pictures of a text that lie on this computer, as seen from the text's own file. Reading them asks nobody else.
@@ -9,7 +12,7 @@ import { isWebAddress, pathOfLink } from './markdown-text.pure';
 export function drawPictures(text: HTMLElement, path: string): void {
   for (const link of text.querySelectorAll('a[data-picture]')) {
     const address = link.getAttribute('href');
-    if (!address || isWebAddress(address) || link.querySelector('img')) continue;
+    if (!address || isElsewhere(address) || link.querySelector('img')) continue;
     const picture = new Image();
     picture.alt = link.textContent;
     picture.onload = () => link.replaceChildren(picture);

@@ -129,7 +129,7 @@ export function isTangled(text: string): boolean {
 const marksIn = (text: string) => text.match(MARKS)?.length ?? 0;
 
 /** Any other names a file. */
-export const isWebAddress = (address: string) => /^[a-z][a-z\d+.-]+:/i.test(address);
+export const leadsOutside = (address: string) => /^[a-z][a-z\d+.-]+:/i.test(address);
 
 /** "src/a%20b.ts:12" and "src/a%20b.ts#L12" name a line of a file, "notes%20#2.md" none. */
 export function pathOfLink(address: string): string {

@@ -5,7 +5,7 @@ import { createContext, type MouseEvent, use, useEffect, useRef, useState } from
 import { cn } from '@/src/components/kit';
 import { addCodeHeaders, copyPressedCode } from './code-headers';
 import { drawPictures } from './markdown-pictures';
-import { isTangled, isWebAddress, OWN_NAMES, pathOfLink } from './markdown-text.pure';
+import { isTangled, leadsOutside, OWN_NAMES, pathOfLink } from './markdown-text.pure';
 import { openExternalUrl } from './open-links';
 
 /** Texts that were shown before: a list that scrolls back draws them at once. */
@@ -85,7 +85,7 @@ export function MarkdownView({
     }
     // Followed as it stands, a link would lead this window away.
     event.preventDefault();
-    if (isWebAddress(address)) openExternalUrl(address);
+    if (leadsOutside(address)) openExternalUrl(address);
     else openFile?.(pathOfLink(address));
   };
 

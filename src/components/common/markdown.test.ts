@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { addCodeHeaders } from './code-headers';
 import { processMarkdown } from './markdown';
+import { drawPictures } from './markdown-pictures';
 import { isTangled, OWN_NAMES, pathOfLink } from './markdown-text.pure';
 
 const FENCE = '```';
@@ -123,6 +124,16 @@ test('asks nobody for a picture', async () => {
   expect(html).toBe(
     '<p><a href="out/chart.png" data-picture="">Chart</a> <a href="/auth/v1/logout" data-picture="">/auth/v1/logout</a> <picture><source></picture> <a href="https://a.example/b.png" data-picture="">Far</a></p>',
   );
+});
+
+test('a text draws the pictures of this computer, and asks no other for one', async () => {
+  const page = document.createElement('div');
+  const names = ['a%20b.png', '../c.png', '/d.png', '//host/e.png', '%5C%5Chost/f.png', 'https://host/g.png'];
+  page.innerHTML = await processMarkdown(names.map((name) => `![x](${name})`).join('\n'));
+  const read = vi.fn(async () => 'data:,');
+  window.desktopApi = { collabReadFileAsDataUrl: read } as never;
+  drawPictures(page, '/docs/letters/may.md');
+  expect(read.mock.calls.flat()).toEqual(['/docs/letters/a b.png', '/docs/c.png', '/d.png']);
 });
 
 test('what would hold up its window for seconds is not read as markdown', () => {
