@@ -100,8 +100,11 @@ function tidyProse(text: string): string {
     .replace(/(\n>[^\n]*)\n(?=[^>\n])/g, '$1\n\n');
 }
 
+/** An article for a website often begins with "title: May", "date: …" between two rules; the second would make them a heading. */
+const DETAILS_ON_TOP = /^---[ \t]*\n(?=[\w-]+:)(?:.*\n)*?(?=---[ \t]*(?:\n|$))/;
+
 export function tidyMarkdown(text: string): string {
-  return splitAtFences(text.replaceAll('\r\n', '\n'))
+  return splitAtFences(text.replaceAll('\r\n', '\n').replace(DETAILS_ON_TOP, '$&\n'))
     .map(({ code, text: piece }) => (code ? tidyFence(piece) : tidyProse(piece)))
     .join('\n')
     .trim();

@@ -15,6 +15,10 @@ test.each([
     'これは**「価格」**です。**注意：**必ず `a**(b)**c`',
     '<p>これは<strong>「価格」</strong>です。<strong>注意：</strong>必ず <code>a**(b)**c</code></p>',
   ],
+  [
+    '---\ntitle: May\ntags: a, b\n---\n# Head\nTitle\n---',
+    '<hr>\n<p>title: May<br>tags: a, b</p>\n<hr>\n<h1>Head</h1>\n<h2>Title</h2>',
+  ],
   ['You need:\n- ', '<p>You need:<br>-</p>'],
   ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
   [
