@@ -42,7 +42,7 @@ const attribute = (node: Element | undefined, name: string) =>
 export async function openWorkbook(bytes: Uint8Array, mostRows: number, wanted?: string): Promise<Sheet> {
   if (bytes[0] !== 0xd0 || bytes[1] !== 0xcf) return readWorkbook(bytes, mostRows, wanted);
   const { readOldWorkbook } = await import('./old-workbook');
-  return readOldWorkbook(bytes, mostRows, wanted);
+  return readOldWorkbook(bytes, mostRows, showNumber, wanted);
 }
 
 function readWorkbook(bytes: Uint8Array, mostRows: number, wanted?: string): Sheet {
@@ -153,19 +153,21 @@ function formatsOf(styles: Document): Format[] {
   const [cells] = all(styles, 'cellXfs');
   return (cells ? children(cells, 'xf') : []).map((style) => {
     const id = style.getAttribute('numFmtId');
-    const whole = own.get(id) ?? AMOUNTS[id ?? ''] ?? '';
-    const written = whole.replace(/"[^"]*"|\\./g, '');
-    const code = written.replace(/\[[^\]]*\]/g, '');
-    const number = Number(id);
-    // Added up, they go on behind the 24th hour.
-    if ((number >= 45 && number <= 47) || /\[[hms]+\]/i.test(written)) return hoursIn;
-    if ((number >= 18 && number <= 21) || (/[hs]/i.test(code) && !/[dy]/i.test(code)))
-      return (days) => hoursIn(days % 1);
-    if ((number >= 14 && number <= 22) || /[dmy]/i.test(code)) return dateOf;
-    if (number === 9 || number === 10 || code.includes('%')) return percentOf;
-    const [zeros] = /^0{2,}(?=;|$)/.exec(code) ?? [];
-    return zeros ? withDigits(zeros.length) : (amountIn(whole) ?? withDigits(1));
+    return formatFor(own.get(id) ?? AMOUNTS[id ?? ''] ?? '', Number(id));
   });
+}
+
+function formatFor(whole: string, number = 0): Format {
+  const written = whole.replace(/"[^"]*"|\\./g, '');
+  const code = written.replace(/\[[^\]]*\]/g, '');
+  // Added up, they go on behind the 24th hour.
+  if ((number >= 45 && number <= 47) || /\[[hms]+\]/i.test(written)) return hoursIn;
+  if ((number >= 18 && number <= 21) || (/[hs]/i.test(code) && !/[dy]/i.test(code)))
+    return (days) => hoursIn(days % 1);
+  if ((number >= 14 && number <= 22) || /[dmy]/i.test(code)) return dateOf;
+  if (number === 9 || number === 10 || code.includes('%')) return percentOf;
+  const [zeros] = /^0{2,}(?=;|$)/.exec(code) ?? [];
+  return zeros ? withDigits(zeros.length) : (amountIn(whole) ?? withDigits(1));
 }
 
 function cellText(cell: Element, texts: readonly string[], formats: readonly Format[]): string {
@@ -179,6 +181,8 @@ function cellText(cell: Element, texts: readonly string[], formats: readonly For
   const format = formats[Number(cell.getAttribute('s') ?? Number.NaN)] ?? withDigits(1);
   return withOwnMarks(format(number) ?? value);
 }
+
+const showNumber = (value: number, code: string) => withOwnMarks(formatFor(code)(value) ?? String(value));
 
 const OWN_MARKS = new Intl.NumberFormat().formatToParts(12_345.6);
 const ownMark = (part: 'decimal' | 'group') => OWN_MARKS.find(({ type }) => type === part)?.value ?? '';
