@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { undo } from '@codemirror/commands';
+import { historyField, undo } from '@codemirror/commands';
 import { EditorView } from '@codemirror/view';
 import { render, waitFor } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
@@ -91,6 +91,18 @@ test('Whoever looks at another file can still undo in the first, also what someb
     expect(onChange).toHaveBeenLastCalledWith(text);
     rerender(show('a', text));
   }
+  // Agents often end their lines another way.
+  rerender(show('a', 'theirs\n'));
+  undo(editor());
+  expect(onChange).toHaveBeenLastCalledWith('one\n');
+
+  // A log may grow every second: of each time only what is new is kept.
+  const log = 'A line\n'.repeat(10_000);
+  rerender(show('log', log));
+  rerender(show('log', `${log}Another\n`));
+  expect(JSON.stringify(editor().state.toJSON({ past: historyField }).past).length).toBeLessThan(500);
+  undo(editor());
+  expect(onChange).toHaveBeenLastCalledWith(log);
 
   // A formatter made its mixed line ends the same meanwhile, which leaves no place for the cursor at its old end.
   for (const end of ['\r\n', '\n']) {

@@ -37,6 +37,7 @@ import { importedPath, resolveImport } from './resolve-import.pure';
 
 const languagePart = new Compartment();
 const readOnlyPart = new Compartment();
+const lineEndPart = new Compartment();
 /** What can be undone. */
 const PAST = { history: historyField };
 
@@ -69,8 +70,9 @@ export function Editor(props: CodeEditorProps) {
     const { state } = editor;
     if (value === textOf(state)) return;
     // Without a name it may be another file's, which undoing must not bring back.
-    const before = latest.current.keptAs === undefined ? undefined : state;
-    const next = stateOf(value, latest, wayOut, languagePart.get(state), before);
+    const written =
+      latest.current.keptAs === undefined || !leadsTo(state, value) ? null : overwrite(state, value);
+    const next = written ?? stateOf(value, latest, wayOut, languagePart.get(state));
     const anchor = Math.min(state.selection.main.head, next.doc.length);
     editor.setState(next.update({ selection: { anchor } }).state);
   }, [value, wayOut]);
@@ -126,11 +128,44 @@ export function Editor(props: CodeEditorProps) {
 const lineEnd = Facet.define<string, string>({ combine: ([given]) => given ?? '\n' });
 const textOf = (state: EditorState) => state.doc.sliceString(0, state.doc.length, state.facet(lineEnd));
 
+/** Where a file mixes its line ends, the returns stay in the text as they are. */
+const isMixed = (text: string) => text.includes('\r') && /\r(?!\n)|(?<!\r)\n/.test(text);
+
 function lineEnds(text: string): Extension {
-  if (!text.includes('\r')) return [];
-  // Where a file mixes them, the returns stay in the text as they are.
-  if (/\r(?!\n)|(?<!\r)\n/.test(text)) return EditorState.lineSeparator.of('\n');
-  return lineEnd.of('\r\n');
+  if (isMixed(text)) return EditorState.lineSeparator.of('\n');
+  return text.includes('\r') ? lineEnd.of('\r\n') : [];
+}
+
+/** Whether undoing can lead back from a text to what an editor showed before. */
+function leadsTo(before: EditorState, text: string): boolean {
+  // With returns in only one of them, the places that were kept would be wrong, or none at all.
+  const hadReturns = before.facet(EditorState.lineSeparator) !== undefined;
+  // And what was shown because a file couldn't be read never stood in it.
+  return !before.readOnly && hadReturns === isMixed(text);
+}
+
+/** A hundred changes are kept, and a large file may be written anew every second. */
+const MOST_REPLACED = 1_000_000;
+
+/**
+ * Somebody else wrote there, perhaps over what its owner had written: undoing brings that back. Nothing where that is too
+ * much to keep.
+ */
+function overwrite(state: EditorState, text: string): EditorState | null {
+  const before = state.doc.toString();
+  const after = state.toText(text).toString();
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+  const to = before.length - end;
+  if (to - start > MOST_REPLACED) return null;
+  return state.update({
+    changes: { from: start, to, insert: after.slice(start, after.length - end) },
+    effects: lineEndPart.reconfigure(lineEnds(text)),
+    annotations: isolateHistory.of('full'),
+  }).state;
 }
 
 function stateOf(
@@ -143,7 +178,7 @@ function stateOf(
   const config = {
     doc: text,
     extensions: [
-      lineEnds(text),
+      lineEndPart.of(lineEnds(text)),
       keymap.of([
         {
           key: 'Mod-s',
@@ -170,17 +205,11 @@ function stateOf(
       BASICS,
     ],
   };
-  const fresh = EditorState.create(config);
-  // Between other line ends the places that were kept would be wrong, or none at all.
-  const endsOf = (state: EditorState) =>
-    JSON.stringify([state.facet(EditorState.lineSeparator), state.facet(lineEnd)]);
-  // And what was shown because a file couldn't be read never stood in it.
-  if (!before || before.readOnly || endsOf(before) !== endsOf(fresh)) return fresh;
-  const past = EditorState.fromJSON(before.toJSON(PAST), config, PAST);
-  if (past.doc.eq(fresh.doc)) return past;
-  // Somebody else wrote there, perhaps over what its owner had written: undoing brings that back.
-  const changes = { from: 0, to: past.doc.length, insert: fresh.doc };
-  return past.update({ changes, annotations: isolateHistory.of('full') }).state;
+  const past =
+    before && leadsTo(before, text)
+      ? overwrite(EditorState.fromJSON(before.toJSON(PAST), config, PAST), text)
+      : null;
+  return past ?? EditorState.create(config);
 }
 
 function openImport(event: MouseEvent, view: EditorView, props: CodeEditorProps): boolean {
