@@ -101,7 +101,7 @@ function tidyProse(text: string): string {
 }
 
 /** An article for a website often begins with "title: May", "date: …" between two rules; the second would make them a heading. */
-const DETAILS_ON_TOP = /^---[ \t]*\n(?=[\w-]+:)(?:.*\n)*?(?=---[ \t]*(?:\n|$))/;
+const DETAILS_ON_TOP = /^---[ \t]*\n(?=[\w-]+:)(?:[ \t]*\S.*\n)*?(?=---[ \t]*(?:\n|$))/;
 
 export function tidyMarkdown(text: string): string {
   return splitAtFences(text.replaceAll('\r\n', '\n').replace(DETAILS_ON_TOP, '$&\n'))

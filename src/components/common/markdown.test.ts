@@ -19,6 +19,7 @@ test.each([
     '---\ntitle: May\ntags: a, b\n---\n# Head\nTitle\n---',
     '<hr>\n<p>title: May<br>tags: a, b</p>\n<hr>\n<h1>Head</h1>\n<h2>Title</h2>',
   ],
+  ['---\nNote: ring Bob\n\nTitle\n---', '<hr>\n<p>Note: ring Bob</p>\n<h2>Title</h2>'],
   ['You need:\n- ', '<p>You need:<br>-</p>'],
   ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
   [
