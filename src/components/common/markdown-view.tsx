@@ -1,7 +1,7 @@
 'use client';
 
 import './markdown.css';
-import { createContext, type MouseEvent, use, useEffect, useRef, useState } from 'react';
+import { createContext, type MouseEvent, use, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '@/src/components/kit';
 import { addCodeHeaders, copyPressedCode } from './code-headers';
 import { drawPictures } from './markdown-pictures';
@@ -70,9 +70,9 @@ export function MarkdownView({
   }, [content]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: new content brings new blocks
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (root.current) addCodeHeaders(root.current);
-    if (root.current && path !== undefined) drawPictures(root.current, path);
+    if (root.current && path !== undefined) return drawPictures(root.current, path);
   }, [rendered, path]);
 
   const onClick = (event: MouseEvent) => {

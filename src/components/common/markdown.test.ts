@@ -124,10 +124,10 @@ test('a block gets its colours, its language and one header', async () => {
 
 test('asks nobody for a picture', async () => {
   const html = await processMarkdown(
-    '![Chart](out/chart.png) <img src="/auth/v1/logout"> <picture><source srcset="/x"></picture> ![Far](https://a.example/b.png)',
+    '![Chart](out/chart.png) <img src="/auth/v1/logout" width="90"> <picture><source srcset="/x"></picture> ![Far](https://a.example/b.png)',
   );
   expect(html).toBe(
-    '<p><a href="out/chart.png" data-picture="">Chart</a> <a href="/auth/v1/logout" data-picture="">/auth/v1/logout</a> <picture><source></picture> <a href="https://a.example/b.png" data-picture="">Far</a></p>',
+    '<p><a href="out/chart.png" data-picture="">Chart</a> <a href="/auth/v1/logout" data-picture="90">/auth/v1/logout</a> <picture><source></picture> <a href="https://a.example/b.png" data-picture="">Far</a></p>',
   );
 });
 

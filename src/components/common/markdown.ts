@@ -131,11 +131,11 @@ function linkFiles() {
  */
 function linkPictures() {
   const visit = (node: Node) => {
-    const { src, alt } = node.properties ?? {};
+    const { src, alt, width = '' } = node.properties ?? {};
     if (node.tagName === 'source') node.properties = {};
     if (node.tagName === 'img') {
       node.tagName = 'a';
-      node.properties = src ? { href: src, dataPicture: '' } : {};
+      node.properties = src ? { href: src, dataPicture: width } : {};
       node.children = [{ type: 'text', value: String(alt || src || '') } as Node];
     }
     node.children?.forEach(visit);
