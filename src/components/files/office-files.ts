@@ -47,7 +47,9 @@ export async function openWorkbook(bytes: Uint8Array, mostRows: number, wanted?:
 
 function readWorkbook(bytes: Uint8Array, mostRows: number, wanted?: string): Sheet {
   const book = unpack(bytes, (name) => /^xl\/(?:_rels\/)?workbook\.xml/.test(name));
-  const sheets = all(parse(book('xl/workbook.xml')), 'sheet');
+  const about = parse(book('xl/workbook.xml'));
+  const from1904 = /^(?:1|true)$/.test(attribute(all(about, 'workbookPr')[0], 'date1904') ?? '');
+  const sheets = all(about, 'sheet');
   const names = sheets.map((sheet) => attribute(sheet, 'name') ?? '');
   const at = Math.max(0, wanted === undefined ? 0 : names.indexOf(wanted));
   const link = attribute(sheets[at], 'id');
@@ -60,7 +62,7 @@ function readWorkbook(bytes: Uint8Array, mostRows: number, wanted?: string): She
   if (xml === undefined) throw new Error(NOT_SHOWN);
 
   const texts = all(parse(part('xl/sharedStrings.xml')), 'si').map(textOfCell);
-  const formats = formatsOf(parse(part('xl/styles.xml')));
+  const formats = formatsOf(parse(part('xl/styles.xml'))).map((format) => countedFrom(format, from1904));
   const rows = all(parse(firstRows(xml, mostRows)), 'row').map((row) => {
     const cells: string[] = [];
     for (const cell of children(row, 'c')) {
@@ -182,7 +184,8 @@ function cellText(cell: Element, texts: readonly string[], formats: readonly For
   return withOwnMarks(format(number) ?? value);
 }
 
-const showNumber = (value: number, code: string) => withOwnMarks(formatFor(code)(value) ?? String(value));
+const showNumber = (value: number, code: string, from1904: boolean) =>
+  withOwnMarks(countedFrom(formatFor(code), from1904)(value) ?? String(value));
 
 const OWN_MARKS = new Intl.NumberFormat().formatToParts(12_345.6);
 const ownMark = (part: 'decimal' | 'group') => OWN_MARKS.find(({ type }) => type === part)?.value ?? '';
@@ -198,6 +201,12 @@ function dateOf(days: number): string | undefined {
   const text = date.toISOString();
   return Number.isInteger(days) ? text.slice(0, 10) : `${text.slice(0, 10)} ${text.slice(11, 16)}`;
 }
+
+const DAYS_UNTIL_1904 = 1_462;
+
+/** Workbooks that began on an old Mac count their days from 1904. */
+const countedFrom = (format: Format, from1904: boolean): Format =>
+  from1904 && format === dateOf ? (days) => dateOf(days + DAYS_UNTIL_1904) : format;
 
 /** What has no day, such as when a shop opens or how long somebody worked. */
 function hoursIn(days: number): string {

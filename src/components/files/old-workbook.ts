@@ -1,8 +1,8 @@
-import { type CellObject, read, SSF, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
+import { type CellObject, read, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
 import { NOT_SHOWN, type Sheet } from './preview-content';
 
 /** How a cell shows its number, by the code of its format. */
-type ShowNumber = (value: number, code: string) => string;
+type ShowNumber = (value: number, code: string, from1904: boolean) => string;
 
 /** Workbooks as they were written until 2007: bytes all through, which takes a library to read. */
 export function readOldWorkbook(
@@ -26,15 +26,11 @@ export function readOldWorkbook(
   return { names, name, rows: rows.filter((row) => row.some(Boolean)) };
 }
 
-/** Those of a Mac are counted from 1904. */
-const DAYS_UNTIL_1904 = 1_462;
-
 /** As in newer workbooks. The library writes the 12th of April as "4/12/27", and some dates as a number of days. */
 function writeNumbers(sheet: WorkSheet, showNumber: ShowNumber, from1904: boolean): void {
   for (const cell of Object.values<CellObject>(sheet)) {
     const { t, v, z } = cell;
     if (t !== 'n' || typeof v !== 'number' || typeof z !== 'string') continue;
-    const isDay = SSF.is_date(z) && /[dy]/i.test(z);
-    cell.w = showNumber(isDay && from1904 ? v + DAYS_UNTIL_1904 : v, z);
+    cell.w = showNumber(v, z, from1904);
   }
 }
