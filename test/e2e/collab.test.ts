@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { fakeAgents, say, write } from '@/test/fake-agents';
@@ -126,7 +126,13 @@ test('a folder is opened, its files are written, a command runs in it and an age
   expect(readFileSync(join(folder, 'README.md'), 'utf8')).toBe('Cakes.');
 
   await page.getByRole('treeitem', { name: 'notes.md' }).click();
-  await page.getByRole('img', { name: 'A cake' }).waitFor();
+  const cake = page.getByRole('img', { name: 'A cake' });
+  await cake.waitFor();
+  // Whoever reads below a picture keeps the place when an agent writes on: it never leaves.
+  const drawn = await cake.elementHandle();
+  appendFileSync(join(folder, 'notes.md'), '\nAnd pies.\n');
+  await page.getByText('And pies.').waitFor();
+  expect(await drawn?.evaluate((picture) => picture.isConnected)).toBe(true);
 
   // Text that isn't saved waits on other pages, and holds the app until its owner lets it go.
   await page.getByRole('link', { name: 'Work', exact: true }).click();
