@@ -91,10 +91,16 @@ test('Whoever looks at another file can still undo in the first, also what someb
     expect(onChange).toHaveBeenLastCalledWith(text);
     rerender(show('a', text));
   }
-  // Agents often end their lines another way.
-  rerender(show('a', 'theirs\n'));
-  undo(editor());
-  expect(onChange).toHaveBeenLastCalledWith('one\n');
+  // Agents often end their lines another way, or leave none.
+  for (const [theirs, own] of [
+    ['theirs', 'one\r\n'],
+    ['theirs\n', 'one\n'],
+  ] as const) {
+    rerender(show('a', theirs));
+    undo(editor());
+    expect(onChange).toHaveBeenLastCalledWith(own);
+    rerender(show('a', own));
+  }
 
   // A log may grow every second: of each time only what is new is kept.
   const log = 'A line\n'.repeat(10_000);

@@ -131,8 +131,10 @@ const textOf = (state: EditorState) => state.doc.sliceString(0, state.doc.length
 /** Where a file mixes its line ends, the returns stay in the text as they are. */
 const isMixed = (text: string) => text.includes('\r') && /\r(?!\n)|(?<!\r)\n/.test(text);
 
-function lineEnds(text: string): Extension {
+/** A single line has no end to tell by: then they are as they were before. */
+function lineEnds(text: string, before?: EditorState): Extension {
   if (isMixed(text)) return EditorState.lineSeparator.of('\n');
+  if (before && !text.includes('\n')) return lineEnd.of(before.facet(lineEnd));
   return text.includes('\r') ? lineEnd.of('\r\n') : [];
 }
 
@@ -163,7 +165,7 @@ function overwrite(state: EditorState, text: string): EditorState | null {
   if (to - start > MOST_REPLACED) return null;
   return state.update({
     changes: { from: start, to, insert: after.slice(start, after.length - end) },
-    effects: lineEndPart.reconfigure(lineEnds(text)),
+    effects: lineEndPart.reconfigure(lineEnds(text, state)),
     annotations: isolateHistory.of('full'),
   }).state;
 }
@@ -178,7 +180,7 @@ function stateOf(
   const config = {
     doc: text,
     extensions: [
-      lineEndPart.of(lineEnds(text)),
+      lineEndPart.of(lineEnds(text, before)),
       keymap.of([
         {
           key: 'Mod-s',
