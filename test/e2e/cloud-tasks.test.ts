@@ -1,3 +1,4 @@
+import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import type { CloudAnswer } from '@/stand-ins/cloud/sender';
 import { signUpComputer } from '@/stand-ins/cloud/test-account';
@@ -31,6 +32,10 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
   await step('ai-message', { name: 'Message', description: 'Two **invoices** are late.' });
   const csv = await upload(app, accessToken, new File(['name,days\nBob,12\n'], 'late.csv'));
   await computer(`POST ${at}/artifacts`, { name: 'late.csv', url: csv.url, type: 'sheet' });
+  const words = '<document><body><p><r><t>Dear Bob</t></r></p></body></document>';
+  const word = new File([zipSync({ 'word/document.xml': strToU8(words) })], 'reminder.docx');
+  const { url } = await upload(app, accessToken, word);
+  await computer(`POST ${at}/artifacts`, { name: 'reminder.docx', url, type: 'other' });
   const ask = { task_id: task.id, type: 'input', title: 'Which folder?', message: 'There are two.' };
   await computer('POST /v1/ai-requests', { ...ask, priority: 'urgent' });
 
@@ -55,6 +60,9 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
     .getByRole('dialog', { name: 'Preview of late.csv' })
     .getByRole('cell', { name: 'Bob' })
     .waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: /reminder\.docx/ }).click();
+  await page.getByRole('dialog', { name: 'Preview of reminder.docx' }).getByText('Dear Bob').waitFor();
   await page.keyboard.press('Escape');
 
   // A busy cloud takes nothing from the screen, and least of all what is just being typed.

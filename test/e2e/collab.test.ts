@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { fakeAgents, say, write } from '@/test/fake-agents';
@@ -20,7 +20,12 @@ test('a folder is opened, its files are written, a command runs in it and an age
   const recipe = join(folder, 'recipes/cake.ts');
   mkdirSync(join(folder, 'recipes'), { recursive: true });
   writeFileSync(recipe, 'export const eggs = 2;\n');
-  writeFileSync(join(folder, 'notes.md'), '# Kitchen\n\nAll about **cakes**.\n');
+  writeFileSync(
+    join(folder, 'notes.md'),
+    '# Kitchen\n\nAll about **cakes**.\n\n![A cake](recipes/cake.svg)\n',
+  );
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><circle r="9"/></svg>';
+  writeFileSync(join(folder, 'recipes/cake.svg'), drawing);
   await page.getByRole('button', { name: 'Skip for now' }).click();
 
   await page.getByRole('link', { name: 'Collab' }).click();
@@ -119,6 +124,15 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await log.getByText('Shortened.').waitFor();
   await app.screenshot('collab-thread');
   expect(readFileSync(join(folder, 'README.md'), 'utf8')).toBe('Cakes.');
+
+  await page.getByRole('treeitem', { name: 'notes.md' }).click();
+  const cake = page.getByRole('img', { name: 'A cake' });
+  await cake.waitFor();
+  // Whoever reads below a picture keeps the place when an agent writes on: it never leaves.
+  const drawn = await cake.elementHandle();
+  appendFileSync(join(folder, 'notes.md'), '\nAnd pies.\n');
+  await page.getByText('And pies.').waitFor();
+  expect(await drawn?.evaluate((picture) => picture.isConnected)).toBe(true);
 
   // Text that isn't saved waits on other pages, and holds the app until its owner lets it go.
   await page.getByRole('link', { name: 'Work', exact: true }).click();

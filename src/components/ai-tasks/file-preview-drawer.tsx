@@ -53,11 +53,11 @@ const previewed = (file: DrawerFile): PreviewContent => ({
   ...typeOfViewer(viewerOf(file)),
 });
 
-/** Whether a press on it leads out of the app: there is nothing of it to show here. */
+/** Whether a press on it leads out of the app: there is nothing of it to show here, or it is a page of the web. */
 const isLink = (file: DrawerFile) =>
   pathOfFileAddress(file.url) === null &&
   !viewerRenders(viewerOf(file)) &&
-  previewKindOf({ name: file.name }) !== 'pptx';
+  ['generic', 'html'].includes(previewKindOf({ name: file.name }));
 
 /** Opens what a thread made, and what its texts link to: beside it, or with `within` in place of all that is there. */
 export function FilePreviews({

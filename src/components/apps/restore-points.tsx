@@ -6,7 +6,7 @@ import { toast } from 'sonner';
 import { listedLabel } from '@/common/apps/restore-point';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { Ago } from '@/src/components/common/ago';
-import { refreshLocalMedia } from '@/src/components/files/local-media';
+import { refreshLocalMedia } from '@/src/components/common/local-media';
 import { Button, useBusyWith } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 

@@ -100,8 +100,11 @@ function tidyProse(text: string): string {
     .replace(/(\n>[^\n]*)\n(?=[^>\n])/g, '$1\n\n');
 }
 
+/** An article for a website often begins with "title: May", "date: …" between two rules; the second would make them a heading. */
+const DETAILS_ON_TOP = /^---[ \t]*\n(?=[\w-]+:)(?:[ \t]*\S.*\n)*?(?=---[ \t]*(?:\n|$))/;
+
 export function tidyMarkdown(text: string): string {
-  return splitAtFences(text.replaceAll('\r\n', '\n'))
+  return splitAtFences(text.replaceAll('\r\n', '\n').replace(DETAILS_ON_TOP, '$&\n'))
     .map(({ code, text: piece }) => (code ? tidyFence(piece) : tidyProse(piece)))
     .join('\n')
     .trim();
@@ -127,6 +130,9 @@ export function isTangled(text: string): boolean {
 }
 
 const marksIn = (text: string) => text.match(MARKS)?.length ?? 0;
+
+/** Any other names a file. */
+export const leadsOutside = (address: string) => /^[a-z][a-z\d+.-]+:/i.test(address);
 
 /** "src/a%20b.ts:12" and "src/a%20b.ts#L12" name a line of a file, "notes%20#2.md" none. */
 export function pathOfLink(address: string): string {

@@ -1,10 +1,11 @@
 'use client';
 
 import './markdown.css';
-import { createContext, type MouseEvent, use, useEffect, useRef, useState } from 'react';
+import { createContext, type MouseEvent, use, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '@/src/components/kit';
 import { addCodeHeaders, copyPressedCode } from './code-headers';
-import { isTangled, OWN_NAMES, pathOfLink } from './markdown-text.pure';
+import { drawPictures } from './markdown-pictures';
+import { isTangled, leadsOutside, OWN_NAMES, pathOfLink } from './markdown-text.pure';
 import { openExternalUrl } from './open-links';
 
 /** Texts that were shown before: a list that scrolls back draws them at once. */
@@ -38,11 +39,14 @@ export function MarkdownView({
   content,
   isAssistantContent = false,
   compact = false,
+  path,
   className,
 }: {
   content: string;
   isAssistantContent?: boolean;
   compact?: boolean;
+  /** The file that it is the text of. */
+  path?: string;
   className?: string;
 }) {
   const root = useRef<HTMLDivElement>(null);
@@ -66,9 +70,10 @@ export function MarkdownView({
   }, [content]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: new content brings new blocks
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (root.current) addCodeHeaders(root.current);
-  }, [rendered]);
+    if (root.current && path !== undefined) return drawPictures(root.current, path);
+  }, [rendered, path]);
 
   const onClick = (event: MouseEvent) => {
     if (copyPressedCode(event.target)) return;
@@ -80,7 +85,7 @@ export function MarkdownView({
     }
     // Followed as it stands, a link would lead this window away.
     event.preventDefault();
-    if (/^[a-z][a-z\d+.-]+:/i.test(address)) openExternalUrl(address);
+    if (leadsOutside(address)) openExternalUrl(address);
     else openFile?.(pathOfLink(address));
   };
 

@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { addCodeHeaders } from './code-headers';
 import { processMarkdown } from './markdown';
+import { drawPictures } from './markdown-pictures';
 import { isTangled, OWN_NAMES, pathOfLink } from './markdown-text.pure';
 
 const FENCE = '```';
@@ -14,6 +15,11 @@ test.each([
     'これは**「価格」**です。**注意：**必ず `a**(b)**c`',
     '<p>これは<strong>「価格」</strong>です。<strong>注意：</strong>必ず <code>a**(b)**c</code></p>',
   ],
+  [
+    '---\ntitle: May\ntags: a, b\n---\n# Head\nTitle\n---',
+    '<hr>\n<p>title: May<br>tags: a, b</p>\n<hr>\n<h1>Head</h1>\n<h2>Title</h2>',
+  ],
+  ['---\nNote: ring Bob\n\nTitle\n---', '<hr>\n<p>Note: ring Bob</p>\n<h2>Title</h2>'],
   ['You need:\n- ', '<p>You need:<br>-</p>'],
   ['x\n- a\n- b\nNext', '<p>x</p>\n<ul>\n<li>a</li>\n<li>b</li>\n</ul>\n<p>Next</p>'],
   [
@@ -118,11 +124,21 @@ test('a block gets its colours, its language and one header', async () => {
 
 test('asks nobody for a picture', async () => {
   const html = await processMarkdown(
-    '![Chart](out/chart.png) <img src="/auth/v1/logout"> <picture><source srcset="/x"></picture> ![Far](https://a.example/b.png)',
+    '![Chart](out/chart.png) <img src="/auth/v1/logout" width="90"> <picture><source srcset="/x"></picture> ![Far](https://a.example/b.png)',
   );
   expect(html).toBe(
-    '<p><a href="out/chart.png">Chart</a> <a href="/auth/v1/logout">/auth/v1/logout</a> <picture><source></picture> <a href="https://a.example/b.png">Far</a></p>',
+    '<p><a href="out/chart.png" data-picture="">Chart</a> <a href="/auth/v1/logout" data-picture="90">/auth/v1/logout</a> <picture><source></picture> <a href="https://a.example/b.png" data-picture="">Far</a></p>',
   );
+});
+
+test('a text draws the pictures of this computer, and asks no other for one', async () => {
+  const page = document.createElement('div');
+  const names = ['a%20b.png', '../c.png', '/d.png', '//host/e.png', '%5C%5Chost/f.png', 'https://host/g.png'];
+  page.innerHTML = await processMarkdown(names.map((name) => `![x](${name})`).join('\n'));
+  const read = vi.fn(async () => 'data:,');
+  window.desktopApi = { collabReadFileAsDataUrl: read } as never;
+  drawPictures(page, '/docs/letters/may.md');
+  expect(read.mock.calls.flat()).toEqual(['/docs/letters/a b.png', '/docs/c.png', '/d.png']);
 });
 
 test('what would hold up its window for seconds is not read as markdown', () => {

@@ -127,15 +127,15 @@ function linkFiles() {
 /**
  * Showing a picture asks somebody for it: the page server, whatever the address does there, or a stranger, who
  * learns from the address what an agent was made to write into it. So a picture becomes a link, to be followed by
- * a person; the view decides what a link to a file means.
+ * a person; the view decides what a link to a file means, and draws those that lie beside a text.
  */
 function linkPictures() {
   const visit = (node: Node) => {
-    const { src, alt } = node.properties ?? {};
+    const { src, alt, width = '' } = node.properties ?? {};
     if (node.tagName === 'source') node.properties = {};
     if (node.tagName === 'img') {
       node.tagName = 'a';
-      node.properties = src ? { href: src } : {};
+      node.properties = src ? { href: src, dataPicture: width } : {};
       node.children = [{ type: 'text', value: String(alt || src || '') } as Node];
     }
     node.children?.forEach(visit);

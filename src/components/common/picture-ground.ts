@@ -5,7 +5,9 @@ import { mimeTypeOf } from '@/common/files/mime-types.pure';
 const SIDE = 256;
 
 /** Lays under a picture that has loaded what it can be seen on. */
-export async function layGround({ currentTarget: picture }: SyntheticEvent<HTMLImageElement>): Promise<void> {
+export async function layGround({
+  currentTarget: picture,
+}: Pick<SyntheticEvent<HTMLImageElement>, 'currentTarget'>): Promise<void> {
   const { src, style } = picture;
   const ground = isPhotograph(src) ? 'none' : await groundUnder(picture);
   if (picture.src === src) style.background = ground;

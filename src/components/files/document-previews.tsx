@@ -58,7 +58,7 @@ export function MarkdownPreview(props: PreviewProps) {
           {brief ? null : <CopyButton text={text} className="mb-1 ml-auto flex w-fit" />}
           {text.trim() ? (
             <LinkedFiles value={ownPath === null ? null : open}>
-              <MarkdownView compact={brief} content={text} />
+              <MarkdownView compact={brief} content={text} path={ownPath ?? undefined} />
             </LinkedFiles>
           ) : (
             <PreviewNote>{EMPTY}</PreviewNote>

@@ -1,10 +1,10 @@
 'use client';
 
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
+import { peekLocalMedia, readLocalMedia, subscribeLocalMedia } from '@/src/components/common/local-media';
 import { Picture } from '@/src/components/common/picture';
 import { cn, Skeleton } from '@/src/components/kit';
 import { openArtifact } from './artifact-open';
-import { peekLocalMedia, readLocalMedia, subscribeLocalMedia } from './local-media';
 
 /** A file of this computer as an address to draw: null when it can't be read, nothing while that isn't known. */
 export function useLocalMedia(path: string | null | undefined): string | null | undefined {

@@ -66,7 +66,7 @@ it.each([
   expect(rows).toEqual([shown.map((text) => text.replaceAll(' ', '\u00a0'))]);
 });
 
-it('reads workbooks from before 2007 too', async () => {
+it('reads workbooks from before 2007 and of a Mac too', async () => {
   const old = utils.book_new(utils.aoa_to_sheet([['Month', 'Sum'], [], ['May', 12.5], ['June']]), 'Sales');
   utils.book_append_sheet(old, utils.aoa_to_sheet([[true]]), 'Notes');
   const bytes = new Uint8Array(write(old, { type: 'array', bookType: 'xls' }));
@@ -80,6 +80,21 @@ it('reads workbooks from before 2007 too', async () => {
   });
   expect(await openWorkbook(bytes, 3, 'Notes')).toMatchObject({ name: 'Notes', rows: [['TRUE']] });
   await expect(openWorkbook(bytes.slice(0, 600), 3)).rejects.toThrow('can’t show this kind of file');
+
+  // A Mac counted its days from 1904.
+  for (const bookType of ['xls', 'xlsx'] as const) {
+    for (const date1904 of [false, true]) {
+      const day = date1904 ? 45_027 : 46_489;
+      const days = utils.aoa_to_sheet([[day, day, 0.5, 9, 1250.5]]);
+      const formats = { A1: 'm/d/yy', B1: 'dd.mm.yyyy', C1: 'h:mm', E1: '#,##0.00 "€"' };
+      for (const [cell, format] of Object.entries(formats)) days[cell].z = format;
+      const book = { ...utils.book_new(days, 'Days'), Workbook: { WBProps: { date1904 } } };
+      const written = new Uint8Array(write(book, { type: 'array', bookType }));
+      expect((await openWorkbook(written, 3)).rows).toEqual([
+        ['2027-04-12', '2027-04-12', '12:00', '9', '1,250.50\u00a0€'],
+      ]);
+    }
+  }
 });
 
 it('reads what a document and slides say', () => {

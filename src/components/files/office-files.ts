@@ -42,12 +42,14 @@ const attribute = (node: Element | undefined, name: string) =>
 export async function openWorkbook(bytes: Uint8Array, mostRows: number, wanted?: string): Promise<Sheet> {
   if (bytes[0] !== 0xd0 || bytes[1] !== 0xcf) return readWorkbook(bytes, mostRows, wanted);
   const { readOldWorkbook } = await import('./old-workbook');
-  return readOldWorkbook(bytes, mostRows, wanted);
+  return readOldWorkbook(bytes, mostRows, showNumber, wanted);
 }
 
 function readWorkbook(bytes: Uint8Array, mostRows: number, wanted?: string): Sheet {
   const book = unpack(bytes, (name) => /^xl\/(?:_rels\/)?workbook\.xml/.test(name));
-  const sheets = all(parse(book('xl/workbook.xml')), 'sheet');
+  const about = parse(book('xl/workbook.xml'));
+  const from1904 = /^(?:1|true)$/.test(attribute(all(about, 'workbookPr')[0], 'date1904') ?? '');
+  const sheets = all(about, 'sheet');
   const names = sheets.map((sheet) => attribute(sheet, 'name') ?? '');
   const at = Math.max(0, wanted === undefined ? 0 : names.indexOf(wanted));
   const link = attribute(sheets[at], 'id');
@@ -60,7 +62,7 @@ function readWorkbook(bytes: Uint8Array, mostRows: number, wanted?: string): She
   if (xml === undefined) throw new Error(NOT_SHOWN);
 
   const texts = all(parse(part('xl/sharedStrings.xml')), 'si').map(textOfCell);
-  const formats = formatsOf(parse(part('xl/styles.xml')));
+  const formats = formatsOf(parse(part('xl/styles.xml'))).map((format) => countedFrom(format, from1904));
   const rows = all(parse(firstRows(xml, mostRows)), 'row').map((row) => {
     const cells: string[] = [];
     for (const cell of children(row, 'c')) {
@@ -153,19 +155,21 @@ function formatsOf(styles: Document): Format[] {
   const [cells] = all(styles, 'cellXfs');
   return (cells ? children(cells, 'xf') : []).map((style) => {
     const id = style.getAttribute('numFmtId');
-    const whole = own.get(id) ?? AMOUNTS[id ?? ''] ?? '';
-    const written = whole.replace(/"[^"]*"|\\./g, '');
-    const code = written.replace(/\[[^\]]*\]/g, '');
-    const number = Number(id);
-    // Added up, they go on behind the 24th hour.
-    if ((number >= 45 && number <= 47) || /\[[hms]+\]/i.test(written)) return hoursIn;
-    if ((number >= 18 && number <= 21) || (/[hs]/i.test(code) && !/[dy]/i.test(code)))
-      return (days) => hoursIn(days % 1);
-    if ((number >= 14 && number <= 22) || /[dmy]/i.test(code)) return dateOf;
-    if (number === 9 || number === 10 || code.includes('%')) return percentOf;
-    const [zeros] = /^0{2,}(?=;|$)/.exec(code) ?? [];
-    return zeros ? withDigits(zeros.length) : (amountIn(whole) ?? withDigits(1));
+    return formatFor(own.get(id) ?? AMOUNTS[id ?? ''] ?? '', Number(id));
   });
+}
+
+function formatFor(whole: string, number = 0): Format {
+  const written = whole.replace(/"[^"]*"|\\./g, '');
+  const code = written.replace(/\[[^\]]*\]/g, '');
+  // Added up, they go on behind the 24th hour.
+  if ((number >= 45 && number <= 47) || /\[[hms]+\]/i.test(written)) return hoursIn;
+  if ((number >= 18 && number <= 21) || (/[hs]/i.test(code) && !/[dy]/i.test(code)))
+    return (days) => hoursIn(days % 1);
+  if ((number >= 14 && number <= 22) || /[dmy]/i.test(code)) return dateOf;
+  if (number === 9 || number === 10 || code.includes('%')) return percentOf;
+  const [zeros] = /^0{2,}(?=;|$)/.exec(code) ?? [];
+  return zeros ? withDigits(zeros.length) : (amountIn(whole) ?? withDigits(1));
 }
 
 function cellText(cell: Element, texts: readonly string[], formats: readonly Format[]): string {
@@ -179,6 +183,9 @@ function cellText(cell: Element, texts: readonly string[], formats: readonly For
   const format = formats[Number(cell.getAttribute('s') ?? Number.NaN)] ?? withDigits(1);
   return withOwnMarks(format(number) ?? value);
 }
+
+const showNumber = (value: number, code: string, from1904: boolean) =>
+  withOwnMarks(countedFrom(formatFor(code), from1904)(value) ?? String(value));
 
 const OWN_MARKS = new Intl.NumberFormat().formatToParts(12_345.6);
 const ownMark = (part: 'decimal' | 'group') => OWN_MARKS.find(({ type }) => type === part)?.value ?? '';
@@ -194,6 +201,12 @@ function dateOf(days: number): string | undefined {
   const text = date.toISOString();
   return Number.isInteger(days) ? text.slice(0, 10) : `${text.slice(0, 10)} ${text.slice(11, 16)}`;
 }
+
+const DAYS_UNTIL_1904 = 1_462;
+
+/** Workbooks that began on an old Mac count their days from 1904. */
+const countedFrom = (format: Format, from1904: boolean): Format =>
+  from1904 && format === dateOf ? (days) => dateOf(days + DAYS_UNTIL_1904) : format;
 
 /** What has no day, such as when a shop opens or how long somebody worked. */
 function hoursIn(days: number): string {

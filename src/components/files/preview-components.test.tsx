@@ -2,11 +2,11 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
+import { refreshLocalMedia } from '@/src/components/common/local-media';
 import { ArtifactContent } from './artifact-content';
 import { ArtifactCarousel } from './artifact-preview-grid';
 import { ChangedFilesList } from './changed-files-list';
 import { ImagePreview } from './document-previews';
-import { refreshLocalMedia } from './local-media';
 import { LocalThumbnail } from './local-thumbnail';
 import { SpreadsheetPreview } from './office-previews';
 import { useFreshMedia } from './use-fresh-media';

@@ -3,9 +3,9 @@ import { pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { PreviewedRecord } from '@/common/files/preview-kind.pure';
 import { decodeText } from '@/common/text/decode-text.pure';
 import { readStoredFile } from '@/src/actions/storage';
+import { readLocalMedia } from '@/src/components/common/local-media';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { readLocalMedia } from './local-media';
 
 /** A file that can be looked at, wherever it lies: on this computer, in the cloud, or in its address itself. */
 export interface PreviewedFile extends PreviewedRecord {

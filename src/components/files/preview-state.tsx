@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
+import { subscribeLocalMedia } from '@/src/components/common/local-media';
 import { Button, cn, Skeleton } from '@/src/components/kit';
-import { subscribeLocalMedia } from './local-media';
 import { localPathOf, mediaAddress, type PreviewedFile, type Reading, reasonOf } from './preview-content';
 
 export interface PreviewProps {

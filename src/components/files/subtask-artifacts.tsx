@@ -13,6 +13,7 @@ import {
 import type { ReactNode } from 'react';
 import { fileNameOf, localArtifactPath, parentPathOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
+import { peekLocalMedia } from '@/src/components/common/local-media';
 import { cn } from '@/src/components/kit';
 import { useHasAppTab } from './app-tab';
 import { type ArtifactOpeners, openTogether, placeOfArtifact } from './artifact-open';
@@ -27,7 +28,6 @@ import {
   toDeliverable,
 } from './deliverables.pure';
 import { getFileIcon } from './file-icons';
-import { peekLocalMedia } from './local-media';
 import { LocalThumbnail } from './local-thumbnail';
 import { useArtifactChoice } from './use-artifact-choice';
 

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
-import { refreshLocalMedia } from './local-media';
+import { refreshLocalMedia } from '@/src/components/common/local-media';
 
 /** An agent that makes a file anew writes it to the same place: what was read there before is out of date. */
 export function useFreshMedia(

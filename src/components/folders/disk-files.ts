@@ -1,7 +1,7 @@
 import type { DesktopApi } from '@/common/channels/window-api';
 import { fileNameOf, joinPath, parentPathOf } from '@/common/files/path-text.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import { refreshLocalMedia } from '@/src/components/files/local-media';
+import { refreshLocalMedia } from '@/src/components/common/local-media';
 import { speak } from '@/src/components/kit/speak';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 

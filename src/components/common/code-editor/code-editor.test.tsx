@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { undo } from '@codemirror/commands';
+import { historyField, undo } from '@codemirror/commands';
 import { EditorView } from '@codemirror/view';
 import { render, waitFor } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
@@ -65,7 +65,7 @@ test('Text keeps its line ends, and undoing never brings back another file', () 
   expect(onChange).toHaveBeenLastCalledWith('>mixed\r\nends\n');
 });
 
-test('Whoever looks at another file can still undo in the first, unless somebody else wrote there', () => {
+test('Whoever looks at another file can still undo in the first, also what somebody else wrote there', () => {
   const onChange = vi.fn();
   const show = (name: string, value: string) => (
     <KeepsState>
@@ -81,15 +81,42 @@ test('Whoever looks at another file can still undo in the first, unless somebody
   expect(undo(editor())).toBe(true);
   expect(onChange).toHaveBeenLastCalledWith('one\r\n');
 
+  // Written over while it is shown, and while it isn't.
+  rerender(show('a', 'theirs\r\n'));
   rerender(show('b', 'other'));
-  rerender(show('a', 'theirs'));
-  expect(undo(editor())).toBe(false);
-  expect(editor().state.doc.toString()).toBe('theirs');
+  rerender(show('a', 'theirs, longer\r\n'));
+  expect(editor().state.doc.toString()).toBe('theirs, longer\n');
+  for (const text of ['theirs\r\n', 'one\r\n']) {
+    undo(editor());
+    expect(onChange).toHaveBeenLastCalledWith(text);
+    rerender(show('a', text));
+  }
+  // Agents often end their lines another way, or leave none.
+  for (const [theirs, own] of [
+    ['theirs', 'one\r\n'],
+    ['theirs\n', 'one\n'],
+  ] as const) {
+    rerender(show('a', theirs));
+    undo(editor());
+    expect(onChange).toHaveBeenLastCalledWith(own);
+    rerender(show('a', own));
+  }
+
+  // A log may grow every second: of each time only what is new is kept.
+  const log = 'A line\n'.repeat(10_000);
+  rerender(show('log', log));
+  rerender(show('log', `${log}Another\n`));
+  expect(JSON.stringify(editor().state.toJSON({ past: historyField }).past).length).toBeLessThan(500);
+  undo(editor());
+  expect(onChange).toHaveBeenLastCalledWith(log);
 
   // A formatter made its mixed line ends the same meanwhile, which leaves no place for the cursor at its old end.
-  rerender(show('mixed', 'one\r\ntwo\n'));
-  editor().dispatch({ selection: { anchor: editor().state.doc.length } });
-  rerender(show('b', 'other'));
-  rerender(show('mixed', 'one\r\ntwo\r\n'));
-  expect(editor().state.doc.toString()).toBe('one\ntwo\n');
+  for (const end of ['\r\n', '\n']) {
+    rerender(show(`mixed${end}`, 'one\r\ntwo\n'));
+    editor().dispatch({ selection: { anchor: editor().state.doc.length } });
+    rerender(show('b', 'other'));
+    rerender(show(`mixed${end}`, `one${end}two${end}`));
+    expect(editor().state.doc.toString()).toBe('one\ntwo\n');
+    expect(undo(editor())).toBe(false);
+  }
 });

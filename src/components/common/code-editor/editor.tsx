@@ -1,6 +1,13 @@
 'use client';
 
-import { defaultKeymap, history, historyField, historyKeymap, indentWithTab } from '@codemirror/commands';
+import {
+  defaultKeymap,
+  history,
+  historyField,
+  historyKeymap,
+  indentWithTab,
+  isolateHistory,
+} from '@codemirror/commands';
 import {
   bracketMatching,
   HighlightStyle,
@@ -30,6 +37,7 @@ import { importedPath, resolveImport } from './resolve-import.pure';
 
 const languagePart = new Compartment();
 const readOnlyPart = new Compartment();
+const lineEndPart = new Compartment();
 /** What can be undone. */
 const PAST = { history: historyField };
 
@@ -42,7 +50,7 @@ export function Editor(props: CodeEditorProps) {
   // The editor lives longer than the functions it was given.
   const latest = useRef(props);
   latest.current = props;
-  const [kept] = useKeptState<{ state?: { doc: string } }>(props.keptAs, {});
+  const [kept] = useKeptState<{ state?: EditorState }>(props.keptAs, {});
 
   useLayoutEffect(() => {
     const editor = new EditorView({
@@ -51,18 +59,20 @@ export function Editor(props: CodeEditorProps) {
     });
     view.current = editor;
     return () => {
-      kept.state = editor.state.toJSON(PAST);
+      kept.state = editor.state;
       editor.destroy();
     };
   }, [wayOut, kept]);
 
-  // A text from outside starts anew: undoing must not bring back what belongs to another file. At once, because after the
-  // next letter the page's own echo of this one would count as such a text.
+  // At once, because after the next letter the page's own echo of this one would count as a text from outside.
   useLayoutEffect(() => {
     const editor = view.current!;
     const { state } = editor;
     if (value === textOf(state)) return;
-    const next = stateOf(value, latest, wayOut, languagePart.get(state));
+    // Without a name it may be another file's, which undoing must not bring back.
+    const written =
+      latest.current.keptAs === undefined || !leadsTo(state, value) ? null : overwrite(state, value);
+    const next = written ?? stateOf(value, latest, wayOut, languagePart.get(state));
     const anchor = Math.min(state.selection.main.head, next.doc.length);
     editor.setState(next.update({ selection: { anchor } }).state);
   }, [value, wayOut]);
@@ -118,11 +128,46 @@ export function Editor(props: CodeEditorProps) {
 const lineEnd = Facet.define<string, string>({ combine: ([given]) => given ?? '\n' });
 const textOf = (state: EditorState) => state.doc.sliceString(0, state.doc.length, state.facet(lineEnd));
 
-function lineEnds(text: string): Extension {
-  if (!text.includes('\r')) return [];
-  // Where a file mixes them, the returns stay in the text as they are.
-  if (/\r(?!\n)|(?<!\r)\n/.test(text)) return EditorState.lineSeparator.of('\n');
-  return lineEnd.of('\r\n');
+/** Where a file mixes its line ends, the returns stay in the text as they are. */
+const isMixed = (text: string) => text.includes('\r') && /\r(?!\n)|(?<!\r)\n/.test(text);
+
+/** A single line has no end to tell by: then they are as they were before. */
+function lineEnds(text: string, before?: EditorState): Extension {
+  if (isMixed(text)) return EditorState.lineSeparator.of('\n');
+  if (before && !text.includes('\n')) return lineEnd.of(before.facet(lineEnd));
+  return text.includes('\r') ? lineEnd.of('\r\n') : [];
+}
+
+/** Whether undoing can lead back from a text to what an editor showed before. */
+function leadsTo(before: EditorState, text: string): boolean {
+  // With returns in only one of them, the places that were kept would be wrong, or none at all.
+  const hadReturns = before.facet(EditorState.lineSeparator) !== undefined;
+  // And what was shown because a file couldn't be read never stood in it.
+  return !before.readOnly && hadReturns === isMixed(text);
+}
+
+/** A hundred changes are kept, and a large file may be written anew every second. */
+const MOST_REPLACED = 1_000_000;
+
+/**
+ * Somebody else wrote there, perhaps over what its owner had written: undoing brings that back. Nothing where that is too
+ * much to keep.
+ */
+function overwrite(state: EditorState, text: string): EditorState | null {
+  const before = state.doc.toString();
+  const after = state.toText(text).toString();
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+  const to = before.length - end;
+  if (to - start > MOST_REPLACED) return null;
+  return state.update({
+    changes: { from: start, to, insert: after.slice(start, after.length - end) },
+    effects: lineEndPart.reconfigure(lineEnds(text, state)),
+    annotations: isolateHistory.of('full'),
+  }).state;
 }
 
 function stateOf(
@@ -130,12 +175,12 @@ function stateOf(
   latest: { current: CodeEditorProps },
   wayOut: string,
   language: Extension = [],
-  before?: { doc: string },
+  before?: EditorState,
 ): EditorState {
   const config = {
     doc: text,
     extensions: [
-      lineEnds(text),
+      lineEndPart.of(lineEnds(text, before)),
       keymap.of([
         {
           key: 'Mod-s',
@@ -162,9 +207,11 @@ function stateOf(
       BASICS,
     ],
   };
-  const fresh = EditorState.create(config);
-  // In any other text, also one with other line ends, the places that were kept would be wrong, or none at all.
-  return before?.doc === fresh.sliceDoc() ? EditorState.fromJSON(before, config, PAST) : fresh;
+  const past =
+    before && leadsTo(before, text)
+      ? overwrite(EditorState.fromJSON(before.toJSON(PAST), config, PAST), text)
+      : null;
+  return past ?? EditorState.create(config);
 }
 
 function openImport(event: MouseEvent, view: EditorView, props: CodeEditorProps): boolean {

@@ -38,7 +38,8 @@ export function CodeViewer({ file }: { file: CollabOpenFile }) {
 }
 
 export function MarkdownViewer({ file }: { file: CollabOpenFile }) {
-  const [mode, setMode] = useState<ViewerMode>('table');
+  // Of a new one there is nothing to see yet, but much to write.
+  const [mode, setMode] = useState<ViewerMode>(file.content.trim() === '' ? 'raw' : 'table');
   const saving = useFileSaving(file);
   const updateFileContent = useCollabStore((store) => store.updateFileContent);
   const openFile = useOpenCollabFile();
@@ -65,7 +66,11 @@ export function MarkdownViewer({ file }: { file: CollabOpenFile }) {
       ) : (
         <div className="min-h-0 flex-1 overflow-y-auto">
           <LinkedFiles value={openLinked}>
-            <MarkdownView content={file.content} className="mx-auto max-w-[46rem] px-6 py-5" />
+            <MarkdownView
+              content={file.content}
+              path={file.absolutePath}
+              className="mx-auto max-w-[46rem] px-6 py-5"
+            />
           </LinkedFiles>
         </div>
       )}
