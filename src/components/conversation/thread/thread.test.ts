@@ -27,6 +27,7 @@ import {
   stepAsks,
   type Turn,
   turnUnderWay,
+  workedBy,
 } from './turns.pure';
 
 const at = (minute: number) => `2026-05-04T10:${String(minute).padStart(2, '0')}:00Z`;
@@ -254,6 +255,17 @@ it('tells who wrote a message', () => {
     { agentType: 'codex', model: 'gpt-5', effort: 'high' },
     { agentType: 'claude_code', model: 'opus', effort: null },
     { agentType: 'codex', model: null, effort: null },
+  ]);
+  // Without a word it is known by the steps, whoever was chosen since.
+  const by = (...agents: string[]) =>
+    workedBy(
+      agents.map((agent) => ({ agent })),
+      runsOn,
+    );
+  expect([by('codex', 'brimlet'), by('claude', 'owner'), by()]).toEqual([
+    { agentType: 'codex' },
+    runsOn,
+    runsOn,
   ]);
 });
 
