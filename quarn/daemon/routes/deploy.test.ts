@@ -12,7 +12,7 @@ const { account, daemon } = await startComputer();
 const { approvals } = daemon.daemon.parts;
 /** What the windows were told of publishing. */
 const pushes: DeployProgressEvent[] = [];
-const steps: unknown[] = [];
+const steps: object[] = [];
 
 const MINUTE = 60_000;
 /** How far the app's clock is ahead. */
@@ -27,7 +27,10 @@ beforeAll(async () => {
     wait(run, ms === 2_500 ? 100 : ms, ...rest),
   );
   const { project: projectId } = account;
-  const sink = { createStep: async (step: unknown) => void steps.push(step) };
+  const sink = {
+    createStep: async (step: object) => String(steps.push(step)),
+    patchStep: async (id: string, patch: object) => void Object.assign(steps[Number(id) - 1]!, patch),
+  };
   activeRuns.set('run', { projectId, autonomy: 'auto', sink } as unknown as ActiveRun);
   setPageChannels({
     handle: () => () => {},
@@ -173,9 +176,11 @@ test('the same code is published again only when that would change something', a
 test('a build that fails says why, and the same code can be tried again', async () => {
   const scripts = { build: 'echo "No such module: ./cart" >&2 && exit 1' };
   const { id, cwd } = await newApp('Broken', { 'package.json': JSON.stringify({ scripts }) });
-  const sent = (await deploy({ webAppId: id })).body.data;
+  const sent = (await deploy({ webAppId: id }, daemon.as({ runId: 'run' }))).body.data;
   const { status: end, message } = await outcome(sent.id);
   expect([end, message]).toEqual(['error', expect.stringContaining('No such module: ./cart')]);
+  // Whoever reads what the agent did isn't told that it is published.
+  expect(steps.at(-1)).toMatchObject({ type: 'deployment', status: 'failed', error: message });
   const log = await daemon.get(`/v1/projects/${account.project}/deployments/${sent.id}/logs`);
   expect(JSON.stringify(log.body.data.events)).toContain('./cart');
   expect((await status(id, cwd)).state).toBe('not_previewed');

@@ -70,24 +70,33 @@ async function publish(call: Call<'POST /projects/:projectId/deploy'>): Promise<
 
   const run = call.run && getActiveRun(call.run.id);
   const taskId = run && consoleRunTaskId(run);
-  const result = await publishApp(daemon, { projectId, webAppId, name, prod, cwd, taskId }, () =>
-    passGate(call, {
-      action: 'deploy.prod',
-      projectId,
-      summary: `Make ${name} live for customers?`,
-    }),
+  let recorded: Promise<string | null | undefined> | undefined;
+  const result = await publishApp(
+    daemon,
+    { projectId, webAppId, name, prod, cwd, taskId },
+    () =>
+      passGate(call, {
+        action: 'deploy.prod',
+        projectId,
+        summary: `Make ${name} live for customers?`,
+      }),
+    // The agent may have ended by then, or have looked at a part of what was printed.
+    async (error) => {
+      const stepId = await recorded;
+      if (stepId) await run?.sink.patchStep(stepId, { status: 'failed', error }).catch(() => {});
+    },
   );
   if (!result) return;
   if (result.ok) sendData(response, result.data);
   else sendError(response, result.code, result.message, result.status, result.details);
-  if (result.ok || result.status !== 429) recordPublish(call, { name, prod, result });
+  if (result.ok || result.status !== 429) recorded = recordPublish(call, { name, prod, result });
 }
 
 function recordPublish(
   { daemon, run, projectId }: Call<'projectId'>,
   { name, prod, result }: { name: string; prod: boolean; result: PublishOutcome },
-): void {
-  void recordRunStep(daemon.outbox, run?.id, projectId, {
+): Promise<string | null | undefined> {
+  return recordRunStep(daemon.outbox, run?.id, projectId, {
     type: 'deployment',
     // How the build ends is not known yet.
     title: `Start publishing ${name} to the ${prod ? 'live' : 'test'} site`,
@@ -97,7 +106,7 @@ function recordPublish(
     ...(result.ok
       ? { refId: result.data.id, output: { status: result.data.status, url: result.data.url } }
       : { error: result.message }),
-  }).catch(() => {});
+  }).catch(() => undefined);
 }
 
 /** Makes an earlier preview what customers see. */

@@ -29,6 +29,8 @@ export interface FollowedDeployment {
   environment: ShipEnvironment;
   /** The folder whose code it is. */
   cwd?: string;
+  /** Hears that it came to nothing, and why. */
+  onFailed?: (reason?: string) => void;
 }
 
 /** One site of one app. Each has a log of its own: what the live site prints doesn't belong to the build of a preview. */
@@ -104,9 +106,10 @@ async function follow(cloud: CloudParts, deployment: FollowedDeployment): Promis
 
 async function settle(
   cloud: CloudParts,
-  { deployId, projectId, webAppId, environment, cwd }: FollowedDeployment,
+  { deployId, projectId, webAppId, environment, cwd, onFailed }: FollowedDeployment,
   seen: DeploymentNow,
 ): Promise<void> {
+  if (isFailedStatus(seen.status)) onFailed?.(seen.message);
   await markPublishStatus(cwd, webAppId, environment, deployId, seen);
   // A failed preview keeps nobody from anything, and a board full of them is one that nobody opens.
   if (environment !== 'production') return;
