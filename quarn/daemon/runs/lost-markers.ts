@@ -4,7 +4,7 @@ import { makeAppFolder } from '@/quarn/daemon/apps/new-app-folder';
 import { appsOnDisk } from '@/quarn/daemon/apps/resolve-app';
 import { APP_MARKER, isProjectWorkspace, OWNER_MARKERS } from '@/quarn/daemon/server/folder-markers';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
-import { cameFrom, git, gitFile, unfinishedWork } from '@/quarn/daemon/shipping/repository';
+import { currentBranch, git, gitFile, isPartOf, unfinishedWork } from '@/quarn/daemon/shipping/repository';
 import { managedFolder } from '@/quarn/daemon/shipping/undo';
 import { isInside } from '@/system/safe-path';
 import type { Restorable } from './live-turn';
@@ -39,6 +39,14 @@ export async function putMarkersBack(before: readonly Restorable[]): Promise<voi
     if (managedFolder(folder) === folder || !(await cameFrom(folder, point.ref))) continue;
     for (const marker of OWNER_MARKERS) await git(folder, ['restore', `--source=${point.ref}`, '--', marker]);
   }
+}
+
+/** Whether the folder is still on the branch that had a commit, also when that has been reset to an earlier one since. */
+async function cameFrom(folder: string, commit: string): Promise<boolean> {
+  if (await isPartOf(folder, commit)) return true;
+  const branch = await currentBranch(folder);
+  if (!branch) return false;
+  return (await git(folder, ['merge-base', '--fork-point', branch, commit])).stdout.trim() === commit;
 }
 
 const isMarked = (folder: string) => existsSync(join(folder, APP_MARKER));

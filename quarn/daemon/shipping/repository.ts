@@ -178,23 +178,6 @@ export async function currentBranch(folder: string): Promise<string | undefined>
   return ok ? stdout.trim() || undefined : undefined;
 }
 
-/** Whether the folder is still on the branch that had a commit, also when that has been reset to an earlier one since. */
-export async function cameFrom(folder: string, commit: string): Promise<boolean> {
-  if (await isPartOf(folder, commit)) return true;
-  const branch = await currentBranch(folder);
-  if (!branch) return false;
-  return (await git(folder, ['merge-base', '--fork-point', branch, commit])).stdout.trim() === commit;
-}
-
-/** The branch that has gone on from a commit while the folder is on one that never had it. */
-export async function otherBranchOf(folder: string, commit: string): Promise<string | undefined> {
-  if (!(await currentBranch(folder)) || (await cameFrom(folder, commit))) return undefined;
-  const format = '--format=%(objectname) %(refname:short)';
-  const { stdout } = await git(folder, ['for-each-ref', '--contains', commit, format, 'refs/heads']);
-  const ahead = stdout.split('\n').find((line) => line && !line.startsWith(commit));
-  return ahead?.slice(ahead.indexOf(' ') + 1);
-}
-
 /** Lets git stage files without a change to what is staged in the folder. */
 export async function withOwnIndex<T>(task: (env: { GIT_INDEX_FILE: string }) => Promise<T>): Promise<T> {
   const index = join(tmpdir(), `brimlet-index-${randomUUID()}`);

@@ -126,38 +126,6 @@ test('the last change can be taken back also when all before it was committed al
   expect(await listRestorePoints(app, 0)).toHaveLength(1);
 });
 
-test('a change on one branch is not taken back on another', async () => {
-  const app = appFolder('branches');
-  const git = (...args: string[]) => execFileSync('git', args, { cwd: app, encoding: 'utf8' }).trim();
-  const change = async (text: string) => {
-    const point = await markRestorePoint(app, text);
-    writeFileSync(join(app, 'page.txt'), text);
-    await commitAll(app, 'Sent');
-    return point!.ref;
-  };
-  const first = await change('two');
-  const own = git('symbolic-ref', '--short', 'HEAD');
-  git('switch', '-qc', 'sale');
-  const shared = await change('three');
-  const onSale = await change('four');
-  const listed = (await listRestorePoints(app)).find(({ label }) => label === 'four')!.ref;
-  git('switch', '-q', own);
-  for (const ref of [onSale, listed])
-    expect(await undoTo(app, ref)).toMatchObject({ ok: false, error: expect.stringContaining('"sale"') });
-  expect(readFileSync(join(app, 'page.txt'), 'utf8')).toBe('two');
-  expect((await lastRestorePoint(app))!.label).not.toBe('four');
-  // Both branches had these: where the other began, and what this one was reset from.
-  expect(await undoTo(app, shared)).toMatchObject({ ok: true });
-  git('branch', 'kept');
-  const last = await change('five');
-  git('switch', '-q', 'kept');
-  git('merge', '-q', own);
-  await change('six');
-  git('switch', '-q', own);
-  git('reset', '-q', '--hard', first);
-  expect(await undoTo(app, last)).toMatchObject({ ok: true });
-});
-
 test('after a power cut that left empty commits, an app goes on from the one before', async () => {
   vi.stubEnv('HOME', root);
   onTestFinished(() => void vi.unstubAllEnvs());

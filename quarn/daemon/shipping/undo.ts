@@ -13,7 +13,6 @@ import { isInside } from '@/system/safe-path';
 import { noteUndone } from './moved-files';
 import { foreignFiles, ownFiles, stageAll, teachGit } from './own-files';
 import {
-  cameFrom,
   commitAt,
   copyIndex,
   git,
@@ -27,7 +26,6 @@ import {
   isInUse,
   leaveBrokenCommits,
   namesIn,
-  otherBranchOf,
   removeOldLocks,
   unfinishedWork,
   WRITTEN_AT_ONCE,
@@ -216,14 +214,9 @@ async function listCommit(
 export const listRestorePoints = (folder: string | undefined, limit = LISTED): Promise<RestorePoint[]> =>
   readPoints(folder, limit, ALL_POINTS);
 
-/** The state before the last change that was made here, on this branch. */
-export async function lastRestorePoint(folder: string | undefined): Promise<RestorePoint | undefined> {
-  const root = managedFolder(folder);
-  if (!root) return undefined;
-  for (const point of await readPoints(root, MOST_LISTED, [OWN_POINTS]))
-    if (!(await branchOf(root, point.ref))) return point;
-  return undefined;
-}
+/** The state before the last change that was made here. */
+export const lastRestorePoint = async (folder: string | undefined): Promise<RestorePoint | undefined> =>
+  (await readPoints(folder, 1, [OWN_POINTS]))[0];
 
 /**
  * The same without the folder's present state, which a request that changed nothing leaves behind: nobody goes back to where
@@ -330,11 +323,6 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
   return withFolderLock(root, async () => {
     const target = await commitAt(root, ref);
     if (!target) return { ok: false, error: "That earlier version isn't in this folder any more." };
-    const branch = await branchOf(root, target);
-    if (branch) {
-      const error = `That is a version of the branch "${branch}", and this folder is on another one now. Switch back to it, or have your agent do so, then try again.`;
-      return { ok: false, error };
-    }
     const saved =
       (await stageReplaced(root, target)) && (await commitAll(root, 'Brimlet: state before undo'));
     if (!saved) {
@@ -385,14 +373,6 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
       ...(submodules.length > 0 && { submodules }),
     };
   });
-}
-
-/** Where all of this branch would give way to another one, for the sake of a change that it never had. */
-async function branchOf(root: string, point: string): Promise<string | undefined> {
-  if (await cameFrom(root, point)) return undefined;
-  // Of many points only a copy is listed, beside the branch.
-  const original = await commitAt(root, `${point}^`);
-  return (await otherBranchOf(root, point)) ?? (original && (await otherBranchOf(root, original)));
 }
 
 /** Whether two states differ in what a server may have open, such as its database: neither in texts nor in pictures. */
