@@ -11,7 +11,7 @@ import { pickQuery, relayed, sentFields, upstreamPath } from '@/quarn/daemon/ser
 import { Refusal, relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { followUnfinished, startDeployPoller } from '@/quarn/daemon/shipping/deploy-poller';
+import { followUnfinished, startDeployPoller, whenDeployFails } from '@/quarn/daemon/shipping/deploy-poller';
 import { type PublishOutcome, publishApp } from '@/quarn/daemon/shipping/publish-flow';
 import { folderOfApp } from '@/quarn/daemon/shipping/tracked-sync';
 import { withoutFolder } from './dev-server';
@@ -70,26 +70,24 @@ async function publish(call: Call<'POST /projects/:projectId/deploy'>): Promise<
 
   const run = call.run && getActiveRun(call.run.id);
   const taskId = run && consoleRunTaskId(run);
-  let recorded: Promise<string | null | undefined> | undefined;
-  const result = await publishApp(
-    daemon,
-    { projectId, webAppId, name, prod, cwd, taskId },
-    () =>
-      passGate(call, {
-        action: 'deploy.prod',
-        projectId,
-        summary: `Make ${name} live for customers?`,
-      }),
-    // The agent may have ended by then, or have looked at a part of what was printed.
-    async (error) => {
-      const stepId = await recorded;
-      if (stepId) await run?.sink.patchStep(stepId, { status: 'failed', error }).catch(() => {});
-    },
+  const result = await publishApp(daemon, { projectId, webAppId, name, prod, cwd, taskId }, () =>
+    passGate(call, {
+      action: 'deploy.prod',
+      projectId,
+      summary: `Make ${name} live for customers?`,
+    }),
   );
   if (!result) return;
   if (result.ok) sendData(response, result.data);
   else sendError(response, result.code, result.message, result.status, result.details);
-  if (result.ok || result.status !== 429) recorded = recordPublish(call, { name, prod, result });
+  if (!result.ok && result.status === 429) return;
+  const recorded = recordPublish(call, { name, prod, result });
+  if (!result.ok) return;
+  // The agent may have ended by then, or have looked at a part of what was printed.
+  whenDeployFails(result.data.id, async (error) => {
+    const stepId = await recorded;
+    if (stepId) await run?.sink.patchStep(stepId, { status: 'failed', error }).catch(() => {});
+  });
 }
 
 function recordPublish(

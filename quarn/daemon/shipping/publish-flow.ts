@@ -6,7 +6,7 @@ import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { CloudParts } from '@/quarn/daemon/server/types';
 import { begin, finish, isAlreadyDeployed, type PublishRequest, refusalNow } from './deploy-budget';
-import { type FollowedDeployment, startDeployPoller } from './deploy-poller';
+import { startDeployPoller } from './deploy-poller';
 import { PUBLISHED_BRANCH } from './git-adopt';
 import { syncPublish, syncPull } from './git-sync';
 import { emitDeployFailed, emitDeployPhase, emitDeployProgress, type PublishSubject } from './progress';
@@ -37,7 +37,6 @@ export async function publishApp(
   cloud: CloudParts,
   publish: Publish,
   isAllowed: () => Promise<boolean>,
-  onFailed?: FollowedDeployment['onFailed'],
 ): Promise<PublishOutcome | undefined> {
   const { upstream } = cloud;
   const { prod, cwd, name: _, ...subject } = publish;
@@ -86,7 +85,7 @@ export async function publishApp(
         url: url ?? undefined,
       });
     }
-    startDeployPoller(cloud, { deployId: id, projectId, webAppId, environment, cwd, onFailed });
+    startDeployPoller(cloud, { deployId: id, projectId, webAppId, environment, cwd });
     const warn = [source.warn, verdict.warn].filter(Boolean).join(' ');
     return { ok: true, data: { ...deployment, ...(warn && { warn }) } };
   } catch (error) {

@@ -257,13 +257,12 @@ it('tells who wrote a message', () => {
     { agentType: 'codex', model: null, effort: null },
   ]);
   // Without a word it is known by the steps, whoever was chosen since.
-  const by = (...agents: string[]) =>
-    workedBy(
-      agents.map((agent) => ({ agent })),
-      runsOn,
-    );
-  expect([by('codex', 'brimlet'), by('claude', 'owner'), by()]).toEqual([
+  const by = (...agents: string[]) => agents.map((agent) => ({ agent, ref_type: null }));
+  const asked = { agent: 'codex', ref_type: 'agent_delegation' };
+  const worked = [by('codex', 'brimlet'), by('claude', 'owner'), [...by('claude'), asked], by()];
+  expect(worked.map((steps) => workedBy(steps, runsOn))).toEqual([
     { agentType: 'codex' },
+    runsOn,
     runsOn,
     runsOn,
   ]);

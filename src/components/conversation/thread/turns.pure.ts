@@ -215,10 +215,12 @@ export function ranBy(message: ConversationMessage, runsOn: Partial<TaskRunner> 
 
 /** Whose work it is that nobody has said a word about yet. Since its last step another agent may have been chosen. */
 export function workedBy(
-  steps: readonly Pick<ConversationStep, 'agent'>[],
+  steps: readonly Pick<ConversationStep, 'agent' | 'ref_type'>[],
   runsOn: Partial<TaskRunner> = {},
 ): Partial<TaskRunner> {
-  const agentType = steps.findLast(({ agent }) => agentTool(agent))?.agent;
+  // What was handed to somebody else names them, and not who speaks here.
+  const own = steps.filter(({ ref_type }) => ref_type !== 'agent_delegation');
+  const agentType = own.findLast(({ agent }) => agentTool(agent))?.agent;
   return agentType && agentTool(agentType) !== agentTool(runsOn.agentType) ? { agentType } : runsOn;
 }
 
