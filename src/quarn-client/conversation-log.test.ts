@@ -45,8 +45,8 @@ it('reads a conversation from its end, then what is new or changed, and older pa
   const at = `/quarn/conversations/${id}`;
   const say = (content: number) =>
     account.computer(`POST ${at}/messages`, { role: 'user', content: `${content}` });
-  const work = (title: string, status: string) =>
-    account.computer(`POST ${at}/steps`, { type: 'command', title, status });
+  const work = (title: string, status: string, type = 'command') =>
+    account.computer(`POST ${at}/steps`, { type, title, status });
   await work('old', 'completed');
   for (let index = 0; index < 130; index++) await say(index);
   const open = await work('tests', 'in_progress');
@@ -72,9 +72,19 @@ it('reads a conversation from its end, then what is new or changed, and older pa
   expect(log().messages[5]).toBe(messages[5]);
   expect(log().steps.map((step) => step.status)).toEqual(['failed', 'completed']);
   expect((await log().loadStep(open)).output).toEqual({ stdout: 'no' });
+  // What was published counts as done before it is built.
+  const published = await work('publish', 'completed', 'deployment');
+  await work('say so', 'completed');
+  await act(() => log().reload());
+  await account.computer(`PATCH ${at}/steps/${published.id}`, { status: 'failed' });
+  await act(() => log().reload());
+  expect(log().steps.at(-2)?.status).toBe('failed');
 
   await act(async () => void (await log().loadEarlier()));
-  expect([told(), log().hasEarlier]).toEqual([[131, '0', ['old', 'tests', 'again']], false]);
+  expect([told(), log().hasEarlier]).toEqual([
+    [131, '0', ['old', 'tests', 'again', 'publish', 'say so']],
+    false,
+  ]);
   expect(log().messages[36]).toBe(messages[6]);
 
   reachable = false;

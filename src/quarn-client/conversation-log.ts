@@ -1,7 +1,7 @@
 import { type QueryOf, to } from '@/common/daemon/routes';
 import { ConversationMessage, ConversationStep, StepPage } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
-import { isSettledStep } from '@/common/steps/conversation-records';
+import { mayChange } from '@/common/steps/conversation-records';
 import { messageOf } from '@/common/text/error-message.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { askDaemon, dataOf } from './ask-daemon';
@@ -46,7 +46,7 @@ export class ConversationLog implements Log<ConversationRecords> {
   };
 
   news = async ({ messages, steps }: ConversationRecords) => {
-    const open = steps.slice(-STILL_CHANGING).find((step) => !isSettledStep(step)) ?? steps.at(-1);
+    const open = steps.slice(-STILL_CHANGING).find(mayChange) ?? steps.at(-1);
     // The cursor leaves its own moment out, and two steps can share one.
     const after = open && new Date(readTime(open.created_at) - 1).toISOString();
     const [newMessages, newSteps] = await Promise.all([

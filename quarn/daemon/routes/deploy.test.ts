@@ -8,11 +8,11 @@ import { setPageChannels } from '@/system/page-channels';
 import { startComputer } from '@/test/computer';
 import type { DaemonClient } from '@/test/daemon-client';
 
-const { account, daemon } = await startComputer();
+const { home, account, daemon } = await startComputer();
 const { approvals } = daemon.daemon.parts;
 /** What the windows were told of publishing. */
 const pushes: DeployProgressEvent[] = [];
-const steps: unknown[] = [];
+const steps: object[] = [];
 
 const MINUTE = 60_000;
 /** How far the app's clock is ahead. */
@@ -27,7 +27,10 @@ beforeAll(async () => {
     wait(run, ms === 2_500 ? 100 : ms, ...rest),
   );
   const { project: projectId } = account;
-  const sink = { createStep: async (step: unknown) => void steps.push(step) };
+  const sink = {
+    createStep: async (step: object) => String(steps.push(step)),
+    patchStep: async (id: string, patch: object) => void Object.assign(steps[Number(id) - 1]!, patch),
+  };
   activeRuns.set('run', { projectId, autonomy: 'auto', sink } as unknown as ActiveRun);
   setPageChannels({
     handle: () => () => {},
@@ -171,11 +174,21 @@ test('the same code is published again only when that would change something', a
 });
 
 test('a build that fails says why, and the same code can be tried again', async () => {
-  const scripts = { build: 'echo "No such module: ./cart" >&2 && exit 1' };
+  const slow = join(home, 'build-may-end');
+  const build = `until [ -e '${slow}' ]; do sleep 0.1; done; echo "No such module: ./cart" >&2 && exit 1`;
+  const scripts = { build };
   const { id, cwd } = await newApp('Broken', { 'package.json': JSON.stringify({ scripts }) });
-  const sent = (await deploy({ webAppId: id })).body.data;
+  const agent = daemon.as({ runId: 'run' });
+  const sent = (await deploy({ webAppId: id }, agent)).body.data;
+  // It takes so long that the agent asks for it once more.
+  later += MINUTE;
+  expect((await deploy({ webAppId: id }, agent)).body.data).toMatchObject({ id: sent.id, skipped: true });
+  writeFileSync(slow, '');
   const { status: end, message } = await outcome(sent.id);
   expect([end, message]).toEqual(['error', expect.stringContaining('No such module: ./cart')]);
+  // Whoever reads what the agent did isn't told that it is published.
+  const failed = { type: 'deployment', status: 'failed', error: message };
+  expect(steps.slice(-2)).toMatchObject([failed, failed]);
   const log = await daemon.get(`/v1/projects/${account.project}/deployments/${sent.id}/logs`);
   expect(JSON.stringify(log.body.data.events)).toContain('./cart');
   expect((await status(id, cwd)).state).toBe('not_previewed');

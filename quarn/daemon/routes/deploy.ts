@@ -11,7 +11,7 @@ import { pickQuery, relayed, sentFields, upstreamPath } from '@/quarn/daemon/ser
 import { Refusal, relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { followUnfinished, startDeployPoller } from '@/quarn/daemon/shipping/deploy-poller';
+import { followUnfinished, startDeployPoller, whenDeployFails } from '@/quarn/daemon/shipping/deploy-poller';
 import { type PublishOutcome, publishApp } from '@/quarn/daemon/shipping/publish-flow';
 import { folderOfApp } from '@/quarn/daemon/shipping/tracked-sync';
 import { withoutFolder } from './dev-server';
@@ -80,14 +80,21 @@ async function publish(call: Call<'POST /projects/:projectId/deploy'>): Promise<
   if (!result) return;
   if (result.ok) sendData(response, result.data);
   else sendError(response, result.code, result.message, result.status, result.details);
-  if (result.ok || result.status !== 429) recordPublish(call, { name, prod, result });
+  if (!result.ok && result.status === 429) return;
+  const recorded = recordPublish(call, { name, prod, result });
+  if (!result.ok) return;
+  // The agent may have ended by then, or have looked at a part of what was printed.
+  whenDeployFails(result.data.id, async (error) => {
+    const stepId = await recorded;
+    if (stepId) await run?.sink.patchStep(stepId, { status: 'failed', error }).catch(() => {});
+  });
 }
 
 function recordPublish(
   { daemon, run, projectId }: Call<'projectId'>,
   { name, prod, result }: { name: string; prod: boolean; result: PublishOutcome },
-): void {
-  void recordRunStep(daemon.outbox, run?.id, projectId, {
+): Promise<string | null | undefined> {
+  return recordRunStep(daemon.outbox, run?.id, projectId, {
     type: 'deployment',
     // How the build ends is not known yet.
     title: `Start publishing ${name} to the ${prod ? 'live' : 'test'} site`,
@@ -97,7 +104,7 @@ function recordPublish(
     ...(result.ok
       ? { refId: result.data.id, output: { status: result.data.status, url: result.data.url } }
       : { error: result.message }),
-  }).catch(() => {});
+  }).catch(() => undefined);
 }
 
 /** Makes an earlier preview what customers see. */

@@ -269,17 +269,18 @@ export function stopRunsForProject(projectId: string): number {
 
 /**
  * Records what a route did for a run, such as a deploy, where that run reports; outside any run, in the conversation that
- * the project last had open.
+ * the project last had open. Gives the step of a run.
  */
 export async function recordRunStep(
   outbox: Outbox,
   key: string | undefined,
   projectId: string | undefined,
   step: RunStep,
-): Promise<void> {
+): Promise<string | null | undefined> {
   const sink = key ? activeRuns.get(key)?.sink : undefined;
-  if (sink) await sink.createStep({ messageId: sink.lastMessageId?.(), ...step });
-  else activeConversation.recordProjectStep(outbox, projectId, { ...step, agent: BY_OWNER });
+  if (sink) return sink.createStep({ messageId: sink.lastMessageId?.(), ...step });
+  activeConversation.recordProjectStep(outbox, projectId, { ...step, agent: BY_OWNER });
+  return undefined;
 }
 
 /** The same for what the owner is given with it, such as the page on which they sign in to an app. */

@@ -37,6 +37,9 @@ const nameOf = ({ webAppId, environment }: LogSource) => `${webAppId}:${environm
 
 /** By id. */
 const followed = new Map<string, FollowedDeployment>();
+type TellFailure = (reason: string | undefined) => void;
+/** Who asked for each of them. Somebody may ask again while it is built. */
+const askers = new Map<string, TellFailure[]>();
 const tails = new Set<string>();
 /** How far each log was read, so that no line is shown twice. */
 const cursors = new Map<string, LogProgressEvent['cursor']>();
@@ -54,13 +57,21 @@ export function startDeployPoller(cloud: CloudParts, deployment: FollowedDeploym
   noticed.add(deployId);
   follow(cloud, deployment)
     .catch((error) => console.error('[Brimlet Code] deploy poll error:', error))
-    .finally(() => followed.delete(deployId));
+    .finally(() => {
+      followed.delete(deployId);
+      askers.delete(deployId);
+    });
   const log = nameOf(deployment);
   if (tails.has(log)) return;
   tails.add(log);
   tailLog(cloud.upstream, deployment)
     .catch((error) => console.error('[Brimlet Code] log tail error:', error))
     .finally(() => tails.delete(log));
+}
+
+/** Has somebody hear why a deployment that is followed came to nothing, if it does. */
+export function whenDeployFails(deployId: string, tell: TellFailure): void {
+  if (followed.has(deployId)) askers.set(deployId, [...(askers.get(deployId) ?? []), tell]);
 }
 
 /** Followed before. A list that was read a moment ago may still call it unfinished, and some stay so for ever. */
@@ -107,6 +118,7 @@ async function settle(
   { deployId, projectId, webAppId, environment, cwd }: FollowedDeployment,
   seen: DeploymentNow,
 ): Promise<void> {
+  if (isFailedStatus(seen.status)) for (const tell of askers.get(deployId) ?? []) tell(seen.message);
   await markPublishStatus(cwd, webAppId, environment, deployId, seen);
   // A failed preview keeps nobody from anything, and a board full of them is one that nobody opens.
   if (environment !== 'production') return;

@@ -1,7 +1,7 @@
 import { OWN_CHOICE_OF_MODEL } from '@/common/agents/model-names.pure';
 import type { ChannelMessage } from '@/common/records/channel';
 import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
-import { isSettledStep } from '@/common/steps/conversation-records';
+import { mayChange } from '@/common/steps/conversation-records';
 import { CloudError } from '@/src/actions/cloud-error';
 import {
   getChannelMessageSteps,
@@ -183,7 +183,7 @@ export const channelLog = (projectId: string, channelId: string): Log<ChannelRec
       // The last request comes again: the tasks that are filed for it are attached to it.
       afterSeq: (messages.findLast(({ role }) => role === 'user')?.seq ?? 1) - 1,
       afterStepSeq: lastStep,
-      openStepIds: steps.filter((step) => !isSettledStep(step)).map(({ id }) => id),
+      openStepIds: steps.filter(mayChange).map(({ id }) => id),
     });
     const { lastStepSeq, ...news } = answerOf(updates);
     const more = {

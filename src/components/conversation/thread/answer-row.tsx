@@ -21,7 +21,7 @@ import { AsksInText, LiveAsks, UnclearAsks } from './thread-asks';
 import { useThread } from './thread-context';
 import type { AnswerRow } from './thread-rows.pure';
 import { TurnRecords } from './turn-records';
-import { cardsOf, ranBy, turnUnderWay, unclearIn } from './turns.pure';
+import { cardsOf, ranBy, turnUnderWay, unclearIn, workedBy } from './turns.pure';
 
 /** What the team made of a message: its words, what it produced, how it got there, and what it still needs. */
 export const TurnAnswer = memo(function TurnAnswer({
@@ -118,7 +118,7 @@ function toChatMessage({ turn, steps, live }: AnswerRow, runsOn?: Partial<TaskRu
     isHosted && !addressed ? spoken.agent_role : null,
   );
   const identity = named.identity ?? addressed;
-  const ran = spoken ? ranBy(spoken, runsOn) : to.role ? {} : (runsOn ?? {});
+  const ran = spoken ? ranBy(spoken, runsOn) : to.role ? {} : workedBy(steps, runsOn);
   return {
     id: turn.outcome?.id ?? `${turn.id}:work`,
     content: turn.outcome ? withoutBlocks(turn.outcome.content) : '',

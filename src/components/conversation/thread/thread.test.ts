@@ -27,6 +27,7 @@ import {
   stepAsks,
   type Turn,
   turnUnderWay,
+  workedBy,
 } from './turns.pure';
 
 const at = (minute: number) => `2026-05-04T10:${String(minute).padStart(2, '0')}:00Z`;
@@ -254,6 +255,16 @@ it('tells who wrote a message', () => {
     { agentType: 'codex', model: 'gpt-5', effort: 'high' },
     { agentType: 'claude_code', model: 'opus', effort: null },
     { agentType: 'codex', model: null, effort: null },
+  ]);
+  // Without a word it is known by the steps, whoever was chosen since.
+  const by = (...agents: string[]) => agents.map((agent) => ({ agent, ref_type: null }));
+  const asked = { agent: 'codex', ref_type: 'agent_delegation' };
+  const worked = [by('codex', 'brimlet'), by('claude', 'owner'), [...by('claude'), asked], by()];
+  expect(worked.map((steps) => workedBy(steps, runsOn))).toEqual([
+    { agentType: 'codex' },
+    runsOn,
+    runsOn,
+    runsOn,
   ]);
 });
 

@@ -1,3 +1,4 @@
+import { agentTool } from '@/common/agents/tools';
 import type { AgentCard } from '@/common/cards/agent-blocks.pure';
 import { agentTextInBrief, withoutBlocks } from '@/common/cards/agent-text.pure';
 import { type RequestNotice, requestNoticeFor } from '@/common/cards/message-type.pure';
@@ -210,6 +211,17 @@ export function ranBy(message: ConversationMessage, runsOn: Partial<TaskRunner> 
     model: model ?? (agentType ? null : runsOn.model),
     effort: message.context?.effort ?? null,
   };
+}
+
+/** Whose work it is that nobody has said a word about yet. Since its last step another agent may have been chosen. */
+export function workedBy(
+  steps: readonly Pick<ConversationStep, 'agent' | 'ref_type'>[],
+  runsOn: Partial<TaskRunner> = {},
+): Partial<TaskRunner> {
+  // What was handed to somebody else names them, and not who speaks here.
+  const own = steps.filter(({ ref_type }) => ref_type !== 'agent_delegation');
+  const agentType = own.findLast(({ agent }) => agentTool(agent))?.agent;
+  return agentType && agentTool(agentType) !== agentTool(runsOn.agentType) ? { agentType } : runsOn;
 }
 
 /** The cards of a whole turn, each once. That it broke off no longer counts once another try has come to its answer. */
