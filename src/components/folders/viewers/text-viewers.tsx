@@ -9,6 +9,7 @@ import { useOpenCollabFile } from '@/src/components/folders/collab-files';
 import { type CollabOpenFile, useCollabStore } from '@/src/components/folders/collab-store';
 import { FileToType } from '@/src/components/folders/file-to-type';
 import { filePathsIn } from '@/src/components/folders/folder-reads';
+import { Button, EmptyState } from '@/src/components/kit';
 import { SaveChanges, useFileSaving } from './saving';
 import { OpenElsewhere, ViewerBar, type ViewerMode, ViewModeToggle } from './viewer-parts';
 
@@ -38,7 +39,7 @@ export function CodeViewer({ file }: { file: CollabOpenFile }) {
 }
 
 export function MarkdownViewer({ file }: { file: CollabOpenFile }) {
-  const [mode, setMode] = useState<ViewerMode>('table');
+  const [{ mode, reveal }, setView] = useState<{ mode: ViewerMode; reveal?: object }>({ mode: 'table' });
   const saving = useFileSaving(file);
   const updateFileContent = useCollabStore((store) => store.updateFileContent);
   const openFile = useOpenCollabFile();
@@ -51,7 +52,12 @@ export function MarkdownViewer({ file }: { file: CollabOpenFile }) {
   return (
     <div className="relative flex h-full flex-col">
       <ViewerBar>
-        <ViewModeToggle mode={mode} onChange={setMode} tableLabel="Preview" rawLabel="Edit" />
+        <ViewModeToggle
+          mode={mode}
+          onChange={(chosen) => setView({ mode: chosen })}
+          tableLabel="Preview"
+          rawLabel="Edit"
+        />
       </ViewerBar>
       <SaveChanges {...saving} file={file} />
       {mode === 'raw' ? (
@@ -60,13 +66,25 @@ export function MarkdownViewer({ file }: { file: CollabOpenFile }) {
           value={file.content}
           filename={fileNameOf(file.relativePath) || 'file.md'}
           keptAs={file.id}
+          reveal={reveal}
           onChange={(text) => updateFileContent(file.id, text)}
         />
       ) : (
         <div className="min-h-0 flex-1 overflow-y-auto">
-          <LinkedFiles value={openLinked}>
-            <MarkdownView content={file.content} className="mx-auto max-w-[46rem] px-6 py-5" />
-          </LinkedFiles>
+          {file.content.trim() ? (
+            <LinkedFiles value={openLinked}>
+              <MarkdownView content={file.content} className="mx-auto max-w-[46rem] px-6 py-5" />
+            </LinkedFiles>
+          ) : (
+            <EmptyState
+              title="Nothing is written here yet"
+              action={
+                <Button size="sm" variant="outline" onClick={() => setView({ mode: 'raw', reveal: {} })}>
+                  Write
+                </Button>
+              }
+            />
+          )}
         </div>
       )}
     </div>
