@@ -1,7 +1,7 @@
 'use client';
 
 import { Pencil, Plus, ShieldAlert, Trash2 } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, cn, ErrorNote, IconButton, RefreshButton, Spinner } from '@/src/components/kit';
 import { formatCellValue, inWords } from './cell-format.pure';
@@ -127,6 +127,12 @@ const CELL = 'px-3 first:pl-4 last:pr-4';
 export const PRESSED_CELL =
   'sticky right-0 bg-surface group-hover:bg-linear-to-r group-hover:from-accent/60 group-hover:to-accent/60';
 
+/** Not by pressing something in it, or by marking its text. */
+const opensRow = ({ target, currentTarget }: MouseEvent) =>
+  currentTarget.contains(target as Node) &&
+  !(target as Element).closest('a, button, input') &&
+  getSelection()?.isCollapsed !== false;
+
 function RecordTable<Row extends object>({
   title,
   columns,
@@ -171,7 +177,14 @@ function RecordTable<Row extends object>({
         </thead>
         <tbody>
           {rows.map((row, at) => (
-            <tr key={rowId(row) ?? at} className="group hover:bg-accent/60 [&:not(:last-child)>td]:border-b">
+            <tr
+              key={rowId(row) ?? at}
+              onClick={onEdit && ((event) => opensRow(event) && onEdit(row))}
+              className={cn(
+                'group hover:bg-accent/60 [&:not(:last-child)>td]:border-b',
+                onEdit && 'cursor-pointer',
+              )}
+            >
               {columns.map((column) => (
                 <td
                   key={column.key}

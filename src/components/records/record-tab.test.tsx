@@ -61,7 +61,8 @@ test('when the last record of a page is deleted, the page before it shows', asyn
 
   reply = { ok: false, status: 500, error: { code: 'internal', message: 'It is on sale.' } };
   await press('Delete Cup 25');
-  const dialog = within(screen.getByRole('dialog', { name: 'Delete "Cup 25"?' }));
+  const dialog = within(screen.getByRole('dialog'));
+  dialog.getByText('Delete "Cup 25"?');
   await userEvent.click(dialog.getByRole('button', { name: 'Delete' }));
   await dialog.findByText('It is on sale.');
 
@@ -132,7 +133,7 @@ test('a record keeps an address that was stored half, until somebody changes it'
   cups = [{ id: '1', name: 'Ada', email: 'ada@home' } as never];
   const kind: BusinessRecordKind = { ...CUPS, fields: [{ key: 'name' }, { key: 'email', type: 'email' }] };
   render(<RecordTab projectId="p" kind={kind} />);
-  await userEvent.click(await screen.findByRole('button', { name: /^Edit/ }));
+  await userEvent.click(await screen.findByRole('cell', { name: 'Ada' }));
   await userEvent.type(screen.getByLabelText('Email'), 'x');
   await press('Save changes');
   screen.getByText('Please enter a valid email address');

@@ -16,6 +16,7 @@ import { useOrganizationProjects } from '@/src/components/organization/project-s
 import { hasPage } from '@/src/constants/pages';
 import { useProjectStore } from '@/src/stores/project';
 import {
+  bestEntry,
   type PaletteEntry,
   type PaletteGroup,
   readQuery,
@@ -107,7 +108,7 @@ function PaletteBody({
   const listId = useId();
   const [text, setText] = useState('');
   const [view, setView] = useState<TaskView>('All');
-  const [chosen, setChosen] = useState(0);
+  const [chosen, setChosen] = useState<number | null>(null);
   // The letters show at once; a long list may follow a frame later.
   const sought = useDeferredValue(text);
   const query = readQuery(sought);
@@ -119,10 +120,12 @@ function PaletteBody({
     [tab, index, query, tasks],
   );
   const entries = useMemo(() => groups.flatMap((group) => group.entries), [groups]);
-  const current = Math.min(chosen, Math.max(0, entries.length - 1));
+  const best = (from: readonly PaletteEntry[], written: string) =>
+    tab === 'search' ? bestEntry(from, written) : 0;
+  const current = Math.min(chosen ?? best(entries, query), Math.max(0, entries.length - 1));
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another list begins at its top
-  useEffect(() => setChosen(0), [query, tab, view]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: in another list nothing was chosen yet
+  useEffect(() => setChosen(null), [query, tab, view]);
 
   const href = entries[current]?.href;
   useEffect(() => {
@@ -149,7 +152,8 @@ function PaletteBody({
     if (written === query) return entries[current];
     const found =
       tab === 'search' ? searchGroups(index, written) : taskGroups(work, written, view, project).groups;
-    return offered(found)[0]?.entries[0];
+    const listed = offered(found).flatMap((group) => group.entries);
+    return listed[best(listed, written)];
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const move = { ArrowDown: 1, ArrowUp: -1 }[event.key];

@@ -421,6 +421,12 @@ export function searchGroups(index: SearchIndex, query: string): PaletteGroup[] 
   ].filter(({ entries }) => entries.length > 0);
 }
 
+/** The one that Enter opens: what is called so, also where others that only speak of it stand above. */
+export function bestEntry(entries: readonly PaletteEntry[], query: string): number {
+  const called = entries.findIndex(({ texts: [name] }) => ` ${name}`.includes(` ${query}`));
+  return Math.max(called, 0);
+}
+
 export const TASK_VIEWS = ['All', 'Needs you', 'Working', 'Recent'] as const;
 export type TaskView = (typeof TASK_VIEWS)[number];
 

@@ -1,10 +1,11 @@
 import { describe, expect, test } from 'vitest';
 import type { AttentionItem, ConsolePayload } from '@/common/daemon/console';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
+import type { AppRecord } from '@/common/records/app';
 import { activeDestination, pushedPath, sidebarProject } from '@/src/components/common/navigation.pure';
 import { underWay } from '@/src/components/common/under-way.pure';
 import { itemActivity } from './item-activity.pure';
-import { searchGroups, searchIndex, taskGroups, workEntries } from './palette.pure';
+import { bestEntry, searchGroups, searchIndex, taskGroups, workEntries } from './palette.pure';
 import { teamNews } from './team-news.pure';
 
 test.each([
@@ -149,6 +150,18 @@ describe('palette', () => {
     );
     expect(found3?.entries.map(({ title }) => title)).toEqual(['room-3', 'room-30']);
     expect(found('').map(([title]) => title)).toContain('Bakery');
+  });
+
+  test.each([
+    ['termin', 'Terminplan'],
+    ['plan for team', 'Plan for teams'],
+    ['team', 'AI software team'],
+    ['erminal', 'Work in a folder'],
+  ])('Enter after “%s” opens “%s”', (query, title) => {
+    const apps = ['Terminplan', 'Plan for teams'].map((name) => ({ id: name, name }) as AppRecord);
+    const index = searchIndex({ project, projects: [], channels: [], apps, work });
+    const entries = searchGroups(index, query).flatMap((group) => group.entries);
+    expect(entries[bestEntry(entries, query)]?.title).toBe(title);
   });
 
   test('each view of the tasks counts and shows its own', () => {

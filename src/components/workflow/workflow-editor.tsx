@@ -17,6 +17,7 @@ import { EditorHeader, type Pane } from './editor-header';
 import { DeletableEdge, TriggerNode, WorkflowNodeCard } from './editor-nodes';
 import { ExecutionHistory, ExecutionOverlay } from './executions';
 import { InactiveNote } from './inactive-note';
+import { MissingModel } from './missing-model';
 import { NodePanelHost } from './node-panel-host';
 import { NodePicker } from './node-picker';
 import { RunDialog } from './run-dialog';
@@ -138,6 +139,7 @@ function Editor({ workflow, projectId, choosesStart, onGone }: EditorProps) {
         onAdd={() => setPicking(true)}
         onRun={() => void run()}
       />
+      <MissingModel nodes={nodes} />
       <div ref={side.containerRef} className="flex min-h-0 flex-1">
         <div ref={area} className="relative min-w-0 flex-1">
           <ReactFlow<CanvasNode, CanvasEdge>

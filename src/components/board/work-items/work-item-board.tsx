@@ -34,6 +34,7 @@ import {
 } from '@/src/components/kit';
 import { isLocalBoardMode, resetLocalBoard, setLocalBoardMode } from '@/src/quarn-client/local-board';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { CardAgent } from './card-agent';
 import { WorkItemCard } from './work-item-card';
 import { WorkItemDialog } from './work-item-dialog';
 
@@ -168,6 +169,7 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
             {WORK_ITEM_STATUSES.map((status) => (
               <WorkItemColumn
                 key={status}
+                projectId={trying ? null : projectId}
                 status={status}
                 items={items.filter((item) => item.status === status)}
                 carried={carried}
@@ -195,12 +197,15 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
 }
 
 function WorkItemColumn({
+  projectId,
   status,
   items,
   carried,
   onOpenItem,
   onCreateItem,
 }: {
+  /** Null while the board is only tried out, and no agent works on it. */
+  projectId: string | null;
   status: WorkItemStatus;
   items: readonly WorkItemRow[];
   carried: WorkItemRow | null;
@@ -235,7 +240,11 @@ function WorkItemColumn({
       <ul className="min-h-30 flex-1 space-y-2 overflow-y-auto px-2 pb-2 [scrollbar-width:thin]">
         {items.map((item) => (
           <li key={item.id}>
-            <MovableCard item={item} onOpen={() => onOpenItem(item)} />
+            <MovableCard item={item} onOpen={() => onOpenItem(item)}>
+              {projectId && status === 'in-progress' ? (
+                <CardAgent projectId={projectId} cardId={item.id} />
+              ) : null}
+            </MovableCard>
           </li>
         ))}
         <li>
@@ -253,7 +262,15 @@ function WorkItemColumn({
   );
 }
 
-function MovableCard({ item, onOpen }: { item: WorkItemRow; onOpen: () => void }) {
+function MovableCard({
+  item,
+  onOpen,
+  children,
+}: {
+  item: WorkItemRow;
+  onOpen: () => void;
+  children: ReactNode;
+}) {
   const { setNodeRef, setActivatorNodeRef, listeners, attributes, isDragging } = useDraggable({
     id: item.id,
     data: item,
@@ -266,6 +283,8 @@ function MovableCard({ item, onOpen }: { item: WorkItemRow; onOpen: () => void }
       className={cn(isDragging && 'opacity-40')}
       titleProps={{ ref: setActivatorNodeRef, 'aria-describedby': attributes['aria-describedby'] }}
       {...listeners}
-    />
+    >
+      {children}
+    </WorkItemCard>
   );
 }

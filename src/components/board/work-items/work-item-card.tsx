@@ -88,6 +88,7 @@ export function WorkItemCard({
   onOpen,
   titleProps,
   className,
+  children,
   ...rest
 }: ComponentProps<'article'> & {
   item: WorkItemRow;
@@ -143,6 +144,7 @@ export function WorkItemCard({
           ) : null}
         </p>
       ) : null}
+      {children}
     </article>
   );
 }
