@@ -101,25 +101,20 @@ test('an agent gets a card as it was just written, and nothing else of it is wri
 });
 
 test.each([
-  [true, 'An agent is working on it', 'An agent is working on it'],
-  [false, 'Hand to an agent', 'Read what its agent says'],
-])(
-  'a card tells whether an agent works on it, and can be handed out while none does: %s',
-  async (active, name, state) => {
-    const card = { id: 'c', title: 'Door', status: 'in-progress', priority: 'normal', labels: [] };
-    window.quarnApi = {
-      fetch: async ({ path }) => {
-        const turn = { active, activeSubtaskIds: [] };
-        const data = path.endsWith('/work-items') ? [card] : path.endsWith('/turn') ? turn : [];
-        return { ok: true, status: 200, data: path.endsWith('/conversation') ? { id: `t${active}` } : data };
-      },
-    } as Partial<QuarnApi> as QuarnApi;
-    render(<WorkItemBoard projectId={`w${active}`} />);
-    await within(await screen.findByRole('article')).findByText(state);
-    await userEvent.click(await screen.findByRole('button', { name: /Door/ }));
-    expect(await screen.findByRole('button', { name })).toHaveProperty('disabled', active);
-  },
-);
+  [true, 'An agent is working on it'],
+  [false, 'Hand to an agent'],
+])('a card can be handed out while no agent works on it: %s', async (active, name) => {
+  const card = { id: 'c', title: 'Door', status: 'in-progress', priority: 'normal', labels: [] };
+  window.quarnApi = {
+    fetch: async ({ path }) => {
+      const data = path.endsWith('/work-items') ? [card] : path.endsWith('/turn') ? { active } : [];
+      return { ok: true, status: 200, data: path.endsWith('/conversation') ? { id: `t${active}` } : data };
+    },
+  } as Partial<QuarnApi> as QuarnApi;
+  render(<WorkItemBoard projectId={`w${active}`} />);
+  await userEvent.click(await screen.findByRole('button', { name: /Door/ }));
+  expect(await screen.findByRole('button', { name })).toHaveProperty('disabled', active);
+});
 
 test('labels that somebody else changed while a card was open stay so', async () => {
   // Agents end their texts with a line break.

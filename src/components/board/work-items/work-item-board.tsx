@@ -34,7 +34,6 @@ import {
 } from '@/src/components/kit';
 import { isLocalBoardMode, resetLocalBoard, setLocalBoardMode } from '@/src/quarn-client/local-board';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { CardAgent } from './card-agent';
 import { WorkItemCard } from './work-item-card';
 import { WorkItemDialog } from './work-item-dialog';
 
@@ -169,7 +168,6 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
             {WORK_ITEM_STATUSES.map((status) => (
               <WorkItemColumn
                 key={status}
-                projectId={trying ? null : projectId}
                 status={status}
                 items={items.filter((item) => item.status === status)}
                 carried={carried}
@@ -197,15 +195,12 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
 }
 
 function WorkItemColumn({
-  projectId,
   status,
   items,
   carried,
   onOpenItem,
   onCreateItem,
 }: {
-  /** Null while the board is only tried out, and no agent works on it. */
-  projectId: string | null;
   status: WorkItemStatus;
   items: readonly WorkItemRow[];
   carried: WorkItemRow | null;
@@ -240,11 +235,7 @@ function WorkItemColumn({
       <ul className="min-h-30 flex-1 space-y-2 overflow-y-auto px-2 pb-2 [scrollbar-width:thin]">
         {items.map((item) => (
           <li key={item.id}>
-            <MovableCard item={item} onOpen={() => onOpenItem(item)}>
-              {projectId && status === 'in-progress' ? (
-                <CardAgent projectId={projectId} cardId={item.id} />
-              ) : null}
-            </MovableCard>
+            <MovableCard item={item} onOpen={() => onOpenItem(item)} />
           </li>
         ))}
         <li>
@@ -262,15 +253,7 @@ function WorkItemColumn({
   );
 }
 
-function MovableCard({
-  item,
-  onOpen,
-  children,
-}: {
-  item: WorkItemRow;
-  onOpen: () => void;
-  children: ReactNode;
-}) {
+function MovableCard({ item, onOpen }: { item: WorkItemRow; onOpen: () => void }) {
   const { setNodeRef, setActivatorNodeRef, listeners, attributes, isDragging } = useDraggable({
     id: item.id,
     data: item,
@@ -283,8 +266,6 @@ function MovableCard({
       className={cn(isDragging && 'opacity-40')}
       titleProps={{ ref: setActivatorNodeRef, 'aria-describedby': attributes['aria-describedby'] }}
       {...listeners}
-    >
-      {children}
-    </WorkItemCard>
+    />
   );
 }

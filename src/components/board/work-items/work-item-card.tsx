@@ -88,7 +88,6 @@ export function WorkItemCard({
   onOpen,
   titleProps,
   className,
-  children,
   ...rest
 }: ComponentProps<'article'> & {
   item: WorkItemRow;
@@ -144,7 +143,6 @@ export function WorkItemCard({
           ) : null}
         </p>
       ) : null}
-      {children}
     </article>
   );
 }
