@@ -6,13 +6,14 @@ import { giveLocks } from '@/test/window-locks';
 const channel = vi.hoisted(() => ({
   messages: [] as object[],
   answers: false,
-  fault: undefined as 'lost' | 'unheard' | 'cut' | undefined,
+  fault: undefined as 'lost' | 'unheard' | 'cut' | 'gone' | undefined,
 }));
 vi.mock('@/src/actions/project-channels', () => ({
   loadChannelMessages: async () => ({ data: { data: [...channel.messages] } }),
   postChannelMessage: async (_project: string, _channel: string, content: string) => {
     if (!channel.answers) return new Promise(() => {});
     const { fault } = channel;
+    if (fault === 'gone') return { data: null, error: 'Check your connection.', status: null };
     channel.fault = undefined;
     if (fault !== 'lost')
       channel.messages.push({ id: `m${channel.messages.length}`, authorKind: 'user', content });
@@ -182,6 +183,21 @@ test('a message whose answer got lost stands in its channel once, and one of the
   await send();
   expect(asked).toEqual(['m0', 'm1', 'm2', 'm3']);
   expect(channel.messages).toHaveLength(4);
+});
+
+test('what nobody could take while the connection was gone goes out by itself, once', async () => {
+  const page = await newPage();
+  [active, channel.messages, channel.answers, channel.fault] = [false, [], true, 'gone'];
+  const message = { to: 'channel' as const, projectId: 'p', channelId: 'c', content: 'Go on' };
+  page.queueMessage(message);
+  await vi.advanceTimersByTimeAsync(20_000);
+  const [waiting] = JSON.parse(Object.values(localStorage)[0]);
+  expect(waiting).toMatchObject({ isUnheard: true });
+  expect(waiting.error).toBeUndefined();
+  channel.fault = undefined;
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(asked).toEqual(['m0']);
+  expect(localStorage.length).toBe(0);
 });
 
 test('a refused message keeps its place and its reason until the owner sends it again', async () => {

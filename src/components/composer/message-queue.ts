@@ -4,6 +4,7 @@ import { useMemo, useSyncExternalStore } from 'react';
 import { parseJson } from '@/common/daemon/json.pure';
 import {
   count,
+  flag,
   id,
   listOf,
   optional,
@@ -41,6 +42,8 @@ const WaitingMessage = record({
   error: optionalText(),
   /** When it went out, in milliseconds since 1970, where nobody has heard yet what became of it. */
   sentAt: optional(count()),
+  /** Nobody could be reached: it goes out as soon as somebody can. */
+  isUnheard: optional(flag()),
 });
 export type WaitingMessage = Read<typeof WaitingMessage>;
 
@@ -220,7 +223,11 @@ async function deliver(place: string, isBusy: boolean): Promise<void> {
       if (sent.ok) takeBackMessage(next);
       // Another window was quicker with a turn: this message's time comes after it.
       else if (sent.reason === 'agent_busy' || sent.isUnanswered)
-        change(place, next.id, { message: sent.message, sentAt: undefined });
+        change(place, next.id, {
+          message: sent.message,
+          sentAt: undefined,
+          isUnheard: sent.isUnanswered === true,
+        });
       else change(place, next.id, { message: sent.message, sentAt: undefined, error: sent.error });
       return;
     }
@@ -228,7 +235,7 @@ async function deliver(place: string, isBusy: boolean): Promise<void> {
     if (started.ok) return takeBackMessage(next);
     const isRefused = started.reason !== 'agent_busy' && !started.isUnanswered;
     const error = isRefused ? (started.message ?? refusalText(started.reason)) : undefined;
-    change(place, next.id, { sentAt: undefined, error });
+    change(place, next.id, { sentAt: undefined, error, isUnheard: started.isUnanswered === true });
   });
 }
 

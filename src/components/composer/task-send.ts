@@ -188,7 +188,7 @@ async function post(message: ChannelMessageToSend, waitingId?: string): Promise<
   if (sent.data) return { id: sent.data.id };
   const { refusal } = sent;
   const error = refusal.error || 'Couldn’t send that. Your draft is still here.';
-  return { error, isUnanswered: 'isUnanswered' in refusal && refusal.isUnanswered };
+  return { error, isUnanswered: 'isUnanswered' in refusal ? refusal.isUnanswered : refusal.status === null };
 }
 
 /** Posts the message, then asks for the answer. A message that is in the channel stays there whatever follows. */
