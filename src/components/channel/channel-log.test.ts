@@ -51,11 +51,13 @@ it.each([
   [[ask(1), ask(2), reply(3), reply(4)], ['m2 m4'], 'm1, m2 m3 m4'],
   [[ask(1), ask(2), reply(3), reply(4)], [], 'm1, m2 m3 m4'],
   [[ask(1), ask(2), reply(3), reply(4), reply(5)], ['m2 m3', 'm1 m5'], 'm1 m4 m5, m2 m3'],
+  [[ask(1), ask(2), reply(3), reply(4)], ['m2 m3', 'm1 m4 at-work'], 'm1 m4, m2 m3'],
   [[ask(1), ask(2), failure(3), reply(4), reply(5)], ['m1 m5'], 'm1 m4 m5, m2 m3'],
 ])('puts every word of an answer under its question: %#', async (said, answered, read) => {
   const ends = answered.map((pair, index) => {
-    const [request, answer] = pair.split(' ');
-    return { ...step(6 + index), message_id: request, ref_type: 'change_summary', ref_id: answer };
+    const [request, answer, atWork] = pair.split(' ');
+    const end = atWork ? {} : { ref_type: 'change_summary', ref_id: answer };
+    return { ...step(6 + index), message_id: request, ...end };
   });
   vi.mocked(actions.loadChannelMessages).mockResolvedValueOnce({
     data: { data: said },
@@ -67,5 +69,5 @@ it.each([
   const turns = groupIntoTurns(underRequests(known.messages, known.steps));
   const idsOf = (turn: Turn) => messagesOf(turn).map(({ id }) => id);
   expect(turns.map((turn) => idsOf(turn).join(' ')).join(', ')).toBe(read);
-  expect(known.steps.map(({ message_id }) => message_id)).toEqual(ends.map(({ ref_id }) => ref_id));
+  expect(known.steps.map(({ message_id }) => message_id)).toEqual(answered.map((pair) => pair.split(' ')[1]));
 });

@@ -76,7 +76,12 @@ export function underRequests(
     ),
   );
   const requests = new Map<string, string | undefined>();
-  let request: string | undefined;
+  // Who is still at work has filed steps, if no answer.
+  const asked = messages.findLast(({ role }) => role === 'user');
+  const latest = steps.at(-1);
+  const isUnderWay =
+    latest && latest.ref_type !== 'change_summary' && latest.created_at > (asked?.created_at ?? '');
+  let request = (isUnderWay && latest.request) || undefined;
   for (const message of messages.toReversed()) {
     const leadsOn = message.role !== 'user' && message.content !== STOPPED && !brokeOff(message);
     request = answered.get(message.id) ?? (leadsOn ? request : undefined);
