@@ -46,18 +46,29 @@ const failure = (seq: number) => ({
 it.each([
   // Two colleagues ask at once, and either agent is done first.
   [[ask(1), reply(2), ask(3), reply(4), reply(5)], ['m1 m4', 'm3 m5'], 'm1 m2 m4, m3 m5'],
-  [[ask(1), reply(2), ask(3), reply(4), reply(5)], ['m1 m5', 'm3 m4'], 'm1 m2 m5, m3 m4'],
+  [[ask(1), reply(2), ask(3), reply(4), reply(5)], ['m3 m4', 'm1 m5'], 'm1 m2 m5, m3 m4'],
   // Nobody could answer the first; its answer comes late, or never.
   [[ask(1), ask(2), reply(3), reply(4)], ['m2 m4'], 'm1, m2 m3 m4'],
   [[ask(1), ask(2), reply(3), reply(4)], [], 'm1, m2 m3 m4'],
   [[ask(1), ask(2), reply(3), reply(4), reply(5)], ['m2 m3', 'm1 m5'], 'm1 m4 m5, m2 m3'],
-  [[ask(1), ask(2), reply(3), reply(4)], ['m2 m3', 'm1 m4 at-work'], 'm1 m4, m2 m3'],
+  [[ask(1), ask(2), reply(3), reply(4)], ['m2 m3', 'm1 m4 without-end'], 'm1 m4, m2 m3'],
+  // Stopped or broken off, it stays there while the talk goes on.
+  [
+    [ask(1), ask(2), reply(3), reply(4), ask(5), reply(6)],
+    ['m2 m3', 'm1 m4 without-end', 'm5 m6'],
+    'm1 m4, m2 m3, m5 m6',
+  ],
+  [
+    [ask(1), ask(2), reply(3), reply(4), failure(5), ask(6)],
+    ['m2 m3', 'm1 m4 without-end'],
+    'm1 m4 m5, m2 m3, m6',
+  ],
   [[ask(1), ask(2), failure(3), reply(4), reply(5)], ['m1 m5'], 'm1 m4 m5, m2 m3'],
 ])('puts every word of an answer under its question: %#', async (said, answered, read) => {
-  const ends = answered.map((pair, index) => {
-    const [request, answer, atWork] = pair.split(' ');
-    const end = atWork ? {} : { ref_type: 'change_summary', ref_id: answer };
-    return { ...step(6 + index), message_id: request, ...end };
+  const ends = answered.map((pair) => {
+    const [request, answer = '', without] = pair.split(' ');
+    const end = without ? {} : { ref_type: 'change_summary', ref_id: answer };
+    return { ...step(Number(answer.slice(1))), message_id: request, ...end };
   });
   vi.mocked(actions.loadChannelMessages).mockResolvedValueOnce({
     data: { data: said },
@@ -69,5 +80,7 @@ it.each([
   const turns = groupIntoTurns(underRequests(known.messages, known.steps));
   const idsOf = (turn: Turn) => messagesOf(turn).map(({ id }) => id);
   expect(turns.map((turn) => idsOf(turn).join(' ')).join(', ')).toBe(read);
-  expect(known.steps.map(({ message_id }) => message_id)).toEqual(answered.map((pair) => pair.split(' ')[1]));
+  // What was done stands with the last word of its turn.
+  for (const { request, message_id } of known.steps)
+    expect(read.split(', ').find((turn) => turn.startsWith(request!))).toMatch(RegExp(`${message_id}$`));
 });

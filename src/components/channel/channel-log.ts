@@ -75,16 +75,20 @@ export function underRequests(
       ref_type === 'change_summary' && ref_id && request ? [[ref_id, request] as const] : [],
     ),
   );
+  // Who breaks off, or is still at work, has filed steps, if no answer.
+  const workedOn = (until?: string) => {
+    const isBefore = ({ created_at }: { created_at: string }) => !until || created_at < until;
+    const asked = messages.findLast((message) => message.role === 'user' && isBefore(message));
+    const latest = steps.findLast(isBefore);
+    const isUnderWay =
+      latest && latest.ref_type !== 'change_summary' && latest.created_at > (asked?.created_at ?? '');
+    return (isUnderWay && latest.request) || undefined;
+  };
   const requests = new Map<string, string | undefined>();
-  // Who is still at work has filed steps, if no answer.
-  const asked = messages.findLast(({ role }) => role === 'user');
-  const latest = steps.at(-1);
-  const isUnderWay =
-    latest && latest.ref_type !== 'change_summary' && latest.created_at > (asked?.created_at ?? '');
-  let request = (isUnderWay && latest.request) || undefined;
+  let request = workedOn();
   for (const message of messages.toReversed()) {
     const leadsOn = message.role !== 'user' && message.content !== STOPPED && !brokeOff(message);
-    request = answered.get(message.id) ?? (leadsOn ? request : undefined);
+    request = answered.get(message.id) ?? (leadsOn ? request : workedOn(message.created_at));
     requests.set(message.id, request);
   }
   const parts = new Map<string, ChannelEntry[]>();
