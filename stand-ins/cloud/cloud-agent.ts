@@ -4,6 +4,7 @@ import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import { isSaid } from '@/common/tasks/ai-task-talk.pure';
 import { addTaskStep, changeAiTask, TASK_OVER } from './ai-tasks';
 import { Cards, SHOW_CARD } from './cards';
+import { MANAGED_MODELS } from './catalog/models';
 import type { Cloud } from './cloud';
 import {
   askModel,
@@ -24,6 +25,7 @@ const RESULT_SHOWN = 20_000;
 const REMEMBERED = 20;
 
 const NO_CREDIT = 'Your organization has no credit left. Choose an agent on this computer to go on.';
+const isFree = (model: string) => MANAGED_MODELS.some((each) => each.value === model && each.isFree);
 const INTERRUPTED = 'Brimlet was closed before this was finished.';
 
 const ASK: ModelTool = {
@@ -215,7 +217,7 @@ class CloudAgent {
       requestOf(task),
     ];
     for (let turn = 0; turn < TURNS; turn++) {
-      if (balanceOf(this.cloud.store, this.organization) <= 0) throw new Error(NO_CREDIT);
+      if (!isFree(model) && balanceOf(this.cloud.store, this.organization) <= 0) throw new Error(NO_CREDIT);
       for (const content of this.cards.news.splice(0)) messages.push({ role: 'user', content });
       const answer = await askModel(this.cloud, model, messages, tools);
       if (this.isOver) return;
