@@ -275,6 +275,22 @@ test('a hosted agent asks with a card, which its conversation refers to', async 
   });
 });
 
+test('the last credit pays for a whole answer, and without any only a free model is asked', async () => {
+  const { computer, page } = await signUpComputer(cloud.url, 'spent@example.com');
+  const spent = { model: 'openrouter/deepseek/deepseek-v4-pro', costUsd: 9.99, turnId: 'before' };
+  await computer('POST /quarn/agent-gateway/settle', spent);
+  const isOver = async (expected: object, model?: string) => {
+    const { id } = await page('POST /v1/ai-agent-tasks', { task: 'Write the letter', model });
+    await vi.waitFor(async () => {
+      expect(await page(`GET /v1/ai-agent-tasks/${id}`)).toMatchObject(expected);
+    });
+  };
+  await isOver({ status: 'completed' });
+  await isOver({ status: 'failed', error_message: expect.stringContaining('no credit left') });
+  expect(asked).toHaveLength(1);
+  await isOver({ status: 'completed' }, 'openrouter/z-ai/glm-5.2:free');
+});
+
 test('a managed turn is lent a key, stopped without credit, and charged once', async () => {
   const other = await signUpComputer(cloud.url, 'managed@example.com');
   const { computer } = other;

@@ -4,6 +4,7 @@ import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import { isSaid } from '@/common/tasks/ai-task-talk.pure';
 import { addTaskStep, changeAiTask, TASK_OVER } from './ai-tasks';
 import { Cards, SHOW_CARD } from './cards';
+import { MANAGED_MODELS } from './catalog/models';
 import type { Cloud } from './cloud';
 import {
   askModel,
@@ -22,6 +23,10 @@ const TURNS = 60;
 const RESULT_SHOWN = 20_000;
 /** How many requests of a thread a further one comes with. */
 const REMEMBERED = 20;
+
+const NO_CREDIT = 'Your organization has no credit left. Choose an agent on this computer to go on.';
+const isFree = (model: string) => MANAGED_MODELS.some((each) => each.value === model && each.isFree);
+const INTERRUPTED = 'Brimlet was closed before this was finished.';
 
 const ASK: ModelTool = {
   name: 'ask_user',
@@ -84,6 +89,10 @@ class CloudAgent {
   /** Whether the task was cancelled or deleted meanwhile. */
   private get isOver(): boolean {
     return !this.task || TASK_OVER.includes(this.task.status);
+  }
+
+  private get organization(): string {
+    return this.cloud.store.get('project', this.task!.project_id)!.organization_id;
   }
 
   private get device(): string | null {
@@ -184,8 +193,7 @@ class CloudAgent {
   private pay(model: string, turn: number, answer: Awaited<ReturnType<typeof askModel>>): void {
     const { store } = this.cloud;
     const { project_id } = this.task!;
-    const { organization_id } = store.get('project', project_id)!;
-    settleCharge(store, organization_id, {
+    settleCharge(store, this.organization, {
       turn_id: `${this.id}:${turn}`,
       surface: 'computer',
       model,
@@ -195,7 +203,6 @@ class CloudAgent {
       remark: `Cloud agent on ${model}`,
       measured: { inputTokens: answer.inputTokens, outputTokens: answer.outputTokens, modelCalls: 1 },
     });
-    if (balanceOf(store, organization_id) <= 0) throw new Error('Your organization has no credit left.');
   }
 
   async work(): Promise<void> {
@@ -210,6 +217,7 @@ class CloudAgent {
       requestOf(task),
     ];
     for (let turn = 0; turn < TURNS; turn++) {
+      if (!isFree(model) && balanceOf(this.cloud.store, this.organization) <= 0) throw new Error(NO_CREDIT);
       for (const content of this.cards.news.splice(0)) messages.push({ role: 'user', content });
       const answer = await askModel(this.cloud, model, messages, tools);
       if (this.isOver) return;
@@ -258,11 +266,14 @@ export function startCloudAgent(cloud: Cloud, task: AiTaskRow): AiTaskRow {
 /** After a restart no cloud agent works any more on what it had taken. */
 export function closeInterruptedWork(cloud: Cloud): void {
   const { store } = cloud;
-  const error = 'The local cloud was stopped while this was under way. Start it again.';
+  const error = `${INTERRUPTED} Start it again.`;
   for (const run of store.list('agent_run', { where: { ended_at: null } }))
     store.change('agent_run', run.id, { status: 'failed', error, ended_at: store.now() });
   for (const run of store.list('execution', { where: { ended_at: null } }))
     store.change('execution', run.id, { status: 'error', error, ended_at: store.now() });
   for (const task of store.list('ai_task', { where: { ended_at: null, by_cloud_agent: true } }))
-    changeAiTask(cloud, task, { status: 'failed', error_message: error });
+    changeAiTask(cloud, task, {
+      status: 'failed',
+      error_message: `${INTERRUPTED} What was done stays; ask again to go on from there.`,
+    });
 }

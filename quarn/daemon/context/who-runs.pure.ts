@@ -211,7 +211,7 @@ function nobody(agent?: string | null): Nobody {
   if (!agent) {
     return {
       ok: false,
-      message: 'No agent is installed on this computer. Connect one, then try again.',
+      message: 'No agent was found on this computer. Connect one, then try again.',
       remedy: 'connect one',
     };
   }

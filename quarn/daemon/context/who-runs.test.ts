@@ -22,7 +22,7 @@ const slots = {
   backupAgent: 'codex',
   backupAgentConfig: { model: 'gpt-5.6', instructions: 'Be brief.' },
 };
-const NOBODY = 'No agent is installed on this computer. Connect one, then try again.';
+const NOBODY = 'No agent was found on this computer. Connect one, then try again.';
 
 it.each<[what: string, stored: object, installed: string, wanted: Wanted, expected: unknown]>([
   ['the main agent', slots, 'claude_code codex', {}, ['claude_code', 'opus', 'high', 'codex']],

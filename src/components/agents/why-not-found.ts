@@ -15,7 +15,7 @@ export async function whyNotFound(agent: string): Promise<string> {
   if (data?.code === 'broken_install') {
     return `${data.summary} Install it again, then check again. ${data.detail ?? ''}`;
   }
-  return `${name} isn’t found on this computer yet. Let its installation finish, then check again.`;
+  return `${name} isn’t found on this computer yet. Let its installation finish, then check again. If it ended with an error, follow the install guide above.`;
 }
 
 async function hasNode(): Promise<boolean> {

@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import * as actions from '@/src/actions/project-channels';
+import { groupIntoTurns, messagesOf, type Turn } from '@/src/components/conversation/thread/turns.pure';
 import { channelLog, stepsOnPage, underRequests } from './channel-log';
 
 vi.mock('@/src/actions/project-channels');
@@ -10,6 +11,7 @@ const message = (seq: number) => ({
   seq,
   createdAt: at(seq),
   authorKind: 'user',
+  content: '',
   attachments: [],
 });
 const answer = (seq: number) => ({ ...message(seq), authorKind: 'agent' });
@@ -36,27 +38,49 @@ it('keeps the work on older messages back until those are read', async () => {
   expect(stepsOnPage(add!(known)).map(({ id }) => id)).toEqual(['s2', 's7']);
 });
 
-it('has each of two colleagues find the answer under their own question, whichever agent is done first', async () => {
-  const said = [message(1), answer(2), message(3), answer(4), answer(5)];
-  const ends = (request: string, reply: string, minute: number) => ({
-    ...step(minute),
-    message_id: request,
-    ref_type: 'change_summary',
-    ref_id: reply,
+const [ask, reply] = [message, answer];
+const failure = (seq: number) => ({
+  ...answer(seq),
+  content: '```brimlet-card\n{"kind":"error","title":"Broke off","message":"Sign in."}\n```',
+});
+it.each([
+  // Two colleagues ask at once, and either agent is done first.
+  [[ask(1), reply(2), ask(3), reply(4), reply(5)], ['m1 m4', 'm3 m5'], 'm1 m2 m4, m3 m5'],
+  [[ask(1), reply(2), ask(3), reply(4), reply(5)], ['m3 m4', 'm1 m5'], 'm1 m2 m5, m3 m4'],
+  // Nobody could answer the first; its answer comes late, or never.
+  [[ask(1), ask(2), reply(3), reply(4)], ['m2 m4'], 'm1, m2 m3 m4'],
+  [[ask(1), ask(2), reply(3), reply(4)], [], 'm1, m2 m3 m4'],
+  [[ask(1), ask(2), reply(3), reply(4), reply(5)], ['m2 m3', 'm1 m5'], 'm1 m4 m5, m2 m3'],
+  [[ask(1), ask(2), reply(3), reply(4)], ['m2 m3', 'm1 m4 without-end'], 'm1 m4, m2 m3'],
+  // Stopped or broken off, it stays there while the talk goes on.
+  [
+    [ask(1), ask(2), reply(3), reply(4), ask(5), reply(6)],
+    ['m2 m3', 'm1 m4 without-end', 'm5 m6'],
+    'm1 m4, m2 m3, m5 m6',
+  ],
+  [
+    [ask(1), ask(2), reply(3), reply(4), failure(5), ask(6)],
+    ['m2 m3', 'm1 m4 without-end'],
+    'm1 m4 m5, m2 m3, m6',
+  ],
+  [[ask(1), ask(2), failure(3), reply(4), reply(5)], ['m1 m5'], 'm1 m4 m5, m2 m3'],
+])('puts every word of an answer under its question: %#', async (said, answered, read) => {
+  const ends = answered.map((pair) => {
+    const [request, answer = '', without] = pair.split(' ');
+    const end = without ? {} : { ref_type: 'change_summary', ref_id: answer };
+    return { ...step(Number(answer.slice(1))), message_id: request, ...end };
   });
-  for (const [first, second] of [
-    ['m4', 'm5'],
-    ['m5', 'm4'],
-  ] as const) {
-    const steps = { data: [ends('m1', first, 6), ends('m3', second, 7)], lastSeq: '2' };
-    vi.mocked(actions.loadChannelMessages).mockResolvedValueOnce({
-      data: { data: said },
-      error: null,
-    } as never);
-    vi.mocked(actions.getChannelMessageSteps).mockResolvedValueOnce({ data: steps, error: null } as never);
-    const known = await channelLog('project', 'channel').open();
-    const read = underRequests(known.messages, known.steps);
-    expect(read.map(({ id }) => id)).toEqual(['m1', 'm2', first, 'm3', second]);
-    expect(known.steps.map(({ message_id }) => message_id)).toEqual([first, second]);
-  }
+  vi.mocked(actions.loadChannelMessages).mockResolvedValueOnce({
+    data: { data: said },
+    error: null,
+  } as never);
+  const steps = { data: ends, lastSeq: '2' };
+  vi.mocked(actions.getChannelMessageSteps).mockResolvedValueOnce({ data: steps, error: null } as never);
+  const known = await channelLog('project', 'channel').open();
+  const turns = groupIntoTurns(underRequests(known.messages, known.steps));
+  const idsOf = (turn: Turn) => messagesOf(turn).map(({ id }) => id);
+  expect(turns.map((turn) => idsOf(turn).join(' ')).join(', ')).toBe(read);
+  // What was done stands with the last word of its turn.
+  for (const { request, message_id } of known.steps)
+    expect(read.split(', ').find((turn) => turn.startsWith(request!))).toMatch(RegExp(`${message_id}$`));
 });

@@ -2,12 +2,14 @@ import { OWN_CHOICE_OF_MODEL } from '@/common/agents/model-names.pure';
 import type { ChannelMessage } from '@/common/records/channel';
 import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
 import { mayChange } from '@/common/steps/conversation-records';
+import { STOPPED } from '@/common/steps/talk.pure';
 import { CloudError } from '@/src/actions/cloud-error';
 import {
   getChannelMessageSteps,
   loadChannelMessages,
   loadChannelUpdates,
 } from '@/src/actions/project-channels';
+import { brokeOff } from '@/src/components/conversation/thread/turns.pure';
 import { type Log, merge } from '@/src/quarn-client/use-log';
 
 /** A message of a channel as conversations have it, with what only channels know of it. */
@@ -61,17 +63,34 @@ const byTime = (a: ConversationStep, b: ConversationStep) => a.created_at.locale
 
 /**
  * The messages in the order in which they are read: an answer stands under its request, also when a colleague has asked
- * something else meanwhile.
+ * something else meanwhile, or an older request is answered after all. What an agent says on the way stands with the
+ * answer that it leads up to.
  */
 export function underRequests(
   messages: readonly ChannelEntry[],
   steps: readonly ChannelStep[],
 ): readonly ChannelEntry[] {
-  const requests = new Map(
+  const answered = new Map(
     steps.flatMap(({ ref_type, ref_id, request }) =>
       ref_type === 'change_summary' && ref_id && request ? [[ref_id, request] as const] : [],
     ),
   );
+  // Who breaks off, or is still at work, has filed steps, if no answer.
+  const workedOn = (until?: string) => {
+    const isBefore = ({ created_at }: { created_at: string }) => !until || created_at < until;
+    const asked = messages.findLast((message) => message.role === 'user' && isBefore(message));
+    const latest = steps.findLast(isBefore);
+    const isUnderWay =
+      latest && latest.ref_type !== 'change_summary' && latest.created_at > (asked?.created_at ?? '');
+    return (isUnderWay && latest.request) || undefined;
+  };
+  const requests = new Map<string, string | undefined>();
+  let request = workedOn();
+  for (const message of messages.toReversed()) {
+    const leadsOn = message.role !== 'user' && message.content !== STOPPED && !brokeOff(message);
+    request = answered.get(message.id) ?? (leadsOn ? request : workedOn(message.created_at));
+    requests.set(message.id, request);
+  }
   const parts = new Map<string, ChannelEntry[]>();
   let part: ChannelEntry[] = [];
   const first = part;
@@ -107,21 +126,6 @@ function underReplies(
     return { ...step, message_id: reply };
   });
   return moved ? placed : steps;
-}
-
-/**
- * A channel doesn't say which request an answer is for. Where several were written before the first answer, each on another
- * computer, every answer counts as one of its own.
- */
-export function answersApart(messages: readonly ChannelEntry[]): readonly ChannelEntry[] {
-  let waiting = 0;
-  let isAnswering = false;
-  return messages.map((message) => {
-    const byUser = message.role === 'user';
-    if (byUser) waiting = isAnswering ? 1 : waiting + 1;
-    isAnswering = !byUser;
-    return byUser || waiting < 2 ? message : { ...message, context: { run: message.created_at } };
-  });
 }
 
 /** Work on a message further back than the page waits for that message: here it would seem to be the newest. */

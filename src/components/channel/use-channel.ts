@@ -11,14 +11,7 @@ import { type ChannelMessageToSend, sendToChannel, toRunOn } from '@/src/compone
 import { useSentMessages } from '@/src/components/composer/use-sent-messages';
 import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
 import { useLog } from '@/src/quarn-client/use-log';
-import {
-  answersApart,
-  type ChannelRecords,
-  channelLog,
-  stepsOnPage,
-  underRequests,
-  withMessage,
-} from './channel-log';
+import { type ChannelRecords, channelLog, stepsOnPage, underRequests, withMessage } from './channel-log';
 
 /** Others write here too, also while none of this computer's agents does. */
 const LOOK_MS = 5_000;
@@ -37,7 +30,7 @@ export function useChannel(projectId: string, channelId: string, runOn?: Partial
   );
   const records = data ?? NOTHING;
   const steps = useMemo(() => stepsOnPage(records), [records]);
-  const said = useMemo(() => answersApart(underRequests(records.messages, records.steps)), [records]);
+  const said = useMemo(() => underRequests(records.messages, records.steps), [records]);
   const { messages, show } = useSentMessages(channelId, said);
   const turn = useTurnWatch({ channelId }, reload);
 

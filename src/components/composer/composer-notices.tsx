@@ -278,7 +278,9 @@ function Unanswered({ messages }: { messages: readonly WaitingMessage[] }) {
               </Button>
             </>
           ) : (
-            <span className="shrink-0 text-faint">Answered when the agent is done</span>
+            <span className="shrink-0 text-faint">
+              {waiting.isUnheard ? 'Answered when the connection is back' : 'Answered when the agent is done'}
+            </span>
           )}
           <IconButton size="xs" label="Leave it without an answer" onClick={() => takeBackMessage(waiting)}>
             <X aria-hidden="true" />
@@ -289,7 +291,8 @@ function Unanswered({ messages }: { messages: readonly WaitingMessage[] }) {
   );
 }
 
-function whenSent({ sentAt }: WaitingMessage, before: readonly WaitingMessage[]): string {
+function whenSent({ sentAt, isUnheard }: WaitingMessage, before: readonly WaitingMessage[]): string {
+  if (isUnheard) return 'Sent when the connection is back';
   if (sentAt !== undefined) return 'On its way';
   return before.some(({ error }) => error) ? 'Sent after the one above' : 'Sent when the agent is done';
 }

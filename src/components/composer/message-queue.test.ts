@@ -6,13 +6,19 @@ import { giveLocks } from '@/test/window-locks';
 const channel = vi.hoisted(() => ({
   messages: [] as object[],
   answers: false,
-  fault: undefined as 'lost' | 'unheard' | 'cut' | undefined,
+  fault: undefined as 'lost' | 'unheard' | 'cut' | 'gone' | undefined,
+  looksUntil: undefined as Promise<void> | undefined,
 }));
 vi.mock('@/src/actions/project-channels', () => ({
-  loadChannelMessages: async () => ({ data: { data: [...channel.messages] } }),
+  loadChannelMessages: async () => {
+    await channel.looksUntil;
+    if (channel.fault === 'gone') return { data: null, status: null };
+    return { data: { data: [...channel.messages] } };
+  },
   postChannelMessage: async (_project: string, _channel: string, content: string) => {
     if (!channel.answers) return new Promise(() => {});
     const { fault } = channel;
+    if (fault === 'gone') return { data: null, error: 'Check your connection.', status: null };
     channel.fault = undefined;
     if (fault !== 'lost')
       channel.messages.push({ id: `m${channel.messages.length}`, authorKind: 'user', content });
@@ -182,6 +188,48 @@ test('a message whose answer got lost stands in its channel once, and one of the
   await send();
   expect(asked).toEqual(['m0', 'm1', 'm2', 'm3']);
   expect(channel.messages).toHaveLength(4);
+});
+
+test.each([
+  ['what nobody could take while the connection was gone goes out by itself, once', false],
+  ['what had arrived as the connection went isn’t sent again', true],
+])('%s, also after a restart', async (_, hasArrived) => {
+  const page = await newPage();
+  [active, channel.messages, channel.answers, channel.fault] = [false, [], true, 'gone'];
+  const message = { to: 'channel' as const, projectId: 'p', channelId: 'c', content: 'Go on' };
+  page.queueMessage(message);
+  await vi.advanceTimersByTimeAsync(20_000);
+  const [waiting] = JSON.parse(Object.values(localStorage)[0]);
+  expect(waiting).toMatchObject({ isUnheard: true });
+  expect(waiting.error).toBeUndefined();
+
+  vi.clearAllTimers();
+  giveLocks();
+  if (hasArrived) channel.messages.push({ id: 'm0', authorKind: 'user', content: 'Go on' });
+  channel.fault = undefined;
+  await newPage();
+  await vi.advanceTimersByTimeAsync(40_000);
+  expect(asked).toEqual(['m0']);
+  expect(channel.messages).toHaveLength(1);
+  expect(localStorage.length).toBe(0);
+});
+
+test('what its writer takes back while it is looked for stays unsent', async () => {
+  const page = await newPage();
+  [active, channel.messages, channel.answers, channel.fault] = [false, [], true, 'gone'];
+  page.queueMessage({ to: 'channel', projectId: 'p', channelId: 'c', content: 'Go on' });
+  await vi.advanceTimersByTimeAsync(40_000);
+  const [waiting] = JSON.parse(Object.values(localStorage)[0]);
+  let answer = () => {};
+  channel.looksUntil = new Promise((done) => {
+    answer = done;
+  });
+  channel.fault = undefined;
+  await vi.advanceTimersByTimeAsync(5_000);
+  page.takeBackMessage(waiting);
+  answer();
+  await vi.advanceTimersByTimeAsync(40_000);
+  expect(channel.messages).toEqual([]);
 });
 
 test('a refused message keeps its place and its reason until the owner sends it again', async () => {

@@ -4,6 +4,7 @@ import { useMemo, useSyncExternalStore } from 'react';
 import { parseJson } from '@/common/daemon/json.pure';
 import {
   count,
+  flag,
   id,
   listOf,
   optional,
@@ -39,8 +40,10 @@ const WaitingMessage = record({
   message: MessageToSend,
   /** Why it couldn't be sent. It then waits until the owner sends it again or takes it back. */
   error: optionalText(),
-  /** When it went out, in milliseconds since 1970, where nobody has heard yet what became of it. */
+  /** When it last went out, in milliseconds since 1970, where nobody has heard yet what became of it. */
   sentAt: optional(count()),
+  /** Nobody could be reached: it goes out as soon as somebody can. */
+  isUnheard: optional(flag()),
 });
 export type WaitingMessage = Read<typeof WaitingMessage>;
 
@@ -169,8 +172,8 @@ export const HELD_BACK = 'Paused with everything else';
  */
 export function holdMessages(projectId: string): void {
   for (const place of placesWaiting()) {
-    for (const { id, message, sentAt, error } of read(place)) {
-      if (projectOf(message) !== projectId || sentAt !== undefined || error) continue;
+    for (const { id, message, sentAt, isUnheard, error } of read(place)) {
+      if (projectOf(message) !== projectId || (sentAt !== undefined && !isUnheard) || error) continue;
       change(place, id, { error: HELD_BACK });
       if (!isPosted({ message })) break;
     }
@@ -210,7 +213,10 @@ async function deliver(place: string, isBusy: boolean): Promise<void> {
     const next = isBusy ? read(place).find((entry) => isForTeammate(entry) || isSent(entry)) : firstOf(place);
     if (!next || next.error || (await isBeingSent(next))) return;
     const message = await asItStands(next);
-    if (!message) return;
+    // In the middle of an answer it would tear that apart.
+    if (!message || (isBusy && message.to === 'channel' && !message.messageId)) return;
+    // Its writer may have taken it back meanwhile, or be gone.
+    if (!read(place).some(({ id, error }) => id === next.id && !error)) return;
     change(place, next.id, { message, sentAt: Date.now() });
     if (message.to === 'channel') {
       const sent = await sendToChannel(message, {
@@ -218,17 +224,20 @@ async function deliver(place: string, isBusy: boolean): Promise<void> {
         onPosted: (posted) => change(place, next.id, { message: posted }),
       });
       if (sent.ok) takeBackMessage(next);
-      // Another window was quicker with a turn: this message's time comes after it.
-      else if (sent.reason === 'agent_busy' || sent.isUnanswered)
-        change(place, next.id, { message: sent.message, sentAt: undefined });
-      else change(place, next.id, { message: sent.message, sentAt: undefined, error: sent.error });
+      // It may have arrived all the same: it is looked for in its channel before it goes out again.
+      else if (sent.isUnanswered) change(place, next.id, { message: sent.message, isUnheard: true });
+      else {
+        // Another window was quicker with a turn: this message's time comes after it.
+        const error = sent.reason === 'agent_busy' ? undefined : sent.error;
+        change(place, next.id, { message: sent.message, sentAt: undefined, isUnheard: undefined, error });
+      }
       return;
     }
     const started = await startConversationTurn(message, next.id);
     if (started.ok) return takeBackMessage(next);
     const isRefused = started.reason !== 'agent_busy' && !started.isUnanswered;
     const error = isRefused ? (started.message ?? refusalText(started.reason)) : undefined;
-    change(place, next.id, { sentAt: undefined, error });
+    change(place, next.id, { sentAt: undefined, error, isUnheard: started.isUnanswered === true });
   });
 }
 

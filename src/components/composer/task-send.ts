@@ -151,8 +151,12 @@ export async function findInChannel({
   channelId,
   content,
 }: ChannelMessageToSend): Promise<string | null | undefined> {
-  const { data: page } = await loadChannelMessages(projectId, channelId, {}).catch(() => ({ data: null }));
-  if (!page) return undefined;
+  const { data: page, status } = await loadChannelMessages(projectId, channelId, {}).catch(() => ({
+    data: null,
+    status: null,
+  }));
+  // A channel that was deleted holds nothing any more.
+  if (!page) return status === 404 ? null : undefined;
   const unanswered = page.data.slice(page.data.findLastIndex(({ authorKind }) => authorKind === 'agent') + 1);
   const isThis = (message: ChannelMessage) => !isSentFromHere(message) && isKeptAs(message.content, content);
   return unanswered.findLast(isThis)?.id ?? null;
@@ -188,7 +192,7 @@ async function post(message: ChannelMessageToSend, waitingId?: string): Promise<
   if (sent.data) return { id: sent.data.id };
   const { refusal } = sent;
   const error = refusal.error || 'Couldn’t send that. Your draft is still here.';
-  return { error, isUnanswered: 'isUnanswered' in refusal && refusal.isUnanswered };
+  return { error, isUnanswered: 'isUnanswered' in refusal ? refusal.isUnanswered : refusal.status === null };
 }
 
 /** Posts the message, then asks for the answer. A message that is in the channel stays there whatever follows. */

@@ -234,7 +234,7 @@ export function cardsOf({ narration, outcome }: Pick<Turn, 'narration' | 'outcom
   return [...new Map(cards.map((card) => [card.id, card])).values()];
 }
 
-const brokeOff = (message: ConversationMessage) =>
+export const brokeOff = (message: ConversationMessage) =>
   messageParts(message).cards.some(({ kind }) => kind === 'error');
 
 /** A turn while somebody is at work on it: that a try before broke off would read as if this one had. */
