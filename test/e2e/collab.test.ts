@@ -46,16 +46,6 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await page.keyboard.press('Control+s');
   await expect.poll(() => readFileSync(recipe, 'utf8')).toBe('// Mine\nexport const eggs = 2;\n');
 
-  // An agent would read what lies on the disk.
-  await page.keyboard.type('// New\n');
-  await message.click();
-  await page.getByText('agents don’t see your changes: “cake.ts”').waitFor();
-  await page.getByRole('button', { name: 'Save' }).first().click();
-  await expect.poll(() => readFileSync(recipe, 'utf8')).toContain('// New\n');
-  await message.and(page.locator(':focus')).waitFor();
-  await editor.getByText('New').click();
-  await page.keyboard.press('Control+Home');
-
   // Nobody's words are lost when two write at once.
   await page.keyboard.type('// More\n');
   writeFileSync(recipe, 'export const eggs = 3;\n');
@@ -112,8 +102,13 @@ test('a folder is opened, its files are written, a command runs in it and an age
   await page.keyboard.press('Enter');
   await page.getByRole('treeitem', { name: 'old' }).and(page.locator(':focus')).waitFor();
 
+  // An agent reads what lies on the disk, and is asked about what is seen here.
+  await editor.getByText('cake.ts').click();
+  await page.keyboard.type('Sugar');
   await message.fill('What is in here?');
+  await page.getByText('Saved when you send this: “list.txt”').waitFor();
   await page.getByRole('button', { name: 'Submit' }).click();
+  await expect.poll(() => readFileSync(join(folder, 'list.txt'), 'utf8')).toContain('Sugar');
   const log = page.getByRole('log', { name: 'What happened' });
   await log.getByText('It holds one recipe.').waitFor();
   await log.getByRole('button', { name: 'Write a README' }).click();

@@ -19,7 +19,7 @@ import { isWorking, useAiTask } from '@/src/components/conversation/use-ai-task'
 import { ChatComposer } from '@/src/components/floating-chat/chat-composer';
 import { useTaskFiles } from '@/src/components/floating-chat/use-task-files';
 import { saveFile } from '@/src/components/folders/collab-files';
-import { useCollabStore } from '@/src/components/folders/collab-store';
+import { type CollabOpenFile, useCollabStore } from '@/src/components/folders/collab-store';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { VoiceConversationView } from '@/src/components/voice/voice-conversation-view';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
@@ -74,13 +74,14 @@ function NewTask({ uploads }: { uploads: Uploads }) {
         <CollabEmptyState projectId={projectId} onSuggest={(prompt) => field.current?.fill(prompt)} />
       </div>
       <div className="mx-auto w-full max-w-[46rem] shrink-0">
-        <UnsavedFiles onSaved={() => field.current?.focus()} />
+        <UnsavedFiles />
         <ChatComposer
           ref={field}
           uploads={uploads}
           folder={folder}
           isCollab
           projectId={projectId}
+          onSending={saveOpenFiles}
           onCreated={({ id }) => select(id)}
         />
       </div>
@@ -124,7 +125,7 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
         className="mx-auto w-full max-w-[46rem] space-y-6 px-4 pt-4"
       />
       <div className="mx-auto w-full max-w-[46rem] shrink-0">
-        <UnsavedFiles onSaved={() => field.current?.focus()} />
+        <UnsavedFiles />
         <ChatComposer
           ref={field}
           uploads={uploads}
@@ -134,6 +135,7 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
           question={thread.isLoadingFollowUps ? null : question}
           running={entries.some(({ task }) => isWorking(task))}
           onStop={stop}
+          onSending={saveOpenFiles}
           onCreated={thread.onSent}
         />
       </div>
@@ -141,26 +143,29 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
   );
 }
 
-/** An agent reads what lies on the disk, and not what its owner sees in the editor beside it. */
-function UnsavedFiles({ onSaved }: { onSaved: () => void }) {
+const unsavedOf = (files: readonly CollabOpenFile[]) => files.filter(({ isDirty }) => isDirty);
+const namesOf = (files: readonly CollabOpenFile[]) =>
+  allOf(files.map(({ relativePath }) => `“${fileNameOf(relativePath)}”`));
+
+/** An agent reads what lies on the disk, and is asked about what its owner sees in the editor beside it. */
+async function saveOpenFiles(): Promise<void> {
+  const files = unsavedOf(useCollabStore.getState().openFiles);
+  const outcomes = await Promise.all(files.map(({ id }) => saveFile(id)));
+  const left = files.filter((_, at) => !outcomes[at]?.saved);
+  if (left.length === 0) return;
+  toast.warning(`Your agent doesn’t see your changes to ${namesOf(left)}: they couldn’t be saved.`, {
+    description: 'Press “Save” beside the text to see why.',
+  });
+}
+
+function UnsavedFiles() {
   const { text } = useSharedPrompt();
-  const unsaved = useCollabStore((store) => store.openFiles).filter(({ isDirty }) => isDirty);
-  if (!text.trim() || unsaved.length === 0) return null;
-  const names = allOf(unsaved.map(({ relativePath }) => `“${fileNameOf(relativePath)}”`));
-  const save = async () => {
-    const outcomes = await Promise.all(unsaved.map(({ id }) => saveFile(id)));
-    if (outcomes.every(({ saved }) => saved)) onSaved();
-    else toast.error('Not everything could be saved. Press “Save” beside the text to see why.');
-  };
+  const files = unsavedOf(useCollabStore(({ openFiles }) => openFiles));
+  if (!text.trim() || files.length === 0) return null;
   return (
-    <div className="flex items-center gap-2 px-4 pb-1 text-muted-foreground text-xs">
-      <p role="status" className="min-w-0 flex-1">
-        Not saved yet, so agents don’t see your changes: {names}.
-      </p>
-      <Button size="xs" variant="outline" onClick={save}>
-        Save
-      </Button>
-    </div>
+    <p role="status" className="px-4 pb-1 text-muted-foreground text-xs">
+      Saved when you send this: {namesOf(files)}
+    </p>
   );
 }
 

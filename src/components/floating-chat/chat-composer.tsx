@@ -22,10 +22,12 @@ export interface ChatComposerProps extends Omit<ChatSendOptions, 'model' | 'tags
   usualModel?: string | null;
   running?: boolean;
   onStop?: () => unknown;
+  /** What is to be done before an agent hears of it. */
+  onSending?: () => Promise<void>;
 }
 
 /** Where one writes the task of the window, and later what else is wanted. */
-export function ChatComposer({ ref, usualModel, running, onStop, ...options }: ChatComposerProps) {
+export function ChatComposer({ ref, usualModel, running, onStop, onSending, ...options }: ChatComposerProps) {
   const { projectId, primaryTask, uploads, question } = options;
   const [chosen, setChosen] = useState<string | null>(null);
   const [offered, knownModel] = useModelToSend(chosen, usualModel);
@@ -45,6 +47,7 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
           report(messageOf(failure));
           throw failure;
         });
+        await onSending?.();
         await sendNow.current(written);
         setTags([]);
       }}
