@@ -28,11 +28,11 @@ test('asks with everything that will run, and takes only a clear yes', async () 
   box.mockRejectedValueOnce(new Error('no display'));
   vi.spyOn(console, 'error').mockReturnValueOnce();
   const answers = [];
-  for (let i = 0; i < 4; i += 1) answers.push(await approvals.ask(listing));
+  for (let i = 0; i < 4; i += 1) answers.push(await approvals.ask(listing, false, ['All is lost.']));
   expect(answers).toEqual(['allow_once', 'deny', 'deny', 'deny']);
   expect(box.mock.calls[0]![0]).toMatchObject({
     detail: expect.stringMatching(
-      /^Run shell command: ls -la\n\nIn folder: \/x\n\nCapability: shell.runCommand\n/,
+      /^Run shell command: ls -la\n\nIn folder: \/x\n\nAll is lost\.\n\nCapability: shell.runCommand\n/,
     ),
     buttons: ['Deny', 'Allow Once', 'Allow Always'],
     defaultId: DENY,

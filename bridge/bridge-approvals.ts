@@ -27,7 +27,11 @@ export class BridgeApprovals {
   constructor(private readonly ofDaemon: Pick<Approvals, 'listPendingApprovals'>) {}
 
   /** `everyTime` is for an owner who wants to be asked whatever they have allowed before. */
-  async ask(request: CapabilityRequest, everyTime = false): Promise<BridgeDecision> {
+  async ask(
+    request: CapabilityRequest,
+    everyTime = false,
+    notes: readonly string[] = [],
+  ): Promise<BridgeDecision> {
     if (!everyTime && this.isAlwaysAllowed(request)) return 'allow_once';
     let isOver = false;
     let timer: NodeJS.Timeout | undefined;
@@ -37,7 +41,7 @@ export class BridgeApprovals {
         done('deny');
       }, DIALOG_TIMEOUT_MS);
     });
-    const answer = this.showQuestion(request, everyTime);
+    const answer = this.showQuestion(request, everyTime, notes);
     void answer.then((decision) => isOver && decision !== 'deny' && showNotice(TOO_LATE));
     return Promise.race([answer, deadline]).finally(() => clearTimeout(timer));
   }
@@ -68,7 +72,11 @@ export class BridgeApprovals {
   }
 
   /** The box stays after the deadline. A late "Allow Always" then counts for the next such request. */
-  private async showQuestion(request: CapabilityRequest, everyTime: boolean): Promise<BridgeDecision> {
+  private async showQuestion(
+    request: CapabilityRequest,
+    everyTime: boolean,
+    notes: readonly string[],
+  ): Promise<BridgeDecision> {
     const askedFor = this.rules;
     try {
       const button = await showBox({
@@ -77,6 +85,7 @@ export class BridgeApprovals {
         message: 'A remote agent wants to perform an action:',
         detail: [
           getHumanDescription(request, undefined, process.platform === 'win32'),
+          ...notes,
           `Capability: ${request.capability}.${request.method}`,
           'Do you want to allow this action?',
         ].join('\n\n'),

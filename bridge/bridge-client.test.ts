@@ -446,11 +446,12 @@ test.each([
     open('https://shop.example');
     const ran = vi.fn(echo);
     let allow = () => {};
-    const ask = () => new Promise<'allow_once'>((done) => (allow = () => done('allow_once')));
+    const ask = vi.fn(() => new Promise<'allow_once'>((done) => (allow = () => done('allow_once'))));
     const table = { browser: { uploadFile: ran } };
     start({}, table, { ask }, { pageInUse: async () => page });
     const params = { filePath: '~/Documents/a.txt' };
     const { entries } = await run({ capability: 'browser', action: 'uploadFile', params });
+    expect(ask.mock.lastCall).toContainEqual(['The page that is open: https://shop.example']);
     meanwhile();
     allow();
     await vi.advanceTimersByTimeAsync(0);

@@ -7,6 +7,7 @@ import type {
   BridgeStatus,
   CapabilityCall,
   CapabilityParams,
+  Circumstances,
   SecurityPolicy,
   ToolDefinition,
   ToolResolution,
@@ -267,7 +268,11 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   }
 
   /** Asks the owner about such a call. The second value is for `executeCapability`. */
-  askAbout<T>(call: CapabilityCall, ask: () => Promise<T>, projectId?: string): Promise<[T, GoOn]> {
+  askAbout<T>(
+    call: CapabilityCall,
+    ask: (circumstances: Circumstances) => Promise<T>,
+    projectId?: string,
+  ): Promise<[T, GoOn]> {
     return askAbout(call, this.workshop, ask, projectId);
   }
 

@@ -4,6 +4,7 @@ import type {
   CapabilityCall,
   CapabilityParams,
   CapabilityRequest,
+  Circumstances,
   ToolDefinition,
   ToolResolution,
 } from '@/common/bridge/bridge-types';
@@ -23,6 +24,7 @@ import type { keepFocus } from './capabilities/platform/kept-focus';
 import { folderIn } from './capabilities/shell';
 import { ALL_TOOLS, findToolByName, getToolListPayload } from './capabilities/tool-catalogue';
 import type { ProjectConfiguration } from './capabilities/types';
+import { circumstancesOf } from './circumstances';
 import { asksEachTime, emptyListRefusal, refusalByRules, securityIn } from './project-rules';
 import { trustedToolLine } from './trusted-tool.pure';
 
@@ -133,7 +135,7 @@ export async function runBridgeCommand(
     let goOn: GoOn;
     const everyTime = asksEachTime(settings, request.capability);
     if (needsQuestion(request, workshop, everyTime)) {
-      const ask = () => approvals.ask(request, everyTime);
+      const ask = ({ notes }: Circumstances) => approvals.ask(request, everyTime, notes);
       const [decision, whenAllowed] = await askAbout(request, workshop, ask, settings.projectId);
       goOn = async () => {
         await whenAllowed?.();
@@ -208,7 +210,7 @@ export type GoOn = (() => Promise<void>) | undefined;
 export async function askAbout<T>(
   call: CapabilityCall,
   { keepFocus, pageInUse, approvals, security, settingsOf }: Workshop,
-  ask: () => Promise<T>,
+  ask: (circumstances: Circumstances) => Promise<T>,
   projectId?: string,
 ): Promise<[answer: T, goOn: GoOn]> {
   const usesHands = movesOrTypes(call);
@@ -216,7 +218,8 @@ export async function askAbout<T>(
   const isOnPage = onPage === 'always' || (onPage === 'without url' && !call.params.url);
   const page = isOnPage ? await pageInUse?.() : undefined;
   const until = Date.now() + PATIENCE_MS;
-  const [answer, giveFocusBack] = keepFocus && usesHands ? await keepFocus(ask) : [await ask()];
+  const askNow = () => ask(circumstancesOf(call, page));
+  const [answer, giveFocusBack] = keepFocus && usesHands ? await keepFocus(askNow) : [await askNow()];
   const goOn = async () => {
     // Agents ask for several things at once, and each question takes the focus.
     while (usesHands && approvals.isAsking() && Date.now() < until) {

@@ -64,6 +64,13 @@ export interface CapabilityCall {
   params: CapabilityParams;
 }
 
+/** How things are as the owner is asked about a call. They decide by it, and its parameters don't tell. */
+export interface Circumstances {
+  notes: readonly string[];
+  /** Something goes that nobody can bring back. */
+  isFinal: boolean;
+}
+
 export interface CapabilityRequest extends CapabilityCall {
   /** Chosen by the cloud, echoed unchanged; any JSON value. */
   id: unknown;

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -140,6 +140,18 @@ test('what the words of a question leave out is asked along, whole', async () =>
     preview: undefined,
   });
   expect((await ask('runCommand', { command: 'ls', args: ['-a'], cwd: '~' })).preview).toBeUndefined();
+});
+
+test('who allows a file to be written reads that it replaces one, and that this can’t be undone', async () => {
+  const path = join(folder, 'contract.txt');
+  writeFileSync(path, 'signed');
+  await engine.updateSecurity({ allowedPaths: [folder] });
+  const answer = daemon.post('/v1/tool/writeFile', { path, content: 'x' });
+  expect(await answerNext(false)).toMatchObject({
+    summary: expect.stringMatching(/Write file: .*contract\.txt\n\n.*replaced for good/),
+    reversible: false,
+  });
+  await answer;
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import type {
   CapabilityCall,
   CapabilityParams,
+  Circumstances,
   ToolDefinition,
   ToolResolution,
 } from '@/common/bridge/bridge-types';
@@ -139,7 +140,7 @@ export interface ToolEngine {
   /** Asks the owner about a call. The second value makes sure, before it runs, that it is still what they were asked. */
   askAbout<T>(
     call: CapabilityCall,
-    ask: () => Promise<T>,
+    ask: (circumstances: Circumstances) => Promise<T>,
     projectId?: string,
   ): Promise<[answer: T, goOn: (() => Promise<void>) | undefined]>;
   executeCapability(

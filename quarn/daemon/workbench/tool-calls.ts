@@ -1,4 +1,9 @@
-import type { CapabilityCall, CapabilityParams, ToolListing } from '@/common/bridge/bridge-types';
+import type {
+  CapabilityCall,
+  CapabilityParams,
+  Circumstances,
+  ToolListing,
+} from '@/common/bridge/bridge-types';
 import {
   cutInside,
   getHumanDescription,
@@ -52,7 +57,8 @@ export async function callTool(
   const { capability, method, params } = call;
   let goOn: (() => Promise<void>) | undefined;
   if (call.everyTime || mustPromptForApproval(call.requiresApproval, run)) {
-    const ask = () => approvals.requestApproval(questionAbout(call), undefined, gone);
+    const ask = (circumstances: Circumstances) =>
+      approvals.requestApproval(questionAbout(call, circumstances), undefined, gone);
     const [decision, whenAllowed] = await engine.askAbout(call, ask, run?.projectId);
     goOn = whenAllowed;
     if (decision !== 'allow')
@@ -68,7 +74,7 @@ export async function callTool(
 }
 
 /** What the owner is asked about a call: its words, and every value that they leave out, the long ones below them. */
-function questionAbout(call: CapabilityCall) {
+function questionAbout(call: CapabilityCall, { notes, isFinal }: Circumstances) {
   const { capability, method, params } = call;
   const beside = untoldParams(call);
   const below = Object.entries(beside).filter(([name, value]) => isCutInPreview(name, value));
@@ -77,7 +83,8 @@ function questionAbout(call: CapabilityCall) {
   const texts = below.map(([name, text]) => `\n\n${name}:\n${cutInside(redact(String(text)))}`);
   return {
     action: `tool.${capability}.${method}`,
-    summary: `An agent on this computer wants to do this.\n${words}${texts.join('')}`,
+    summary: `An agent on this computer wants to do this.\n${[words, ...notes].join('\n\n')}${texts.join('')}`,
+    ...(isFinal && { reversible: false }),
     details: params,
     preview: beside,
   } as const;

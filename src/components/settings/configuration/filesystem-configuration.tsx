@@ -167,7 +167,11 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
             })}
           </ul>
         ) : (
-          <p className="px-4 py-3">Agents reach no files at all once you save this.</p>
+          <p className="px-4 py-3">
+            {filesystem.allowedDirectories.length > 0
+              ? 'Agents reach no files at all once you save this.'
+              : 'Agents reach no files at all.'}
+          </p>
         )}
         <p className="px-4 py-2.5 text-muted-foreground text-xs">
           This holds for files that agents open, write, move and upload. Commands can reach further: keep them
