@@ -13,6 +13,7 @@ import {
   ProjectChatNewActivityButton,
   TalkLog,
 } from './conversation';
+import { talkDays } from './talk-days.pure';
 import type { TaskThreadHandle, TaskThreadProps } from './types';
 
 /** The rows of a thread as they scroll, and what stands there before the first one. */
@@ -21,6 +22,7 @@ export function ThreadLog<Row extends { key: string }>({
   label,
   rows,
   indexOf,
+  saidAt,
   messages,
   steps,
   loading,
@@ -34,6 +36,8 @@ export function ThreadLog<Row extends { key: string }>({
   rows: readonly Row[];
   /** The row that shows a message; below zero where none does. */
   indexOf: (messageId: string) => number;
+  /** The time that a row bears, if it has one. */
+  saidAt: (row: Row) => string | undefined;
   children: (row: Row) => ReactElement;
 }) {
   const list = useRef<ConversationRowsHandle>(null);
@@ -48,6 +52,7 @@ export function ThreadLog<Row extends { key: string }>({
     scrollToBottom: () => list.current?.scrollToBottom(),
   }));
   const last = messages.at(-1);
+  const days = talkDays(rows.map((row) => ({ key: row.key, at: saidAt(row) })));
   return (
     <TalkLog label={label} loading={loading}>
       {rows.length > 0 ? (
@@ -61,6 +66,7 @@ export function ThreadLog<Row extends { key: string }>({
             {(row) => (
               <>
                 {row === rows[0] && !earlier?.hasMore ? opening : null}
+                {days.has(row.key) ? <Day name={days.get(row.key)} /> : null}
                 {children(row)}
               </>
             )}
@@ -77,3 +83,10 @@ export function ThreadLog<Row extends { key: string }>({
     </TalkLog>
   );
 }
+
+/** It stands in the gap between two rows and takes no room: with earlier messages, a day can begin further up. */
+const Day = ({ name }: { name?: string }) => (
+  <div className="relative">
+    <p className="absolute inset-x-0 -top-2 text-center text-2xs text-faint leading-4">{name}</p>
+  </div>
+);

@@ -293,6 +293,17 @@ function isSame(a: unknown, b: unknown): boolean {
   return true;
 }
 
+/** The time that an answer bears. */
+export const answeredAt = ({ turn, steps, live }: Pick<AnswerRow, 'turn' | 'steps' | 'live'>) =>
+  (turn.outcome ?? (live ? turn.prompt : null) ?? steps[0] ?? turn.narration.at(-1) ?? turn.prompt)
+    ?.created_at;
+
+/** When something was said or answered. The steps of a plan go on for as long as they take. */
+export function saidAt(row: ThreadRow): string | undefined {
+  if (row.kind === 'prompt') return row.message.created_at;
+  return row.kind === 'answer' ? answeredAt(row) : undefined;
+}
+
 /** The row in which a message stands, for those who look for it; -1 when it isn't there. */
 export function rowIndexOf(rows: readonly ThreadRow[], messageId: string): number {
   return rows.findIndex((row) => {
