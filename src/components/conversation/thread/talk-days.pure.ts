@@ -1,29 +1,29 @@
-import { readTime } from '@/common/text/relative-time.pure';
+import { readTime, type TimeValue } from '@/common/text/relative-time.pure';
 
 const dayOf = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 
 /**
- * By their keys, the rows with which another day begins, and which day. The rows themselves tell only the time of day, and
- * that says enough in a talk of today.
+ * By their keys, the rows with which another day begins, and when it began. The rows themselves tell only the time of day,
+ * and that says enough in a talk of today.
  */
 export function talkDays(
-  rows: readonly { key: string; at: string | undefined }[],
+  rows: readonly { key: string; at: TimeValue }[],
   now = Date.now(),
-  locale?: string,
-): Map<string, string> {
-  const days = new Map<string, string>();
-  const today = dayOf(now);
-  let last = today;
+): Map<string, number> {
+  const days = new Map<string, number>();
+  let last = dayOf(now);
   for (const { key, at } of rows) {
     const day = dayOf(readTime(at));
     if (day === last || Number.isNaN(day)) continue;
-    days.set(key, day === today ? 'Today' : writtenDay(day, today, locale));
+    days.set(key, day);
     last = day;
   }
   return days;
 }
 
-function writtenDay(day: number, today: number, locale?: string): string {
+export function writtenDay(day: number, now = Date.now(), locale?: string): string {
+  const today = dayOf(now);
+  if (day === today) return 'Today';
   const isThisYear = new Date(day).getFullYear() === new Date(today).getFullYear();
   const year = isThisYear ? {} : ({ year: 'numeric' } as const);
   return new Date(day).toLocaleDateString(locale, {

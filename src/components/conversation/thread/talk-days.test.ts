@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { talkDays } from './talk-days.pure';
+import { talkDays, writtenDay } from './talk-days.pure';
 
 test('a talk of several days says where each begins', () => {
   const row = (key: string, day: number, hour: number, month = 0, year = 2027) => ({
@@ -7,7 +7,8 @@ test('a talk of several days says where each begins', () => {
     at: new Date(year, month, day, hour).toISOString(),
   });
   const now = new Date(2027, 0, 4, 12).getTime();
-  const days = (...rows: Parameters<typeof talkDays>[0]) => [...talkDays(rows, now, 'en-US')];
+  const days = (...rows: Parameters<typeof talkDays>[0]) =>
+    [...talkDays(rows, now)].map(([key, day]) => [key, writtenDay(day, now, 'en-US')]);
 
   expect(days(row('a', 4, 9), row('b', 4, 10))).toEqual([]);
   const old = [row('a', 30, 8, 11, 2026), row('b', 30, 9, 11, 2026)];

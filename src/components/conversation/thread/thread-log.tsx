@@ -2,7 +2,9 @@
 
 import { type ReactElement, type Ref, useEffect, useImperativeHandle, useRef } from 'react';
 import { isSending } from '@/common/steps/talk.pure';
+import type { TimeValue } from '@/common/text/relative-time.pure';
 import { prepareMarkdown } from '@/src/components/common/markdown-view';
+import { useTick } from '@/src/components/common/use-tick';
 import { ProjectChatSkeleton } from './chat-message-row';
 import {
   ConversationContent,
@@ -13,7 +15,7 @@ import {
   ProjectChatNewActivityButton,
   TalkLog,
 } from './conversation';
-import { talkDays } from './talk-days.pure';
+import { talkDays, writtenDay } from './talk-days.pure';
 import type { TaskThreadHandle, TaskThreadProps } from './types';
 
 /** The rows of a thread as they scroll, and what stands there before the first one. */
@@ -36,8 +38,8 @@ export function ThreadLog<Row extends { key: string }>({
   rows: readonly Row[];
   /** The row that shows a message; below zero where none does. */
   indexOf: (messageId: string) => number;
-  /** The time that a row bears, if it has one. */
-  saidAt: (row: Row) => string | undefined;
+  /** When a row was said or begun, if that is known. */
+  saidAt: (row: Row) => TimeValue;
   children: (row: Row) => ReactElement;
 }) {
   const list = useRef<ConversationRowsHandle>(null);
@@ -52,6 +54,8 @@ export function ThreadLog<Row extends { key: string }>({
     scrollToBottom: () => list.current?.scrollToBottom(),
   }));
   const last = messages.at(-1);
+  // What was said today is of yesterday once midnight has passed over an open talk.
+  useTick(false);
   const days = talkDays(rows.map((row) => ({ key: row.key, at: saidAt(row) })));
   return (
     <TalkLog label={label} loading={loading}>
@@ -66,7 +70,7 @@ export function ThreadLog<Row extends { key: string }>({
             {(row) => (
               <>
                 {row === rows[0] && !earlier?.hasMore ? opening : null}
-                {days.has(row.key) ? <Day name={days.get(row.key)} /> : null}
+                {days.has(row.key) ? <Day began={days.get(row.key)!} /> : null}
                 {children(row)}
               </>
             )}
@@ -85,8 +89,8 @@ export function ThreadLog<Row extends { key: string }>({
 }
 
 /** It stands in the gap between two rows and takes no room: with earlier messages, a day can begin further up. */
-const Day = ({ name }: { name?: string }) => (
+const Day = ({ began }: { began: number }) => (
   <div className="relative">
-    <p className="absolute inset-x-0 -top-2 text-center text-2xs text-faint leading-4">{name}</p>
+    <p className="absolute inset-x-0 -top-2 text-center text-2xs text-faint leading-4">{writtenDay(began)}</p>
   </div>
 );

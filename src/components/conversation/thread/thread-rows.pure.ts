@@ -7,6 +7,7 @@ import type {
   ConversationStep,
 } from '@/common/records/conversation';
 import { isStatusMessage, namedAsks, questionsIn, type TalkQuestion } from '@/common/steps/talk.pure';
+import type { TimeValue } from '@/common/text/relative-time.pure';
 import { answersInMessage } from '@/src/components/conversation/questions/ask-questions.pure';
 import { type AskHistoryEntry, askHistory } from '@/src/components/conversation/steps/ask-history.pure';
 import { groupBy, LIVE, replyFinder, timeOf } from '@/src/components/conversation/steps/work-log.pure';
@@ -298,9 +299,10 @@ export const answeredAt = ({ turn, steps, live }: Pick<AnswerRow, 'turn' | 'step
   (turn.outcome ?? (live ? turn.prompt : null) ?? steps[0] ?? turn.narration.at(-1) ?? turn.prompt)
     ?.created_at;
 
-/** When something was said or answered. The steps of a plan go on for as long as they take. */
-export function saidAt(row: ThreadRow): string | undefined {
+/** When something was said or answered, or a step of the plan begun. */
+export function saidAt(row: ThreadRow): TimeValue {
   if (row.kind === 'prompt') return row.message.created_at;
+  if (row.kind === 'subtask') return row.subtask.resumedAt || row.subtask.startedAt;
   return row.kind === 'answer' ? answeredAt(row) : undefined;
 }
 
