@@ -8,7 +8,11 @@ import { TurnAnswer } from '@/src/components/conversation/thread/answer-row';
 import { TurnPrompt } from '@/src/components/conversation/thread/prompt-row';
 import { ThreadScopeProvider } from '@/src/components/conversation/thread/thread-context';
 import { ThreadLog } from '@/src/components/conversation/thread/thread-log';
-import { createThreadLayout, type ThreadRow } from '@/src/components/conversation/thread/thread-rows.pure';
+import {
+  createThreadLayout,
+  saidAt,
+  type ThreadRow,
+} from '@/src/components/conversation/thread/thread-rows.pure';
 import type { TaskThreadHandle, TaskThreadProps } from '@/src/components/conversation/thread/types';
 import { IconButton } from '@/src/components/kit';
 import type { ChannelEntry } from './channel-log';
@@ -141,6 +145,7 @@ export function ChannelThread({
           label="Channel"
           rows={rows}
           indexOf={(messageId) => rows.findIndex((row) => messagesIn(row).some(({ id }) => id === messageId))}
+          saidAt={(row) => (row.kind === 'tasks' ? undefined : saidAt(row))}
           messages={messages}
           steps={steps}
           loading={loading}

@@ -46,3 +46,11 @@ test('whoever looks for a file in earlier tasks is led to the next one that is s
   expect(await screen.findByText('letter-2.md')).toBeTruthy();
   expect(screen.queryByRole('button', { name: /earlier|Loading/ })).toBeNull();
 });
+
+test('nothing is said to be there only once every task has been looked at', () => {
+  const nothing = { groups: [], loading: false, failed: false, partial: false };
+  const { rerender } = render(<DeliverablesSection {...nothing} readEarlier={() => {}} />);
+  expect(screen.getByRole('status').textContent).toBe('The latest tasks made no files.');
+  rerender(<DeliverablesSection {...nothing} />);
+  expect(screen.getByRole('status').textContent).toBe('Nothing produced yet.');
+});

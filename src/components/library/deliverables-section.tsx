@@ -53,7 +53,9 @@ export function DeliverablesSection({ groups, loading, failed, partial, readEarl
   function sentenceFor(): string | null {
     if (groups.length === 0) {
       if (loading) return 'Loading…';
-      return failed ? "Couldn't load deliverables." : 'Nothing produced yet.';
+      if (failed) return "Couldn't load deliverables.";
+      // Files of earlier tasks may still be found.
+      return readEarlier ? 'The latest tasks made no files.' : 'Nothing produced yet.';
     }
     if (found.length > 0) return null;
     return category === 'all' ? 'No files match your search.' : `No files match "${label}".`;

@@ -9,18 +9,22 @@ export function customerName({ first_name, last_name, company_name, email }: Cus
   return name || company_name || email || 'Unnamed customer';
 }
 
+const byName = new Intl.Collator().compare;
+
 /** Whoever was deleted has left no name. */
 export const UNKNOWN_CUSTOMER = 'Unknown customer';
 
 /**
- * All customers to choose from, and the one that is `chosen` also when it is not, or not yet, among them. Two of one name
- * are told apart by how they are reached.
+ * All customers to choose from by their names, and the one that is `chosen` also when it is not, or not yet, among them.
+ * Two of one name are told apart by how they are reached.
  */
 export function customerChoices(customers: readonly Customer[], chosen: string | undefined, isRead: boolean) {
+  const named = customers
+    .map((customer) => ({ customer, name: customerName(customer) }))
+    .sort((a, b) => byName(a.name, b.name));
   const count = new Map<string, number>();
-  for (const name of customers.map(customerName)) count.set(name, (count.get(name) ?? 0) + 1);
-  const choices = customers.map((customer) => {
-    const name = customerName(customer);
+  for (const { name } of named) count.set(name, (count.get(name) ?? 0) + 1);
+  const choices = named.map(({ customer, name }) => {
     const reached = customer.email || customer.phone || customer.company_name;
     const isAlone = count.get(name) === 1 || !reached || reached === name;
     return { value: customer.id, label: isAlone ? name : `${name} (${reached})` };

@@ -102,7 +102,7 @@ test('whoever leaves out the order number is led to its field', async () => {
   expect(document.activeElement).toBe(screen.getByLabelText(/^Order number/));
 });
 
-test('customers of one name are told apart where one is chosen', () => {
+test('customers stand by their names where one is chosen, and those of one name are told apart', () => {
   const customer = (id: string, email: string | null, phone = '') => ({
     id,
     email,
@@ -119,4 +119,9 @@ test('customers of one name are told apart where one is chosen', () => {
     'Maria Schmidt (0351 2)',
     'Maria Schmidt',
   ]);
+  const newestFirst = ['Zoe', 'Örjan', 'Anna'].map((first_name) => ({
+    ...customer(first_name, null),
+    first_name,
+  }));
+  expect(customerChoices(newestFirst, '', true).map(({ value }) => value)).toEqual(['Anna', 'Örjan', 'Zoe']);
 });

@@ -46,3 +46,15 @@ test('a long value, of which the table shows the beginning, is copied as a whole
   expect(copied('true')).toBe(`${address}\t✓`);
   expect(copied(address)).toBe(address);
 });
+
+test('another order is seen from its first row', () => {
+  const onSort = vi.fn();
+  const columns = [{ key: 'rent', header: 'Rent', onSort }];
+  render(<DataGrid label="rents" columns={columns} total={900} block={() => null} />);
+  const grid = screen.getByRole('grid', { name: 'rents' });
+  fireEvent.keyDown(grid, { key: 'End' });
+  expect(grid.scrollTop).toBeGreaterThan(0);
+  fireEvent.click(screen.getByRole('button', { name: 'Rent' }));
+  expect(onSort).toHaveBeenCalledOnce();
+  expect([grid.scrollTop, grid.getAttribute('aria-activedescendant')]).toEqual([0, null]);
+});

@@ -107,6 +107,12 @@ export function DataGrid({
     if (top < box.scrollTop) box.scrollTop = top;
     else if (top > box.scrollTop + room) box.scrollTop = top - room;
   };
+  /** What comes first in the new order is above, and the row that was meant is another one now. */
+  const sortBy = ({ onSort }: GridColumn) => {
+    if (frame.current) frame.current.scrollTop = 0;
+    setCurrent(null);
+    onSort?.();
+  };
   const known = useRef({ total, added });
   useEffect(() => {
     if (total === known.current.total) return;
@@ -165,6 +171,7 @@ export function DataGrid({
               key={column.key}
               column={column}
               width={widths[at]!}
+              onSort={column.onSort && (() => sortBy(column))}
               onResize={(width) => setResized((known) => ({ ...known, [column.key]: width }))}
             />
           ))}
@@ -233,12 +240,14 @@ function wholeText(cell: Element): string {
 }
 
 function Header({
-  column: { header, title, fixed, sorted, onSort },
+  column: { header, title, fixed, sorted },
   width,
+  onSort,
   onResize,
 }: {
   column: GridColumn;
   width: number;
+  onSort?: () => void;
   onResize: (width: number) => void;
 }) {
   const [dragged, setDragged] = useState<{ at: number; width: number } | null>(null);

@@ -43,9 +43,10 @@ export function TableDataGrid(props: RowsProps) {
   const { columns, mode, table } = props;
   const [sort, setSort] = useState<Sort | null>(null);
   const { data, error, loading, reload } = useRows(props, sort, 0);
+  const digits = String(data?.total ?? 0).length;
   const shown = useMemo(
     () => [
-      { key: '#', header: '#', width: 52, fixed: true },
+      { key: '#', header: '#', width: 28 + 8 * Math.max(3, digits), fixed: true },
       ...columns.map((column): GridColumn => {
         const name = column.column_name;
         const isSorted = sort?.column === name;
@@ -78,7 +79,7 @@ export function TableDataGrid(props: RowsProps) {
         };
       }),
     ],
-    [columns, mode, sort],
+    [columns, mode, sort, digits],
   );
   if (loading && !data) return <Spinner className="p-4" label="Reading the rows…" />;
   if (error && !data) return <ErrorNote reason={error.message} onRetry={reload} />;

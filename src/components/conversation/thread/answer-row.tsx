@@ -19,7 +19,7 @@ import { MessageArtifacts } from './message-artifacts';
 import { TaskActivity } from './task-activity';
 import { AsksInText, LiveAsks, UnclearAsks } from './thread-asks';
 import { useThread } from './thread-context';
-import type { AnswerRow } from './thread-rows.pure';
+import { type AnswerRow, answeredAt } from './thread-rows.pure';
 import { TurnRecords } from './turn-records';
 import { cardsOf, ranBy, turnUnderWay, unclearIn, workedBy } from './turns.pure';
 
@@ -122,8 +122,7 @@ function toChatMessage({ turn, steps, live }: AnswerRow, runsOn?: Partial<TaskRu
   return {
     id: turn.outcome?.id ?? `${turn.id}:work`,
     content: turn.outcome ? withoutBlocks(turn.outcome.content) : '',
-    createdAt:
-      (turn.outcome ?? (live ? turn.prompt : null) ?? steps[0] ?? spoken ?? turn.prompt)?.created_at ?? '',
+    createdAt: answeredAt({ turn, steps, live }) ?? '',
     note: turn.outcome?.sender === 'brimlet',
     authorKind: 'agent',
     agentRole: spoken ? spoken.agent_role : to.role,

@@ -302,7 +302,8 @@ export function ConversationRows<T>({
       await new Promise(requestAnimationFrame);
       await untilStill();
       const row = scroller.current?.querySelector(`[data-row="${CSS.escape(String(keys[index]))}"]`);
-      if (row) showWords(row, words);
+      // Above a message can stand the day, or what its task is about.
+      if (row) showWords(row.querySelector('[id^="msg-"]') ?? row, words);
     },
     scrollToBottom,
   }));

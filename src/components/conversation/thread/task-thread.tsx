@@ -11,7 +11,7 @@ import { SubtaskRow } from './subtask-row';
 import { LiveAsks } from './thread-asks';
 import { ThreadScopeProvider } from './thread-context';
 import { ThreadLog } from './thread-log';
-import { createThreadLayout, rowIndexOf, type ThreadRow } from './thread-rows.pure';
+import { createThreadLayout, rowIndexOf, saidAt, type ThreadRow } from './thread-rows.pure';
 import type { TaskThreadHandle, TaskThreadProps, ThreadSubtask } from './types';
 
 const NO_ASKS: readonly AgentAsk[] = [];
@@ -93,6 +93,7 @@ export function TaskThread({
           ref={ref}
           rows={rows}
           indexOf={(messageId) => rowIndexOf(rows, messageId)}
+          saidAt={saidAt}
           messages={messages}
           steps={steps}
           loading={loading}

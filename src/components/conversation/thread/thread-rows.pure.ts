@@ -7,6 +7,7 @@ import type {
   ConversationStep,
 } from '@/common/records/conversation';
 import { isStatusMessage, namedAsks, questionsIn, type TalkQuestion } from '@/common/steps/talk.pure';
+import type { TimeValue } from '@/common/text/relative-time.pure';
 import { answersInMessage } from '@/src/components/conversation/questions/ask-questions.pure';
 import { type AskHistoryEntry, askHistory } from '@/src/components/conversation/steps/ask-history.pure';
 import { groupBy, LIVE, replyFinder, timeOf } from '@/src/components/conversation/steps/work-log.pure';
@@ -291,6 +292,18 @@ function isSame(a: unknown, b: unknown): boolean {
   if (!Array.isArray(a) || !Array.isArray(b) || a.length !== b.length) return false;
   for (let index = a.length - 1; index >= 0; index--) if (a[index] !== b[index]) return false;
   return true;
+}
+
+/** The time that an answer bears. */
+export const answeredAt = ({ turn, steps, live }: Pick<AnswerRow, 'turn' | 'steps' | 'live'>) =>
+  (turn.outcome ?? (live ? turn.prompt : null) ?? steps[0] ?? turn.narration.at(-1) ?? turn.prompt)
+    ?.created_at;
+
+/** When something was said or answered, or a step of the plan begun. */
+export function saidAt(row: ThreadRow): TimeValue {
+  if (row.kind === 'prompt') return row.message.created_at;
+  if (row.kind === 'subtask') return row.subtask.resumedAt || row.subtask.startedAt;
+  return row.kind === 'answer' ? answeredAt(row) : undefined;
 }
 
 /** The row in which a message stands, for those who look for it; -1 when it isn't there. */
