@@ -39,6 +39,10 @@ export interface AiTaskRequest {
   isCollab?: boolean;
 }
 
+/** What an agent of this computer is told of the files. */
+const filesHere = ({ files = [] }: Pick<AiTaskRequest, 'files'>) =>
+  files.map(({ url, path = url, description }) => ({ type: 'file', value: path, note: description }));
+
 const present = (fields: Record<string, string | undefined | null>) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
 
@@ -57,6 +61,8 @@ export function aiTaskRecord(request: AiTaskRequest): Record<string, unknown> {
           ...metadata,
           local_agent: true,
           local_agent_type: agent,
+          // For whoever goes on with the thread without having heard of them.
+          ...(files.length > 0 && { local_agent_files: filesHere(request) }),
           ...present({
             local_agent_model: localModelFromModel(model),
             local_agent_effort: localEffortFromModel(model),
@@ -90,16 +96,11 @@ export function foldersIn({ context_tags: tags }: Record<string, unknown> = {}):
 
 /** What the daemon is told to have an agent of this computer work on a task, in `cwd`. */
 export function localTaskRun(
-  { projectId, prompt, files = [], model, primaryTaskId, metadata }: AiTaskRequest,
+  { projectId, prompt, files, model, primaryTaskId, metadata }: AiTaskRequest,
   cwd: string,
 ): TurnOnTask {
-  const attached = files.map(({ url, path = url, description }) => ({
-    type: 'file',
-    value: path,
-    note: description,
-  }));
   return {
-    prompt: appendFileMentions(prompt, attached),
+    prompt: appendFileMentions(prompt, filesHere({ files })),
     projectId,
     cwd,
     autonomy: 'auto',

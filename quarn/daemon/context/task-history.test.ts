@@ -13,7 +13,13 @@ it('tells what was asked, answered and made, and nothing of the tools', async ()
   const rows: Record<string, unknown> = {
     '/v1/ai-agent-tasks/t1/history': {
       primary_task: {
-        task: { id: 't1', task: ' Draw\n\na \t logo ' },
+        task: {
+          id: 't1',
+          task: ' Draw\n\na \t logo ',
+          metadata: {
+            local_agent_files: [{ type: 'file', value: '/home/ada/old.png', note: 'the old one' }],
+          },
+        },
         artifacts: [
           { id: 'f1', name: 'logo.png' },
           { id: 'f2', name: ' ' },
@@ -31,6 +37,7 @@ it('tells what was asked, answered and made, and nothing of the tools', async ()
     [
       'Earlier in this task:',
       'User: Draw a logo',
+      '- /home/ada/old.png — the old one',
       'You: Here it is.',
       'Produced: logo.png',
       'User: Bigger',

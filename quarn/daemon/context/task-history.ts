@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { recordOf } from '@/common/daemon/json.pure';
+import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import { AiAgentTask, type TaskArtifact, TaskHistory, TaskStep } from '@/common/records/ai-agent-task';
 import { listOf, type Schema } from '@/common/records/schema';
 import { foldersIn } from '@/common/tasks/ai-task-record.pure';
@@ -17,7 +18,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 type Cloud = Pick<Upstream, 'callAbsolute'>;
 
 interface Entry {
-  task: Pick<AiAgentTask, 'task'>;
+  task: Pick<AiAgentTask, 'task'> & Partial<Pick<AiAgentTask, 'metadata'>>;
   artifacts?: readonly Pick<TaskArtifact, 'name'>[];
   steps?: readonly Pick<TaskStep, 'type' | 'name' | 'description'>[];
 }
@@ -71,7 +72,9 @@ export function renderTaskHistory(entries: readonly Entry[]): string | undefined
       .filter(({ type, name }) => type === 'ai-message' || name === 'Message' || name === 'Reasoning')
       .map(({ name, description }) => ['You', clamp(description || name, MAX_CHARS_PER_ENTRY)]);
     const made = artifacts.flatMap(({ name }) => inOneLine(name) || []).join(', ');
-    return [['User', clamp(task.task, MAX_CHARS_PER_ENTRY)], ...said, ['Produced', made]]
+    const asked = clamp(task.task, MAX_CHARS_PER_ENTRY);
+    const files = fileMentionLines(task.metadata?.local_agent_files);
+    return [['User', [asked, ...files].join('\n')], ...said, ['Produced', made]]
       .filter(([, text]) => text)
       .map(([who, text]) => `${who}: ${text}`);
   });
